@@ -1,0 +1,2 @@
+export function writeDictionaries(): number
+export function problemsOf(key: string, texts: Record<string, string>): string[]

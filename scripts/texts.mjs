@@ -1,0 +1,63 @@
+// Makes the dictionaries that the app loads (public/scripts/locale) from the texts in locale/, where each key
+// has all its languages side by side. Fails when a language or a placeholder is missing.
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+
+const path = (relative) => fileURLToPath(new URL(relative, import.meta.url))
+const languages = ['en', 'de', 'es', 'fr', 'nl', 'pt']
+// Countries that share a language's texts; "de-ch" and others may differ in single keys.
+const locales = ['en', 'de-at', 'de-ch', 'de-de', 'es-es', 'fr-be', 'fr-ch', 'fr-fr', 'nl-be', 'nl-nl', 'pt-pt']
+
+const placeholders = (text) => [...new Set(text.match(/\{\d\}/g) ?? [])].sort().join(' ')
+
+/** What is wrong with one key's texts, in words. */
+export function problemsOf(key, texts) {
+  const named = [...new Set([...key.matchAll(/FORMATO(\d)FORMATC/g)].map(([, number]) => `{${number}}`))].sort().join(' ')
+  return Object.entries({ ...Object.fromEntries(languages.map((language) => [language, texts[language]])), ...texts }).flatMap(([language, text]) => {
+    if (!languages.includes(language) && !locales.includes(language)) return [`${key}: there is no language "${language}"`]
+    if (typeof text !== 'string' || !text.trim()) return [`${key}: no text in "${language}"`]
+    if (placeholders(text) !== named) return [`${key}: the placeholders in "${language}" are "${placeholders(text)}", not "${named}"`]
+    return []
+  })
+}
+
+/** All texts of locale/*.json in one, and the keys that two files give differently. */
+export function readTexts(folder = path('../locale/')) {
+  const all = {}
+  const problems = []
+  for (const file of readdirSync(folder).filter((name) => name.endsWith('.json')).sort()) {
+    for (const [key, texts] of Object.entries(JSON.parse(readFileSync(folder + file, 'utf8')))) {
+      if (all[key] && JSON.stringify(all[key]) !== JSON.stringify(texts)) problems.push(`${key}: ${file} and another file give different texts`)
+      else problems.push(...problemsOf(key, texts))
+      all[key] = texts
+    }
+  }
+  return { all, problems }
+}
+
+export function textOf(texts, locale) {
+  const language = locale.slice(0, 2)
+  const text = texts[locale] ?? texts[language]
+  return locale === 'de-ch' ? text.replaceAll('ß', 'ss') : text
+}
+
+export function writeDictionaries() {
+  const { all, problems } = readTexts()
+  if (problems.length) throw new Error(`The texts are not complete:\n${problems.join('\n')}`)
+  const folder = path('../public/scripts/locale/')
+  mkdirSync(folder, { recursive: true })
+  const keys = Object.keys(all).sort()
+  for (const locale of locales) {
+    writeFileSync(`${folder}${locale}.json`, JSON.stringify(Object.fromEntries(keys.map((key) => [key, textOf(all[key], locale)])), null, 1))
+  }
+  return keys.length
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  try {
+    console.log(`${writeDictionaries()} texts in ${languages.length} languages`)
+  } catch (failure) {
+    console.error(failure.message)
+    process.exit(1)
+  }
+}

@@ -1,0 +1,24 @@
+export type ToastKind = 'success' | 'error' | 'warning' | 'info'
+
+/** How the screen talks to the user; set by the app's frame. */
+export const speaker = {
+  toast: (_kind: ToastKind, _text: string): void => {},
+  ask: async (_text: string, _buttons: readonly string[]): Promise<number> => -1,
+}
+
+/** A short message that goes away by itself. */
+export const toast = {
+  success: (text: string) => speaker.toast('success', text),
+  error: (text: string) => speaker.toast('error', text),
+  warning: (text: string) => speaker.toast('warning', text),
+  info: (text: string) => speaker.toast('info', text),
+}
+
+/** A question titled with the app's name. True only for the first button; the last one, and a tap beside it, mean no. */
+export const ask = async (text: string, yes: string, no: string): Promise<boolean> => (await speaker.ask(text, [yes, no])) === 0
+
+/** The same with more than two answers: the number of the button, or -1. */
+export const choose = (text: string, buttons: readonly string[]): Promise<number> => speaker.ask(text, buttons)
+
+/** Something the user has to read before going on. */
+export const tell = async (text: string, ok: string): Promise<void> => void (await speaker.ask(text, [ok]))

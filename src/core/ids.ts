@@ -1,0 +1,17 @@
+/** A new random ID in lower case. Keys are stored and compared in upper case. */
+export const newGuid = (): string => crypto.randomUUID()
+
+/** Stands for no animal, or not set. */
+export const emptyGuid = (): string => '00000000-0000-0000-0000-000000000000'
+
+export const sameId = (one: string | null | undefined, other: string | null | undefined): boolean => upper(one) === upper(other)
+
+export const upper = (id: string | null | undefined): string => (id ?? '').toUpperCase()
+
+export const splitByPair = (text: string): string[] => text.match(/../g) ?? []
+
+/** A text that sorts as the practice's database sorts its IDs: last group first, the first three byte by byte from the back. */
+export function convertGuidToSqlServerOrderable(guid: string): string {
+  const pairs = splitByPair(guid.replaceAll('-', '').toUpperCase())
+  return [10, 11, 12, 13, 14, 15, 8, 9, 7, 6, 5, 4, 3, 2, 1, 0].map((index) => pairs[index]).join('')
+}

@@ -1,0 +1,50 @@
+import { watchEffect } from 'vue'
+import { expect, test } from 'vitest'
+import { derived, Draft, dropNames, load, Model, subscribeChanged } from './model'
+
+class Shed extends Model {
+  Name = ''
+  Animals = 0
+  readonly Label = derived(() => `${this.Name} (${this.Animals})`)
+}
+
+class Farm extends Model {
+  ID = 'f'
+  Sheds: Shed[] = []
+  readonly Total = derived(() => this.Sheds.reduce((sum, shed) => sum + shed.Animals, 0))
+}
+
+const farm = () => load(new Farm(), { Sheds: [load(new Shed(), { Name: 'North', Animals: 3 }), load(new Shed(), { Name: 'South', Animals: 4 })] })
+
+test('fields and worked-out values are written in the order in which they stand, without the dropped names at any depth', () => {
+  expect(JSON.stringify(farm())).toBe('{"ID":"f","Sheds":[{"Name":"North","Animals":3,"Label":"North (3)"},{"Name":"South","Animals":4,"Label":"South (4)"}],"Total":7}')
+  expect(JSON.stringify(farm(), dropNames(['Label', 'ID']))).toBe('{"Sheds":[{"Name":"North","Animals":3},{"Name":"South","Animals":4}],"Total":7}')
+})
+
+test('a stored worked-out value is not taken over, nor a field that the record lacks', () => {
+  const shed = load(new Shed(), { Name: 'West', Label: 'old', Extra: 1 })
+  shed.Animals = 2
+  expect(JSON.parse(JSON.stringify(shed))).toEqual({ Name: 'West', Animals: 2, Label: 'West (2)' })
+})
+
+test('screens follow a change anywhere in the record', () => {
+  const record = farm()
+  const seen: number[] = []
+  watchEffect(() => seen.push(record.Total), { flush: 'sync' })
+  record.Sheds[1]!.Animals = 10
+  expect(seen).toEqual([7, 13])
+})
+
+test('edits count once they are committed', () => {
+  const record = farm()
+  const draft = new Draft(record, ['ID'])
+  const changes: string[][] = []
+  subscribeChanged(() => record.ID, (now, before) => changes.push([before, now]))
+  draft.pending.ID = 'g'
+  expect([record.ID, draft.isChanged()]).toEqual(['f', true])
+  draft.cancel()
+  expect(draft.pending.ID).toBe('f')
+  draft.pending.ID = 'h'
+  draft.commit()
+  expect([record.ID, draft.isChanged(), changes]).toEqual(['h', false, [['f', 'h']]])
+})

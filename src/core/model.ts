@@ -1,0 +1,62 @@
+import { computed, isRef, reactive, toRaw, watch } from 'vue'
+
+/**
+ * A record whose fields screens can bind to. Fields are plain properties; worked-out values are `readonly` and
+ * made by `derived`. Both are written to JSON in the order in which they stand.
+ * Keep one in `shallowRef`, and send its JSON: a copy made by the browser loses its worked-out values.
+ */
+export abstract class Model {
+  constructor() {
+    return reactive(this) as this
+  }
+}
+
+/** A worked-out value: computed when first read, kept until a field that it read changes. */
+export const derived = <T>(work: () => T): T => computed(work) as unknown as T
+
+/** For JSON.stringify: leaves out the named fields, at every depth. */
+export function dropNames(names: readonly string[]): (key: string, value: unknown) => unknown {
+  const dropped = new Set(names)
+  return (key, value) => (dropped.has(key) ? undefined : value)
+}
+
+/** Takes over the fields that the record has and the data gives. Worked-out values lie in stored data too; they are worked out anew. */
+export function load<T extends object>(record: T, data: object | null | undefined): T {
+  const fields = toRaw(record)
+  for (const [key, value] of Object.entries(data ?? {})) {
+    if (value !== undefined && Object.hasOwn(fields, key) && !isRef(fields[key as keyof T])) record[key as keyof T] = value as T[keyof T]
+  }
+  return record
+}
+
+/** Edits that only count once they are committed: dialogs bind to `pending`, everybody else reads the record. */
+export class Draft<T extends object, K extends keyof T> {
+  readonly pending: Pick<T, K>
+
+  constructor(
+    private readonly record: T,
+    private readonly fields: readonly K[],
+  ) {
+    this.pending = reactive({} as Pick<T, K>) as Pick<T, K>
+    this.cancel()
+  }
+
+  /** Drops the edits, and takes the record's present values when a dialog opens. */
+  cancel(): void {
+    for (const field of this.fields) this.pending[field] = structuredCopy(this.record[field])
+  }
+
+  commit(): void {
+    for (const field of this.fields) this.record[field] = structuredCopy(this.pending[field])
+  }
+
+  isChanged(): boolean {
+    return this.fields.some((field) => JSON.stringify(this.pending[field]) !== JSON.stringify(this.record[field]))
+  }
+}
+
+// Lists and plain objects are copied, so that an edit doesn't reach the record before its commit.
+const structuredCopy = <V>(value: V): V => (value && typeof value === 'object' && !(value instanceof Model) ? (JSON.parse(JSON.stringify(value)) as V) : value)
+
+/** Tells the new value and the one before, at once after each change. */
+export const subscribeChanged = <T>(read: () => T, told: (now: T, before: T) => void): (() => void) => watch(read, told, { flush: 'sync' })

@@ -1,0 +1,43 @@
+import { reactive } from 'vue'
+
+export type DeviceClass = 'xs' | 'xls' | 'sm' | 'md' | 'lg'
+
+export interface ScreenLayout {
+  orientation: 'portrait' | 'landscape'
+  /** What screens, tables and charts go by. */
+  deviceType: 'xs' | 'md' | 'lg'
+  /** The finer class: "xls" is a large phone, "sm" a small tablet. */
+  _deviceType: DeviceClass
+  /** Below 1 only on small tablets, where the whole page is shown smaller. */
+  zoom: number
+}
+
+/** Header and footer, and the body that a tablet's screens are made for. */
+const frame = 78
+const body = 670
+
+/** Sorts a screen into its class; which way it is held doesn't matter. */
+export function layoutFor(width: number, height: number): ScreenLayout {
+  const long = Math.max(width, height)
+  const short = Math.min(width, height)
+  if (long < 960) return { orientation: 'portrait', deviceType: 'xs', _deviceType: long > 399 ? 'xls' : 'xs', zoom: 1 }
+  if (long < 1008) return { orientation: 'landscape', deviceType: 'md', _deviceType: 'sm', zoom: (short - frame) / body }
+  if (long < 1200) return { orientation: 'landscape', deviceType: 'md', _deviceType: 'md', zoom: 1 }
+  return { orientation: 'landscape', deviceType: 'lg', _deviceType: 'lg', zoom: 1 }
+}
+
+/** The layout of this device, set once at start-up. */
+export const layout = reactive<ScreenLayout>(layoutFor(412, 915))
+
+export const isPhone = (): boolean => layout.deviceType === 'xs'
+
+/** What large phones add to the height of tables and calendars. */
+export const xlsMargin = (): number => (layout._deviceType === 'xls' ? 210 : 0)
+
+/** The bar at the top of every screen. */
+export const header = reactive({ title: '', visible: false })
+
+export function myHeader(title: string, show = true): void {
+  header.title = title
+  header.visible = show
+}

@@ -1,0 +1,59 @@
+/** A whole number from a number or a typed text, digits after the point dropped; the fallback for anything else. */
+export function TryParseInt<T>(value: unknown, fallback: T): number | T {
+  if (typeof value === 'number') return value
+  const number = TryParseFloat(value, null)
+  return number === null ? fallback : Math.trunc(number)
+}
+
+export function TryParseFloat<T>(value: unknown, fallback: T): number | T {
+  if (typeof value === 'number') return value
+  if (typeof value !== 'string' || !/^\s*[+-]?(\d+\.?\d*|\.\d+)\s*$/.test(value)) return fallback
+  return Number(value)
+}
+
+export const padLeft = (value: number | string, length: number, pad = '0'): string => String(value).padStart(length, pad)
+
+/** For comparing typed animal IDs with known ones. */
+export const removeHyphensSpacesAndLowerCase = (text: string): string => text.replace(/[-\s]/g, '').toLowerCase()
+
+const address = /^[\w-]+(\.[\w-]+)*@([\w-]+\.)*\w[\w-]{0,66}\.[a-z]{2,6}(\.[a-z]{2})?$/i
+
+export const validateEmail = (text: string): boolean => address.test(text)
+
+/** All addresses joined by ";", the last one first; null when one of them is not valid. */
+export function validateEmails(entries: string[]): string | null {
+  const addresses = entries.join(';').split(';').map((entry) => entry.trim()).filter(Boolean)
+  return addresses.every(validateEmail) ? addresses.reverse().join(';') : null
+}
+
+export interface Named {
+  ID: string
+  Name: string
+}
+
+export const getNameFromId = (list: readonly Named[], id: string): string | undefined => list.find((item) => item.ID.toUpperCase() === id.toUpperCase())?.Name
+
+export const getNamesFromIds = (list: readonly Named[], ids: readonly string[]): string[] => list.filter((item) => ids.includes(item.ID)).map((item) => item.Name)
+
+export const getKeyValueForValue = (list: readonly { value: string; keyValue: string }[], value: string): string | undefined => list.find((item) => item.value === value)?.keyValue
+
+/** The names of the chosen comments and the typed note, joined by ",". IDs that the list doesn't hold are left out. */
+export const mergeLookupComments = (ids: readonly string[], note: string, list: readonly Named[]): string =>
+  [...ids.map((id) => getNameFromId(list, id)), note].filter(Boolean).join(',')
+
+/** Lets the screen be drawn, or waits that many milliseconds. */
+export const pause = (milliseconds = 0): Promise<void> => new Promise((resolve) => setTimeout(resolve, milliseconds))
+
+export function b64toBlob(text: string, type = ''): Blob {
+  return new Blob([Uint8Array.from(atob(text), (character) => character.charCodeAt(0))], { type })
+}
+
+/** The bytes as a data address, for an image or a stored attachment. */
+export function convertBlobToBase64(blob: Blob): Promise<string> {
+  return new Promise((resolve, reject) => {
+    const reader = new FileReader()
+    reader.onload = () => resolve(reader.result as string)
+    reader.onerror = () => reject(reader.error)
+    reader.readAsDataURL(blob)
+  })
+}

@@ -1,0 +1,98 @@
+import { Events } from './events'
+import { browserFiles } from './files'
+import { browserSecrets } from './secrets'
+import type { ConnectionType, DeviceInfo, Platform } from './types'
+
+interface NetworkInformation extends EventTarget {
+  type?: string
+  effectiveType?: string
+}
+
+/** The platform as a phone's browser offers it. What a browser lacks does nothing. */
+export function browserPlatform(): Platform {
+  const events = new Events()
+  watchLifecycle(events)
+  watchBackButton(events)
+  const packageId = pageSetting('package')
+  const folder = packageId.split('.').at(-1) ?? packageId
+  return {
+    packageId,
+    appName: pageSetting('application-name'),
+    appVersion: __VERSION__,
+    debug: __DEBUG__,
+    device: describeDevice(navigator.userAgent),
+    language: navigator.language,
+    screen: { width: screen.width, height: screen.height },
+    connectionType,
+    on: events.on,
+    lockOrientation(orientation) {
+      const lockable = screen.orientation as ScreenOrientation & { lock?(to: string): Promise<void> }
+      lockable?.lock?.(orientation).catch(() => {})
+    },
+    scalePage(width) {
+      document.querySelector('meta[name=viewport]')?.setAttribute('content', `width=${Math.round(width)}, viewport-fit=cover`)
+    },
+    openWeb: (address) => void window.open(address, '_blank', 'noopener'),
+    reload: () => location.reload(),
+    files: browserFiles(folder),
+    secrets: browserSecrets(folder),
+    storage: {
+      keep: async () => (await navigator.storage?.persisted?.()) || ((await navigator.storage?.persist?.()) ?? false),
+      installed: () => matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true,
+      async free() {
+        const { quota = 0, usage = 0 } = await navigator.storage.estimate()
+        return quota - usage
+      },
+    },
+  }
+}
+
+const pageSetting = (name: string) => document.querySelector<HTMLMetaElement>(`meta[name="${name}"]`)?.content ?? ''
+
+function describeDevice(userAgent: string): DeviceInfo {
+  const android = /Android ([\d.]+)(?:; ([^;)]+))?/.exec(userAgent)
+  if (android) return { platform: 'Android', version: android[1] ?? '', model: android[2]?.trim() ?? '', manufacturer: '' }
+  // iPads call themselves Macs; only their touch screen tells.
+  const apple = /(iPhone|iPad).*? OS ([\d_]+)/.exec(userAgent)
+  if (apple) return { platform: 'iOS', version: apple[2]!.replaceAll('_', '.'), model: apple[1]!, manufacturer: 'Apple' }
+  if (/Macintosh/.test(userAgent) && navigator.maxTouchPoints > 1) return { platform: 'iOS', version: '', model: 'iPad', manufacturer: 'Apple' }
+  return { platform: 'browser', version: '', model: userAgent, manufacturer: '' }
+}
+
+/** Browsers that don't tell the kind of network say "unknown", which counts as both Wi-Fi and mobile data. */
+function connectionType(): ConnectionType {
+  if (!navigator.onLine) return 'none'
+  const network = (navigator as { connection?: NetworkInformation }).connection
+  switch (network?.type) {
+    case 'wifi':
+    case 'ethernet':
+    case 'none':
+      return network.type
+    case 'cellular':
+      return 'cellular'
+    default:
+      return 'unknown'
+  }
+}
+
+function watchLifecycle(events: Events): void {
+  document.addEventListener('visibilitychange', () => events.emit(document.hidden ? 'pause' : 'resume'))
+  window.addEventListener('online', () => events.emit('online'))
+  window.addEventListener('offline', () => events.emit('offline'))
+}
+
+/**
+ * The back button walks the page's history. The app keeps one entry behind the current one: reaching it
+ * means that the button was pressed, and going forward again keeps the app open.
+ */
+function watchBackButton(events: Events): void {
+  if (history.state !== 'app') {
+    history.replaceState('behind', '')
+    history.pushState('app', '')
+  }
+  window.addEventListener('popstate', (event) => {
+    if (event.state !== 'behind') return
+    history.forward()
+    events.emit('back')
+  })
+}

@@ -1,0 +1,23 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { TestProject } from 'vitest/node'
+import { build } from 'vite'
+import { writeDictionaries } from '../scripts/texts.mjs'
+
+declare module 'vitest' {
+  interface ProvidedContext {
+    appDir: string
+  }
+}
+
+/** Builds the app once for all journeys, in a folder of its own. `APP_DIR` takes one that is built already. */
+export default async function setup(project: TestProject): Promise<() => void> {
+  const given = process.env.APP_DIR
+  const appDir = given ?? mkdtempSync(join(tmpdir(), 'app-'))
+  project.provide('appDir', appDir)
+  if (given) return () => {}
+  writeDictionaries()
+  await build({ mode: 'production', logLevel: 'error', build: { outDir: appDir, emptyOutDir: true } })
+  return () => rmSync(appDir, { recursive: true, force: true })
+}

@@ -1,0 +1,41 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type BrowserContext, type Page } from 'playwright'
+import { inject, onTestFinished } from 'vitest'
+import { startPractice, type Practice, type PracticeOptions } from '../practice/server'
+
+const executablePath = process.env.CHROMIUM ?? '/usr/bin/chromium'
+
+export const screens = {
+  phone: { viewport: { width: 412, height: 915 }, isMobile: true, hasTouch: true, deviceScaleFactor: 2 },
+  smallTablet: { viewport: { width: 1000, height: 640 }, isMobile: true, hasTouch: true },
+  tablet: { viewport: { width: 1280, height: 800 }, isMobile: true, hasTouch: true },
+}
+
+export function folder(): string {
+  const path = mkdtempSync(join(tmpdir(), 'journey-'))
+  onTestFinished(() => rmSync(path, { recursive: true, force: true }))
+  return path
+}
+
+/** A practice that serves the built app, with data of its own, closed after the test. */
+export async function openPractice(options: Partial<PracticeOptions> = {}): Promise<Practice> {
+  const practice = await startPractice({ port: 0, appDir: inject('appDir'), dataDir: folder(), ...options })
+  onTestFinished(() => practice.close())
+  return practice
+}
+
+export interface Device {
+  context: BrowserContext
+  page: Page
+}
+
+/** A phone or tablet with storage on a real disk: an ordinary private window would keep it in memory. */
+export async function openDevice(address: string, { screen = screens.phone, locale = 'en-GB', profile = folder() } = {}): Promise<Device> {
+  const context = await chromium.launchPersistentContext(profile, { executablePath, locale, ...screen, args: ['--disable-background-networking'] })
+  onTestFinished(() => context.close().catch(() => {}))
+  const page = context.pages()[0] ?? (await context.newPage())
+  await page.goto(address)
+  return { context, page }
+}

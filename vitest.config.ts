@@ -1,0 +1,49 @@
+import { fileURLToPath } from 'node:url'
+import { playwright } from '@vitest/browser-playwright'
+import { defineConfig } from 'vitest/config'
+import vue from '@vitejs/plugin-vue'
+import { quasar } from '@quasar/vite-plugin'
+
+// Where clocks change: a day counted in hours would show.
+process.env.TZ = 'Europe/Paris'
+
+const shared = {
+  resolve: { alias: { '@': fileURLToPath(new URL('./src', import.meta.url)) } },
+  define: { __VERSION__: '"1.0.0"', __DEBUG__: 'true' },
+}
+const executablePath = process.env.CHROMIUM ?? '/usr/bin/chromium'
+
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        // Plain logic and the practice server.
+        ...shared,
+        test: { name: 'logic', include: ['{src,practice,scripts}/**/*.test.ts'], exclude: ['**/*.browser.test.ts'], testTimeout: 30_000 },
+      },
+      {
+        // What needs a page, a worker or the browser's private files.
+        ...shared,
+        plugins: [vue(), quasar()],
+        optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
+        test: {
+          name: 'browser',
+          include: ['src/**/*.browser.test.ts'],
+          testTimeout: 60_000,
+          browser: {
+            enabled: true,
+            headless: true,
+            screenshotFailures: false,
+            provider: playwright({ launchOptions: { executablePath } }),
+            instances: [{ browser: 'chromium' }],
+          },
+        },
+      },
+      {
+        // Journeys: the built app and the practice server, used the way a person does.
+        ...shared,
+        test: { name: 'journeys', include: ['test/**/*.test.ts'], globalSetup: ['test/build.ts'], testTimeout: 120_000, hookTimeout: 120_000 },
+      },
+    ],
+  },
+})
