@@ -1,0 +1,103 @@
+import type { Action, ActionAnswer, Answer, LogMeInAnswer } from '@/data/contract'
+import type { User } from './accounts'
+import { absencesFor, alertsFor, animalsFor, animalsOfToday, clientsFor, detailsOf, librariesFor, modulesOf, tasksFor, textsFor, timeText } from './downloads'
+import { Refused, type Fields } from './http'
+import { list, records, since, text, type Office } from './office'
+import { keep, mayUse, raisePrescriptionRev, sendSignature, syncAlerts, syncAnimal, syncClients, syncCulture, syncEnvelope, syncGroups, syncOpenTasks, syncTreatments } from './uploads'
+
+type Body<A extends Action> = Omit<ActionAnswer<A>, keyof Answer>
+type OpenAction = 'LogMeIn' | 'CreateFeedbackError'
+
+/** What needs no token. */
+export const openActions: { [A in OpenAction]: (office: Office, fields: Fields) => Promise<Body<A>> } = {
+  LogMeIn: logMeIn,
+  async CreateFeedbackError({ store }, fields) {
+    const [error] = records<{ ID: string; Name: string }>([fields.error], 'ID')
+    if (error) await store.save(() => [{ kind: 'feedback', id: error.ID, value: { ...error, comments: text(fields, 'comments') } }])
+    return { accepted: true }
+  },
+}
+
+/** What the user of the token may do. Every download is one snapshot: it is put together without waiting. */
+export const actions: { [A in Exclude<Action, OpenAction | 'upload'>]: (office: Office, user: User, fields: Fields) => Body<A> | Promise<Body<A>> } = {
+  GetTasks: (office, user, fields) => ({ time: now(office), ...tasksFor(office, user, since(fields)) }),
+  GetClients: (office, user, fields) => ({ time: now(office), ...clientsFor(office, user, since(fields)) }),
+  GetClientData: (office, user, fields) => ({ time: now(office), ClientData: mayUse(office, user, list(fields.clients, 'clients')).flatMap((client) => office.demo.clientData(client)) }),
+  GetAnimals: (office, user, fields) => ({
+    time: now(office),
+    ...animalsFor(office, mayUse(office, user, list(fields.clients, 'clients')), fields.full === true ? -Infinity : since(fields), text(fields, 'culture')),
+  }),
+  GetAlerts: (office, user, fields) => ({ time: now(office), ...alertsFor(office, user, since(fields)) }),
+  GetLibrary: (office, _user, fields) => ({ time: now(office), Libraries: librariesFor(office, text(fields, 'cultures'), since(fields), false) }),
+  GetBillingLibrary: (office, _user, fields) => ({ time: now(office), Libraries: librariesFor(office, text(fields, 'cultures'), since(fields), true) }),
+  GetAbsences: (office, user, fields) => ({ time: now(office), ...absencesFor(office, user, since(fields)) }),
+  GetBranch: (office) => ({ time: now(office), Branch: office.demo.branch }),
+  GetSolutions: (office, user) => ({ time: now(office), ...modulesOf(office, user) }),
+  async SyncUserDetails(office, user, fields) {
+    await raisePrescriptionRev(office, user, Number(fields.prescriptionRev ?? 0) || 0)
+    return { time: now(office), Details: detailsOf(office, user) }
+  },
+  async GetResources(office, _user, fields) {
+    const time = now(office)
+    return { time, Resources: await textsFor(office, text(fields, 'cultures'), since(fields)) }
+  },
+  CheckUsername: ({ accounts }, user, fields) => ({ available: accounts.isFree(text(fields, 'username'), user.clientID) }),
+
+  SendSignature: accepting(sendSignature),
+  SyncCulture: accepting(syncCulture),
+  SyncAlerts: accepting(syncAlerts),
+  SyncClients: accepting(syncClients),
+  SyncManagementGroups: accepting(syncGroups),
+  AutoSyncAnimal: accepting(syncAnimal),
+  AutoSyncTasks: accepting(syncOpenTasks),
+  SyncAllCompleted: accepting(syncEnvelope),
+  ResetSync: accepting(syncEnvelope),
+  SendEmails: accepting(keep('email', 'emails', 'Emails')),
+  SyncErrors: accepting(keep('error', 'errors', 'Errors')),
+  SendBreadcrumbs: accepting(keep('breadcrumb', 'telemetry', 'Breadcrumbs')),
+  AutoSyncTreatments: accepting(syncTreatments),
+}
+
+function accepting(upload: (office: Office, user: User, fields: Fields) => Promise<void>) {
+  return async (office: Office, user: User, fields: Fields): Promise<{ accepted: true }> => {
+    await upload(office, user, fields)
+    return { accepted: true }
+  }
+}
+
+const now = ({ store }: Office): string => timeText(store.now())
+
+async function logMeIn(office: Office, fields: Fields): Promise<Omit<LogMeInAnswer, keyof Answer>> {
+  const login = await office.accounts.logIn(text(fields, 'username'), text(fields, 'password'))
+  if (!login) throw new Refused('login', 'User name or password is wrong.')
+  const { user, token } = login
+  const { demo, store } = office
+  const culture = text(fields, 'culture') || 'en'
+  const signature = store.get('signature', user.id)?.value
+  const isKnown = !signature || text(fields, 'signatureModified') >= signature.SignatureModified
+  return {
+    time: now(office),
+    token,
+    ...modulesOf(office, user),
+    payload: {
+      ...detailsOf(office, user),
+      UserID: user.id,
+      Username: user.username,
+      FullName: user.fullName,
+      UserType: user.vet ? 'Vet' : 'Farmer',
+      BranchID: demo.branch.ID,
+      PracticeID: demo.practiceID,
+      OfficialVetID: user.vet ? demo.officialVetID(user.vet) : '',
+      MyBranch: demo.branch,
+      Signature: isKnown ? '' : signature.Signature,
+      SignatureModified: signature?.SignatureModified ?? null,
+      MyClients: clientsFor(office, user, since(fields, 'lastGetClientsDate')),
+      MyAnimals: animalsOfToday(office, user, culture),
+      MyTasks: tasksFor(office, user, since(fields, 'lastGetTasksDate')),
+      MyAlerts: alertsFor(office, user, since(fields, 'lastGetAlertsDate')),
+      MyMultiLanguageLibrary: librariesFor(office, culture, since(fields, 'lastGetLibraryDate'), false),
+      MyMultiLanguageBillingLibrary: librariesFor(office, culture, since(fields, 'lastGetBillingLibraryDate'), true),
+    },
+  }
+}
+

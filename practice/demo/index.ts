@@ -1,0 +1,130 @@
+import type { AbsenceRecord, AnimalRecord, BranchRecord, ClientDataRecord, ClientRecord, Culture, HerdSummary, Library, ModuleLists, VetRecord } from '@/data/contract'
+import { solutions } from '@/static/modules'
+import { hashPassword, type Accounts, type User } from '../accounts'
+import type { Login } from '../settings'
+import type { Store } from '../store'
+import { alertOn } from './alerts'
+import { isDairy, makeClientData, makeClients } from './clients'
+import { addDays, Calendar, dateText, dayNumber, startOfWeek } from './days'
+import { makeHerd, summarise } from './herds'
+import { makeLibrary } from './library'
+import { mainLocation } from './products'
+import { cultures, idOf } from './texts'
+import { absencesOf, visitsOn } from './visits'
+
+export interface Demo {
+  cultures: Culture[]
+  practiceID: string
+  branch: BranchRecord
+  /** Local date of the start. */
+  today: string
+  /** The herds' histories are counted from the week's Monday: from then on they change only by what devices send. */
+  begun: number
+  /** When the stock was last counted. */
+  counted: number
+  /** Fills the store with the clients, tasks and alerts that it lacks, and opens the accounts. */
+  fill(store: Store, accounts: Accounts, logins: Record<'vet' | 'vet2' | 'farmer', Login>): Promise<void>
+  herd(client: ClientRecord, culture: Culture): AnimalRecord[]
+  summary(animals: AnimalRecord[]): HerdSummary
+  clientData(client: ClientRecord): ClientDataRecord[]
+  library(culture: Culture): Library
+  modules(userID: string): ModuleLists
+  absences(userID: string): AbsenceRecord[]
+  prescriptionPrefix(userID: string): string
+  officialVetID(vet: VetRecord): string
+}
+
+const vets: VetRecord[] = ['Maeve Thornbury', 'Camille Vauclair', 'Jonas Birkmoor', 'Edwin Sallow'].map((FullName) => ({ FullName, UserID: idOf(`user ${FullName}`), VetID: idOf(`vet ${FullName}`) }))
+const secondVet = vets[1]!.UserID
+
+const { OperatorDeliveryNote, FrenchDeliveryNotes } = solutions
+const otherNotes: number[] = [solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote]
+
+/** The second vet writes French delivery notes, everybody else those of the practice. */
+function modulesOf(userID: string): number[] {
+  const left = [...otherNotes, userID === secondVet ? OperatorDeliveryNote : FrenchDeliveryNotes]
+  return Object.values(solutions).filter((module) => !left.includes(module))
+}
+
+const branch: BranchRecord = {
+  ID: idOf('branch'), Name: 'Fellbridge Farm Vets', Branch: 'Fellbridge', Line1: '4 Market Yard', Line2: 'Fellbridge', Line3: '', County: 'Marlshire', Postcode: 'ZZ1 1AB',
+  Telephone: '01632 960001', Telephone2: '01632 960002', Logo: '', PracticeContactEmail: 'office@practice.example', BranchLocationID: mainLocation.stockLocationID, BranchLocationName: mainLocation.location,
+}
+
+export function makeDemo(large: boolean): Demo {
+  const now = new Date()
+  const today = addDays(now, 0)
+  const week = startOfWeek(now)
+  const calendar = new Calendar(week)
+  const clients = makeClients(large, calendar)
+  const libraries = new Map<Culture, Library>()
+  const herd = (client: ClientRecord, culture: Culture): AnimalRecord[] => makeHerd(client, culture.startsWith('en') ? 'en' : culture, calendar, large && client.ID === clients[0]!.ID)
+
+  return {
+    cultures,
+    practiceID: idOf('practice'),
+    branch,
+    today: dateText(now),
+    begun: week.getTime(),
+    counted: today.getTime(),
+    herd,
+    summary: summarise,
+    clientData: (client) => makeClientData(client, calendar),
+    library(culture) {
+      if (!libraries.has(culture)) libraries.set(culture, makeLibrary(culture, vets, large, today))
+      return libraries.get(culture)!
+    },
+    modules: (userID) => ({ Solutions: [], AccessibleSolutions: modulesOf(userID) }),
+    absences: (userID) => vets.filter((vet) => vet.UserID === userID).flatMap((vet) => absencesOf(userOf(vet), week)),
+    prescriptionPrefix: (userID) => `RX${userID.slice(0, 3)}`,
+    officialVetID: (vet) => `V${parseInt(vet.VetID.slice(0, 6), 16) % 100_000}`,
+
+    async fill(store, accounts, logins) {
+      const farmer = clients[0]!
+      farmer.Username = logins.farmer.username
+      for (const client of clients) store.seed('client', client.ID, client, week.getTime())
+      store.seed('password', farmer.ID, { hash: await hashPassword(logins.farmer.password) }, week.getTime())
+      await Promise.all([accounts.addVet(vets[0]!, logins.vet), accounts.addVet(vets[1]!, logins.vet2)])
+
+      const herds = new Map<string, AnimalRecord[]>()
+      const knownHerd = (client: ClientRecord): AnimalRecord[] => {
+        if (!herds.has(client.ID)) herds.set(client.ID, herd(client, 'en'))
+        return herds.get(client.ID)!
+      }
+      const opened = await openingDay(store, today)
+      const users = [...vets.map(userOf), { id: farmer.UserID, username: '', fullName: `${farmer.Forename} ${farmer.Surname}`, clientID: farmer.ID }]
+      users.forEach((user, place) => fillDiary(store, user, place, large && place === 0, clients, today, opened))
+      for (const user of [users[0]!, users[1]!, users.at(-1)!]) fillInbox(store, user, clients, knownHerd, today, opened)
+    },
+  }
+}
+
+const userOf = (vet: VetRecord): User => ({ id: vet.UserID, username: '', fullName: vet.FullName, vet })
+
+/** The day of the first start, which later starts must not move. */
+async function openingDay(store: Store, today: Date): Promise<string> {
+  await store.save(() => (store.get('practice', 'opened') ? [] : [{ kind: 'practice', id: 'opened', value: { day: dateText(today) } }]))
+  return store.get('practice', 'opened')!.value.day
+}
+
+/** The weeks around today; in the large practice the first vet's year and a half, 20,000 tasks. */
+function fillDiary(store: Store, user: User, place: number, large: boolean, clients: ClientRecord[], today: Date, opened: string): void {
+  const [before, after, count] = large ? [365, 185, 51] : [10, 14, user.clientID ? 1 : 7]
+  const farms = user.clientID ? clients.filter((client) => client.ID === user.clientID) : clients.filter((client) => client.Animals > (large ? 0 : 20))
+  const days = Array.from({ length: before + after }, (_, index) => addDays(today, index - before))
+  const tasks = days.flatMap((date) => visitsOn(date, user, place, count, farms.length ? farms : clients, opened).map((task) => ({ task, planned: addDays(date, -after) })))
+  const week = startOfWeek(today).getTime()
+  for (const { task, planned } of tasks.slice(0, 20_000)) store.seed('task', task.Brisvo, task, Math.max(week, planned.getTime()), user.id)
+}
+
+/** One item every other day, for the last two months. */
+function fillInbox(store: Store, user: User, clients: ClientRecord[], herd: (client: ClientRecord) => AnimalRecord[], today: Date, opened: string): void {
+  const dairies = clients.filter((client) => client.Holdings.some((holding) => holding.Animals > 3 && isDairy(holding.ID)))
+  for (let days = 0; days < 60; days++) {
+    const date = addDays(today, -days)
+    const number = dayNumber(date)
+    if (number % 2) continue
+    const alert = alertOn(date, number / 2, user, dairies, herd, opened)
+    store.seed('alert', alert.ID, alert, date.getTime(), user.id)
+  }
+}

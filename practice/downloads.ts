@@ -1,0 +1,132 @@
+import { readFile, stat } from 'node:fs/promises'
+import { join } from 'node:path'
+import type { AbsencesPayload, AlertsPayload, AnimalRecord, AnimalsPayload, ClientRecord, ClientsPayload, Culture, HoldingEntry, Libraries, Library, ModuleLists, TasksPayload, UserDetails } from '@/data/contract'
+import { utcText } from '@/core/dates'
+import type { User } from './accounts'
+import { blankAnimal } from './demo/herds'
+import { clientsOf, type Office } from './office'
+import type { Held, Kind, Kinds } from './store'
+
+/** The user's records that changed after the moment, and those their devices must let go of. */
+function changesOf<K extends Kind>({ store }: Office, kind: K, user: User, since: number): { changed: Kinds[K][]; deleted: Kinds[K][]; taken: Kinds[K][] } {
+  const isOwn = (held: Held<Kinds[K]>): boolean => held.owner === user.id
+  const all = [...store.all(kind)]
+  const recent = all.filter((held) => held.changed > since)
+  return {
+    changed: recent.filter((held) => isOwn(held) && !held.deleted).map(({ value }) => value),
+    deleted: recent.filter((held) => isOwn(held) && held.deleted).map(({ value }) => value),
+    taken: all.filter((held) => !isOwn(held) && (held.left?.[user.id] ?? -Infinity) > since).map(({ value }) => value),
+  }
+}
+
+export function tasksFor(office: Office, user: User, since: number): TasksPayload {
+  const { changed, deleted, taken } = changesOf(office, 'task', user, since)
+  return { Tasks: changed, DeletedTasks: deleted.map((task) => task.ID), ReassignedTasks: taken.map((task) => task.ID) }
+}
+
+export function alertsFor(office: Office, user: User, since: number): AlertsPayload {
+  const { changed, deleted, taken } = changesOf(office, 'alert', user, since)
+  const redundant = [...changed.filter((alert) => alert.IsDeleted), ...deleted, ...taken]
+  return { Alerts: changed.filter((alert) => !alert.IsDeleted), RedundantAlerts: redundant.map(({ ID }) => ({ ID })) }
+}
+
+export function clientsFor({ store }: Office, user: User, since: number): ClientsPayload {
+  const held = user.clientID ? [store.get('client', user.clientID)] : [...store.all('client')]
+  const recent = held.filter((client) => client && client.changed > since) as Held<ClientRecord>[]
+  return {
+    Clients: recent.filter((client) => !client.deleted).map(({ value }) => value),
+    DeletedClients: recent.filter((client) => client.deleted).map(({ value }) => value.ID),
+  }
+}
+
+// ---------------------------------------------------------------- animals
+
+export function animalsFor(office: Office, clients: ClientRecord[], since: number, culture: Culture): AnimalsPayload {
+  const herds = clients.map((client) => herdOf(office, client, culture, since))
+  return {
+    AnimalsList: herds.flatMap((herd) => herd.live),
+    HistoricList: herds.flatMap((herd) => herd.historic),
+    PreviousHistoricAnimals: since === -Infinity ? [] : herds.flatMap((herd) => herd.historic.flatMap((entry) => entry.Animals.map(({ ID }) => ({ ID })))),
+    Culture: culture,
+  }
+}
+
+function herdOf(office: Office, client: ClientRecord, culture: Culture, since: number): { live: HoldingEntry[]; historic: HoldingEntry[] } {
+  const corrections = correctionsOf(office, client)
+  const groups = [...office.store.all('group')].filter((group) => group.owner === client.UserID.toUpperCase() && group.changed > since)
+  const isNew = office.demo.begun > since
+  if (!isNew && !groups.length && ![...corrections.values()].some((held) => held.changed > since)) return { live: [], historic: [] }
+
+  const herd = office.demo.herd(client, culture)
+  const known = new Set(herd.map((animal) => animal.ID))
+  const added = [...corrections].filter(([id]) => !known.has(id)).map(([, held]) => ({ ...blankAnimal, ...held.value }))
+  const animals = [...herd.map((animal) => ({ ...animal, ...corrections.get(animal.ID)?.value })), ...added]
+  const recent = isNew ? animals : animals.filter((animal) => (corrections.get(animal.ID.toUpperCase())?.changed ?? -Infinity) > since)
+  const criteria = groups.map(({ value }) => ({ Criteria: JSON.stringify(value) }))
+  return {
+    live: client.Holdings.flatMap((holding, index) => {
+      const live = recent.filter((animal) => animal.HoldingID === holding.ID && animal.Status === 'Live')
+      const own = index === 0 ? criteria : []
+      if (!live.length && !own.length) return []
+      return [{ ClientID: client.ID, HoldingID: holding.ID, Animals: live, Summary: office.demo.summary(animals.filter((animal) => animal.HoldingID === holding.ID)), Groups: own }]
+    }),
+    historic: client.Holdings.flatMap((holding) => {
+      const gone = recent.filter((animal) => animal.HoldingID === holding.ID && animal.Status !== 'Live')
+      return gone.length ? [{ ClientID: client.ID, HoldingID: holding.ID, Animals: gone, Summary: null, Groups: [] }] : []
+    }),
+  }
+}
+
+function correctionsOf({ store }: Office, client: ClientRecord): Map<string, Held<Partial<AnimalRecord>>> {
+  const holdings = new Set(client.Holdings.map((holding) => holding.ID.toUpperCase()))
+  return new Map([...store.entries('animal')].filter(([, held]) => holdings.has(String(held.value.HoldingID).toUpperCase())))
+}
+
+/** The animals of the clients whom the user visits today; a farmer's whole herd. */
+export function animalsOfToday(office: Office, user: User, culture: Culture): AnimalsPayload {
+  if (user.clientID) return animalsFor(office, clientsOf(office, user), -Infinity, culture)
+  const visited = new Set(tasksFor(office, user, -Infinity).Tasks.filter((task) => !task.Complete && task.ScheduledStartDate.slice(0, 10) === office.demo.today).map((task) => task.ClientID))
+  return animalsFor(office, clientsOf(office, user).filter((client) => visited.has(client.ID)), -Infinity, culture)
+}
+
+// ---------------------------------------------------------------- libraries and settings
+
+/** Stock is counted every night: whoever has today's libraries gets empty lists. */
+export function librariesFor({ demo }: Office, cultures: string, since: number, billing: boolean): Libraries {
+  const wanted = new Set(cultures.toLowerCase().split(',').filter(Boolean).map((culture) => (culture.startsWith('en') ? 'en' : culture)))
+  return Object.fromEntries([...wanted].filter((culture) => demo.cultures.includes(culture)).map((culture) => {
+    const library = demo.library(culture)
+    const { Billing, ...lists } = library
+    const part: Library = billing ? { Billing } : lists
+    return [culture, since >= demo.counted ? emptied(part) : part]
+  }))
+}
+
+const emptied = (library: Library): Library => JSON.parse(JSON.stringify(library, (_, value: unknown) => (Array.isArray(value) ? [] : value))) as Library
+
+export const absencesFor = ({ demo }: Office, user: User, since: number): AbsencesPayload =>
+  ({ Absences: since >= demo.begun ? [] : demo.absences(user.id), DeletedAbsences: [] })
+
+export const modulesOf = ({ demo }: Office, user: User): ModuleLists => demo.modules(user.id)
+
+export const detailsOf = ({ store, demo }: Office, user: User): UserDetails => ({
+  PrescriptionPrefix: demo.prescriptionPrefix(user.id),
+  PrescriptionRev: store.get('user', user.id)?.value.prescriptionRev ?? 0,
+  SubAccountRequired: false,
+  MapUnchargedTreatments: false,
+  SameProductAsBranch: false,
+  Territories: [],
+})
+
+/** Changed texts lie as `texts/<locale>.json` in the practice's data folder. */
+export async function textsFor({ dataDir }: Office, cultures: string, since: number): Promise<Record<string, Record<string, string>>> {
+  const locales = dataDir ? cultures.toLowerCase().split(',').filter((locale) => /^[a-z]{2}(-[a-z]{2})?$/.test(locale)) : []
+  const found = await Promise.all(locales.map(async (locale) => {
+    const path = join(dataDir!, 'texts', `${locale}.json`)
+    const changed = (await stat(path).catch(() => null))?.mtimeMs ?? -Infinity
+    return changed > since ? [[locale, JSON.parse(await readFile(path, 'utf8')) as Record<string, string>] as const] : []
+  }))
+  return Object.fromEntries(found.flat())
+}
+
+export const timeText = (time: number): string => utcText(new Date(time))

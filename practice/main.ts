@@ -1,0 +1,35 @@
+import { parseArgs } from 'node:util'
+import { demoLogins } from './settings'
+import { startPractice } from './server'
+
+const { values } = parseArgs({
+  options: {
+    port: { type: 'string', default: '4180' },
+    host: { type: 'string' },
+    app: { type: 'string' },
+    data: { type: 'string' },
+    large: { type: 'boolean' },
+    slow: { type: 'string', default: '0' },
+    refuse: { type: 'string', default: '0' },
+    drop: { type: 'string', default: '0' },
+    hotel: { type: 'boolean', default: false },
+  },
+})
+
+try {
+  const practice = await startPractice({
+    port: Number(values.port),
+    host: values.host,
+    appDir: values.app,
+    dataDir: values.data,
+    large: values.large,
+    faults: { slow: Number(values.slow), refuse: Number(values.refuse), dropAnswers: Number(values.drop), hotel: values.hotel },
+  })
+  console.log(`The practice is open at ${practice.url}`)
+  for (const [role, { username, password }] of Object.entries(demoLogins)) console.log(`  ${role.padEnd(7)} ${username} / ${password}`)
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void practice.close().then(() => process.exit(0)))
+} catch (error) {
+  const taken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
+  console.error(taken ? `Port ${values.port} is already taken: close what runs there, or choose another one with --port.` : error)
+  process.exit(1)
+}

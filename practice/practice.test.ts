@@ -1,0 +1,251 @@
+import { appendFile, mkdir, mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises'
+import { request } from 'node:http'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { encodedFields, type Action, type ActionAnswer, type ActionRequest, type ClientRecord, type TaskRecord } from '@/data/contract'
+import { startPractice, type Practice, type PracticeOptions } from './server'
+import { demoLogins } from './settings'
+
+let practice: Practice
+let dataDir: string
+
+const start = async (options: Partial<PracticeOptions> = {}): Promise<Practice> => (practice = await startPractice({ port: 0, dataDir, ...options }))
+const restart = async (): Promise<void> => {
+  await practice.close()
+  await start()
+}
+
+beforeEach(async () => {
+  dataDir = await mkdtemp(join(tmpdir(), 'practice-test-'))
+  await start()
+})
+afterEach(async () => {
+  await practice.close()
+  await rm(dataDir, { recursive: true })
+})
+
+type Sent<A extends Action> = Partial<ActionRequest<A>>
+
+async function send(action: Action, fields: Record<string, unknown>, token = ''): Promise<Response> {
+  const body = new URLSearchParams(Object.entries(fields).map(([name, value]) => [name, encodedFields.has(name) ? encodeURIComponent(JSON.stringify(value)) : String(value ?? '')]))
+  return fetch(`${practice.url}/practice/${action}`, { method: 'POST', body, headers: { Authorization: `Bearer ${token}` } })
+}
+
+const logIn = async (login: { username: string; password: string }): Promise<ActionAnswer<'LogMeIn'>> =>
+  (await (await send('LogMeIn', { ...login, culture: 'en-gb' })).json()) as ActionAnswer<'LogMeIn'>
+
+/** A device on which this user has logged in. */
+async function device(role: keyof typeof demoLogins) {
+  const { token, payload, time } = await logIn(demoLogins[role])
+  const post = <A extends Action>(action: A, fields: Sent<A>): Promise<Response> => send(action, fields, token)
+  const ask = async <A extends Action>(action: A, fields: Sent<A>): Promise<ActionAnswer<A>> => (await (await post(action, fields)).json()) as ActionAnswer<A>
+  return { token, payload, time, post, ask }
+}
+
+const newTask = (Brisvo: string, fields: Partial<TaskRecord> = {}): TaskRecord =>
+  ({ ID: Brisvo, Brisvo, UserID: '', ClientID: '', Title: 'Lame cow', ScheduledStartDate: '2027-03-01T09:00:00.0000000', Complete: false, Dirty: true, ...fields })
+
+test('only a valid log-in gets a token, and only a valid token gets an answer', async () => {
+  const vet = demoLogins.vet
+  for (const login of [{ ...vet, password: 'wrong' }, { ...vet, password: '' }, { ...vet, username: 'nobody' }, { ...vet, username: '' }]) {
+    const response = await send('LogMeIn', login)
+    expect([response.status, await response.json()]).toMatchObject([401, { practice: 1, refused: 'login' }])
+  }
+
+  const { token, payload, post } = await device('vet')
+  expect(payload).toMatchObject({ UserType: 'Vet', MyBranch: { Name: expect.any(String) as string } })
+  await restart()
+  expect((await post('GetTasks', {})).status, 'a token outlives the server').toBe(200)
+  expect(await readFile(join(dataDir, 'journal.jsonl'), 'utf8')).not.toContain(token)
+
+  await practice.revoke(vet.username)
+  for (const refused of ['', 'made-up', token]) {
+    const response = await send('GetTasks', {}, refused)
+    expect([response.status, await response.json()]).toMatchObject([401, { practice: 1, refused: 'token' }])
+  }
+
+  await practice.close()
+  await start({ tokenLife: -1 })
+  expect((await (await device('vet')).post('GetTasks', {})).status, 'an expired token').toBe(401)
+})
+
+test('a farmer reaches only their own client, whatever user the request names', async () => {
+  const vet = await device('vet')
+  const farmer = await device('farmer')
+  const [own] = farmer.payload.MyClients.Clients
+  const other = vet.payload.MyClients.Clients.find((client) => client.ID !== own!.ID && client.Animals > 20)!
+  expect(farmer.payload.MyClients.Clients).toHaveLength(1)
+
+  const asVet = { userID: vet.payload.UserID }
+  const { Clients } = await farmer.ask('GetClients', asVet as Sent<'GetClients'>)
+  expect(Clients.map((client) => client.ID)).toEqual([own!.ID])
+  const { AnimalsList } = await farmer.ask('GetAnimals', { clients: [own!.ID, other.ID], full: true, culture: 'en' })
+  expect(new Set(AnimalsList.map((entry) => entry.ClientID))).toEqual(new Set([own!.ID]))
+  expect((await farmer.ask('GetTasks', asVet as Sent<'GetTasks'>)).Tasks.every((task) => task.UserID === own!.UserID)).toBe(true)
+
+  expect((await farmer.post('SyncClients', { ...asVet, clients: { Clients: [{ ...other, Phone: '1' }] } })).status).toBe(403)
+  const theirCow = (await vet.ask('GetAnimals', { clients: [other.ID], full: true, culture: 'en' })).AnimalsList[0]!.Animals[0]!
+  expect((await farmer.post('AutoSyncAnimal', { animal: theirCow })).status).toBe(403)
+  await farmer.post('SyncClients', { clients: { Clients: [{ ...own!, UserID: vet.payload.UserID }] } })
+  expect((await farmer.ask('GetClients', {})).Clients[0]!.UserID, 'nobody turns into another user').toBe(own!.UserID)
+})
+
+test('what one device sends, another finds after a restart, and nothing else', async () => {
+  const first = await device('vet')
+  const second = await device('vet2')
+  const [client, untouched] = first.payload.MyClients.Clients as [ClientRecord, ClientRecord]
+  const name = 'Größe & Söhne 100 % +1 "à la ferme"'
+  const holding = { ...client.Holdings[0]!, ID: 'new-holding', Name: 'Second yard' }
+  await first.post('SyncClients', { clients: { Clients: [{ ...client, Surname: name, Holdings: [...client.Holdings, holding] }] } })
+  await second.post('SyncClients', { clients: { Clients: [{ ...client, Surname: name, Phone: '5' }] } })
+  const { AnimalsList } = await first.ask('GetAnimals', { clients: [client.ID], full: true, culture: 'en' })
+  const [cow, sold] = AnimalsList[0]!.Animals
+  await first.post('AutoSyncAnimal', { animal: { ...cow!, ManagementID: '4711', Treatments: [] } })
+  await first.post('AutoSyncAnimal', { animal: { ...sold!, Status: 'Sold' } })
+  await first.post('SyncManagementGroups', { groups: { Groups: [{ id: 'g1', name: 'Heifers', UserID: client.UserID, DateModified: '', Historic: false }] } })
+  await practice.remove('client', untouched.ID)
+
+  await practice.close()
+  await appendFile(join(dataDir, 'journal.jsonl'), '{"kind":"client","id":"half')
+  await start()
+  await first.post('SyncErrors', { errors: { Errors: [{ ID: 'e1', Name: '', Message: '', EventDate: '' }] } })
+  await restart()
+
+  const changes = await second.ask('GetClients', { since: second.time })
+  expect(changes.Clients.map(({ Surname, Phone, Holdings }) => ({ Surname, Phone, holdings: Holdings.map((kept) => kept.ID) })))
+    .toEqual([{ Surname: name, Phone: '5', holdings: [...client.Holdings.map((kept) => kept.ID), 'new-holding'] }])
+  expect(changes.DeletedClients).toEqual([untouched.ID])
+  expect((await second.ask('GetClients', { since: changes.time })).Clients).toEqual([])
+  expect((await second.post('GetClients', { since: '2027-01-31T09:05:00.0000000' })).status, 'a time without its zone').toBe(400)
+
+  const herd = await second.ask('GetAnimals', { clients: [client.ID], since: second.time, full: false, culture: 'en' })
+  expect(herd.AnimalsList.flatMap((entry) => entry.Animals)).toEqual([{ ...cow!, ManagementID: '4711' }])
+  expect(herd.PreviousHistoricAnimals).toEqual([{ ID: sold!.ID }])
+  expect(herd.AnimalsList.flatMap((entry) => entry.Groups.map((group) => JSON.parse(group.Criteria) as object))).toMatchObject([{ name: 'Heifers' }])
+})
+
+test('a task is numbered once, finished once, and follows its vet', async () => {
+  const { ask, post, time } = await device('vet')
+  const colleague = await device('vet2')
+  const entries = [{ ID: 'entry', Payload: '{}' }]
+  await post('AutoSyncTasks', { tasks: [newTask('t1'), newTask('t2'), newTask('t3')] })
+  const [t1, t2, t3] = (await ask('GetTasks', { since: time })).Tasks
+  expect([t1, t2, t3].map((task) => typeof task!.ID)).toEqual(['number', 'number', 'number'])
+  expect(new Set([t1!.ID, t2!.ID, t3!.ID]).size).toBe(3)
+  expect(t1!.Dirty, 'or every device would send it back').toBe(false)
+
+  await post('SyncAllCompleted', { taskList: { Tasks: [{ ...t1!, Complete: true, DataEntries: entries }], DeletedTasks: [t2!.ID] } })
+  await post('AutoSyncTasks', { tasks: [{ ...newTask('t1'), Title: 'An old copy' }, { ...t3!, UserID: colleague.payload.UserID }] })
+  await restart()
+  const changed = await ask('GetTasks', { since: time })
+  expect(changed).toMatchObject({ Tasks: [{ ID: t1!.ID, Title: 'Lame cow', Complete: true, SyncDate: expect.any(String) as string, DataEntries: entries }], DeletedTasks: [t2!.ID], ReassignedTasks: [t3!.ID] })
+  expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ ID: t3!.ID }])
+})
+
+test('alerts, treatment decisions, signature and prescription number reach the user’s other device', async () => {
+  const tablet = await device('farmer')
+  const vet = await device('vet')
+  const list = tablet.payload.MyAlerts.Alerts.find((alert) => alert.IsTreatment)!
+  const [first, second] = list.Data as { TreatmentID: string }[]
+  await tablet.post('AutoSyncTreatments', { treatments: { Treatments: [{ ...first!, Rejected: true, RejectedReason: 'Sold' }] } })
+
+  const alert = vet.payload.MyAlerts.Alerts.find((one) => one.IsPrescription)!
+  const gone = vet.payload.MyAlerts.Alerts.find((one) => one.IsDocument)!
+  // A device sends neither title nor date.
+  for (const change of [{ ID: alert.ID, UserID: alert.UserID, IsComplete: true, Dirty: true }, { ID: gone.ID, UserID: gone.UserID, IsDeleted: true }]) {
+    expect((await vet.post('SyncAlerts', { alerts: { Alerts: { Alerts: [change] } } })).status).toBe(200)
+  }
+  await vet.post('SendSignature', { signature: { Signature: 'data:image/png;base64,AA', SignatureModified: '2027-02-01T10:00:00.0000000', Title: 'Vet' } })
+  await vet.post('SyncUserDetails', { prescriptionRev: 12 })
+  expect((await vet.ask('SyncUserDetails', { prescriptionRev: 7 })).Details.PrescriptionRev, 'a number given out is never given out again').toBe(12)
+  await restart()
+
+  expect((await tablet.ask('GetAlerts', { since: tablet.time })).Alerts).toMatchObject([{ ID: list.ID, Data: [{ TreatmentID: first!.TreatmentID, Rejected: true }, { TreatmentID: second!.TreatmentID, Rejected: false }, {}, {}] }])
+  expect(await vet.ask('GetAlerts', { since: vet.time })).toMatchObject({ Alerts: [{ ID: alert.ID, Title: alert.Title, Date: alert.Date, IsComplete: true, Dirty: false }], RedundantAlerts: [{ ID: gone.ID }] })
+  const phone = await device('vet')
+  expect(phone.payload).toMatchObject({ Signature: 'data:image/png;base64,AA', PrescriptionRev: 12 })
+})
+
+test('an upload whose answer was lost is held once, however often it comes', async () => {
+  const { post } = await device('vet')
+  const breadcrumbs = Array.from({ length: 50 }, (_, index) => ({ ID: `b${index}`, Name: 'Home', Params: '', Date: '' }))
+  const upload = (): Promise<Response> => post('SendBreadcrumbs', { telemetry: { User: '', Device: '', DeviceSize: '', Breadcrumbs: breadcrumbs } })
+
+  practice.faults.dropAnswers = (action) => (action === 'SendBreadcrumbs' ? 1 : 0)
+  await expect(upload()).rejects.toThrow()
+  expect((await post('GetTasks', {})).status).toBe(200)
+  practice.faults.dropAnswers = 0
+  await Promise.all([upload(), upload()])
+  await restart()
+  expect(practice.held('breadcrumb')).toHaveLength(50)
+
+  practice.faults.hotel = true
+  expect(await (await upload()).text()).toContain('<form>')
+  Object.assign(practice.faults, { hotel: false, refuse: 503 })
+  expect((await upload()).status).toBe(503)
+  expect(practice.received('SendBreadcrumbs')).toEqual([])
+})
+
+test('passwords only go up, an empty one changes nothing, and a new one opens the farm edition', async () => {
+  const { payload, post, ask } = await device('vet')
+  const client = payload.MyClients.Clients[5]!
+  const holding = client.Holdings[0]!
+  const secret = 'hay-and-silage-9'
+  const sent = { ...client, Username: 'newfarmer', Password: secret, ConfirmedPassword: secret, Holdings: [{ ...holding, CTS_Password: secret, CTS_ConfirmedPassword: secret }] }
+  await post('SyncClients', { clients: { Clients: [sent] } })
+  await post('SyncClients', { clients: { Clients: [{ ...sent, Password: '', ConfirmedPassword: '', Holdings: [holding] }] } })
+  await post('AutoSyncTasks', { tasks: [newTask('t1', { Holdings: sent.Holdings })] })
+  await restart()
+
+  expect([await practice.holdsPassword(client.ID, secret), await practice.holdsPassword(holding.ID, secret), await practice.holdsPassword(client.ID, 'x')]).toEqual([true, true, false])
+  const everything = [await ask('GetClients', {}), await ask('GetTasks', {}), practice.received(), await readFile(join(dataDir, 'journal.jsonl'), 'utf8')]
+  expect(JSON.stringify(everything)).not.toContain(secret)
+  expect((await logIn({ username: 'NewFarmer', password: secret })).payload).toMatchObject({ UserType: 'Farmer', UserID: client.UserID })
+
+  const taken = { ...client, Username: demoLogins.vet.username }
+  await post('SyncClients', { clients: { Clients: [taken] } })
+  expect((await ask('GetClients', {})).Clients.find(({ ID }) => ID === client.ID)!.Username, 'a name that somebody has').toBe('newfarmer')
+})
+
+test('a database arrives whole, however the network cuts it up', async () => {
+  const content = Buffer.concat([Buffer.from('SQLite\r\n--ed'), Buffer.alloc(200_000, 7), Buffer.from('\r\n--edg')])
+  const body = (end: string): Buffer => Buffer.concat([
+    Buffer.from('--edge\r\nContent-Disposition: form-data; name="User"\r\n\r\nSomebody\r\n--edge\r\nContent-Disposition: form-data; name="file"; filename="../../x.db"\r\n\r\n'),
+    content, Buffer.from(end),
+  ])
+  const upload = (bytes: Buffer): Promise<number | undefined> => new Promise((resolve, reject) => {
+    const outgoing = request(`${practice.url}/practice/upload`, { method: 'POST', headers: { 'Content-Type': 'multipart/form-data; boundary=edge' } }, (response) => resolve(response.resume().statusCode)).on('error', reject)
+    outgoing.setNoDelay(true)
+    const cuts = [0, 3, 90, 171, bytes.length - 12, bytes.length - 7, bytes.length - 5, bytes.length]
+    cuts.slice(1).forEach((cut, index) => setTimeout(() => outgoing.write(bytes.subarray(cuts[index], cut)), index * 5))
+    setTimeout(() => outgoing.end(), cuts.length * 5)
+  })
+  const folder = join(dataDir, 'databases')
+  expect(await upload(body('\r\n--edge--\r\n'))).toBe(200)
+  expect(await upload(body('\r\n--edge--\r\n'))).toBe(200)
+  const [file, ...more] = await readdir(folder)
+  expect(more).toEqual([])
+  expect((await readFile(join(folder, file!))).equals(content)).toBe(true)
+  expect(await upload(body('')), 'cut off half-way').toBe(400)
+  expect(await readdir(folder)).toEqual([file])
+})
+
+test('the app is served from its folder and nothing beside it', async () => {
+  const appDir = join(dataDir, 'app')
+  await mkdir(join(appDir, 'vet'), { recursive: true })
+  await mkdir(join(appDir, 'assets'))
+  await writeFile(join(appDir, 'vet/index.html'), 'vet')
+  await writeFile(join(appDir, 'assets/engine.wasm'), 'x'.repeat(5000))
+  await writeFile(join(dataDir, 'secret.txt'), 'secret')
+  await practice.close()
+  await start({ appDir })
+
+  const get = (path: string): Promise<{ status: number | undefined; type: string | undefined; cache: string | undefined }> => new Promise((resolve, reject) => {
+    // Unlike fetch, this sends the path as it stands.
+    request({ port: new URL(practice.url).port, host: '127.0.0.1', path }, ({ statusCode, headers }) => resolve({ status: statusCode, type: headers['content-type'], cache: headers['cache-control'] })).on('error', reject).end()
+  })
+  for (const path of ['/vet', '/vet/', '/vet?source=icon', '/vet/?x#Home']) expect(await get(path), path).toMatchObject({ status: 200, type: 'text/html; charset=utf-8', cache: 'no-cache' })
+  expect(await get('/assets/engine.wasm')).toMatchObject({ status: 200, type: 'application/wasm', cache: expect.stringContaining('immutable') as string })
+  for (const path of ['/../secret.txt', '/..%2fsecret.txt', '/%2e%2e/secret.txt', '/vet/../../secret.txt', '/%00', '//etc/passwd', '/none']) expect((await get(path)).status, path).toBe(404)
+})

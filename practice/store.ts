@@ -1,0 +1,129 @@
+import { join } from 'node:path'
+import type { AlertRecord, AnimalRecord, ClientRecord, EmailRecord, ErrorRecord, GroupRecord, SignatureRecord, TaskRecord, TreatmentDecision } from '@/data/contract'
+import { Journal } from './journal'
+
+/** What the practice keeps, by kind. Animals hold only what was corrected. */
+export interface Kinds {
+  client: ClientRecord
+  animal: Partial<AnimalRecord>
+  task: TaskRecord
+  alert: AlertRecord
+  group: GroupRecord
+  treatment: TreatmentDecision
+  signature: SignatureRecord
+  email: EmailRecord
+  error: Partial<ErrorRecord>
+  feedback: Partial<ErrorRecord> & { comments: string }
+  breadcrumb: { ID: string; Name: string }
+  farmEvent: { ID: string }
+  /** Salted hashes of the passwords of clients and holdings. */
+  password: { hash: string }
+  token: { userID: string; expires: number }
+  /** The day on which it first opened. */
+  practice: { day: string }
+  user: { culture?: string; prescriptionRev?: number }
+}
+
+export type Kind = keyof Kinds
+
+export interface Held<T> {
+  value: T
+  changed: number
+  /** The user it belongs to; empty when it is the whole practice's. */
+  owner: string
+  deleted?: boolean
+  /** Users it was taken from, and when: their devices must let go of it. */
+  left?: Record<string, number>
+}
+
+export interface Change<K extends Kind = Kind> {
+  kind: K
+  id: string
+  value: Kinds[K]
+  owner?: string
+  deleted?: boolean
+}
+
+interface Entry {
+  kind: Kind
+  id: string
+  held: Held<unknown>
+}
+
+const upper = (id: string): string => id.toUpperCase()
+
+/** All records by their upper-case IDs, with the time of their last change. */
+export class Store {
+  private readonly shelves = new Map<Kind, Map<string, Held<unknown>>>()
+  private journal: Journal | undefined
+  private queue: Promise<unknown> = Promise.resolve()
+  private lastTime = 0
+
+  async open(dataDir: string | undefined): Promise<void> {
+    if (!dataDir) return
+    const { journal, entries } = await Journal.open(join(dataDir, 'journal.jsonl'))
+    this.journal = journal
+    for (const entry of entries as Entry[]) this.keep(entry)
+  }
+
+  /** The moment of a snapshot. Every later change is later than it, even within the same millisecond. */
+  now(): number {
+    return (this.lastTime = Math.max(this.lastTime, Date.now()))
+  }
+
+  get<K extends Kind>(kind: K, id: string): Held<Kinds[K]> | undefined {
+    return this.shelf(kind).get(upper(id))
+  }
+
+  all<K extends Kind>(kind: K): Iterable<Held<Kinds[K]>> {
+    return this.shelf(kind).values()
+  }
+
+  entries<K extends Kind>(kind: K): Iterable<[string, Held<Kinds[K]>]> {
+    return this.shelf(kind)
+  }
+
+  /** Puts in what the practice had before anybody sent anything. */
+  seed<K extends Kind>(kind: K, id: string, value: Kinds[K], changed: number, owner = ''): void {
+    if (!this.get(kind, id)) this.shelf(kind).set(upper(id), { value, changed, owner })
+  }
+
+  /**
+   * Writes the changes down, then shows them to others. `plan` sees the state after all earlier changes,
+   * so that two devices can't overwrite what neither has seen.
+   */
+  save(plan: () => Change[]): Promise<void> {
+    const work = this.queue.then(async () => {
+      const entries = plan().map((change) => this.entryOf(change))
+      if (!entries.length) return
+      await this.journal?.append(entries)
+      for (const entry of entries) this.keep(entry)
+    })
+    this.queue = work.catch(() => undefined)
+    return work
+  }
+
+  async close(): Promise<void> {
+    await this.queue
+    await this.journal?.close()
+  }
+
+  private entryOf({ kind, id, value, owner = '', deleted }: Change): Entry {
+    const before = this.get(kind, id)
+    const changed = (this.lastTime = Math.max(this.lastTime + 1, Date.now()))
+    const left = { ...before?.left }
+    if (before?.owner && before.owner !== owner) left[before.owner] = changed
+    return { kind, id: upper(id), held: { value, changed, owner, deleted, left } }
+  }
+
+  private keep({ kind, id, held }: Entry): void {
+    this.lastTime = Math.max(this.lastTime, held.changed)
+    this.shelf(kind).set(id, held as Held<Kinds[Kind]>)
+  }
+
+  private shelf<K extends Kind>(kind: K): Map<string, Held<Kinds[K]>> {
+    let shelf = this.shelves.get(kind)
+    if (!shelf) this.shelves.set(kind, (shelf = new Map()))
+    return shelf as Map<string, Held<Kinds[K]>>
+  }
+}

@@ -1,0 +1,25 @@
+import { res, type TextKey } from '@/core/texts'
+
+/** An answer of a form: records keep the English value, whatever the language; screens show the key's text. */
+export interface Option {
+  value: string
+  keyValue: TextKey
+}
+
+/** The text of a stored answer. One that the list doesn't know is shown as it was stored. */
+export function optionText(options: readonly Option[], value: string): string {
+  const option = options.find((one) => one.value === value)
+  return option ? res[option.keyValue] : value
+}
+
+/** An entry of a picker that shows its name and gives its ID. */
+export interface Choice<ID extends string | number> {
+  ID: ID
+  Name: string
+}
+
+/** Picker entries, named in the language on screen. */
+export const choices = <const ID extends string | number>(...entries: readonly (readonly [ID, TextKey])[]): Choice<ID>[] => entries.map(([id, key]) => ({ ID: id, Name: res[key] }))
+
+/** Any of the numbers that a table names. */
+export type OneOf<Table> = Table[keyof Table]
