@@ -2,7 +2,8 @@ export type ToastKind = 'success' | 'error' | 'warning' | 'info'
 
 /** How the screen talks to the user; set by the app's frame. */
 export const speaker = {
-  toast: (_kind: ToastKind, _text: string): void => {},
+  /** A text that shows already isn't shown twice, unless it has to be noticed again. */
+  toast: (_kind: ToastKind, _text: string, _again = false): void => {},
   ask: async (_text: string, _buttons: readonly string[]): Promise<number> => -1,
 }
 
@@ -12,6 +13,7 @@ export const toast = {
   error: (text: string) => speaker.toast('error', text),
   warning: (text: string) => speaker.toast('warning', text),
   info: (text: string) => speaker.toast('info', text),
+  again: (kind: ToastKind, text: string) => speaker.toast(kind, text, true),
 }
 
 /** A question titled with the app's name. True only for the first button; the last one, and a tap beside it, mean no. */

@@ -48,3 +48,27 @@ test('edits count once they are committed', () => {
   draft.commit()
   expect([record.ID, draft.isChanged(), changes]).toEqual(['h', false, [['f', 'h']]])
 })
+
+test('an edit of a record within a record reaches nobody before the commit, and takes only its own fields along', () => {
+  class Gate extends Model {
+    Code = ''
+    constructor(stored?: object) {
+      super()
+      load(this, stored)
+    }
+  }
+  class Yard extends Model {
+    Name = 'Yard'
+    Phone = '1'
+    Gates = [new Gate({ Code: 'a' })]
+  }
+  const record = new Yard()
+  const draft = new Draft(record, ['Name', 'Phone', 'Gates'])
+  draft.pending.Gates[0]!.Code = 'b'
+  expect(record.Gates[0]!.Code).toBe('a')
+  // Comes from elsewhere while the dialog is open.
+  record.Phone = '2'
+  expect(Object.keys(draft.changes())).toEqual(['Gates'])
+  draft.commit()
+  expect([record.Gates[0]!.Code, record.Gates[0] instanceof Gate, record.Phone, draft.pending.Phone]).toEqual(['b', true, '2', '2'])
+})

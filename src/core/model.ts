@@ -29,9 +29,14 @@ export function load<T extends object>(record: T, data: object | null | undefine
   return record
 }
 
-/** Edits that only count once they are committed: dialogs bind to `pending`, everybody else reads the record. */
+/**
+ * Edits that only count once they are committed: dialogs bind to `pending`, everybody else reads the record.
+ * Records among the fields are copied too; their constructors take stored data.
+ */
 export class Draft<T extends object, K extends keyof T> {
   readonly pending: Pick<T, K>
+  /** What the fields held when the edit began, as JSON. */
+  private before = new Map<K, string>()
 
   constructor(
     private readonly record: T,
@@ -43,20 +48,35 @@ export class Draft<T extends object, K extends keyof T> {
 
   /** Drops the edits, and takes the record's present values when a dialog opens. */
   cancel(): void {
-    for (const field of this.fields) this.pending[field] = structuredCopy(this.record[field])
+    for (const field of this.fields) {
+      this.pending[field] = copyOf(this.record[field])
+      this.before.set(field, JSON.stringify(this.pending[field]))
+    }
+  }
+
+  /** The edited fields alone: in the others the record may have newer values by now. */
+  changes(): Partial<Pick<T, K>> {
+    const edited = this.fields.filter((field) => JSON.stringify(this.pending[field]) !== this.before.get(field))
+    return Object.fromEntries(edited.map((field) => [field, copyOf(this.pending[field])])) as Partial<Pick<T, K>>
   }
 
   commit(): void {
-    for (const field of this.fields) this.record[field] = structuredCopy(this.pending[field])
+    Object.assign(this.record, this.changes())
+    this.cancel()
   }
 
   isChanged(): boolean {
-    return this.fields.some((field) => JSON.stringify(this.pending[field]) !== JSON.stringify(this.record[field]))
+    return Object.keys(this.changes()).length > 0
   }
 }
 
-// Lists and plain objects are copied, so that an edit doesn't reach the record before its commit.
-const structuredCopy = <V>(value: V): V => (value && typeof value === 'object' && !(value instanceof Model) ? (JSON.parse(JSON.stringify(value)) as V) : value)
+// An edit must not reach the record before its commit, nor a later one afterwards.
+function copyOf<V>(value: V): V {
+  if (Array.isArray(value)) return value.map(copyOf) as V
+  if (!value || typeof value !== 'object') return value
+  const data = JSON.parse(JSON.stringify(value)) as V
+  return value instanceof Model ? new (value.constructor as new (stored: V) => V)(data) : data
+}
 
 /** Tells the new value and the one before, at once after each change. */
 export const subscribeChanged = <T>(read: () => T, told: (now: T, before: T) => void): (() => void) => watch(read, told, { flush: 'sync' })

@@ -32,6 +32,9 @@ function find(hash: string): { route: Route; parameter: string | null } | null {
   return route ? { route, parameter } : null
 }
 
+/** Whether there is such a screen. */
+export const hasRoute = (hash: string): boolean => !!find(hash)
+
 /** The app's screens, each under its hash. */
 export const appRouting = {
   /** Goes to a screen. Going twice at once ends on the later one. */

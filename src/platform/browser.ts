@@ -32,6 +32,11 @@ export function browserPlatform(): Platform {
     scalePage(width) {
       document.querySelector('meta[name=viewport]')?.setAttribute('content', `width=${Math.round(width)}, viewport-fit=cover`)
     },
+    position: () =>
+      new Promise((resolve, reject) => {
+        navigator.geolocation.getCurrentPosition(({ coords: { latitude, longitude } }) => resolve({ latitude, longitude }), reject, { enableHighAccuracy: true, timeout: 30_000 })
+      }),
+    mayLocate: async () => (await navigator.permissions.query({ name: 'geolocation' })).state === 'granted',
     openWeb: (address) => void window.open(address, '_blank', 'noopener'),
     reload: () => location.reload(),
     files: browserFiles(folder),

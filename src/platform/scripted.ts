@@ -28,6 +28,8 @@ export function scriptedPlatform(settings: Partial<Platform> = {}): ScriptedPlat
     emit: (event) => events.emit(event),
     lockOrientation() {},
     scalePage() {},
+    position: async () => ({ latitude: 53.65, longitude: -6.42 }),
+    mayLocate: async () => true,
     openWeb() {},
     reload: () => void phone.reloads++,
     files: {

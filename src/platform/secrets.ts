@@ -36,8 +36,8 @@ export function browserSecrets(name: string): Secrets {
 
   async function decrypt(sealed: string): Promise<string> {
     const [iv = '', content = ''] = sealed.split('.')
-    const opened = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: toBytes(iv) }, await (key ??= loadKey()), toBytes(content))
-    return new TextDecoder().decode(opened)
+    const text = await crypto.subtle.decrypt({ name: 'AES-GCM', iv: toBytes(iv) }, await (key ??= loadKey()), toBytes(content))
+    return new TextDecoder().decode(text)
   }
 
   return {

@@ -17,6 +17,10 @@ export interface Platform {
   lockOrientation(orientation: 'portrait' | 'landscape'): void
   /** Shows the page scaled down, so that `width` CSS pixels fit across the screen. */
   scalePage(width: number): void
+  /** Where the device is. Fails when it can't tell, or may not. */
+  position(): Promise<Position>
+  /** Whether the user has allowed to tell where the device is. */
+  mayLocate(): Promise<boolean>
   /** Opens a web address outside the app. */
   openWeb(address: string): void
   /** Loads the page anew; nothing in memory survives. */
@@ -24,6 +28,11 @@ export interface Platform {
   readonly files: Files
   readonly secrets: Secrets
   readonly storage: Storage
+}
+
+export interface Position {
+  latitude: number
+  longitude: number
 }
 
 export type PlatformEvent = 'pause' | 'resume' | 'back' | 'online' | 'offline'

@@ -1,0 +1,143 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright'
+import { build } from 'vite'
+import { makeDemo } from '../practice/demo'
+import { startPractice, type Practice } from '../practice/server'
+import { demoLogins } from '../practice/settings'
+import { openPage, openProfile, serveStorePage } from '../test/fixtures/storeServer'
+import { screens } from '../test/harness'
+import type { Figure } from './print'
+
+const median = (values: number[]): number => values.sort((one, other) => one - other)[values.length >> 1]!
+
+/** Does something on the page; gives the milliseconds until what fits the selector is painted. */
+async function painted([action, selector]: [action: string, selector: string]): Promise<number> {
+  const start = performance.now()
+  const [kind, target, text] = action.split('|') as [string, string, string]
+  const element = document.querySelector<HTMLInputElement>(target)!
+  if (kind === 'type') {
+    element.value = text
+    element.dispatchEvent(new Event('input'))
+  } else [...document.querySelectorAll<HTMLElement>(target)].find((one) => one.textContent.includes(text))!.click()
+  const frame = () => new Promise((resolve) => requestAnimationFrame(() => {
+    // A message sent from the last callback before the frame arrives right after it.
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = resolve
+    port2.postMessage(null)
+  }))
+  do await frame()
+  while (!document.querySelector(selector))
+  return performance.now() - start
+}
+
+async function openHerd(page: Page, practice: Practice): Promise<void> {
+  const client = practice.held('client').toSorted((one, other) => other.Animals - one.Animals)[0]!
+  await page.goto(`${practice.url}/vet/`)
+  await page.getByLabel('Username').fill(demoLogins.vet.username)
+  await page.getByLabel('Password', { exact: true }).fill(demoLogins.vet.password)
+  await page.keyboard.press('Enter')
+  await page.locator('.splash').waitFor({ state: 'hidden', timeout: 120_000 })
+  await page.getByRole('button', { name: /^Clients/ }).first().click()
+  await page.getByLabel('Search', { exact: true }).fill(`${client.Forename} ${client.Surname} ${client.Address.Line1}`)
+  await page.locator(`a[href="#ClientActions/${client.ID}"]`).click()
+  await page.getByRole('button', { name: /^Animals/ }).click()
+  await page.getByText(/^20 of \d+ Animal/).waitFor({ timeout: 60_000 })
+}
+
+async function onScreen(): Promise<Figure[]> {
+  const appDir = process.env.APP_DIR ?? mkdtempSync(join(tmpdir(), 'bench-'))
+  const profile = mkdtempSync(join(tmpdir(), 'profile-'))
+  if (!process.env.APP_DIR) await build({ logLevel: 'error', build: { outDir: appDir, emptyOutDir: true } })
+  const practice = await startPractice({ port: 0, appDir, large: true })
+  const context = await chromium.launchPersistentContext(profile, { executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', ...screens.tablet })
+  try {
+    // The functions are compiled with this helper.
+    await context.addInitScript('globalThis.__name = (named) => named')
+    const page = context.pages()[0]!
+    await openHerd(page, practice)
+    const keys: number[] = []
+    for (const typed of ['2', '25', '251', '7', '70', '700', '7001', '9', '98', '987', '']) {
+      const times: number[] = []
+      for (let round = 0; round < 5; round++) times.push(await page.evaluate(painted, ['type|.search input|' + typed, '.animal']))
+      keys.push(median(times))
+    }
+    // The first animal of the herd is weighed by a robot every day.
+    await page.locator('.animal .open').first().click()
+    const opened: number[] = []
+    const milk: number[] = []
+    for (let round = 0; round < 5; round++) {
+      opened.push(await page.evaluate(painted, ['click|.who|', '.animal-history .rows']))
+      milk.push(await page.evaluate(painted, ['click|.animal-history .tabs button|Milk', '.animal-history tbody .text-right']))
+      await page.getByRole('button', { name: 'Close' }).click()
+      await page.locator('.animal-history').waitFor({ state: 'detached' })
+    }
+    return [
+      { name: 'Search over a herd of 3,000, the slowest key on screen', figure: Math.max(...keys), unit: 'ms', limit: 30, beside: 'aim' },
+      { name: 'History of an animal with 2,000 records', figure: median(opened), unit: 'ms', limit: 200, beside: 'aim' },
+      { name: 'Its 2,000 milk recordings with their chart', figure: median(milk), unit: 'ms', limit: 200, beside: 'aim' },
+    ]
+  } finally {
+    await context.close()
+    await practice.close()
+    rmSync(profile, { recursive: true, force: true })
+    if (!process.env.APP_DIR) rmSync(appDir, { recursive: true, force: true })
+  }
+}
+
+/** Ten herds of 3,000, one after the other, while somebody keeps asking the database for something. */
+async function mergeHerds(): Promise<{ total: number; waits: number[] }> {
+  const template = await (await fetch('/herd.json')).text()
+  const result = { total: 0, waits: [] as number[] }
+  for (let herd = 0; herd < 10; herd++) {
+    const answer = new TextEncoder().encode(template.replaceAll('"ClientID":"', `"ClientID":"${herd}`).replaceAll('"ID":"', `"ID":"${herd}`)).buffer
+    let goesOn = true
+    const tapping = (async () => {
+      while (goesOn) {
+        const start = performance.now()
+        await page.read('SELECT * FROM Animals LIMIT 20')
+        result.waits.push(performance.now() - start)
+        await new Promise((resolve) => setTimeout(resolve, 5))
+      }
+    })()
+    const start = performance.now()
+    await page.work('mergeAnimals', answer, { clients: [`HERD${herd}`], full: true, saveDate: `${herd}`, now: '' })
+    result.total += performance.now() - start
+    goesOn = false
+    await tapping
+  }
+  return result
+}
+
+export async function merging(): Promise<Figure[]> {
+  const demo = makeDemo(true)
+  const clients = await startPractice({ port: 0, large: true }).then(async (practice) => {
+    const held = practice.held('client')
+    await practice.close()
+    return held
+  })
+  const client = clients.toSorted((one, other) => other.Animals - one.Animals)[0]!
+  const Animals = demo.herd(client, 'en').slice(0, 3000)
+  const answer = { practice: 1, time: '', AnimalsList: [{ ClientID: client.ID, HoldingID: client.Holdings[0]!.ID, Animals, Summary: null, Groups: [] }], HistoricList: [], PreviousHistoricAnimals: [], Culture: 'en' }
+  const server = await serveStorePage()
+  const profile = mkdtempSync(join(tmpdir(), 'profile-'))
+  const context = await openProfile(profile)
+  try {
+    const tab = await openPage(context, server.address)
+    await tab.route('**/herd.json', (route) => route.fulfill({ body: JSON.stringify(answer), contentType: 'application/json' }))
+    await tab.evaluate(() => page.open())
+    const { total, waits } = await tab.evaluate(mergeHerds)
+    return [
+      { name: '30,000 animals merged', figure: total / 1000, unit: 's', limit: 10, beside: 'aim' },
+      { name: 'The longest that a tap waited meanwhile', figure: Math.max(...waits), unit: 'ms', limit: 100, beside: 'aim' },
+      { name: 'A tap in the middle', figure: median(waits), unit: 'ms', limit: 100, beside: 'aim' },
+    ]
+  } finally {
+    await context.close()
+    await server.close()
+    rmSync(profile, { recursive: true, force: true })
+  }
+}
+
+export const run = async (): Promise<Figure[]> => [...(await onScreen()), ...(await merging())]

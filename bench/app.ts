@@ -1,0 +1,48 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type Page } from 'playwright'
+import { build } from 'vite'
+import { startPractice } from '../practice/server'
+import { demoLogins } from '../practice/settings'
+import { screens } from '../test/harness'
+import { writeDictionaries } from '../scripts/texts.mjs'
+
+export const median = (values: number[]): number => values.sort((one, other) => one - other)[values.length >> 1]!
+
+let built: string | undefined
+
+/** The app's folder, built once for all measurements; `APP_DIR` takes one that is built already. */
+async function appDir(): Promise<string> {
+  if (process.env.APP_DIR) return process.env.APP_DIR
+  if (built) return built
+  built = mkdtempSync(join(tmpdir(), 'bench-'))
+  process.once('exit', () => rmSync(built!, { recursive: true, force: true }))
+  writeDictionaries()
+  await build({ logLevel: 'error', build: { outDir: built, emptyOutDir: true } })
+  return built
+}
+
+/** Measures in the built app, on a phone with storage on a real disk, beside a practice of its own. */
+export async function withApp<T>({ large = false }, measure: (page: Page, address: string) => Promise<T>): Promise<T> {
+  const profile = mkdtempSync(join(tmpdir(), 'profile-'))
+  const practice = await startPractice({ port: 0, appDir: await appDir(), large })
+  const context = await chromium.launchPersistentContext(profile, { executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', ...screens.phone })
+  try {
+    // Functions sent to the page are compiled with this helper.
+    await context.addInitScript('globalThis.__name = (named) => named')
+    return await measure(context.pages()[0]!, practice.url)
+  } finally {
+    await context.close()
+    await practice.close()
+    rmSync(profile, { recursive: true, force: true })
+  }
+}
+
+export async function logIn(page: Page, address: string): Promise<void> {
+  await page.goto(`${address}/vet/`)
+  await page.getByLabel('Username').fill(demoLogins.vet.username)
+  await page.getByLabel('Password', { exact: true }).fill(demoLogins.vet.password)
+  await page.keyboard.press('Enter')
+  await page.locator('.splash').waitFor({ state: 'hidden', timeout: 180_000 })
+}

@@ -1,0 +1,70 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium } from 'playwright'
+import { build } from 'vite'
+import { startPractice } from '../practice/server'
+import { demoLogins } from '../practice/settings'
+import { screens } from '../test/harness'
+import type { Figure } from './print'
+
+const median = (values: number[]): number => values.sort((one, other) => one - other)[values.length >> 1]!
+
+/** Types a letter; gives the milliseconds until its results are painted, or null when they are those of the letter before. */
+async function typeLetter(typed: string): Promise<number | null> {
+  const field = document.querySelector<HTMLInputElement>('.search input')!
+  const page = document.querySelector('.screen')!
+  const start = performance.now()
+  const changed = new Promise<boolean>((resolve) => {
+    new MutationObserver((changes) => changes.some(({ target }) => !field.parentElement!.contains(target)) && resolve(true)).observe(page, { childList: true, subtree: true, characterData: true })
+    setTimeout(resolve, 1000, false)
+  })
+  field.value = typed
+  field.dispatchEvent(new Event('input'))
+  if (!(await changed)) return null
+  // A message sent from the last callback before the frame arrives right after it.
+  await new Promise((resolve) => requestAnimationFrame(() => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = resolve
+    port2.postMessage(null)
+  }))
+  return performance.now() - start
+}
+
+export async function run(): Promise<Figure[]> {
+  const appDir = process.env.APP_DIR ?? mkdtempSync(join(tmpdir(), 'bench-'))
+  const profile = mkdtempSync(join(tmpdir(), 'profile-'))
+  if (!process.env.APP_DIR) await build({ logLevel: 'error', build: { outDir: appDir, emptyOutDir: true } })
+  const practice = await startPractice({ port: 0, appDir, large: true })
+  const context = await chromium.launchPersistentContext(profile, { executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', ...screens.phone })
+  try {
+    // The functions are compiled with this helper.
+    await context.addInitScript('globalThis.__name = (named) => named')
+    const page = context.pages()[0]!
+    await page.goto(`${practice.url}/vet/`)
+    await page.getByLabel('Username').fill(demoLogins.vet.username)
+    await page.getByLabel('Password', { exact: true }).fill(demoLogins.vet.password)
+    await page.keyboard.press('Enter')
+    await page.locator('.splash').waitFor({ state: 'hidden', timeout: 120_000 })
+    await page.getByRole('button', { name: /^Clients/ }).first().click()
+    await page.locator('.client').first().waitFor()
+    const name = 'duncan ashgrove'
+    const keys: number[][] = Array.from({ length: name.length }, () => [])
+    for (let round = 0; round < 7; round++) {
+      for (let length = 1; length <= name.length; length++) {
+        const time = await page.evaluate(typeLetter, name.slice(0, length))
+        if (time !== null) keys[length - 1]!.push(time)
+      }
+    }
+    const times = keys.filter((all) => all.length).map(median)
+    return [
+      { name: 'Client search over 5,000, the slowest key on screen', figure: Math.max(...times), unit: 'ms', limit: 50, beside: 'aim' },
+      { name: 'The same, the middle key', figure: median(times), unit: 'ms', limit: 50, beside: 'aim' },
+    ]
+  } finally {
+    await context.close()
+    await practice.close()
+    rmSync(profile, { recursive: true, force: true })
+    if (!process.env.APP_DIR) rmSync(appDir, { recursive: true, force: true })
+  }
+}

@@ -1,0 +1,32 @@
+import { logIn, median, withApp } from './app'
+import type { Figure } from './print'
+
+/** Milliseconds from the start of the page until something is ready behind the splash. */
+const readyAt = (selector: string): Promise<number> =>
+  new Promise((resolve) => {
+    const look = () => (document.querySelector(selector) ? resolve(performance.now()) : setTimeout(look, 2))
+    look()
+  })
+
+export async function run(): Promise<Figure[]> {
+  return withApp({}, async (page, address) => {
+    const measure = async (selector: string) => {
+      const times: number[] = []
+      for (let round = 0; round < 7; round++) {
+        await page.goto('about:blank')
+        await page.goto(`${address}/vet/`, { waitUntil: 'commit' })
+        times.push(await page.evaluate(readyAt, selector))
+      }
+      return median(times)
+    }
+    await page.goto(`${address}/vet/`)
+    await page.evaluate(async () => void (await navigator.serviceWorker.ready))
+    const login = await measure('input[type=password]')
+    await logIn(page, address)
+    const home = await measure('.q-page')
+    return [
+      { name: 'Start to the log-in, from a warm cache', figure: login, unit: 'ms', limit: 500, beside: 'aim' },
+      { name: 'Start of a logged-in user to their home', figure: home, unit: 'ms', limit: 500, beside: 'aim' },
+    ]
+  })
+}

@@ -1,0 +1,8 @@
+// Everything that takes part in the log-in and in the exchange with the practice. It is loaded, stored and sent in
+// this order: clients before the animals that are counted in them.
+import '@/data/libraries/update'
+import '@/data/user/signature'
+import '@/models/clients/store'
+import '@/models/clients/animalExchange'
+import '@/models/queues'
+import '@/models/tasks/downloads'

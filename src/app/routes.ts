@@ -1,0 +1,33 @@
+import { BrisvoErrorHandler } from '@/core/errors'
+import { myHeader } from '@/core/screen'
+import { addRoute, hasRoute } from '@/core/routing'
+import { session } from '@/core/session'
+import { res } from '@/core/texts'
+import { settings } from '@/data/user/settings'
+import { openAnimals } from '@/logic/clients/animals'
+import { openClientMenu } from '@/logic/clients/clientMenu'
+import { historyDialog } from '@/logic/clients/history'
+import { currentClient } from '@/models/clients/current'
+import { platform } from '@/platform'
+
+/** Every screen, loaded when it is first shown. */
+export function addRoutes(): void {
+  addRoute('#Login', { page: () => import('@/pages/security/Login.vue'), enter: () => myHeader('', false) })
+  addRoute('#ResetForEnvironment', { page: () => import('@/pages/security/ResetForEnvironment.vue'), enter: () => myHeader('', false) })
+  addRoute('#Home', {
+    page: () => import('@/pages/other/Home.vue'),
+    enter() {
+      // Until there is a calendar, the screen is what its name says.
+      myHeader(hasRoute('#TaskManager') ? (session.isBrisvo ? res.Tasks : res.Events) : res.Home)
+      settings.Backups = []
+      currentClient.value = null
+    },
+  })
+  addRoute('#Clients', { page: () => import('@/pages/clients/ClientList.vue'), enter: () => myHeader(res.Clients) })
+  addRoute('#ClientActions/', { page: () => import('@/pages/clients/ClientMenu.vue'), enter: openClientMenu })
+  addRoute('#Animals', { page: () => import('@/pages/clients/animals/Animals.vue'), enter: openAnimals })
+  historyDialog.show = (animal) => void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal)).catch(BrisvoErrorHandler)
+  addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), enter: () => myHeader(res.Permissions) })
+  addRoute('#ReportLanguages', { page: () => import('@/pages/settings/ReportLanguages.vue'), enter: () => myHeader(res.ReportLanguages) })
+  if (platform.debug) addRoute('#Widgets', { page: () => import('@/pages/debug/Widgets.vue'), enter: () => myHeader('Widgets') })
+}

@@ -1,0 +1,8 @@
+import { Dark } from 'quasar'
+import { surroundings } from '@/data/user/settings'
+import { viewModel } from '@/models/tasks/TaskManager'
+
+/** Both themes come from one file; this chooses the set of colours. */
+surroundings.applyTheme = (theme) => Dark.set(theme === 'dark')
+surroundings.fullName = () => viewModel.FullName
+surroundings.showLastSync = (text) => void (viewModel.LastSync = text)

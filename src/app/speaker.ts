@@ -1,0 +1,40 @@
+import { Dialog, Notify } from 'quasar'
+import { appName } from '@/core/session'
+import { speaker } from '@/core/dialogs'
+import { outlets } from '@/core/errors'
+import Question from '@/ui/Question.vue'
+import { splash } from './splash'
+
+const colours = { success: 'positive', error: 'negative', warning: 'warning', info: 'info' }
+
+/** The message that came last, while it shows. */
+let last: { text: string; dismiss: () => void } | null = null
+
+/** Connects the toasts and questions of every screen to the widgets that show them. */
+export function connectSpeaker(): void {
+  speaker.toast = (kind, text, again = false) => {
+    if (!text || (text === last?.text && !again)) return
+    if (text === last?.text) last.dismiss()
+    const message = {
+      text,
+      dismiss: Notify.create({
+        message: text,
+        color: colours[kind],
+        textColor: 'toast',
+        position: 'top',
+        timeout: 4000,
+        group: false,
+        onDismiss: () => void (last === message && (last = null)),
+      }),
+    }
+    last = message
+  }
+  speaker.ask = (text, buttons) =>
+    new Promise((resolve) => {
+      Dialog.create({ component: Question, componentProps: { title: appName(), text, buttons } })
+        .onOk((index: number) => resolve(index))
+        .onCancel(() => resolve(-1))
+    })
+  // While the splash shows, failures are recorded but not told.
+  outlets.showError = (text) => void (splash.visible || speaker.toast('error', text))
+}

@@ -1,0 +1,88 @@
+import { dayjs, readDate } from '@/core/dates'
+import { goBack } from '@/core/back'
+import { Error as ErrorRecord, outlets, tryAddBreadcrumb } from '@/core/errors'
+import { clearProcess } from '@/core/progress'
+import { appRouting, isRestarting, restartAt } from '@/core/routing'
+import { layout, layoutFor } from '@/core/screen'
+import { session } from '@/core/session'
+import { _setRes, hasText, res } from '@/core/texts'
+import { connectFeedback } from '@/data/feedback'
+import { openStore } from '@/data/opening'
+import { getBaseUrl, myBase } from '@/data/server'
+import { settings } from '@/data/user/settings'
+import { platform } from '@/platform'
+import { addRoutes } from './routes'
+import './settings'
+import { connectSpeaker } from './speaker'
+import { closeSplashScreen, splash, stopSplash, updateSplashProgress } from './splash'
+import { autoUpdate, automaticUpdates, hourlyUpdate, onOnlineUpdates } from './updates'
+import { _isLoggedIn } from './user'
+
+/** The package of the vet edition; any other is the farm edition's. */
+const vetPackage = import.meta.env.VITE_VET_PACKAGE || 'app.brisvo.vet'
+
+/** Brings the app from the first line of code to the log-in or home screen. */
+export async function onDeviceReady(): Promise<void> {
+  session.isBrisvo = platform.packageId.includes(vetPackage)
+  orientationLockdown()
+  connectSpeaker()
+  listenToDevice()
+  addRoutes()
+  try {
+    await Promise.all([_setRes(platform.language).catch(() => _setRes('en')), connectFeedback().catch(() => {})])
+    const opened = await openStore(session.isBrisvo ? 'vet' : 'farm', updateSplashProgress, { base: myBase(), live: getBaseUrl('live') })
+    if (opened === 'ready') await _isLoggedIn()
+    else if (opened === 'other-environment') {
+      closeSplashScreen()
+      await appRouting.run('#ResetForEnvironment')
+    }
+  } catch (failure) {
+    outlets.feedback?.(new ErrorRecord(failure), 'The start could not go on').catch(() => {})
+    stopSplash({ text: hasText('TheAppCouldNotStart') ? res.TheAppCouldNotStart : 'The app could not start.', step: hasText('TryAgain') ? res.TryAgain : 'Try again', go: platform.reload })
+  }
+}
+
+/** Locks the screen the way this kind of device is held, and shows the page smaller where its screens wouldn't fit. */
+function orientationLockdown(): void {
+  const { width, height } = platform.screen
+  Object.assign(layout, layoutFor(width, height))
+  platform.lockOrientation(layout.orientation)
+  if (layout.zoom < 1) platform.scalePage(Math.max(width, height) / layout.zoom)
+  document.body.classList.add(`device-${layout.deviceType}`)
+}
+
+function listenToDevice(): void {
+  platform.on('pause', () => {
+    tryAddBreadcrumb('Pause')
+    clearProcess()
+  })
+  platform.on('resume', () => {
+    tryAddBreadcrumb('Resume')
+    // A new day starts with a new log-in, which fetches the day's work.
+    const lastLogin = readDate(settings?.LastLoggedIn)
+    if (lastLogin && dayjs().diff(lastLogin, 'day') >= 1) restartAt('#Home')
+    else void runUpdates(false)
+  })
+  platform.on('online', () => void onOnlineUpdates().then(() => runUpdates(true)))
+  platform.on('back', goBack)
+  window.addEventListener('error', ({ message, filename, lineno, error }) => myErrorHandler(message, filename, lineno, error))
+  window.addEventListener('unhandledrejection', ({ reason }) => myErrorHandler(String(reason), '', 0, reason))
+  window.addEventListener('beforeunload', (event) => {
+    if (!isRestarting() && !splash.visible) event.preventDefault()
+  })
+}
+
+async function runUpdates(force: boolean): Promise<void> {
+  await autoUpdate()
+  await automaticUpdates()
+  await hourlyUpdate(force)
+}
+
+/** Failures that nobody caught: kept for the practice once a user is loaded. The screen is freed in any case. */
+function myErrorHandler(message: string, address: string, line: number, failure: unknown): void {
+  outlets.stopProgress()
+  if (!session.currentUser) return
+  const record = new ErrorRecord({ Name: message, Message: `${address} line: ${line}`, Stack: (failure as { stack?: string } | null)?.stack ?? '' })
+  record.save().catch((lost: unknown) => console.debug('Error lost:', message, lost))
+  tryAddBreadcrumb('UnhandledException', message)
+}

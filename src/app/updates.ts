@@ -1,0 +1,54 @@
+import { RecordError } from '@/core/errors'
+import { session } from '@/core/session'
+import { download, downloadAll, exchangeAll, neverFetched, sendAll } from '@/data/exchange'
+import { sendKeptFeedback } from '@/data/feedback'
+
+export { deleteResources } from '@/data/resources'
+
+// The app exchanges by itself when a user is loaded, when it comes back to the front or online, and every hour.
+
+let last: Promise<void> = Promise.resolve()
+
+/** Rounds never overlap, and of each kind at most one waits: a farm's network may come and go every minute. */
+function inTurn(work: (force: boolean) => Promise<void>): (force?: boolean) => Promise<void> {
+  let next: Promise<void> | null = null
+  let forced = false
+  const begin = () => {
+    const force = forced
+    next = null
+    forced = false
+    return work(force)
+  }
+  return (force = false) => {
+    if (!session.currentUser) return Promise.resolve()
+    forced ||= force
+    return (next ??= last = last.then(begin).catch((failure: unknown) => void RecordError(failure)))
+  }
+}
+
+/** What waited for any connection at all. */
+export const onOnlineUpdates = inTurn(sendKeptFeedback)
+
+/** Sends everything that waits. */
+export const autoUpdate = inTurn(() => sendAll())
+
+/** Fetches what is due once a day. */
+export const automaticUpdates = inTurn(() => downloadAll('day'))
+
+/** Fetches what is due every hour, or at once. */
+export const hourlyUpdate = inTurn((force) => downloadAll('hour', force))
+
+/** Sends, then fetches everything that is due. */
+export const fullUpdate = inTurn(exchangeAll)
+
+const hour = 3_600_000
+let clock: ReturnType<typeof setInterval> | undefined
+
+/** Starts the hourly exchange of a newly loaded user. Adds to the list what their first screen waits for: after a log-in at the practice, the data that the device has never had. */
+export function dailyUpdate(pending: Promise<unknown>[], atLogin: boolean): Promise<unknown>[] {
+  clearInterval(clock)
+  clock = setInterval(() => void fullUpdate(), hour)
+  const missing = atLogin ? neverFetched() : []
+  if (missing.length) pending.push(sendAll().then(() => Promise.all(missing.map((kind) => download(kind)))))
+  return pending
+}

@@ -1,0 +1,190 @@
+import { Dialog } from 'quasar'
+import { ask, toast } from '@/core/dialogs'
+import { feedback, RecordError, tryAddBreadcrumb } from '@/core/errors'
+import { upper } from '@/core/ids'
+import { during } from '@/core/progress'
+import { appRouting, restartAt } from '@/core/routing'
+import { session } from '@/core/session'
+import { res, resCode } from '@/core/texts'
+import { pause } from '@/core/values'
+import { loadUserData, storeLoginPayload } from '@/data/exchange'
+import { commsErrorHandler, credentials, ServerFailure } from '@/data/server'
+import { UserPermissions, Users } from '@/data/tables'
+import { LogMeIn, type LoggedIn } from '@/data/user/login'
+import { _getPermissions, PermissionsModel } from '@/data/user/permissions'
+import { _getSettings, settings } from '@/data/user/settings'
+import { startTelemetry, telemetry } from '@/data/user/telemetry'
+import { _getUsersData, _logUserIn, activeUser, loadToken, passwordFits, restartApp, setActive, userNamed, type User } from '@/data/user/users'
+import { doors, type LoginModel } from '@/logic/security/login'
+import { loadTaskManager, viewModel } from '@/models/tasks/TaskManager'
+import { upgradeFrom } from '@/models/tasks/upgrade'
+import PasswordDialog from '@/pages/security/PasswordDialog.vue'
+import { platform } from '@/platform'
+import './exchanges'
+import { animateLoginStart, closeSplashScreen, progressInitBar, showSplash, stopSplash, updateSplashProgress } from './splash'
+import { dailyUpdate, fullUpdate } from './updates'
+
+export { _logUserIn, restartApp }
+
+// ---------------------------------------------------------------- who it is
+
+/** At the start: whoever stays logged in is at home without being asked. */
+export async function _isLoggedIn(): Promise<void> {
+  const user = await during(res.GettingUser, activeUser)
+  if (user) {
+    animateLoginStart(true)
+    return _loadUser(user, null)
+  }
+  progressInitBar()
+  closeSplashScreen()
+  await appRouting.run('#Login')
+}
+
+/** Lets the user of the form in: by the practice if it can be reached, else by the password that it accepted last. */
+export async function _logIn(form: LoginModel): Promise<void> {
+  showSplash()
+  animateLoginStart(false)
+  const user = await userNamed(form.Username)
+  const fits = !!user && (await passwordFits(form.Password, user.Password))
+  const answered = (await mayAskPractice(fits ? user : null)) ? await LogMeIn(form, user, fits).catch(onlyServerFailures) : null
+  if (answered && !(answered instanceof ServerFailure)) return _loadUser(answered.user, form, answered)
+  if (fits && !answered?.refusesUser) {
+    await setActive(form.Active ? String(user.ID) : null)
+    return _loadUser(user, form)
+  }
+  closeSplashScreen(0)
+  if (answered?.refusesUser) form.fail(answered.text, 'Password')
+  else if (user) form.fail(res.PasswordNotValid, 'Password')
+  else form.fail(answered?.text ?? res.UsernameDoesNotExistPleaseEnsureYouAreConnectedToTheInternet)
+}
+
+function onlyServerFailures(failure: unknown): ServerFailure {
+  if (failure instanceof ServerFailure) return failure
+  throw failure
+}
+
+doors.logIn = (form) =>
+  _logIn(form).catch((failure: unknown) => {
+    closeSplashScreen(0)
+    form.fail(res.ThisDeviceCouldNotLogYouIn)
+    RecordError(failure)
+  })
+
+/** Whom the device knows may have ruled out this connection. */
+async function mayAskPractice(known: User | null): Promise<boolean> {
+  const row = known && (await UserPermissions.find([known.ID]))
+  const permissions = new PermissionsModel(row && (JSON.parse(row.Data) as object))
+  return platform.connectionType() !== 'none' && permissions.getPermission('LogMeIn', permissions.Login)
+}
+
+// ---------------------------------------------------------------- when the log-in has run out
+
+let asking = false
+/** Who has answered "Later" is left in peace for an hour, unless they start an exchange themselves. */
+let quietUntil = 0
+
+credentials.refused = (byHand) => {
+  if (asking || !session.currentUser || (!byHand && Date.now() < quietUntil)) return
+  asking = true
+  void askPassword().catch(RecordError)
+}
+
+/** Queues and data stay as they are. */
+async function askPassword(): Promise<void> {
+  const user = await Users.find([session.currentUser])
+  if (!user) return restartApp()
+  Dialog.create({ component: PasswordDialog, componentProps: { username: user.Username, check: (password: string) => renewLogin(user, password) } })
+    .onOk(() => void fullUpdate())
+    .onDismiss(() => {
+      asking = false
+      quietUntil = Date.now() + 3_600_000
+    })
+}
+
+/** Gives what went wrong, or nothing. */
+async function renewLogin(user: User, password: string): Promise<string> {
+  const typed = { Username: String(user.Username), Password: password, Active: user.Active === 'true', Res: resCode }
+  try {
+    const { answer, asked } = await LogMeIn(typed, user, await passwordFits(password, user.Password))
+    credentials.token = answer.token
+    await storeLoginPayload(answer.payload, answer.time, asked)
+    return ''
+  } catch (failure) {
+    commsErrorHandler(failure)
+    return failure instanceof ServerFailure ? failure.text : res.ThisDeviceCouldNotLogYouIn
+  }
+}
+
+// ---------------------------------------------------------------- loading the user
+
+/** Builds the user's working state from the device, adds what a log-in brought, and goes home. */
+export async function _loadUser(user: User, form: LoginModel | null, loggedIn?: LoggedIn): Promise<void> {
+  try {
+    await loadFromDevice(user, form, loggedIn)
+  } catch (failure) {
+    feedback(failure, 'Error in txn applying user details')
+    return stopSplash({ text: res.YourRecordsCouldNotBeLoadedNothingIsLost, step: res.TryAgain, go: platform.reload })
+  }
+  updateSplashProgress(35)
+  if (loggedIn) await storeLoginPayload(loggedIn.answer.payload, loggedIn.answer.time, loggedIn.asked)
+  updateSplashProgress(40)
+  await firstDownloads(!!loggedIn).catch(RecordError)
+  await endSplashLoadingSequence()
+}
+
+async function loadFromDevice(user: User, form: LoginModel | null, loggedIn?: LoggedIn): Promise<void> {
+  session.currentUser = upper(String(user.ID))
+  credentials.token = loggedIn?.answer.token ?? (await loadToken(user.ID).catch(noToken))
+  const outdated = await upgradeFrom(await loadTaskManager())
+  if (loggedIn) viewModel.identify(loggedIn.answer.payload)
+  await _getPermissions()
+  await _getUsersData()
+  const lastLogin = await _getSettings({ language: form?.Res, forget: outdated })
+  if (loggedIn && session.isBrisvo) await settings.saveServerSignature(loggedIn.answer.payload)
+  if (lastLogin) viewModel.LastLoggedIn = lastLogin
+  // Its version tells the next start that the upgrade is done.
+  await viewModel.save()
+  startTelemetry().login(form ? form.Active : null)
+  await loadUserData()
+}
+
+/** The practice will ask for the password. */
+function noToken(failure: unknown): null {
+  RecordError(failure)
+  return null
+}
+
+const patience = 120_000
+
+/** Waits for what the device has never had, but not for ever. */
+async function firstDownloads(atLogin: boolean): Promise<void> {
+  const done = Promise.all(dailyUpdate([], atLogin)).then(() => true)
+  if (await Promise.race([done, pause(patience)])) return settings.ensureAvailableReportLanguagesExist()
+  tryAddBreadcrumb('Splash forceably closed 2 mins after std')
+}
+
+const closing = 2000
+
+export async function endSplashLoadingSequence(): Promise<void> {
+  closeSplashScreen(closing)
+  await appRouting.run('#Home')
+  // Behind the splash, nobody would see what it tells.
+  setTimeout(() => void fullUpdate(), closing)
+}
+
+// ---------------------------------------------------------------- leaving
+
+/** Nothing is deleted: the user's data stay for the next log-in. */
+export async function _logOut(): Promise<void> {
+  if (!(await ask(res.AreYouSureYouWantToLogOut, res.Logout, res.Cancel))) return
+  telemetry?.logout()
+  try {
+    await during(res.LoggingOut, () => setActive(null))
+  } catch (failure) {
+    RecordError(failure)
+    return toast.error(res.YourRecordsCannotBeOpened)
+  }
+  toast.success(res.LogoutSuccessful)
+  showSplash()
+  restartAt('#Login')
+}

@@ -1,0 +1,158 @@
+import { reactive } from 'vue'
+import { ask, choose, toast } from '@/core/dialogs'
+import { RecordError, tryAddBreadcrumb } from '@/core/errors'
+import { dayjs } from '@/core/dates'
+import { during, myProcess } from '@/core/progress'
+import { restartAt } from '@/core/routing'
+import { packageType, session } from '@/core/session'
+import { res } from '@/core/texts'
+import { platform } from '@/platform'
+import { credentials, myURL } from './server'
+import { call } from './store'
+
+const folder = 'Brisvo/Archives'
+const timeForm = 'DDMMYYYY_HHmm_ssSSS'
+
+export interface Archive {
+  /** The file's name without ".db". */
+  name: string
+  label: string
+}
+
+/** What the dialogs of an upload show. */
+export const transfer = reactive({
+  heading: '',
+  percent: 0,
+  /** The archives to choose from, while the user chooses. */
+  choices: null as Archive[] | null,
+  chosen: (_archive: Archive | null): void => {},
+})
+
+const liveName = (): string => (session.isBrisvo ? 'VetQUARVEL.db' : 'ReduDADIZEZ.db')
+
+export const archiveName = (date = dayjs()): string => `VetQUARVEL_${date.format(timeForm)}`
+
+/** Size of the database in megabytes, as last measured by an archive. */
+export let dbSize = 1
+
+/** Copies the database into the archives. Whoever goes on to delete data waits for it: it throws when there is no copy. */
+export async function _archiveDB(): Promise<void> {
+  const file = await call('exportFile')
+  const path = `${folder}/${archiveName()}.db`
+  await platform.files.write(path, new Blob([file]))
+  if ((await platform.files.read(path))?.size !== file.length) throw new Error('The archive is not complete')
+  dbSize = file.length / 1024 / 1024
+  tryAddBreadcrumb('ArchiveData')
+  tryAddBreadcrumb('Current DB Size', `${dbSize.toFixed(2)}mb`)
+}
+
+/** All archives, the newest first. */
+export async function listArchives(): Promise<Archive[]> {
+  const files = (await platform.files.list(folder)).filter((file) => file.endsWith('.db'))
+  return files
+    .map((file) => ({ name: file.slice(0, -3), date: dayjs(file.slice('VetQUARVEL_'.length, -3), timeForm) }))
+    .sort((one, other) => other.date.valueOf() - one.date.valueOf())
+    .map(({ name, date }) => ({ name, label: date.isValid() ? date.format('DD/MM/YY HH:mm') : name }))
+}
+
+/** Puts an archive in the place of the database, if it is sound, and starts the app anew. */
+export async function restoreDB(archive: string): Promise<void> {
+  try {
+    const file = await platform.files.read(`${folder}/${archive}.db`)
+    if (!file) throw new Error(`There is no archive ${archive}`)
+    await during(res.Restoring, () => call('importFile', file))
+  } catch (failure) {
+    RecordError(failure)
+    toast.error(res.TheArchiveCouldNotBeRestoredYourDataIsUnchanged)
+    return
+  }
+  toast.success('If I dont save the wee turtles, who will?')
+  toast.success('Ahh! Save me from the wee turtles!')
+  toast.success('They were to quick for me!')
+  restartAt('#Home')
+}
+
+/** Lets the user choose between the database and an archive, and sends it to the practice. */
+export async function uploadDB(): Promise<void> {
+  const archives = await during('', listArchives).catch((failure: unknown) => {
+    RecordError(failure)
+    return null
+  })
+  if (!archives) return
+  if (!archives.length) return _uploadThisDB(false)
+  const answer = await choose(res.WouldYouLikeToUploadThisDatabaseOrAPreviousBackup, [res.ThisDatabase, res.PreviousBackup, res.Cancel])
+  if (answer === 0) return _uploadThisDB(false)
+  const archive = answer === 1 && (await pickArchive(archives))
+  if (archive) await uploadDatabase(archive.name, false)
+}
+
+function pickArchive(archives: Archive[]): Promise<Archive | null> {
+  return new Promise((resolve) => {
+    transfer.choices = archives
+    transfer.chosen = (archive) => {
+      transfer.choices = null
+      resolve(archive)
+    }
+  })
+}
+
+export const _uploadThisDB = (silent: boolean): Promise<void> => uploadDatabase(null, silent)
+
+/** Sends an archive, or the database itself. A silent one leaves no breadcrumbs. */
+export async function uploadDatabase(archive: string | null, silent: boolean): Promise<void> {
+  if (!(await ask(res.AreYouSureYouWantToUploadThisDatabase, res.OK, res.Cancel))) return
+  const leave = silent ? () => {} : tryAddBreadcrumb
+  leave('Uploading Database', 'Start')
+  myProcess(res.UploadingDatabase, true)
+  try {
+    const file = archive ? await platform.files.read(`${folder}/${archive}.db`) : new Blob([await call('exportFile')])
+    if (!file) throw new Error(`There is no archive ${archive}`)
+    transfer.percent = 0
+    transfer.heading = res.UploadingDatabase
+    await send(file, archive ? `${archive}.db` : liveName())
+    leave('Uploading Database', `Complete (Code: 200, Sent: ${file.size})`)
+  } catch (failure) {
+    leave(failure instanceof Refused ? 'Uploading Database Server Error Code' : 'Uploading Database', (failure as Error).message)
+    toast.error(res.ErrorUploadingDatabase)
+    return
+  } finally {
+    transfer.heading = ''
+    myProcess(res.UploadingDatabase, false)
+  }
+  toast.success(res.DatabaseUploadedSuccessfully)
+  if (await ask(res.WouldYouLikeToResetTheApplication, res.Yes, res.No)) await _deleteManager()
+}
+
+class Refused extends Error {}
+
+/** Only the server's answer tells whether it has the file. */
+async function send(file: Blob, name: string): Promise<void> {
+  const form = new FormData()
+  form.append('User', session.currentUser)
+  form.append('file', new Blob([file], { type: 'application/binary' }), name)
+  const request = new XMLHttpRequest()
+  request.open('POST', myURL('upload'))
+  if (credentials.token) request.setRequestHeader('Authorization', `Bearer ${credentials.token}`)
+  request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
+    if (lengthComputable) transfer.percent = (loaded / total) * 100
+  }
+  await new Promise<void>((resolve, reject) => {
+    request.onload = () => (request.status === 200 ? resolve() : reject(new Refused(String(request.status))))
+    request.onerror = () => reject(new Error('No connection'))
+    request.onabort = () => reject(new Error('Aborted'))
+    request.send(form)
+  })
+}
+
+/** Deletes the database and starts at the log-in with a new one. */
+export async function _deleteManager(): Promise<void> {
+  try {
+    await during(`${res.Resetting} ${packageType()}`, () => call('wipe'))
+  } catch (failure) {
+    RecordError(failure)
+    toast.error(res.TheDatabaseCouldNotBeDeleted)
+    return
+  }
+  toast.success(res.ResetComplete)
+  restartAt('#Login')
+}

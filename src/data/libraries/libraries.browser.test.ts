@@ -1,0 +1,167 @@
+import { isRef } from 'vue'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { session } from '@/core/session'
+import { _setRes } from '@/core/texts'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import type { Libraries, Library } from '../contract'
+import { download } from '../exchange'
+import { openStore } from '../opening'
+import { read, work, write } from '../store'
+import { _getPermissions } from '../user/permissions'
+import { SettingsModel, settings, useSettings } from '../user/settings'
+import { libraryNames, staticData } from './list'
+import { _addEntryToUsersStatic, _getStaticCultures, _getStaticData } from './load'
+import * as lookups from './lookups'
+import { applyDatabaseDataForPage } from './pages'
+import { GetLibrary, GetReportingLanguageLibraries, updateMyLibrary } from './update'
+import { currentVet, practiceVets } from './vets'
+
+const all = Object.values(staticData)
+/** The practice no longer sends these. */
+const former = ['ProductsServices_Library', 'DorVex_Symptoms']
+
+/** Each list holds one entry, which says its language. */
+function libraryIn(text: string): Library {
+  const one = [{ ID: 'a', Name: text, IsArchived: false, Species: 'Cattle', HoldingTypes: [], Categories: [], Tests: [] }]
+  const products = [{ productId: 'p', itemName: text }]
+  const billing = { StandardProducts: products, StandardServices: products, PracticeProducts: products, PracticeServices: products, DeliveryNoteServices: products }
+  const items = { StandardProductsActiveSubstances: one, PracticeProductBatches: one, StockLocations: one, StockLocationsBranchLocations: one, Units: one, Route: one, StandardProductPresentations: one, ServiceUnits: one }
+  return {
+    VetQuarvelSupportEmail: 'help@practice.example',
+    Mobility: { Comments: one },
+    Lameness: { CommonDiagnosis: one, OtherDiagnosis: one, Treatments: one, CowComments: one, LimbComments: one },
+    Categories: { CategoriesOne: one, CategoriesTwo: one, CategoriesThree: one, CategoriesFour: one },
+    PracticeVets: { VetDetails: [{ UserID: 'x', VetID: 'v1', FullName: 'Zoe' }, { UserID: 'user', VetID: 'v2', FullName: 'Ann' }] },
+    Fertility: { Ovaries: one, UterusVagina: one, CowComments: one, TreatmentProtocols: one },
+    Billing: { ...billing, ...items, StandardProductRouteWithdrawals: [{ StdProductID: 'p', RouteID: 'r', Comment: text }] } as unknown as Library['Billing'],
+    Animal: { DisposalMethods: one },
+    HeightsWeights: { Stages: one },
+    LabTest: { SampleReasons: one, MastitisProtocols: one, DryOffProtocols: one, Packages: one.map((item) => JSON.stringify(item)), Labs: one, Protocols: [{ ID: 'g', Key: 'k', Name: text, Protocols: [] }], Samples: one, Categories: one },
+    Task: { Types: [{ ID: 1, Name: text }] },
+    DorVex: { DorVexData: [{ dxId: 'd', dxName: text, symptoms: [] }] },
+    Diagnoses: { Peverel: one, Treatments: one, Diagnoses: one, CalfHealth: one },
+    DxTx: { DxTxDiagnosesData: [{ dxId: 'd', dxName: text, dorVexId: null }] },
+    CalfHealth: { ColostrumPurposeData: one, ColostrumMethodData: one },
+    Syndrome: { Syndromes: one },
+    SyndromicStage: { SyndromicStages: one },
+    Holding: { SpeciesHoldingTypes: one },
+  }
+}
+
+const withoutEntries = (library: Library): Library => JSON.parse(JSON.stringify(library, (_, value: unknown) => (Array.isArray(value) ? [] : value))) as Library
+
+/** The text of everything that screens can read, by its name. */
+const onOffer = (): Record<string, string> =>
+  Object.fromEntries(Object.entries(lookups).flatMap(([name, lookup]) => (isRef(lookup) ? [[name, JSON.stringify(lookup.value, (_, value: unknown) => (value instanceof Map ? [...value] : value))]] : [])))
+
+const inLanguage = (text: string): string[] => Object.entries(onOffer()).filter(([, content]) => content.includes(text)).map(([name]) => name)
+
+const rows = async (): Promise<Record<string, unknown>[]> => [...(await read('SELECT * FROM Static ORDER BY ID, Culture')), ...(await read('SELECT * FROM Users_Static ORDER BY ID, Culture'))]
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  expect(await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })).toBe('ready')
+  Object.assign(session, { currentUser: 'USER', currentPractice: 'PRACTICE' })
+})
+
+beforeEach(async () => {
+  await write(['Static', 'Users_Static', 'Vets'].map((table) => ({ sql: `DELETE FROM ${table}`, params: [] })))
+  await _setRes('en-ie')
+  lookups.forgetLibraries()
+  useSettings(new SettingsModel())
+})
+
+test('each language has its own lists, and every list follows the language', async () => {
+  await updateMyLibrary({ en: libraryIn('english'), 'fr-fr': libraryIn('français') })
+  const stored = await rows()
+  expect(stored).toHaveLength(2 * (libraryNames.length - former.length))
+  expect(await _getStaticCultures()).toEqual(['en', 'fr-fr'])
+  expect(settings.VetQuarvelSupportEmail).toBe('help@practice.example')
+
+  await _getStaticData(all)
+  const lists = Object.keys(onOffer()).filter((name) => !['productsJSON', 'DorVexSymptomsJSON'].includes(name))
+  expect(inLanguage('english').sort()).toEqual(lists.sort())
+  expect(inLanguage('français')).toEqual([])
+
+  await updateMyLibrary({ en: withoutEntries(libraryIn('')), 'fr-fr': { Lameness: null } })
+  expect(await rows()).toEqual(stored)
+  expect([...lookups.staleLibraries]).toEqual([])
+
+  await _setRes('fr-fr')
+  await expect.poll(() => inLanguage('français').sort()).toEqual(lists.sort())
+  expect(inLanguage('english')).toEqual([])
+
+  // There is no German library: no other language stands in for it.
+  await _setRes('de-de')
+  await _getStaticData(all)
+  expect([...inLanguage('français'), ...inLanguage('english')]).toEqual([])
+})
+
+test('a screen that opens while the language changes gets the new language', async () => {
+  await updateMyLibrary({ en: libraryIn('english'), 'fr-fr': libraryIn('français') })
+  lookups.forgetLibraries()
+  // Keeps the database busy until the language has changed.
+  const busy = read('WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000000) SELECT max(i) FROM n')
+  const opening = applyDatabaseDataForPage('Mobility')
+  await _setRes('fr-fr')
+  await busy
+  await opening
+  expect(lookups.mobilityCommentsJson.value[0]?.Name).toBe('français')
+})
+
+test('the next screen shows a renewed library; task types and vets count at once', async () => {
+  await updateMyLibrary({ en: libraryIn('old') })
+  await applyDatabaseDataForPage('Mobility')
+  await updateMyLibrary({ en: libraryIn('new'), 'fr-fr': libraryIn('français') })
+  expect([lookups.mobilityCommentsJson, lookups.taskTypesLookup].map((list) => list.value[0]?.Name)).toEqual(['old', 'new'])
+  await applyDatabaseDataForPage('HeightsWeights')
+  expect([lookups.mobilityCommentsJson, lookups.hwStages].map((list) => list.value[0]?.Name)).toEqual(['new', 'new'])
+  expect(practiceVets.value.map((vet) => vet.FullName)).toEqual(['Ann', 'Zoe'])
+  expect(currentVet.value).toBe('V2')
+})
+
+test('a download is stored as it came; one that the practice did not send, or a damaged language, changes nothing', async () => {
+  const owner = { user: 'USER', practice: 'PRACTICE', now: '2027-01-01T00:00:00.0000000' }
+  const send = (body: object) => work('storeLibraries', new TextEncoder().encode(JSON.stringify(body)).buffer, owner)
+  const en = libraryIn('english')
+  const damaged: Libraries = { en, 'fr-fr': { ...en, LabTest: { ...en.LabTest!, Packages: ['{'] } } }
+  await expect(send({ Libraries: { en } })).rejects.toThrow()
+  expect(await rows()).toEqual([])
+  await expect(send({ practice: 1, time: '2027-01-01T00:00:00.000Z', Libraries: damaged })).rejects.toThrow()
+  expect(await _getStaticCultures()).toEqual(['en'])
+  expect(await send({ practice: 1, time: '2027-01-01T00:00:00.000Z', Libraries: { en: { Mobility: en.Mobility } } })).toMatchObject({ time: '2027-01-01T00:00:00.000Z', renewed: { en: ['Mobility_Comments'] } })
+})
+
+test('each download asks for its languages, and its date counts only once everything is stored', async () => {
+  await _getPermissions()
+  const time = '2027-01-01T00:00:00.000Z'
+  const answers = [{ practice: 1, time, Libraries: { en: { LabTest: { Packages: ['{'] } } } }, { practice: 1, time, Libraries: { en: libraryIn('english') } }]
+  const asked: (string | null)[] = []
+  const network = vi.spyOn(globalThis, 'fetch').mockImplementation(async (_, request) => {
+    asked.push((request?.body as URLSearchParams).get('cultures'))
+    return Response.json(answers.shift() ?? { practice: 1, time, Libraries: {} })
+  })
+  try {
+    expect([await download(GetLibrary), settings.LastGetLibraryDate]).toEqual([false, null])
+    expect([await download(GetLibrary), settings.LastGetLibraryDate]).toEqual([true, time])
+    expect(await GetReportingLanguageLibraries()).toBe(true)
+    expect(asked).toEqual(['en', 'en'])
+    settings.ReportLanguages = ['fr-fr', 'en-gb']
+    await GetReportingLanguageLibraries()
+    expect(asked.slice(2)).toEqual(['fr-fr,', 'fr-fr,'])
+  } finally {
+    network.mockRestore()
+  }
+})
+
+test('entries of the user\'s own are added in every language, also two at once', async () => {
+  await updateMyLibrary({ en: libraryIn('english') })
+  const entries = [{ ID: 'x', Name: "Dry cow's 1" }, { ID: 'y', Name: 'Two' }]
+  await Promise.all(entries.map((entry) => _addEntryToUsersStatic(staticData.LabTest_DryOffProtocols, entry)))
+  await _getStaticData([staticData.LabTest_DryOffProtocols])
+  expect(lookups.labTestDryOffProtocols.value.map((protocol) => protocol.Name)).toEqual(['english', "Dry cow's 1", 'Two'])
+  await _setRes('nl-be')
+  await _getStaticData([staticData.LabTest_DryOffProtocols])
+  expect(lookups.labTestDryOffProtocols.value).toEqual(entries)
+})

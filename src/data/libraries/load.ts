@@ -1,0 +1,62 @@
+import { localText } from '@/core/dates'
+import { RecordError } from '@/core/errors'
+import { session } from '@/core/session'
+import { getAllResCodes, libraryCulture, onLanguage } from '@/core/texts'
+import { read, write } from '../store'
+import { surroundings } from '../user/settings'
+import { staticData } from './list'
+import { forgetLibraries, mapLibrary, removeRedundantStaticData } from './lookups'
+
+/** In memory from the log-in on. */
+export const always = [staticData.Task_Types, staticData.LabTest_Labs, staticData.LabTest_Samples, staticData.LabTest_Categories, staticData.Units]
+
+/** Whose libraries are in memory, and in which culture. */
+let owner = ''
+const present = (): string => `${session.currentUser} ${libraryCulture()}`
+
+const queryFor = (ids: readonly number[]): string => {
+  const places = ids.map(() => '?').join(', ')
+  return `SELECT ID, Data, DateModified FROM Static WHERE Culture = ? AND ID IN (${places})
+    UNION ALL SELECT ID, Data, DateModified FROM Users_Static WHERE UPPER(UserID) = ? AND ID IN (${places}) AND Culture = ? ORDER BY DateModified`
+}
+
+/** Reads those of the libraries into memory that aren't there yet; all of them when `again` is set. */
+export async function _getStaticData(ids: readonly number[], again = false): Promise<true> {
+  if (owner !== present()) {
+    forgetLibraries()
+    owner = present()
+  }
+  const wanted = again ? ids : removeRedundantStaticData(ids)
+  if (!wanted.length) return true
+  const [asked, culture] = [owner, libraryCulture()]
+  const rows = await read<{ ID: number; Data: string }>(queryFor(wanted), [culture, ...wanted, session.currentUser, ...wanted, culture]).catch((failure: unknown) => {
+    RecordError(failure)
+    throw failure
+  })
+  // The language has changed meanwhile.
+  if (asked !== present()) return _getStaticData(ids, again)
+  for (const row of rows) mapLibrary(row.ID, row.Data)
+  return true
+}
+
+// What is in memory follows the language.
+onLanguage(() => {
+  if (owner === present()) return
+  const known = forgetLibraries()
+  void _getStaticData(known).catch(() => {})
+})
+
+/** The cultures of the libraries on the device. */
+export const _getStaticCultures = async (): Promise<string[]> =>
+  (await read<{ Culture: string }>('SELECT DISTINCT Culture FROM Static ORDER BY Culture')).map((row) => row.Culture)
+
+surroundings.cultures = _getStaticCultures
+
+const append = `INSERT INTO Users_Static (UserID, ID, Culture, Data, DateModified) VALUES (?, ?, ?, json_array(json(?)), ?)
+  ON CONFLICT DO UPDATE SET Data = json_insert(Data, '$[#]', excluded.Data -> 0), DateModified = excluded.DateModified`
+
+/** Adds an entry of the user's own to a library, in every language. The caller shows it in the list on screen. */
+export async function _addEntryToUsersStatic(id: number, entry: object): Promise<void> {
+  const [data, now] = [JSON.stringify(entry), localText()]
+  await write(getAllResCodes().split(',').map((culture) => ({ sql: append, params: [session.currentUser, id, culture, data, now] })))
+}

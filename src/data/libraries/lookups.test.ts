@@ -1,0 +1,51 @@
+import { expect, test } from 'vitest'
+import { isIDInLookup, tryFindFromLookupId, tryFindLookupIdFromName, tryFindNameFromLookupData, tryFindNameFromLookupId } from './find'
+import { staticData } from './list'
+import {
+  clearStaleLibraryGlobals, labTestProtocols, mapLibrary, practiceProductsJSON, practiceProductsLookup, practiceProductVersion, removeRedundantStaticData,
+  staleLibraries, stdProductRouteWithdrawalsJSONUpperMap, stdProductsJSON, stdProductsJSONUpperMap, stdProductsLookup, stdProductsLookupUpperMap,
+} from './lookups'
+
+const products = [{ productId: 'a1', itemName: 'First' }, { productId: 'B2', itemName: 'Second' }, { productId: 'A1', itemName: 'Again' }]
+
+test('a catalogue offers its newest products first and finds them whatever the case of the ID', () => {
+  mapLibrary(staticData.StandardProducts_Library, JSON.stringify(products))
+  expect(stdProductsLookup.value.map((pair) => pair.value)).toEqual(['Again', 'Second', 'First'])
+  expect(stdProductsJSONUpperMap.value.get('A1')).toMatchObject({ itemName: 'Again' })
+  expect(stdProductsLookupUpperMap.value.get('A1')).toEqual({ value: 'First', data: 'a1' })
+  mapLibrary(52, products)
+  expect(stdProductsJSON.value).toEqual(products)
+})
+
+test('a renewed library is empty until it is read again, while its names stay known', () => {
+  mapLibrary(staticData.PracticeProducts_Library, products)
+  const before = practiceProductVersion
+  staleLibraries.add('PracticeProducts_Library').add('Units')
+  expect(clearStaleLibraryGlobals()).toEqual([staticData.PracticeProducts_Library])
+  expect(practiceProductsJSON.value).toEqual([])
+  expect(practiceProductsLookup.value).toHaveLength(3)
+  expect(practiceProductVersion).toBe(before + 1)
+  expect(removeRedundantStaticData([staticData.PracticeProducts_Library, staticData.StandardProducts_Library, 52])).toEqual([staticData.PracticeProducts_Library])
+  expect(clearStaleLibraryGlobals()).toEqual([])
+})
+
+test('withdrawal periods are found by product and route', () => {
+  const rows = [['p1', 'r1', '1'], ['P1', 'R1', '2'], ['p1', 'r2', '3']].map(([StdProductID, RouteID, Comment]) => ({ StdProductID, RouteID, Comment }))
+  mapLibrary(staticData.StandardProducts_RouteWithdrawals, rows)
+  expect(stdProductRouteWithdrawalsJSONUpperMap.value.get('P1')?.get('R1')?.map((row) => row.Comment)).toEqual(['1', '2'])
+})
+
+test('a protocol of the library has no batch of its own', () => {
+  mapLibrary(staticData.LabTest_Protocols, [{ ID: 'g', Protocols: [{ ID: 'p', Steps: [{ ID: 's', BN: '42', Exp: '01/27', Volume: 2 }] }] }])
+  expect(labTestProtocols.value[0]?.Protocols[0]?.Steps).toEqual([{ ID: 's', Volume: 2, BN: '', Exp: '', ChildPrescription: '', Administer: '' }])
+})
+
+test('entries are found by ID or name', () => {
+  const list = [{ ID: ' ab ', Name: 'One' }, { ID: 0, Name: ' Two ' }, { ID: 'c', Name: '' }]
+  expect(tryFindFromLookupId(list, 'AB')).toBe(list[0])
+  expect(tryFindNameFromLookupId(list, 0, '?')).toBe(' Two ')
+  expect([tryFindNameFromLookupId(list, 'C', '?'), tryFindNameFromLookupId(null, 'c', '?'), tryFindNameFromLookupId(list, '', '?')]).toEqual(['?', '?', '?'])
+  expect([isIDInLookup(list, 'ab'), isIDInLookup(list, ' ab'), isIDInLookup([], 'ab'), isIDInLookup(list, null)]).toEqual([true, false, false, false])
+  expect([tryFindLookupIdFromName(list, 'Two'), tryFindLookupIdFromName(list, 'two'), tryFindLookupIdFromName(list, '')]).toEqual([0, null, null])
+  expect([tryFindNameFromLookupData([{ value: 'x', data: 'Id' }], 'iD', '?'), tryFindNameFromLookupData([], 'id', '?')]).toEqual(['x', '?'])
+})

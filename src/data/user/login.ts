@@ -1,0 +1,73 @@
+import type { DublinTime } from '@/core/dates'
+import { RecordError } from '@/core/errors'
+import { libraryCulture } from '@/core/texts'
+import type { LogMeInAnswer } from '../contract'
+import { practiceTime, type Asked } from '../exchange'
+import { longTimeout, post, ServerFailure } from '../server'
+import { Users, UserSettings } from '../tables'
+import type { SettingsModel } from './settings'
+import { _logUserIn, refuseUser, saveToken, type User } from './users'
+
+/** What somebody typed and chose to log in. */
+export interface Credentials {
+  Username: string
+  Password: string
+  /** Stays logged in. */
+  Active: boolean
+  /** The language on screen. */
+  Res: string
+}
+
+export interface LoggedIn {
+  user: User
+  answer: LogMeInAnswer
+  asked: Asked
+}
+
+/**
+ * Logs in at the practice and keeps user, token and modules. `user` is whom the device knows by that name, `fits` whether
+ * the typed password is theirs: only then does the practice send no more than the news.
+ */
+export async function LogMeIn(typed: Credentials, user: User | null, fits: boolean): Promise<LoggedIn> {
+  const stored = user && fits ? await storedSettings(user) : null
+  const asked = stored ? datesOf(stored, typed.Res) : {}
+  try {
+    const answer = await post('LogMeIn', {
+      username: typed.Username.trim(),
+      password: typed.Password,
+      culture: libraryCulture(typed.Res),
+      lastSyncDate: practiceTime(stored?.LastSyncDate),
+      lastGetTasksDate: asked.LastGetTasksDate,
+      lastGetClientsDate: asked.LastGetClientsDate,
+      lastGetAlertsDate: asked.LastGetAlertsDate,
+      lastGetLibraryDate: asked.LastGetLibraryDate,
+      lastGetBillingLibraryDate: asked.LastGetBillingLibraryDate,
+      signatureModified: stored?.SignatureModifiedServerDate as DublinTime | null | undefined,
+    }, { timeout: longTimeout })
+    const { UserID, FullName, Username } = answer.payload
+    // Without it, the practice asks for the password once more at the next start.
+    await saveToken(UserID, answer.token).catch(RecordError)
+    await _logUserIn([UserID, FullName, Username, typed.Password, typed.Active], answer)
+    return { user: (await Users.find([UserID]))!, answer, asked }
+  } catch (failure) {
+    if (user && failure instanceof ServerFailure && failure.refusesUser) await refuseUser(user.ID, fits)
+    throw failure
+  }
+}
+
+async function storedSettings(user: User): Promise<Partial<SettingsModel> | null> {
+  const row = await UserSettings.find([user.ID])
+  return row && (JSON.parse(row.Data) as Partial<SettingsModel>)
+}
+
+/** Libraries in another language come whole. */
+function datesOf(stored: Partial<SettingsModel>, language: string): Asked {
+  const sameLanguage = stored.Res === language
+  return {
+    LastGetTasksDate: practiceTime(stored.LastGetTasksDate),
+    LastGetClientsDate: practiceTime(stored.LastGetClientsDate),
+    LastGetAlertsDate: practiceTime(stored.LastGetAlertsDate),
+    LastGetLibraryDate: sameLanguage ? practiceTime(stored.LastGetLibraryDate) : null,
+    LastGetBillingLibraryDate: sameLanguage ? practiceTime(stored.LastGetBillingLibraryDate) : null,
+  }
+}

@@ -1,0 +1,129 @@
+import { readFile } from 'node:fs/promises'
+import { beforeEach, expect, it, vi } from 'vitest'
+import { session } from '@/core/session'
+import { _setRes, res, resCode } from '@/core/texts'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { connection } from '../statements'
+import { _getSettings, SettingsModel, settings, surroundings, useSettings } from './settings'
+
+let row: { ID: string; Data: string } | undefined
+
+const stored = () => JSON.parse(row!.Data) as Record<string, unknown>
+const at = (hour: number) => `2027-01-31T${String(hour).padStart(2, '0')}:05:37.1230000`
+
+beforeEach(async () => {
+  usePlatform(scriptedPlatform())
+  vi.stubGlobal('fetch', async (address: string) => {
+    const text = await readFile(`public${address}`, 'utf8').catch(() => null)
+    return text === null ? new Response('', { status: 404 }) : new Response(text)
+  })
+  Object.assign(session, { isBrisvo: true, currentUser: 'VET', firstTime: false })
+  row = undefined
+  connection.read = async () => (row ? [row] : [])
+  connection.write = async ([statement]) => {
+    const [ID, Data] = statement!.params
+    row = { ID: ID as string, Data: Data as string }
+  }
+  await _setRes('en-gb')
+  useSettings(new SettingsModel())
+})
+
+const vetFields = [
+  'ID', 'UserID', 'LastSyncDate', 'LastGetTasksDate', 'LastGetClientsDate', 'LastGetAlertsDate', 'LastSyncAlertDate', 'LastGetCurrentAnimalsDate',
+  'LastSyncTelemetryDate', 'LastGetLibraryDate', 'LastGetBillingLibraryDate', 'LastGetMultiLanguageLibraryDate', 'LastGetMultiLanguageBillingLibraryDate',
+  'LastLoggedIn', 'LastUnsyncedDate', 'LastGetAbsencesDate', 'LastSyncSettings', 'LastSyncGroups', 'LastGetAnimalsDate', 'LastGetBranchDate',
+  'LastUserDetailsDate', 'SignatureModifiedServerDate', 'ProductImportTime', 'BackupExpiration', 'AlertExpiration', 'LabExpiration', 'PreExpiration',
+  'TasksExpiration', 'TaskExpiration', 'EmptyTasksExpiration', 'AnimalTasksExpiration', 'Signature', 'SignatureImage', 'Title', 'ReportFooter', 'DateModified',
+  'ReleaseNotes', 'Version', 'VetQuarvelSupportEmail', 'Theme', 'Res', 'ReportLanguages',
+]
+
+it('stores what lasts, for each edition', async () => {
+  await settings.save()
+  expect(Object.keys(stored())).toEqual([...vetFields, 'Expiration'])
+
+  session.isBrisvo = false
+  settings.Wand = { DefaultDevice: { Name: 'Wand 1' }, IsConnecting: true }
+  await settings.save()
+  expect(Object.keys(stored())).toEqual([
+    ...vetFields, 'Wand', 'Expiration', 'LastGetMedicineCupboardDate', 'LastSyncMedicineCupboardDate', 'LastSyncGroupManagementDate', 'LastGetFeedStoreDate',
+    'LastSyncFeedStoreDate', 'FeedingExpiration', 'AutoSync',
+  ])
+  expect(stored().Wand).toEqual({ DefaultDevice: { Name: 'Wand 1' } })
+})
+
+it('comes back as it was, and fetches the libraries anew after an upgrade', async () => {
+  const look = vi.spyOn(surroundings, 'applyTheme')
+  await settings.stamp('LastGetTasksDate', '2027-01-31T09:05:37.123Z')
+  await settings.stamp('LastGetLibraryDate', '2027-01-31T09:05:37.123Z')
+  await settings.stamp('LastLoggedIn', at(8))
+  Object.assign(settings, { Wand: { DefaultDevice: 'W1' }, ReportLanguages: ['de-de'], Theme: 'light', Res: 'fr-fr', TasksExpiration: 0, Signature: null })
+  await settings.save()
+
+  expect(await _getSettings()).toBe(at(8))
+  expect(settings).toMatchObject({ LastGetTasksDate: '2027-01-31T09:05:00.000Z', LastGetLibraryDate: '2027-01-31T09:05:37.123Z', Wand: { DefaultDevice: 'W1' }, ReportLanguages: ['de-de'], TasksExpiration: 0 })
+  expect([look.mock.lastCall, resCode, res.Tasks]).toEqual([['light'], 'fr-fr', 'Tâches'])
+  expect(stored().LastLoggedIn).not.toBe(at(8))
+
+  session.firstTime = true
+  await _getSettings({ forget: ['LastGetTasksDate'] })
+  expect(stored()).toMatchObject({ LastGetLibraryDate: null, LastGetTasksDate: null, Res: 'fr-fr' })
+})
+
+it('follows the language of the log-in form, whose libraries are then missing', async () => {
+  settings.Res = 'fr-fr'
+  await settings.stamp('LastGetLibraryDate')
+  await _getSettings({ language: 'fr-fr' })
+  expect(settings.LastGetLibraryDate).not.toBeNull()
+  await _getSettings({ language: 'de-de' })
+  expect(stored()).toMatchObject({ Res: 'de-de', LastGetLibraryDate: null })
+  expect(res.Tasks).toBe('Aufgaben')
+})
+
+it('stays in its language when there are no texts for another', async () => {
+  vi.stubGlobal('fetch', async () => new Response('', { status: 503 }))
+  await expect(settings.setRes('de-de')).rejects.toThrow()
+  expect([settings.Res, resCode, res.Tasks]).toEqual(['en-gb', 'en-gb', 'Tasks'])
+})
+
+it('never loses a signature that has not reached the practice', async () => {
+  await settings.saveSignature('1,2,3', 'data:image/png;drawn')
+  await settings.resetSyncDates()
+  const drawn = settings.SignatureModifiedServerDate!
+  expect(settings.isSignaturePendingSync()).toBe(true)
+  await settings.saveServerSignature({ Signature: 'data:image/png;old', SignatureModified: '2026-12-01T09:00:00.0000000' })
+  expect(settings).toMatchObject({ Signature: '1,2,3', SignatureImage: 'data:image/png;drawn', SignatureModifiedServerDate: drawn })
+
+  await settings.stamp('LastSyncSettings')
+  expect(settings.isSignaturePendingSync()).toBe(false)
+  await settings.saveServerSignature({ Signature: 'data:image/png;new', SignatureModified: '2099-01-01T09:00:00.0000000' })
+  expect(settings).toMatchObject({ Signature: '', SignatureImage: 'data:image/png;new' })
+  await settings.resetSyncDates()
+  expect(settings.SignatureModifiedServerDate).toBeNull()
+})
+
+it('counts title and footer only once they are confirmed', () => {
+  settings.pending.Title = 'Dr. Byrne'
+  settings.Cancel()
+  expect([settings.Title, settings.pending.Title]).toEqual(['', ''])
+  settings.pending.Title = 'Dr. Byrne'
+  settings.Confirm()
+  expect(settings.Title).toBe('Dr. Byrne')
+})
+
+it('offers reports in the chosen languages that are on the device', () => {
+  for (const [chosen, current, all, others] of [
+    [['de-de', 'en-ie'], 'fr-fr', 'de-de,en-ie,fr-fr,', 'de-de,en-ie,'],
+    [['en-gb', 'en-ie', 'fr-ch'], 'en-gb', 'en-ie,fr-ch,en-gb,', 'fr-ch,'],
+    [[], 'de-ch', 'de-ch,', ''],
+  ] as const) {
+    Object.assign(settings, { ReportLanguages: [...chosen], Res: current })
+    expect([settings.getReportLanguageCodes(), settings.getReportLanguageCodes(true)]).toEqual([all, others])
+  }
+  const offered = () => settings.AvailableReportLanguagesSafe.map(({ Code, Countries }) => [Code, ...Countries.map(({ ID }) => ID)])
+  Object.assign(settings, { ReportLanguages: ['en-ie', 'de-de'], Res: 'fr-ch' })
+  settings.setAvailableReportLanguages(['en', 'fr-fr', 'nl-nl', null])
+  expect(offered()).toEqual([['fr', 'fr-ch']])
+  settings.setAvailableReportLanguages(['en', 'fr-ch'])
+  expect(offered()).toEqual([['en', 'en-gb', 'en-ie', 'en-au', 'en-nz'], ['fr', 'fr-ch']])
+})

@@ -1,0 +1,387 @@
+import { dayjs, localText, readDate, toServerString, tryConvertToServerString, type DateText, type Dayjs } from '@/core/dates'
+import { toast } from '@/core/dialogs'
+import { RecordError, tryAddBreadcrumb } from '@/core/errors'
+import { newGuid } from '@/core/ids'
+import { derived, Draft, dropNames, load, Model } from '@/core/model'
+import { session } from '@/core/session'
+import { _setRes, availableLanguages, libraryCulture, res, resCode, type Language } from '@/core/texts'
+import { TryParseInt } from '@/core/values'
+import type { LoginPayload } from '../contract'
+import { UserSettings } from '../tables'
+
+export type Theme = 'dark' | 'light'
+
+/** What the settings reach outside themselves; set by whoever has it. */
+export const surroundings = {
+  applyTheme: (_theme: Theme): void => {},
+  /** The user's name, which stands under a signature until they choose a title. */
+  fullName: (): string => '',
+  /** Takes the words for the last upload of tasks. */
+  showLastSync: (_text: string): void => {},
+  /** The cultures whose libraries are on the device. */
+  cultures: async (): Promise<string[]> => [],
+}
+
+/** The backup of a task, as the backups screen lists it. */
+export interface Backup {
+  FileName: string
+  Name: string
+  Date: DateText
+  /** The task's JSON. */
+  Data: string
+}
+
+/** What the app remembers for a user besides data: when each exchange last succeeded, how long data stays, signature, language, look. */
+export class SettingsModel extends Model {
+  ID = newGuid()
+  UserID = session.currentUser
+  /** A download's date is the practice's snapshot time: it goes back to ask for what came after. */
+  LastSyncDate: DateText | null = null
+  LastGetTasksDate: DateText | null = null
+  LastGetClientsDate: DateText | null = null
+  LastGetAlertsDate: DateText | null = null
+  LastSyncAlertDate: DateText | null = null
+  LastGetCurrentAnimalsDate: DateText | null = null
+  LastSyncTelemetryDate: DateText | null = null
+  LastGetLibraryDate: DateText | null = null
+  LastGetBillingLibraryDate: DateText | null = null
+  LastGetMultiLanguageLibraryDate: DateText | null = null
+  LastGetMultiLanguageBillingLibraryDate: DateText | null = null
+  LastLoggedIn: DateText | null = null
+  /** Incomplete tasks changed after this count as not sent; without it all do. */
+  LastUnsyncedDate: DateText | null = null
+  LastGetAbsencesDate: DateText | null = null
+  LastSyncSettings: DateText | null = null
+  LastSyncGroups: DateText | null = null
+  LastGetAnimalsDate: DateText | null = null
+  LastGetBranchDate: DateText | null = null
+  LastUserDetailsDate: DateText | null = null
+  /** On the practice's clock. */
+  SignatureModifiedServerDate: DateText | null = null
+  ProductImportTime: DateText | null = null
+
+  // For how many days things stay on the device.
+  BackupExpiration = 30
+  AlertExpiration = 365
+  LabExpiration = 365
+  PreExpiration = 365
+  /** After the day for which a task was planned. */
+  TasksExpiration = 365
+  /** After a completed task reached the practice. */
+  TaskExpiration = 365
+  /** Before and after today, for tasks without data. */
+  EmptyTasksExpiration = 365
+  /** Tasks this many days ahead need their client's animals on the device. */
+  AnimalTasksExpiration = 3
+
+  /** The strokes; empty when the signature came from the practice. */
+  Signature: string | null = null
+  SignatureImage: string | null = null
+  Title = surroundings.fullName()
+  ReportFooter = false
+  DateModified: DateText = localText()
+  Backups: Backup[] = []
+  Position = 0
+  MaxLength = 10
+  ReleaseNotes = ''
+  /** The version that the release notes are about. */
+  Version = ''
+  VetQuarvelSupportEmail = ''
+  Theme: Theme = 'dark'
+  Res = resCode
+  ReportRes = resCode
+  ResCodeToRevert: string | null = null
+  IsRevertingRes = false
+  SetReportRes = false
+  AvailableReportLanguages: Language[] = []
+  ReportLanguages: string[] = []
+  /** What is set up for these devices; kept as it is stored. */
+  Wand: object | undefined = undefined
+  LabelPrinter: object | undefined = undefined
+  /** Older backups are deleted. */
+  readonly Expiration = derived(() => localText(dayjs().subtract(this.BackupExpiration, 'day')))
+
+  LastGetMedicineCupboardDate: DateText | null = null
+  LastSyncMedicineCupboardDate: DateText | null = null
+  LastSyncGroupManagementDate: DateText | null = null
+  LastGetFeedStoreDate: DateText | null = null
+  LastSyncFeedStoreDate: DateText | null = null
+  FeedingExpiration = 30
+  AutoSync = true
+
+  /** What pickers of a report's language offer: the language on screen is always there. */
+  readonly AvailableReportLanguagesSafe = derived((): Language[] => {
+    const isCurrent = (country: { ID: string }) => libraryCulture(country.ID) === libraryCulture(this.Res)
+    if (this.AvailableReportLanguages.some((language) => language.Countries.some(isCurrent))) return this.AvailableReportLanguages
+    return narrowed(isCurrent)
+  })
+
+  readonly #signing = new Draft(this, ['Title', 'ReportFooter'])
+
+  constructor(stored?: object | null) {
+    super()
+    // A missing value means the default. A new version brings new libraries: forgotten dates fetch them all.
+    const known = Object.entries(stored ?? {}).filter(([name, value]) => value !== null && !(session.firstTime && (libraryDates as readonly string[]).includes(name)))
+    load(this, Object.fromEntries(known))
+    this.ReportRes = this.Res
+    this.Cancel()
+  }
+
+  _JSONify(): string {
+    return JSON.stringify(this, dropNames(session.isBrisvo ? [...notStored, ...farmOnly] : notStored))
+  }
+
+  async save(): Promise<void> {
+    surroundings.showLastSync(readDate(this.LastSyncDate)?.format('llll') ?? res.NotSyncedYet)
+    await UserSettings.put([session.currentUser, this._JSONify(), localText()])
+  }
+
+  /** Notes when an exchange last succeeded, once everything that it brought is stored. */
+  async stamp(kind: SyncDate, date: DateText = localText()): Promise<void> {
+    this[kind] = kind === 'LastGetTasksDate' ? toMinute(date) : date
+    if (kind === 'LastSyncDate') this.LastSyncAlertDate = date
+    await this.save()
+    if (kind === 'LastGetMultiLanguageLibraryDate') await this.updateAvailableReportLanguages()
+  }
+
+  /** Forgets exchanges, so that the next ones bring everything. */
+  async clear(...kinds: SyncDate[]): Promise<void> {
+    for (const kind of kinds) this[kind] = null
+    await this.save()
+  }
+
+  clearLibrary(): Promise<void> {
+    return this.clear(...libraryDates)
+  }
+
+  clearMuliLanguageLibrary(): Promise<void> {
+    return this.clear(...multiLanguageDates)
+  }
+
+  /** The user asks for a fresh start of all exchanges. A signature that still waits to be sent keeps its date, or it would never go. */
+  async resetSyncDates(): Promise<void> {
+    const signature: SyncDate[] = this.isSignaturePendingSync() ? [] : ['SignatureModifiedServerDate']
+    await this.clear(...exchangeDates, 'LastGetCurrentAnimalsDate', 'LastLoggedIn', 'LastUserDetailsDate', ...signature)
+    toast.success(res.LastSyncDateReset)
+  }
+
+  /** The restored data are older than the last exchanges. */
+  backupRestored(): Promise<void> {
+    return this.clear(...exchangeDates)
+  }
+
+  // ---- how long data stay
+
+  /** One more or one less, never below none. Saved when the dialog closes. */
+  change(field: Expiry, by: 1 | -1): void {
+    this[field] = Math.max(0, TryParseInt<number>(this[field], 0) + by)
+  }
+
+  async resetAdvanced(): Promise<void> {
+    Object.assign(this, expiryDefaults)
+    await this.save()
+  }
+
+  // ---- language and look
+
+  /** Changes the texts on screen. When there are none to be had it throws, and everything stays as it was. */
+  async setRes(code: string): Promise<void> {
+    if (code.toLowerCase() !== resCode) await _setRes(code)
+    this.Res = this.ReportRes = resCode
+    tryAddBreadcrumb('Language', resCode)
+  }
+
+  async setTheme(theme: Theme): Promise<void> {
+    this.Theme = theme
+    surroundings.applyTheme(theme)
+    await this.save()
+  }
+
+  async toggleAutoSync(): Promise<void> {
+    this.AutoSync = !this.AutoSync
+    await this.save()
+  }
+
+  // ---- languages of reports
+
+  async toggleReportLanguage(code: string): Promise<void> {
+    const others = this.ReportLanguages.filter((known) => known !== code)
+    this.ReportLanguages = others.length < this.ReportLanguages.length ? others : [...others, code]
+    await this.clearMuliLanguageLibrary()
+  }
+
+  /** Each code followed by ",", the language on screen last or, on demand, not at all. */
+  getReportLanguageCodes(excludeCurrent = false): string {
+    const codes = [...new Set(this.ReportLanguages)].filter((code) => (excludeCurrent ? libraryCulture(code) !== libraryCulture(this.Res) : code !== this.Res))
+    return [...codes, ...(excludeCurrent ? [] : [this.Res])].map((code) => `${code},`).join('')
+  }
+
+  /** Offers the chosen languages whose libraries are on the device. */
+  setAvailableReportLanguages(cultures: readonly (string | null)[]): void {
+    const present = convertEnLanguages(cultures)
+    const wanted = convertEnLanguages([...this.ReportLanguages, this.Res])
+    this.AvailableReportLanguages = narrowed(({ ID }) => present.includes(libraryCulture(ID)) && wanted.includes(libraryCulture(ID)))
+  }
+
+  /** When the libraries can't be read, the list stays as it was. */
+  async updateAvailableReportLanguages(): Promise<void> {
+    try {
+      this.setAvailableReportLanguages(await surroundings.cultures())
+    } catch (failure) {
+      RecordError(failure)
+    }
+  }
+
+  async ensureAvailableReportLanguagesExist(): Promise<void> {
+    if (!this.AvailableReportLanguages.length) await this.updateAvailableReportLanguages()
+  }
+
+  // ---- signature
+
+  /** Title and footer while their dialog is open; they count once confirmed. */
+  get pending() {
+    return this.#signing.pending
+  }
+
+  Confirm(): void {
+    this.#signing.commit()
+    this.DateModified = localText()
+  }
+
+  Cancel(): void {
+    this.#signing.cancel()
+  }
+
+  /** Takes a newly drawn signature; it waits to be sent. */
+  async saveSignature(strokes: string, image: string): Promise<void> {
+    this.Confirm()
+    this.Signature = strokes
+    this.SignatureImage = image
+    await this.stamp('SignatureModifiedServerDate', toServerString(dayjs()))
+  }
+
+  async saveSignatureSettingsOnly(): Promise<void> {
+    this.Confirm()
+    await this.save()
+  }
+
+  isSignaturePendingSync(): boolean {
+    return !!this.Signature && this.isSignatureNew()
+  }
+
+  /** Whether the signature changed after the practice last took it. */
+  isSignatureNew(): boolean {
+    const sent = tryConvertToServerString(this.LastSyncSettings)
+    return !!this.SignatureModifiedServerDate && (!sent || this.SignatureModifiedServerDate > sent)
+  }
+
+  /** Takes the practice's signature, unless a newer one was drawn here and has not been sent. */
+  async saveServerSignature({ Signature, SignatureModified }: Pick<LoginPayload, 'Signature' | 'SignatureModified'>): Promise<void> {
+    if (!Signature) return
+    if (this.isSignaturePendingSync() && (SignatureModified ?? '') <= (this.SignatureModifiedServerDate ?? '')) return
+    this.SignatureModifiedServerDate = SignatureModified
+    if (this.SignatureImage !== Signature) {
+      this.Signature = ''
+      this.SignatureImage = Signature
+    }
+    await this.save()
+  }
+
+  // ---- what the practice tells
+
+  async updateReleaseNotes(version: string, notes: string): Promise<void> {
+    if (version !== this.Version) session.firstTime = true
+    this.Version = version
+    this.ReleaseNotes = notes
+    await this.save()
+  }
+
+  async UpdateVetQuarvelSupportEmail(address: string | null | undefined): Promise<void> {
+    if (!address) return
+    this.VetQuarvelSupportEmail = address
+    await this.save()
+  }
+}
+
+export type SyncDate = Extract<keyof SettingsModel, `Last${string}` | 'SignatureModifiedServerDate'>
+
+const multiLanguageDates = ['LastGetMultiLanguageLibraryDate', 'LastGetMultiLanguageBillingLibraryDate'] as const satisfies SyncDate[]
+const libraryDates = ['LastGetLibraryDate', 'LastGetBillingLibraryDate', ...multiLanguageDates] as const satisfies SyncDate[]
+const farmDates = ['LastGetMedicineCupboardDate', 'LastSyncMedicineCupboardDate', 'LastSyncGroupManagementDate', 'LastGetFeedStoreDate', 'LastSyncFeedStoreDate'] as const satisfies SyncDate[]
+const exchangeDates = [
+  'LastSyncDate', 'LastGetTasksDate', 'LastGetClientsDate', 'LastGetAlertsDate', 'LastSyncAlertDate', ...libraryDates,
+  'LastUnsyncedDate', 'LastGetAbsencesDate', 'LastSyncSettings', 'LastSyncGroups', ...farmDates,
+] as const satisfies SyncDate[]
+
+const expiryDefaults = {
+  MaxLength: 10,
+  BackupExpiration: 30,
+  AlertExpiration: 365,
+  LabExpiration: 365,
+  PreExpiration: 365,
+  TaskExpiration: 365,
+  TasksExpiration: 365,
+  EmptyTasksExpiration: 365,
+  AnimalTasksExpiration: 3,
+  FeedingExpiration: 30,
+}
+
+export type Expiry = keyof typeof expiryDefaults
+
+const farmOnly: readonly string[] = [...farmDates, 'FeedingExpiration', 'AutoSync']
+
+/** Left out of the stored row at every depth: also what a wand and a printer only know while they are connected. */
+const notStored = [
+  'Backups', 'Position', 'CurrentBackup', 'MaxLength', 'dirtyFlag', 'LastWandTag', 'IsRefreshingDevices', 'IsConnecting', 'PairedDevices', 'UnpairedDevices',
+  'AvailableReportLanguages', 'ConnectedConfig', 'IsAndroid', 'IsRevertingRes', 'ReportRes', 'ResCodeToRevert', 'SetReportRes', 'AvailableReportLanguagesSafe',
+  'BluetoothConnection', 'PrinterInfo', 'PrinterErrors', 'MediaType', 'ZebraStatus', 'BluetoothProxy', 'PrintDarknessOptions', 'PrintSpeedOptions', 'PrinterOK',
+  '_PrintSpeed', '_PrintDarkness',
+]
+
+/** The date cut to its minute, in the form that it has. */
+const toMinute = (date: DateText): DateText => date.replace(/:\d\d\.\d+/, (rest) => rest.replace(/\d/g, '0'))
+
+/** The app's languages with only those countries, and none without one. */
+const narrowed = (offered: (country: { ID: string }) => boolean): Language[] =>
+  availableLanguages.map((language) => ({ ...language, Countries: language.Countries.filter(offered) })).filter((language) => language.Countries.length)
+
+/** Libraries have one English for all its countries. */
+export const convertEnLanguages = (codes: readonly (string | null | undefined)[]): string[] => [...new Set(codes.filter((code) => !!code).map((code) => libraryCulture(code!)))]
+
+/** The user's settings. Set when a user is loaded, before any screen needs them. */
+export let settings: SettingsModel
+
+export function useSettings(model: SettingsModel): SettingsModel {
+  return (settings = model)
+}
+
+interface Loading {
+  /** Chosen on the log-in form. */
+  language?: string | null
+  /** What an older version of the app fetched in a way that no longer serves. */
+  forget?: readonly SyncDate[]
+}
+
+/** Loads the user's settings, and brings language and look on screen. Gives the time of the log-in before this one. */
+export async function _getSettings({ language, forget = [] }: Loading = {}): Promise<DateText | null> {
+  const row = await UserSettings.find([session.currentUser])
+  const stored = row && (JSON.parse(row.Data) as { Res?: string })
+  const changed = !!stored && !!language && language !== stored.Res
+  const model = useSettings(new SettingsModel(changed ? { ...stored, Res: language } : stored))
+  if (stored) {
+    surroundings.applyTheme(model.Theme)
+    await model.setRes(model.Res).catch(RecordError)
+  }
+  if (changed) await model.clearLibrary()
+  if (forget.length) await model.clear(...forget)
+  const before = model.LastLoggedIn
+  await model.stamp('LastLoggedIn')
+  return before
+}
+
+/** The last exchange with the practice, of whatever kind. */
+export function lastExchange(): Dayjs | null {
+  const dates = Object.entries(settings).filter(([name]) => /^Last(Get|Sync)/.test(name)).map(([, date]) => readDate(date as DateText | null)?.valueOf() ?? 0)
+  const last = Math.max(...dates)
+  return last ? dayjs(last) : null
+}

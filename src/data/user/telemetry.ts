@@ -1,0 +1,39 @@
+import { localText } from '@/core/dates'
+import { outlets } from '@/core/errors'
+import { newGuid, upper } from '@/core/ids'
+import { appVersion, session } from '@/core/session'
+import { layout } from '@/core/screen'
+import { platform } from '@/platform'
+import { Breadcrumbs } from '../tables'
+
+/** What the user did, step by step: it tells support what happened before a failure. */
+export class TelemetryModel {
+  addBreadcrumb(name: string, params = ''): void {
+    const ID = newGuid()
+    const Date = localText()
+    const crumb = JSON.stringify({ ID, Name: name, Params: params, Date })
+    // A crumb that can't be stored must not be recorded as a failure: that would add a crumb.
+    Breadcrumbs.put([session.currentUser, upper(ID), crumb, Date]).catch((failure: unknown) => console.debug('Breadcrumb lost:', name, failure))
+  }
+
+  /** `keep` is the choice on the log-in form; none for an automatic log-in. */
+  login(keep: boolean | null): void {
+    this.addBreadcrumb('Version', appVersion())
+    this.addBreadcrumb('Login', keep === null ? 'Auto Login' : `Logged In (keep me logged in: ${keep}) `)
+    const { width, height } = platform.screen
+    this.addBreadcrumb('Resolution', `W: ${width}, H: ${height}, ZoomRatio: ${layout.zoom}`)
+  }
+
+  logout(): void {
+    this.addBreadcrumb('Logout')
+  }
+}
+
+/** Null until a user is loaded. */
+export let telemetry: TelemetryModel | null = null
+
+export function startTelemetry(): TelemetryModel {
+  const started = (telemetry = new TelemetryModel())
+  outlets.breadcrumb = (name, params) => started.addBreadcrumb(name, params)
+  return started
+}

@@ -1,0 +1,143 @@
+import type { DublinTime, UtcTime, WallTime } from '@/core/dates'
+import { isAnswer, type AnimalRecord, type AnimalsPayload, type GroupRecord, type HoldingEntry } from '../contract'
+import { Animals, AnimalSummaries, Management_Groups } from '../tables'
+import type { Statement } from '../statements'
+import { cutOut } from './cut'
+import type { TaskDatabase } from './tasks'
+
+export interface AnimalsMerge {
+  /** The clients that were asked for, in upper case. */
+  clients: readonly string[]
+  /** The payload holds every live animal of these clients: those that it lacks have left. */
+  full: boolean
+  /** Marks the rows of this download. */
+  saveDate: DublinTime
+  now: WallTime
+}
+
+export interface MergedAnimals {
+  /** Animals that were written or have left. */
+  changed: number
+  /** The clients' live animals now. */
+  counts: { ClientID: string; Animals: number }[]
+}
+
+/** Where the practice's time of a client's last complete download is kept. */
+export const animalsMark = (clientID: string, culture: string): string => `Animals ${clientID.toUpperCase()} ${culture}`
+
+/** A slice is written when it has taken this long, so that no tap waits for it. */
+const sliceTime = 25
+
+/** An entry whose animals are still as they came. */
+type Entry = Omit<HoldingEntry, 'Animals'> & { Animals: Uint8Array[] }
+type Payload = Omit<AnimalsPayload, 'AnimalsList' | 'HistoricList'> & { AnimalsList: Entry[]; HistoricList: Entry[]; time?: UtcTime }
+
+/**
+ * Stores what the practice knows of some clients' animals, from its answer as it was received. Animals whose
+ * correction has not been sent yet keep it.
+ */
+export function* mergeAnimals(database: TaskDatabase, answer: ArrayBuffer, merge: AnimalsMerge): Generator<void, MergedAnimals> {
+  const payload = readPayload(answer)
+  yield
+  const rows: Write[] = []
+  yield* inSlices(writes(payload, merge), (row) => void rows.push(row))
+  yield
+  // In order of their keys, the animals of a slice lie on few pages of each index; otherwise each has one of its own.
+  rows.sort((one, other) => (one.animal === other.animal ? 0 : one.animal < other.animal ? -1 : 1))
+  yield
+  let changed = 0
+  let waiting: Set<string>
+  const write = ({ sql, params, animal }: Write): void => {
+    if (waiting.has(animal)) return
+    database.run(sql, params)
+    if (animal) changed++
+  }
+  // The user may correct an animal between two slices.
+  yield* inSlices(rows, write, () => (waiting = waitingIn(database, 'Modified_Animals')))
+  yield
+  mergeGroups(database, payload.AnimalsList)
+  if (merge.full) changed += removeUnseen(database, merge)
+  const counts = countAnimals(database, payload, merge)
+  if (payload.time) for (const client of merge.clients) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [animalsMark(client, payload.Culture), payload.time])
+  return { changed, counts }
+}
+
+/** Yields whenever a slice has taken long enough. */
+function* inSlices<T>(items: Iterable<T>, work: (item: T) => void, begin: () => void = () => {}): Generator<void> {
+  begin()
+  let started = performance.now()
+  for (const item of items) {
+    work(item)
+    if (performance.now() - started < sliceTime) continue
+    yield
+    begin()
+    started = performance.now()
+  }
+}
+
+function readPayload(answer: ArrayBuffer): Payload {
+  const { rest, pieces } = cutOut(new Uint8Array(answer), 'Animals')
+  const payload: unknown = JSON.parse(rest)
+  if (!isAnswer(payload)) throw new Error('Not an answer of the practice')
+  const { AnimalsList, HistoricList, ...others } = payload as unknown as AnimalsPayload
+  const filled = (list: HoldingEntry[]): Entry[] => (list ?? []).map((entry) => ({ ...entry, Animals: (entry.Animals as unknown as number[]).map((place) => pieces[place]!) }))
+  return { ...others, AnimalsList: filled(AnimalsList), HistoricList: filled(HistoricList) }
+}
+
+const waitingIn = (database: TaskDatabase, queue: 'Modified_Animals' | 'Sync_Management_Groups'): Set<string> =>
+  new Set(database.query<{ ID: string }>(`SELECT UPPER(ID) AS ID FROM ${queue}`).map(({ ID }) => ID))
+
+/** `animal` is the key of the one whose row it changes; empty for a summary. */
+type Write = Statement & { animal: string }
+
+function* writes({ AnimalsList, HistoricList, PreviousHistoricAnimals, Culture }: Payload, { saveDate, now }: AnimalsMerge): Generator<Write> {
+  for (const { ID } of PreviousHistoricAnimals ?? []) yield { sql: 'DELETE FROM Animals WHERE UPPER(ID) = ? AND Historic = 0', params: [ID.toUpperCase()], animal: ID.toUpperCase() }
+  for (const entry of HistoricList) for (const animal of entry.Animals) yield row(entry, animal, 1, Culture, saveDate)
+  for (const entry of AnimalsList) {
+    if (entry.Animals.length) yield { ...AnimalSummaries.insertion([entry.ClientID.toUpperCase(), entry.HoldingID.toUpperCase(), JSON.stringify(entry.Summary), now]), animal: '' }
+    for (const animal of entry.Animals) yield row(entry, animal, 0, Culture, saveDate)
+  }
+}
+
+const decoder = new TextDecoder()
+
+function row({ ClientID, HoldingID }: Entry, bytes: Uint8Array, historic: 0 | 1, culture: string, saveDate: DublinTime): Write {
+  const data = decoder.decode(bytes)
+  const { ID, AnimalID, ManagementID, DOB, BreedCode, Status, Johnes, DateModified } = JSON.parse(data) as AnimalRecord
+  const key = ID.toUpperCase()
+  const sql = Animals.insertion([ClientID.toUpperCase(), HoldingID.toUpperCase(), key, data, historic, DateModified, AnimalID ?? '', ManagementID ?? '', DOB ?? '', BreedCode ?? '', Status ?? '', Johnes ?? '', culture, saveDate])
+  return { ...sql, animal: key }
+}
+
+/** The management groups that came with the animals. One that was changed here and not sent yet stays. */
+function mergeGroups(database: TaskDatabase, entries: readonly Entry[]): void {
+  const waiting = waitingIn(database, 'Sync_Management_Groups')
+  for (const { Criteria } of entries.flatMap((entry) => (entry.Groups ?? []).toReversed())) {
+    const group = JSON.parse(Criteria) as GroupRecord
+    const id = group.id.toUpperCase()
+    if (waiting.has(id)) continue
+    const { sql, params } = group.Historic ? Management_Groups.deletion(['ID'], [id]) : Management_Groups.insertion([group.UserID.toUpperCase(), id, Criteria, group.DateModified])
+    database.run(sql, params)
+  }
+}
+
+const marks = (list: readonly unknown[]): string => list.map(() => '?').join(', ')
+
+function removeUnseen(database: TaskDatabase, { clients, saveDate }: AnimalsMerge): number {
+  database.run(
+    `DELETE FROM Animals WHERE UPPER(ClientID) IN (${marks(clients)}) AND Historic = 0 AND SaveDate IS NOT ? AND UPPER(ID) NOT IN (SELECT UPPER(ID) FROM Modified_Animals)`,
+    [...clients, saveDate],
+  )
+  return database.query<{ count: number }>('SELECT changes() AS count')[0]!.count
+}
+
+/** Changes these two fields alone: the client may have been edited since anybody read it. */
+function countAnimals(database: TaskDatabase, { AnimalsList, HistoricList, Culture }: Payload, { clients, now }: AnimalsMerge): MergedAnimals['counts'] {
+  const all = [...new Set([...clients, ...[...AnimalsList, ...HistoricList].map((entry) => entry.ClientID.toUpperCase())])]
+  return all.map((ClientID) => {
+    const [live] = database.query<{ count: number }>('SELECT COUNT(*) AS count FROM Animals WHERE UPPER(ClientID) = ? AND Historic = 0 AND Culture = ?', [ClientID, Culture])
+    const Count = live!.count
+    database.run("UPDATE Clients SET Animals = ?1, Data = json_set(Data, '$.Animals', ?1, '$.LastGetAnimals', ?2) WHERE UPPER(ID) = ?3", [Count, now, ClientID])
+    return { ClientID, Animals: Count }
+  })
+}

@@ -1,0 +1,65 @@
+import { upper } from '@/core/ids'
+import { clientColumns } from '../clientRow'
+import type { ClientRecord } from '../contract'
+import { Clients } from '../tables'
+import type { Rewrite } from './rewrites'
+import type { TaskDatabase } from './tasks'
+
+const slice = 100
+
+/** Empty records: what is stored has exactly their fields, in their order. */
+export interface BlankClient {
+  client: ClientRecord
+  holding: ClientRecord['Holdings'][number]
+}
+
+interface Known {
+  Data: string
+  Dirty: string
+}
+
+/**
+ * Takes over the practice's copies. A client with changes that the practice hasn't seen keeps its own copy whole, and one
+ * that left the practice stays until they are sent.
+ */
+export function* mergeClients(database: TaskDatabase, practice: string, clients: ClientRecord[], left: string[], blank: BlankClient): Generator<void, void> {
+  for (let start = 0; start < clients.length; start += slice) {
+    for (const client of clients.slice(start, start + slice)) mergeClient(database, practice, client, blank)
+    yield
+  }
+  for (const id of left) database.run("DELETE FROM Clients WHERE UPPER(ID) = ? AND Dirty IS NOT 'true'", [upper(id)])
+}
+
+function mergeClient(database: TaskDatabase, practice: string, incoming: ClientRecord, blank: BlankClient): void {
+  const ID = upper(incoming.ID)
+  const [known] = database.query<Known>('SELECT Data, Dirty FROM Clients WHERE UPPER(ID) = ?', [ID])
+  if (known?.Dirty === 'true') return
+  const before = known ? (JSON.parse(known.Data) as ClientRecord) : null
+  const client = fill(blank.client, incoming)
+  client.Holdings = client.Holdings.map((holding) => fill(blank.holding, holding))
+  // The practice doesn't know when this device fetched the animals.
+  client.LastGetAnimals = before?.LastGetAnimals ?? null
+  client.Dirty = false
+  removeGoneHoldings(database, before, client)
+  const row = { ...clientColumns(client), PracticeID: practice, ID, Data: JSON.stringify(client), DateModified: client.DateModified, Dirty: false }
+  database.run(Clients.insertion(Clients.columns as never).sql, Clients.columns.map((column) => row[column]))
+}
+
+const fill = <T extends object>(blank: T, record: T): T =>
+  Object.fromEntries(Object.entries(blank).map(([key, value]) => [key, record[key as keyof T] ?? (value as unknown)])) as T
+
+/** Lets go of what the device keeps for holdings that the client no longer has, but not of a correction still to be sent. */
+function removeGoneHoldings(database: TaskDatabase, before: ClientRecord | null, now: ClientRecord): void {
+  const kept = new Set(now.Holdings.map((holding) => upper(holding.ID)))
+  for (const { ID } of before?.Holdings ?? []) {
+    if (kept.has(upper(ID))) continue
+    const keys = [upper(now.ID), upper(ID)]
+    const ofHolding = 'UPPER(ClientID) = ? AND UPPER(HoldingID) = ?'
+    database.run(`DELETE FROM Animals WHERE ${ofHolding} AND UPPER(ID) NOT IN (SELECT UPPER(ID) FROM Modified_Animals)`, keys)
+    database.run(`DELETE FROM AnimalSummaries WHERE ${ofHolding}`, keys)
+    database.run(`DELETE FROM ClientData WHERE ${ofHolding}`, keys)
+  }
+}
+
+/** For files from before these columns were there. */
+export const rewriteClient: Rewrite = (data) => clientColumns(data as unknown as ClientRecord)

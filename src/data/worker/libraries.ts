@@ -1,0 +1,67 @@
+import type { UtcTime, WallTime } from '@/core/dates'
+import { isAnswer, type Culture, type Download, type Libraries, type Library } from '../contract'
+import { libraries, libraryNames, type LibraryName } from '../libraries/list'
+import type { Statement } from '../statements'
+import { Static, Users_Static, Vets } from '../tables'
+import type { TaskDatabase } from './tasks'
+
+export interface LibraryOwner {
+  user: string
+  practice: string
+  now: WallTime
+}
+
+export interface StoredLibraries {
+  /** The practice's time of a download. */
+  time: UtcTime | null
+  /** What was renewed, by culture. */
+  renewed: Record<Culture, LibraryName[]>
+  supportEmail: string
+}
+
+/** A list whose text is longer is worth a slice of its own. */
+const long = 1_000_000
+
+/**
+ * Stores the libraries that hold something, each language in one transaction. A list that is empty or missing changes
+ * nothing. A download comes as it was received, so that the screen never has to read it.
+ */
+export function* storeLibraries(database: TaskDatabase, source: ArrayBuffer | Libraries, owner: LibraryOwner): Generator<void, StoredLibraries> {
+  const answer = source instanceof ArrayBuffer ? read(new TextDecoder().decode(source)) : null
+  yield
+  const result: StoredLibraries = { time: answer?.time ?? null, renewed: {}, supportEmail: '' }
+  for (const [culture, library] of Object.entries(answer?.Libraries ?? (source as Libraries))) {
+    if (!library) continue
+    const names: LibraryName[] = []
+    const statements = vetsOf(library, owner)
+    for (const name of libraryNames) {
+      const list = libraries[name].from(library)
+      if (!list?.length) continue
+      const data = JSON.stringify(list)
+      names.push(name)
+      statements.push(insertion(name, culture, data, owner))
+      if (data.length > long) yield
+    }
+    for (const { sql, params } of statements) database.run(sql, params)
+    result.renewed[culture] = names
+    result.supportEmail = library.VetQuarvelSupportEmail || result.supportEmail
+    yield
+  }
+  return result
+}
+
+function read(text: string): Download & { Libraries: Libraries } {
+  const body: unknown = JSON.parse(text)
+  if (!isAnswer(body)) throw new Error('Not an answer of the practice')
+  return body as Download & { Libraries: Libraries }
+}
+
+function insertion(name: LibraryName, culture: Culture, data: string, { user, now }: LibraryOwner): Statement {
+  const { id, shared } = libraries[name]
+  return shared ? Static.insertion([id, culture, data, now]) : Users_Static.insertion([user, id, culture, data, now])
+}
+
+/** The practice's vets come with the libraries, but have no language. */
+function vetsOf({ PracticeVets }: Library, { practice, now }: LibraryOwner): Statement[] {
+  return PracticeVets?.VetDetails?.length ? [Vets.insertion([practice, JSON.stringify(PracticeVets.VetDetails), now])] : []
+}

@@ -1,0 +1,36 @@
+import type { Failure } from '../failures'
+import type { Value } from '../statements'
+
+export type Edition = 'vet' | 'farm'
+
+/** Statements with each text sent once: a bulk write repeats the same one thousands of times. */
+export interface PackedStatements {
+  texts: string[]
+  statements: [text: number, params: readonly Value[]][]
+}
+
+export interface OpenSettings {
+  edition: Edition
+  /** The server that a new database will belong to. */
+  base: string
+  /** The server of a database from before this was written down. */
+  live: string
+  /** Of the reference libraries that an old file holds. */
+  culture: string
+  /** Makes another window let go. */
+  takeOver: boolean
+}
+
+export interface Request {
+  id: number
+  name: string
+  args: unknown[]
+}
+
+export type Message =
+  | { id: number; value: unknown }
+  | { id: number; failure: Failure }
+  /** Of a recovery or a copy, in per cent. */
+  | { event: 'progress'; percent: number }
+  /** Another window has the database now. */
+  | { event: 'taken' }

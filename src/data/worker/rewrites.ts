@@ -1,0 +1,26 @@
+import type { Value } from '../statements'
+import { rewriteClient } from './clients'
+import type { StoredRow } from './database'
+
+/** Gives the columns that are copied out of a record, from its stored row. The other columns stay as they are. */
+export type Rewrite = (data: Record<string, Value>, row: StoredRow) => Record<string, Value>
+
+const alertTypes = ['IsAlert', 'IsLabResult', 'IsPrescription', 'IsOpportunity', 'IsTreatment', 'IsDocument']
+
+/** For the rows of a table that has gained columns. A table without an entry is rewritten once it has one. */
+export const rewrites: Record<string, Rewrite> = {
+  Clients: rewriteClient,
+  Alerts: (alert) => ({
+    IsAlert: !!alert.IsAlert,
+    IsLab: !!alert.IsLabResult,
+    IsPre: !!alert.IsPrescription,
+    IsOpp: !!alert.IsOpportunity,
+    IsTre: !!alert.IsTreatment,
+    IsDoc: !!alert.IsDocument,
+    IsArchive: !!alert.IsArchive,
+    Complete: !!alert.IsComplete,
+    Date: alert.Date,
+    ClientID: alert.ClientID,
+    Type: alertTypes.findIndex((flag) => alert[flag]) + 1,
+  }),
+}

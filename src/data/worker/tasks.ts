@@ -1,0 +1,48 @@
+import { mergeAnimals } from './animals'
+import { mergeClients } from './clients'
+import type { Database, StoredRow } from './database'
+import { storeLibraries } from './libraries'
+import { rewrites } from './rewrites'
+import { rewriteMark } from './schema'
+
+/** What a task may do with the database. Each slice is one transaction. */
+export type TaskDatabase = Pick<Database, 'query' | 'run'>
+
+/**
+ * Work that would hold up the screen: parsing and merging. A task is a generator: each `yield` ends a slice, writes it
+ * and lets waiting reads and saves in. A task that fails loses its present slice and keeps those before.
+ * Keep a slice under 50 ms, and read anew after a `yield` what others may have changed.
+ */
+export type Task = (database: TaskDatabase, ...args: never[]) => Generator<void, unknown>
+
+const slice = 100
+
+/** Fills the columns that a table has gained. The mark goes with the last rows, so that a start after a crash goes on. */
+function* rewriteRows(database: TaskDatabase): Generator<void, number> {
+  let count = 0
+  for (const [table, rewrite] of Object.entries(rewrites)) {
+    const [mark] = database.query<{ Value: string }>('SELECT Value FROM GlobalInfo WHERE ID = ?', [rewriteMark(table)])
+    if (!mark) continue
+    let last = Number(mark.Value)
+    for (;;) {
+      const rows = database.query<StoredRow & { row: number }>(`SELECT rowid AS row, * FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${slice}`, [last])
+      if (!rows.length) break
+      for (const row of rows) {
+        const values = rewrite(JSON.parse(String(row.Data)), row)
+        // In place: a row that is written anew would become the newest of its list.
+        database.run(`UPDATE ${table} SET ${Object.keys(values).map((column) => `${column} = ?`).join(', ')} WHERE rowid = ?`, [...Object.values(values), row.row])
+        last = row.row
+      }
+      database.run('UPDATE GlobalInfo SET Value = ? WHERE ID = ?', [last, rewriteMark(table)])
+      count += rows.length
+      yield
+    }
+    database.run('DELETE FROM GlobalInfo WHERE ID = ?', [rewriteMark(table)])
+  }
+  return count
+}
+
+/** Every task under the name by which `work` starts it. */
+export const tasks = { rewriteRows, mergeClients, mergeAnimals, storeLibraries } satisfies Record<string, Task>
+
+export type WorkerTasks = typeof tasks

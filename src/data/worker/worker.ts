@@ -1,0 +1,184 @@
+import { StoreFailure, type Failure } from '../failures'
+import type { Value } from '../statements'
+import { Database, isQuota, refusal } from './database'
+import { Files } from './files'
+import type { Message, OpenSettings, PackedStatements, Request } from './messages'
+import { Owner } from './owner'
+import { recover } from './recovery'
+import { applySchema, storedBase } from './schema'
+import { tasks, type Task } from './tasks'
+
+let owner: Owner | undefined
+let files: Files | undefined
+let database: Database | undefined
+/** Set while files are replaced: another window has to wait for the end. */
+let replacing = false
+let wanted = false
+
+const send = (message: Message, transfer: Transferable[] = []): void => postMessage(message, { transfer })
+
+const opened = (): Database => {
+  if (!database) throw new StoreFailure('closed', 'The database is not open')
+  return database
+}
+
+function close(): void {
+  database?.close()
+  database = undefined
+}
+
+function letGo(): void {
+  wanted = replacing
+  if (replacing) return
+  close()
+  files?.pool.pauseVfs()
+  files = undefined
+  owner?.letGo()
+  send({ event: 'taken' })
+}
+
+async function whileReplacing<T>(work: (files: Files) => Promise<T>): Promise<T> {
+  if (!files || replacing) throw new StoreFailure('closed', 'The files are not at hand')
+  replacing = true
+  try {
+    return await work(files)
+  } finally {
+    replacing = false
+    if (wanted) letGo()
+  }
+}
+
+/** Lets the messages in that have come meanwhile. */
+const turn = (): Promise<void> =>
+  new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = () => {
+      port1.close()
+      resolve()
+    }
+    port2.postMessage(null)
+  })
+
+let lastTask: Promise<unknown> = Promise.resolve()
+
+async function runTask(task: Task, args: never[]): Promise<unknown> {
+  const slices = task({ query: (sql, params) => opened().query(sql, params), run: (sql, params) => opened().run(sql, params) }, ...args)
+  for (;;) {
+    const slice = opened().lazily(() => slices.next())
+    if (slice.done) return slice.value
+    await turn()
+  }
+}
+
+const calls = {
+  /** Opens, checks and updates the database. Gives the server that it belongs to. */
+  async open(settings: OpenSettings): Promise<string> {
+    const lock = `store-${settings.edition}`
+    owner ??= new Owner(lock, letGo)
+    if (!files) {
+      // A page that is loaded anew meets its own former self, which is gone in a moment.
+      const owned = settings.takeOver ? await owner.takeOver(10_000) : await owner.acquire(1500)
+      if (!owned) throw new StoreFailure(settings.takeOver ? 'silent' : 'elsewhere', 'Another window has the database')
+      files = await Files.open(settings.edition)
+    }
+    close()
+    database = Database.open(files.pool, files.live)
+    database.check()
+    applySchema(database, settings)
+    return storedBase(database, settings.live)
+  },
+
+  read: (sql: string, params: readonly Value[]) => opened().query(sql, params),
+
+  write({ texts, statements }: PackedStatements): void {
+    const all = statements.map(([text, params]) => ({ sql: texts[text]!, params }))
+    const current = opened()
+    try {
+      current.write(all)
+    } catch (failure) {
+      if (describe(failure).kind === 'damaged') throw failure
+      current.write(all)
+    }
+  },
+
+  task(name: keyof typeof tasks, args: never[]): Promise<unknown> {
+    const result = lastTask.then(() => runTask(tasks[name] as Task, args))
+    lastTask = result.catch(() => {})
+    return result
+  },
+
+  /** Builds a sound database from what can be read of the damaged one, which stays until that has worked. */
+  recover: (settings: OpenSettings) =>
+    whileReplacing(async (present) => {
+      close()
+      const rows = await recover(present, settings, (percent) => send({ event: 'progress', percent }))
+      await present.replace()
+      return rows
+    }),
+
+  /** The whole file. */
+  exportFile(): Uint8Array<ArrayBuffer> {
+    if (!files) throw new StoreFailure('closed', 'The files are not at hand')
+    database?.checkpoint()
+    return files.read(files.live).toFile()
+  },
+
+  /** Replaces the database by another file, if that one is sound. The page has to start anew afterwards. */
+  importFile: (file: Blob) =>
+    whileReplacing(async (present) => {
+      const reader = file.stream().getReader()
+      await present.pool.importDb(present.rebuilt, async () => (await reader.read()).value)
+      checkCandidate(present)
+      close()
+      await present.replace()
+    }),
+
+  /** Deletes the database. The next start makes a new one. */
+  wipe: () =>
+    whileReplacing(async (present) => {
+      close()
+      present.remove(present.live)
+    }),
+}
+
+export type Calls = typeof calls
+
+/** Damage in a file that isn't the database is no reason to repair the database. */
+function checkCandidate({ pool, rebuilt }: Files): void {
+  let candidate: Database | undefined
+  try {
+    candidate = Database.open(pool, rebuilt)
+    candidate.check()
+  } catch (failure) {
+    throw new StoreFailure('failed', describe(failure).message)
+  } finally {
+    candidate?.close()
+  }
+}
+
+/** The engine's result codes. */
+const damage = [11, 26]
+const notWritten = 10
+const diskFull = 13
+
+function describe(failure: unknown): Failure {
+  const message = failure instanceof Error ? failure.message : String(failure)
+  if (failure instanceof StoreFailure) return { kind: failure.kind, message }
+  const code = ((failure as { resultCode?: number } | null)?.resultCode ?? 0) & 0xff
+  if (damage.includes(code)) return { kind: 'damaged', message }
+  if (code === diskFull || isQuota(failure) || (code === notWritten && refusal.isFull)) return { kind: 'full', message }
+  return { kind: 'failed', message }
+}
+
+onmessage = async ({ data: { id, name, args } }: MessageEvent<Request>) => {
+  refusal.isFull = false
+  try {
+    const call = calls[name as keyof Calls] as (...args: unknown[]) => unknown
+    const result = call(...args)
+    // Without waiting for what is ready: answers keep the order of the questions.
+    const value = result instanceof Promise ? await result : result
+    send({ id, value }, value instanceof Uint8Array ? [value.buffer] : [])
+  } catch (failure) {
+    send({ id, failure: describe(failure) })
+  }
+}

@@ -1,0 +1,44 @@
+import type { Component } from 'vue'
+import { shallowReactive } from 'vue'
+import { toast } from '@/core/dialogs'
+import { hasRoute, type RouteContext } from '@/core/routing'
+import { myHeader } from '@/core/screen'
+import { session } from '@/core/session'
+import { res, type TextKey } from '@/core/texts'
+import type { Client } from '@/models/clients/Client'
+import { currentClient, TamselClient } from '@/models/clients/current'
+import { _getClient } from '@/models/clients/store'
+
+/** Something to do with or for a client. Features add their own. */
+export interface ClientAction {
+  label: TextKey
+  icon: string
+  /** Place in the menu. */
+  order: number
+  /** Left out when it can't be done now. */
+  offered?: (client: Client) => boolean
+  /** A short fact beside the label. */
+  detail?: (client: Client) => string | number
+  /** The screen that it leads to, if there is one. */
+  hash?: string
+  /** A dialog over the menu. */
+  dialog?: Component
+  run?: (client: Client) => void
+}
+
+const actions = shallowReactive(new Map<TextKey, ClientAction>())
+
+export const registerClientAction = (action: ClientAction): void => void actions.set(action.label, action)
+
+/** What can be done for the client now, in the order of the menu. */
+export const ClientActions = (client: Client): ClientAction[] =>
+  [...actions.values()].filter((action) => (!action.hash || hasRoute(action.hash)) && (action.offered?.(client) ?? true)).sort((one, other) => one.order - other.order)
+
+/** Makes the client the one on screen. Its menu shows when it has been read, so that no header tells another one's name. */
+export async function openClientMenu(id: string | null, { redirect }: RouteContext): Promise<void> {
+  const client = session.isBrisvo ? await _getClient(id ?? '') : TamselClient.value
+  if (session.isBrisvo) currentClient.value = client
+  if (client) return myHeader(client.FullName.trim())
+  toast.warning(res.ThisClientIsNoLongerOnThisDevice)
+  redirect(session.isBrisvo ? '#Clients' : '#Home')
+}

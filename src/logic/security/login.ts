@@ -1,0 +1,61 @@
+import { ref } from 'vue'
+import { toast } from '@/core/dialogs'
+import { RecordError } from '@/core/errors'
+import { Model } from '@/core/model'
+import { _setRes, format, res, resCode } from '@/core/texts'
+
+type Field = 'Username' | 'Password'
+
+/** The log-in form. */
+export class LoginModel extends Model {
+  Username = ''
+  Password = ''
+  /** "Keep me logged in". */
+  Active = true
+  Res = resCode
+  /** What is wrong with a field, said under it. */
+  problems: Record<Field, string> = { Username: '', Password: '' }
+
+  isDefault(): boolean {
+    return !this.Username && !this.Password
+  }
+
+  /** An untouched form is not scolded. */
+  ValidityCheck(): boolean {
+    const missing = (field: Field): string => (this[field].trim() || this.isDefault() ? '' : format(res.FORMATO0FORMATCIsRequired, res[field]))
+    this.problems = { Username: missing('Username'), Password: missing('Password') }
+    return !!this.Username.trim() && !!this.Password.trim()
+  }
+
+  /** Says why nobody was logged in: under the field that can mend it, if there is one. */
+  fail(text: string, field?: Field): void {
+    if (field) this.problems[field] = text
+    else toast.error(text)
+  }
+
+  async login(): Promise<void> {
+    if (this.ValidityCheck()) await doors.logIn(this)
+  }
+}
+
+/** Where a form leads; set by the app's frame, which knows what a log-in starts. */
+export const doors = {
+  logIn: async (_form: LoginModel): Promise<void> => {},
+}
+
+/** A language to choose before anybody is logged in. When its texts can't be loaded, the old one stays. */
+export function useLanguageChoice(changed: () => void) {
+  const chosen = ref(resCode)
+  async function choose(code: string | undefined): Promise<void> {
+    if (!code || code === resCode) return
+    try {
+      await _setRes(code)
+      changed()
+    } catch (failure) {
+      RecordError(failure)
+      toast.error(res.TheLanguageCouldNotBeLoaded)
+    }
+    chosen.value = resCode
+  }
+  return { chosen, choose }
+}

@@ -1,0 +1,13 @@
+import { upper } from '@/core/ids'
+import type { Named } from '@/data/contract'
+
+/** A sub-account of a client, to which a visit can be charged. */
+export class AnimalReference implements Named {
+  ID = ''
+  Name = ''
+
+  constructor(stored: Partial<Named>) {
+    this.ID = upper(stored.ID)
+    this.Name = stored.Name ?? ''
+  }
+}

@@ -1,0 +1,98 @@
+import { localText, type WallTime } from '@/core/dates'
+import { sameId } from '@/core/ids'
+import { dropNames, load, Model } from '@/core/model'
+import { TryParseInt } from '@/core/values'
+import { fullName, holdingNames } from '@/data/clientRow'
+import type { ClientRecord, HerdData } from '@/data/contract'
+import { Address } from './Address'
+import { AnimalReference } from './AnimalReference'
+import { given, Holding } from './Holding'
+
+/** A farm business that the practice serves. Lists read its row's columns; a record is built when one is opened. */
+export class Client extends Model implements ClientRecord {
+  ID = ''
+  /** The farmer's own account; management groups belong to it. */
+  UserID = ''
+  /** The client's number in the practice's own system. */
+  PMSClientID = ''
+  Forename = ''
+  Surname = ''
+  Zone = ''
+  Address = new Address()
+  Phone = ''
+  Email = ''
+  Holdings: Holding[] = []
+  AnimalReferences: AnimalReference[] = []
+  /** Live animals. */
+  Animals = 0
+  LastGetAnimals: WallTime | null = null
+  Favourite = false
+  /** What the client logs in with. */
+  Username = ''
+  ResetPassword = false
+  Password = ''
+  ConfirmedPassword = ''
+  Terms = false
+  CIS = false
+  NMR = false
+  QMMS = false
+  /** Strokes and picture of the signature below the declarations. */
+  Signature: string | null = null
+  SignatureImage: string | null = null
+  VWP = 42
+  SCC_Threshold = 200
+  /** Days from service to calving. */
+  AGP = 282
+  Events: ClientRecord['Events'] = []
+  Tasks: NonNullable<ClientRecord['Tasks']> = []
+  Solutions: number[] = []
+  DeliveryNotes: ClientRecord['DeliveryNotes'] = []
+  DateModified: WallTime = localText()
+  /** Changed since the practice last accepted it. */
+  Dirty = false
+  /** The practice's figures on the herd. */
+  Data: HerdData | null = null
+
+  constructor(stored?: Partial<ClientRecord> | null) {
+    super()
+    const { Address: address, Holdings = [], AnimalReferences = [], ...fields } = given(stored)
+    load(this, fields)
+    this.Animals = TryParseInt(this.Animals, 0)
+    this.Address = new Address(address)
+    this.Holdings = Holdings.map((holding) => new Holding(holding))
+    this.AnimalReferences = AnimalReferences.map((reference) => new AnimalReference(reference))
+    this.ConfirmedPassword = this.Password
+    this.ResetPassword = false
+  }
+
+  get FullName(): string {
+    return fullName(this)
+  }
+
+  get FullAddress(): string {
+    return this.Address.Full
+  }
+
+  get AllHoldings(): string {
+    return this.Holdings.map((holding) => `${holding.Name} (${holding.Animals})`).join(', ')
+  }
+
+  get AllHoldingsNoAnimals(): string {
+    return holdingNames(this.Holdings)
+  }
+
+  get HoldingIDs(): string {
+    return this.Holdings.map((holding) => holding.ID).join(', ')
+  }
+
+  findHolding(id: string | null | undefined): Holding | null {
+    return (id && this.Holdings.find((holding) => sameId(holding.ID, id))) || null
+  }
+
+  /** As it goes to the practice. */
+  sent(): ClientRecord {
+    return JSON.parse(JSON.stringify(this, notSent)) as ClientRecord
+  }
+}
+
+const notSent = dropNames(['Tasks', 'TargetGrowthRate', 'Bulls'])

@@ -1,0 +1,50 @@
+import { upper } from '@/core/ids'
+import { load, Model } from '@/core/model'
+import { format, res } from '@/core/texts'
+import { TryParseInt } from '@/core/values'
+import type { HoldingRecord, TargetGrowthRate } from '@/data/contract'
+import { Address } from './Address'
+
+/** A farm unit of a client: a herd or flock at a place, with its official number. Stored and sent inside its client. */
+export class Holding extends Model implements HoldingRecord {
+  ID = ''
+  Name = ''
+  Animals = 0
+  /** Days after calving before the first service. */
+  VWP = 42
+  TargetGrowthRate: TargetGrowthRate | null = null
+  Bulls: string[] = []
+  /** Takes part in a new task. */
+  IsSelected = true
+  Species = 'Cattle'
+  Area = ''
+  Number = ''
+  CustomerID = ''
+  BusinessID = ''
+  /** A holding type's ID. */
+  Type = ''
+  Address = new Address()
+  Sloc = ''
+  /** The account at the national cattle-tracing service. */
+  CTS_UserID = ''
+  CTS_Password = ''
+  CTS_ConfirmedPassword = ''
+
+  constructor(stored?: Partial<HoldingRecord> | null) {
+    super()
+    const { Address: address, ...fields } = given(stored)
+    load(this, fields)
+    this.ID = upper(this.ID)
+    this.Animals = TryParseInt(this.Animals, 0)
+    this.VWP = TryParseInt(this.VWP, 42)
+    this.Address = new Address(address)
+  }
+
+  get NameWithAnimals(): string {
+    return format('{0} ({1} {2})', this.Name, this.Animals, res.Animals)
+  }
+}
+
+/** Without the fields that hold nothing: those keep their defaults. */
+export const given = <T extends object>(stored: T | null | undefined): Partial<T> =>
+  Object.fromEntries(Object.entries(stored ?? {}).filter(([, value]) => value !== null && value !== undefined)) as Partial<T>

@@ -1,0 +1,58 @@
+import { newGuid } from '@/core/ids'
+import { Draft } from '@/core/model'
+import type { TextKey } from '@/core/texts'
+import { holdingTypeJSON, usualHoldingType } from '@/static/clients'
+import type { Client } from './Client'
+import { Holding } from './Holding'
+import { saveClient } from './store'
+
+const fields = ['Name', 'Species', 'Area', 'Number', 'CustomerID', 'BusinessID', 'Type', 'Address', 'Sloc', 'CTS_UserID', 'CTS_Password', 'CTS_ConfirmedPassword'] as const
+
+/** A new or known holding while it is being edited. What isn't saved reaches neither the client nor a later save. */
+export class HoldingForm {
+  private readonly draft: Draft<Holding, (typeof fields)[number]>
+
+  constructor(
+    private readonly client: Client,
+    private readonly holding = new Holding(),
+  ) {
+    this.draft = new Draft(holding, fields)
+  }
+
+  get pending() {
+    return this.draft.pending
+  }
+
+  get isNew(): boolean {
+    return !this.holding.ID
+  }
+
+  isChanged = (): boolean => this.draft.isChanged()
+
+  /** Takes the species' usual type along. */
+  chooseSpecies(species: string): void {
+    if (species === this.pending.Species) return
+    this.pending.Species = species
+    this.pending.Type = holdingTypeJSON.find((type) => type.Name === usualHoldingType[species])?.ID ?? this.pending.Type
+  }
+
+  /** A holding without a name is called by its number. */
+  leaveNumber(): void {
+    this.pending.Name ||= this.pending.Number
+  }
+
+  /** Why it can't be saved. */
+  problem(): { field: 'Name' | 'Number' | 'CTS_ConfirmedPassword'; text: TextKey } | null {
+    const { Name, Number, CTS_Password, CTS_ConfirmedPassword } = this.pending
+    if (!Number) return { field: 'Number', text: 'HoldingNoIsRequired' }
+    if (!Name) return { field: 'Name', text: 'NameIsRequired' }
+    if (this.client.Holdings.some((other) => other.ID !== this.holding.ID && other.Number === Number)) return { field: 'Number', text: 'HoldingNoShouldBeUnique' }
+    return CTS_Password === CTS_ConfirmedPassword ? null : { field: 'CTS_ConfirmedPassword', text: 'PasswordsMustMatch' }
+  }
+
+  async save(): Promise<void> {
+    const saved = new Holding({ ...this.holding, ...this.draft.changes(), ID: this.holding.ID || newGuid() })
+    const others = this.client.Holdings
+    await saveClient(this.client, { Holdings: this.isNew ? [...others, saved] : others.map((other) => (other.ID === saved.ID ? saved : other)) })
+  }
+}

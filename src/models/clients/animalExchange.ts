@@ -1,0 +1,185 @@
+import { shallowRef } from 'vue'
+import { dayjs, localText, startOfDay, toServerString, utcText, type UtcTime } from '@/core/dates'
+import { ErrorToString, tryAddBreadcrumb } from '@/core/errors'
+import { upper } from '@/core/ids'
+import { fullScreenProgress, whileSaving } from '@/core/progress'
+import { session } from '@/core/session'
+import { libraryCulture, res } from '@/core/texts'
+import { clientsChanged } from '@/data/clients'
+import type { AnimalRecord, AnimalsPayload } from '@/data/contract'
+import { registerIncoming, registerOutgoing } from '@/data/exchange'
+import { removeSent } from '@/data/outbox'
+import { commsErrorHandler, post, postForBytes } from '@/data/server'
+import { read, work } from '@/data/store'
+import { GlobalInfo, Modified_Animals, type Row } from '@/data/tables'
+import { permissions } from '@/data/user/permissions'
+import { animalsMark, type MergedAnimals } from '@/data/worker/animals'
+import { ANIMALLOAD } from '@/static/clients'
+import type { OneOf } from '@/static/options'
+import { getAnimalsLastModifiedDate, loadLookup, lookupOwner, refreshLookup } from './animalStore'
+import { currentClient, getCurrentClient, TamselClient } from './current'
+// The log-in brings the clients before the animals, whose number goes into the client's row.
+import './store'
+
+type AnimalLoad = OneOf<typeof ANIMALLOAD>
+
+/** What the last download changed. Screens that show animals read them anew. */
+export const mergedAnimals = shallowRef<MergedAnimals>({ changed: 0, counts: [] })
+
+interface Herds {
+  /** The practice's answer as it came. */
+  source: ArrayBuffer
+  clients: readonly string[]
+  full: boolean
+}
+
+/** Stores the practice's animals and brings everything on screen up to date. */
+async function storeHerds({ source, clients, full }: Herds): Promise<void> {
+  const saveDate = toServerString(new Date())
+  const now = localText()
+  const merged = await work('mergeAnimals', source, { clients, full, saveDate, now }).catch((failure: unknown) => {
+    tryAddBreadcrumb('AnimalSyncError - updateDatabase', ErrorToString(failure))
+    throw failure
+  })
+  for (const { ClientID, Animals } of merged.counts) {
+    for (const client of [currentClient.value, TamselClient.value]) if (client && upper(client.ID) === ClientID) Object.assign(client, { Animals, LastGetAnimals: now })
+  }
+  if (merged.changed && merged.counts.some(({ ClientID }) => ClientID === lookupOwner.clientID)) await refreshLookup(saveDate)
+  mergedAnimals.value = merged
+  clientsChanged.value++
+}
+
+/** The practice's time of the client's last download; null when the whole herd has to come. */
+async function lastDownload(clientID: string): Promise<UtcTime | null> {
+  if (!(await getAnimalsLastModifiedDate(clientID))) return null
+  const row = await GlobalInfo.find([animalsMark(clientID, libraryCulture())])
+  return (row?.Value as UtcTime | undefined) ?? null
+}
+
+async function fetchHerd(clientID: string, anew = false): Promise<Herds> {
+  const since = anew ? null : await lastDownload(clientID)
+  const clients = [upper(clientID)]
+  // Always all holdings: what a full download lacks is removed.
+  const source = await postForBytes('GetAnimals', { clients, since, full: !since, culture: libraryCulture() })
+  return { source, clients, full: !since }
+}
+
+let last: Promise<unknown> = Promise.resolve()
+const waiting = new Map<string, Promise<boolean>>()
+
+/** Downloads wait for each other, and a second wish for the same herd joins the first as long as that hasn't begun. True once it is stored. */
+function enqueue(clientID: string, anew: boolean, quiet: boolean, byHand = false): Promise<boolean> {
+  const key = `${upper(clientID)} ${anew} ${byHand}`
+  const known = waiting.get(key)
+  if (known) return known
+  const run = async (): Promise<boolean> => {
+    waiting.delete(key)
+    if (!permissions?.getPermission('GetAnimals', permissions.GetAnimals, byHand)) return false
+    try {
+      await whileSaving(quiet ? '' : res.GettingAnimals, fetchHerd(clientID, anew).then(storeHerds))
+      return true
+    } catch (failure) {
+      commsErrorHandler(failure, byHand)
+      return false
+    }
+  }
+  const result = last.then(run)
+  last = result
+  waiting.set(key, result)
+  return result
+}
+
+async function behindSpinner<T>(download: Promise<T>): Promise<T> {
+  fullScreenProgress(true, 'animals')
+  try {
+    return await download
+  } finally {
+    fullScreenProgress(false, 'animals')
+  }
+}
+
+/** Fetches clients' animals, one client after the other. A wish resolves when they are stored and on screen: true, or false when that failed. */
+export const GetAnimalsForClientsQueue = {
+  add: (clientID: string, mode: AnimalLoad = ANIMALLOAD.UPDATE): Promise<boolean> => GetAnimalsForClientsQueue.addWithSyncDate(clientID, '', mode),
+
+  /** Without a date, the whole herd comes anew. */
+  addWithSyncDate(clientID: string, date: string | null, mode: AnimalLoad): Promise<boolean> {
+    const download = enqueue(clientID, date === null, mode === ANIMALLOAD.NONE)
+    return mode === ANIMALLOAD.AFTER_WITH_SPINNER ? behindSpinner(download) : download
+  },
+
+  /** The user wants it now, and is told why it fails. */
+  addByHand: (clientID: string): Promise<boolean> => enqueue(clientID, false, false, true),
+}
+
+/** Makes a client's animals the lookup, then asks the practice for news of them unless that is to be left out. */
+export async function _getAnimals(clientID: string, holdingIDs: readonly string[] = [], skipDownload = false): Promise<boolean> {
+  await loadLookup(clientID, holdingIDs)
+  return skipDownload || GetAnimalsForClientsQueue.add(clientID)
+}
+
+/** Opens a client's animals. Waits for the practice only when the device has none of them, or when forced. */
+export async function getAnimalsAndWaitIfFullLoad(clientID: string, holdingIDs: readonly string[] = [], force = false): Promise<void> {
+  const date = await getAnimalsLastModifiedDate(clientID)
+  if (date && !force) return void _getAnimals(clientID, holdingIDs).catch(() => {})
+  await GetAnimalsForClientsQueue.addWithSyncDate(clientID, date, ANIMALLOAD.AFTER_WITH_SPINNER)
+  await loadLookup(clientID, holdingIDs)
+}
+
+/** Makes sure that a farmer's own animals are at hand; a vet's come with the client. */
+export async function ensureTamselHasAnimals(force = false): Promise<void> {
+  const client = TamselClient.value
+  if (session.isBrisvo || !client || (lookupOwner.clientID === upper(client.ID) && !force)) return
+  await getAnimalsAndWaitIfFullLoad(client.ID, [], force)
+}
+
+/** The clients of today's visits and the one on screen; a farmer's own herd. */
+async function clientsOfToday(): Promise<string[]> {
+  const client = getCurrentClient()
+  const tasks = await read<{ ID: string }>(
+    "SELECT DISTINCT UPPER(ClientID) AS ID FROM Tasks WHERE UPPER(TaskManagerID) = ? AND Scheduled >= ? AND Scheduled < ? AND COALESCE(SyncDate, '') = '' AND COALESCE(ClientID, '') <> ''",
+    [upper(session.currentUser), startOfDay(), localText(dayjs().add(1, 'day'))],
+  )
+  const ids = session.isBrisvo ? tasks.map(({ ID }) => ID) : []
+  return [...new Set(client ? [upper(client.ID), ...ids] : ids)]
+}
+
+const asAnswer = (animals: AnimalsPayload): ArrayBuffer => new TextEncoder().encode(JSON.stringify({ practice: 1, ...animals })).buffer
+
+/** The animals that will be needed next. The log-in brings them, later they are kept up to date. */
+export const todaysAnimals = registerIncoming<{ herds: Herds[] }>({
+  operation: 'GetTodaysAnimals',
+  permission: 'GetAnimals',
+  text: 'GettingAnimals',
+  date: 'LastGetAnimalsDate',
+  async fetch(since) {
+    const time = utcText()
+    const herds: Herds[] = []
+    for (const client of await clientsOfToday()) herds.push(await fetchHerd(client, !since))
+    return { practice: 1, time, herds }
+  },
+  fromLogin: ({ MyAnimals }) => ({ herds: [{ source: asAnswer(MyAnimals), clients: [], full: false }] }),
+  async store({ herds }) {
+    for (const herd of herds) await storeHerds(herd)
+  },
+})
+
+type Correction = Row<(typeof Modified_Animals)['columns']>
+
+/** Corrected animals, one for each request. */
+export const modifiedAnimals = registerOutgoing<Correction>({
+  operation: 'AutoSyncAnimal',
+  permission: 'SyncAnimals',
+  text: 'SyncingAnimal',
+  next: () => read<Correction>('SELECT * FROM Modified_Animals WHERE UPPER(UserID) = ? ORDER BY rowid LIMIT 1', [upper(session.currentUser)]),
+  async send([row]) {
+    const animal = JSON.parse(row!.Data) as AnimalRecord
+    tryAddBreadcrumb('AutoSyncAnimal', animal.AnimalID)
+    await post('AutoSyncAnimal', { animal, userID: session.currentUser })
+  },
+  accepted: (rows) => removeSent(Modified_Animals, rows),
+  async count() {
+    const [row] = await read<{ count: number }>('SELECT COUNT(*) AS count FROM Modified_Animals WHERE UPPER(UserID) = ?', [upper(session.currentUser)])
+    return row?.count ?? 0
+  },
+})

@@ -1,0 +1,148 @@
+import { daysBetween, startOfDay, type WallTime } from '@/core/dates'
+import { TryParseInt } from '@/core/values'
+import type { AnimalRecord } from '@/data/contract'
+
+/** What pickers, forms and group rules read of an animal, worked out once when it enters the lookup. */
+export interface AnimalStats {
+  Name: string
+  /** The tag as it is read on the animal: the last four digits, or the first letters and digits. */
+  MGT: string
+  Selected: boolean
+  LastWeighDate: WallTime | null
+  LastWeight: number
+  LastMobilityDate: WallTime | null
+  LastMobilityScore: string | null
+  LastLamenessDate: WallTime | null
+  LamenessRecheckRequired?: boolean | null
+  LastBCSDate: WallTime | null
+  LastBCSScore: number | null
+  LastTreatmentDate: WallTime | null
+  LastTreatmentName: string | null
+  NextTreatmentDate: WallTime | null
+  NextTreatmentName: string | null
+  LastProtocolDate: WallTime | null
+  LastProtocolName: string | null
+  LastSCC: WallTime | null
+  LastSCCScore: number | null
+  /** Days since; 0 when it never happened. */
+  LastHeat: number
+  LastCalved: number
+  LastService: number
+  LastDry: number
+  LastScan: number
+  Services: number
+  /** "+" with the days since the conception, or what the practice wrote. */
+  Result: string
+  RecheckRequired: boolean | null
+  LastProtocol: string
+}
+
+/** An animal of the lookup. */
+export type Animal = AnimalRecord & AnimalStats
+
+const wallTime = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?$/
+
+/**
+ * Whole days from one time to another, or to the start of today, cut toward zero. Both are read off the wall, where
+ * no clock ever changes, so that plain arithmetic will do: a herd has tens of thousands of these dates.
+ */
+export function wholeDays(from: string, to: string = startOfDay()): number {
+  if (!wallTime.test(from) || !wallTime.test(to)) return daysBetween(from, to)
+  return Math.trunc((Date.parse(`${to.slice(0, 19)}Z`) - Date.parse(`${from.slice(0, 19)}Z`)) / 86_400_000) || 0
+}
+
+export function createMGTTag(text: string): string {
+  if (/[a-z]/i.test(text)) return text.replace(' ', '').slice(0, 16).toUpperCase()
+  return text.slice(-4).padStart(4, '0').toUpperCase()
+}
+
+export const animalName = ({ ManagementID, AnimalID }: Pick<AnimalRecord, 'ManagementID' | 'AnimalID'>): string =>
+  ManagementID ? `${ManagementID} (${AnimalID ?? ''})` : (AnimalID ?? '')
+
+/** The entry with the latest date. */
+function latest<T>(list: readonly T[] | null | undefined, date: (entry: T) => string): T | undefined {
+  let found: T | undefined
+  for (const entry of list ?? []) if (!found || date(entry) > date(found)) found = entry
+  return found
+}
+
+/** Gives a record from the practice its flat fields. Figures that the practice has sent itself are kept. */
+export function addFlatAnimalStats(record: AnimalRecord & Partial<AnimalStats>, today: string = startOfDay()): Animal {
+  const animal = record as Animal
+  const fertility = animal.FertilityStats
+  const since = (date: string | null | undefined): number => (date ? wholeDays(date, today) : 0)
+  animal.Name = animalName(animal)
+  animal.MGT = createMGTTag((animal.ManagementID || animal.AnimalID || '').replace(/\s/g, ''))
+  animal.Selected = false
+  animal.FinalLactation ??= false
+  animal.Johnes ??= null
+  animal.FertilityStatus ??= null
+  animal.SCCCategory ??= null
+  animal.DryOffDue ??= null
+  animal.DryOffSCC ??= null
+  animal.Groups ??= []
+  addLastScores(animal)
+  addTreatments(animal, today.slice(0, 10))
+  animal.LastHeat = since(fertility?.Heat)
+  animal.LastCalved = since(fertility?.Calved)
+  animal.LastService = since(fertility?.LastService)
+  animal.LastDry = since(fertility?.DryOff)
+  animal.LastScan = since(fertility?.LastScan)
+  animal.Services = TryParseInt(fertility?.Services, 0)
+  animal.Result = (fertility?.Result ?? '') + (fertility?.Result === '+' && fertility.Conception ? since(fertility.Conception) : '')
+  animal.RecheckRequired = fertility?.RecheckRequired ?? null
+  animal.LastProtocol = fertility?.LastProtocol || 'N/A'
+  return animal
+}
+
+function addLastScores(animal: Animal): void {
+  if (animal.LastWeight == null) {
+    const weighing = latest(animal.HeightWeights, (entry) => entry.WeighDate)
+    animal.LastWeighDate = weighing?.WeighDate ?? null
+    animal.LastWeight = weighing?.Weight ?? 0
+  }
+  if (animal.LastMobilityDate == null) {
+    const score = latest(animal.MobilityScores, (entry) => entry.ScoreDate)
+    animal.LastMobilityDate = score?.ScoreDate ?? null
+    animal.LastMobilityScore = score?.Score ?? null
+  }
+  if (animal.LastLamenessDate == null) {
+    const score = latest(animal.LamenessScores, (entry) => entry.ScoreDate)
+    animal.LastLamenessDate = score?.ScoreDate ?? null
+    const [limb] = score?.LamenessScoreLimbs ?? []
+    if (!score || limb) animal.LamenessRecheckRequired = limb?.Recheck ?? null
+  }
+  if (animal.LastBCSDate == null) {
+    const score = latest(animal.BCSStats?.LatestScores, (entry) => entry.Date)
+    animal.LastBCSDate = score?.Date ?? null
+    animal.LastBCSScore = score?.Score ?? null
+  }
+  const recording = latest(animal.ICSCCStats, (entry) => entry.DateAdded)
+  animal.LastSCC = recording?.DateAdded ?? null
+  animal.LastSCCScore = recording?.Result ?? null
+}
+
+/** The treatments of the last day before today, and of the first day from today on. */
+function addTreatments(animal: Animal, today: string): void {
+  const days = { last: '', next: '', protocol: '' }
+  const names = { last: [] as string[], next: [] as string[], protocol: [] as string[] }
+  const enter = (kind: keyof typeof days, day: string, name: string): void => {
+    const isNearer = !days[kind] || (kind === 'next' ? day < days[kind] : day > days[kind])
+    if (isNearer) [days[kind], names[kind]] = [day, [name]]
+    else if (day === days[kind]) names[kind].push(name)
+  }
+  for (const { StartDate, Treatment, ProtocolName } of animal.Treatments ?? []) {
+    const day = (StartDate ?? '').slice(0, 10)
+    if (!day) continue
+    enter(day < today ? 'last' : 'next', day, Treatment)
+    if (day < today && ProtocolName) enter('protocol', day, ProtocolName)
+  }
+  const date = (day: string): WallTime | null => (day ? `${day}T00:00:00.0000000` : null)
+  const text = (list: string[]): string | null => (list.length ? list.join(',') : null)
+  animal.LastTreatmentDate = date(days.last)
+  animal.LastTreatmentName = text(names.last)
+  animal.NextTreatmentDate = date(days.next)
+  animal.NextTreatmentName = text(names.next)
+  animal.LastProtocolDate = date(days.protocol)
+  animal.LastProtocolName = text(names.protocol)
+}

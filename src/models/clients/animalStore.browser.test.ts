@@ -1,0 +1,100 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { session } from '@/core/session'
+import type { AnimalRecord, AnimalsPayload, GroupRecord, HoldingEntry } from '@/data/contract'
+import { openStore } from '@/data/opening'
+import { read, work, write } from '@/data/store'
+import { Animals, Clients, GlobalInfo, Management_Groups, Modified_Animals, Sync_Management_Groups } from '@/data/tables'
+import { animalsMark } from '@/data/worker/animals'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { _getAnimal, animalsLookup } from './animals'
+import { _getAnimalFromDB, getAnimalsLastModifiedDate, loadLookup, refreshLookup } from './animalStore'
+import { Client_Animal } from './Client_Animal'
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  session.currentUser = 'VET'
+  await openStore('vet', undefined, { base: 'https://practice.example/', live: 'https://live.example/' })
+})
+
+beforeEach(async () => {
+  await write([Animals, Modified_Animals, Management_Groups, Sync_Management_Groups, GlobalInfo].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })))
+  const client = { ID: 'c1', Surname: 'Edited here', Animals: 9, Holdings: [] }
+  await write([{ sql: "INSERT OR REPLACE INTO Clients (PracticeID, ID, Data, Animals, Dirty) VALUES ('P', 'C1', ?, 9, 'true')", params: [JSON.stringify(client)] }])
+})
+
+const animal = (ID: string, fields: Partial<AnimalRecord> = {}) => ({ ID, HoldingID: 'h', ManagementID: ID, AnimalID: `UK ${ID}`, Status: 'Live', RFID: `826${ID}`, DateModified: '2027-01-02T00:00:00.0000000', ...fields }) as AnimalRecord
+const entry = (animals: AnimalRecord[], fields: Partial<HoldingEntry> = {}): HoldingEntry => ({ ClientID: 'c1', HoldingID: 'h', Animals: animals, Summary: null, Groups: [], ...fields })
+
+let downloads = 0
+async function merge(payload: Partial<AnimalsPayload>, full = false) {
+  const answer = { practice: 1, time: '2027-01-02T00:00:00.000Z', AnimalsList: [], HistoricList: [], PreviousHistoricAnimals: [], Culture: 'en', ...payload }
+  const saveDate = `download ${++downloads}`
+  const merged = await work('mergeAnimals', new TextEncoder().encode(JSON.stringify(answer)).buffer, { clients: ['C1'], full, saveDate, now: 'now' })
+  return { ...merged, saveDate }
+}
+
+const stored = async () => (await read<{ line: string }>("SELECT ID || ' ' || ManagementID || ' ' || Historic AS line FROM Animals ORDER BY ID")).map(({ line }) => line)
+
+test('a full download removes what it lacks, but neither historic animals nor corrections that wait', async () => {
+  await merge({ AnimalsList: [entry([animal('a'), animal('b'), animal('c')])], HistoricList: [entry([animal('old', { Status: 'Sold' })])] })
+  const edited = new Client_Animal(await _getAnimalFromDB('C'))
+  edited.pending.ManagementID = 'mine'
+  await edited.Save()
+  // The practice has the older copy of c, and no longer knows b.
+  const { counts } = await merge({ AnimalsList: [entry([animal('a', { ManagementID: 'new' }), animal('c')])] }, true)
+  expect(await stored()).toEqual(['A new 0', 'C mine 0', 'OLD old 1'])
+  expect(counts).toEqual([{ ClientID: 'C1', Animals: 2 }])
+  // The number alone is changed in the client's row: the rest may have been edited meanwhile.
+  expect(JSON.parse((await Clients.find(['c1']))!.Data)).toEqual({ ID: 'c1', Surname: 'Edited here', Animals: 2, Holdings: [], LastGetAnimals: 'now' })
+
+  await merge({}, true)
+  expect(await stored()).toEqual(['C mine 0', 'OLD old 1'])
+})
+
+test('a sold animal leaves the herd, the last one too', async () => {
+  await merge({ AnimalsList: [entry([animal('a'), animal('b')])] })
+  await loadLookup('C1')
+  const sold = await merge({ HistoricList: [entry([animal('a', { Status: 'Sold' })])], PreviousHistoricAnimals: [{ ID: 'a' }, { ID: 'b' }] })
+  expect(await stored()).toEqual(['A a 1'])
+  expect(sold.counts).toEqual([{ ClientID: 'C1', Animals: 0 }])
+  await refreshLookup(sold.saveDate)
+  expect(animalsLookup.value).toEqual([])
+  expect((await Clients.find(['c1']))!.Animals).toBe(0)
+})
+
+test('a correction keeps the electronic tag, waits once, and shows in the lookup', async () => {
+  await merge({ AnimalsList: [entry([animal('a')])] })
+  await loadLookup('c1')
+  for (const ManagementID of ['7', '8']) {
+    const edited = new Client_Animal(await _getAnimalFromDB('a'))
+    edited.pending.ManagementID = ManagementID
+    // News that comes while the form is open is not undone by its save.
+    await write([{ sql: "UPDATE Animals SET Data = json_set(Data, '$.Colour', ?)", params: [`news ${ManagementID}`] }])
+    await edited.Save()
+  }
+  const queue = await Modified_Animals.load('vet')
+  expect(queue).toHaveLength(1)
+  expect(JSON.parse(queue[0]!.Data)).toMatchObject({ ManagementID: '8', RFID: '826a', Colour: 'news 8' })
+  expect(await _getAnimalFromDB('A')).toEqual(JSON.parse(queue[0]!.Data))
+  expect(_getAnimal('A')).toMatchObject({ MGT: '0008', Name: '8 (UK a)' })
+})
+
+test('management groups follow the practice unless they were changed here', async () => {
+  const group = (id: string, name: string, Historic = false) => ({ Criteria: JSON.stringify({ id, name, UserID: 'farmer', DateModified: 'd', Historic } as GroupRecord) })
+  await Management_Groups.put(['FARMER', 'G1', '{"name":"old"}', ''])
+  await Management_Groups.put(['FARMER', 'G2', '{"name":"mine"}', ''])
+  await Sync_Management_Groups.put(['VET', 'G2', '{}', ''])
+  await merge({ AnimalsList: [entry([], { Groups: [group('g1', '', true), group('g2', 'theirs'), group('g3', 'new')] })] })
+  expect((await Management_Groups.load('farmer')).map(({ ID, Data }) => [ID, (JSON.parse(Data) as { name: string }).name])).toEqual([['G3', 'new'], ['G2', 'mine']])
+})
+
+test('an answer of somebody else changes nothing, and a marked row has the herd fetched anew', async () => {
+  await merge({ AnimalsList: [entry([animal('a')])] })
+  expect(await GlobalInfo.find([animalsMark('c1', 'en')])).toMatchObject({ Value: '2027-01-02T00:00:00.000Z' })
+  await expect(merge({ practice: 0 } as Partial<AnimalsPayload>, true)).rejects.toThrow()
+  expect(await stored()).toEqual(['A a 0'])
+  expect(await getAnimalsLastModifiedDate('c1')).toBe('2027-01-02T00:00:00.0000000')
+  await write([{ sql: "UPDATE Animals SET DateModified = '2010-01-01T00:00:00.0000000'", params: [] }])
+  expect(await getAnimalsLastModifiedDate('c1')).toBeNull()
+})

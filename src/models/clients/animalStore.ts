@@ -1,0 +1,109 @@
+import { localText, readDate, type WallTime } from '@/core/dates'
+import { upper } from '@/core/ids'
+import { whileSaving } from '@/core/progress'
+import { libraryCulture, res } from '@/core/texts'
+import { pause } from '@/core/values'
+import type { AnimalRecord } from '@/data/contract'
+import { read, type Value } from '@/data/store'
+import { Animals, type Row } from '@/data/tables'
+import { emptyLookup, inOrder, updateLookup } from './animals'
+
+/** Whose animals the lookup holds. */
+export const lookupOwner = { clientID: '', holdingIDs: [] as readonly string[] }
+
+const marks = (list: readonly unknown[]): string => list.map(() => '?').join(', ')
+
+interface Condition {
+  sql: string
+  params: Value[]
+}
+
+function ofHerd(clientID: string, holdingIDs: readonly string[]): Condition {
+  const client = { sql: 'UPPER(ClientID) = ?', params: [upper(clientID)] }
+  if (!holdingIDs.length) return client
+  return { sql: `${client.sql} AND UPPER(HoldingID) IN (${marks(holdingIDs)})`, params: [...client.params, ...holdingIDs.map(upper)] }
+}
+
+/** A few hundred animals are read in the time in which nobody notices a pause. */
+const portion = 250
+
+async function readRecords(where: Condition): Promise<AnimalRecord[]> {
+  const records: AnimalRecord[] = []
+  let last = Number.MAX_SAFE_INTEGER
+  for (;;) {
+    const rows = await read<{ row: number; Data: string }>(`SELECT rowid AS row, Data FROM Animals WHERE ${where.sql} AND Historic = 0 AND rowid < ? ORDER BY rowid DESC LIMIT ${portion}`, [...where.params, last])
+    for (const { Data } of rows) records.push(JSON.parse(Data) as AnimalRecord)
+    if (rows.length < portion) return records
+    last = rows.at(-1)!.row
+    await pause()
+  }
+}
+
+let loads = 0
+
+/** Makes a client's live animals the lookup, of all holdings or of some. When two are asked for, the later one stays. */
+export async function loadLookup(clientID: string, holdingIDs: readonly string[] = []): Promise<void> {
+  const load = ++loads
+  const records = await whileSaving(res.GettingAnimals, readRecords(ofHerd(clientID, holdingIDs)))
+  if (load !== loads) return
+  emptyLookup()
+  updateLookup(records)
+  Object.assign(lookupOwner, { clientID: upper(clientID), holdingIDs })
+}
+
+/** No client is open any more. */
+export function closeLookup(): void {
+  loads++
+  emptyLookup()
+  Object.assign(lookupOwner, { clientID: '', holdingIDs: [] })
+}
+
+/** Brings the lookup up to date after a download: reads only the rows that it wrote. */
+export async function refreshLookup(saveDate: string): Promise<void> {
+  const load = loads
+  const herd = ofHerd(lookupOwner.clientID, lookupOwner.holdingIDs)
+  const records = await readRecords({ sql: `${herd.sql} AND SaveDate = ?`, params: [...herd.params, saveDate] })
+  const live = new Set((await read<{ ID: string }>(`SELECT UPPER(ID) AS ID FROM Animals WHERE ${herd.sql} AND Historic = 0`, herd.params)).map(({ ID }) => ID))
+  if (load === loads) updateLookup(records, (id) => !live.has(id))
+}
+
+export async function _getAnimalFromDB(id: string | null): Promise<AnimalRecord | null> {
+  const row = await Animals.find([id])
+  return row && (JSON.parse(row.Data) as AnimalRecord)
+}
+
+/** The client's animals on this device, live and historic. */
+export async function _getClientAnimalCount(clientID: string): Promise<number> {
+  const [row] = await read<{ count: number }>('SELECT COUNT(*) AS count FROM Animals WHERE UPPER(ClientID) = ?', [upper(clientID)])
+  return row?.count ?? 0
+}
+
+/** Live animals by client, in the language of the libraries. */
+export async function getClientsLiveAnimalCount(clientIDs: readonly string[]): Promise<Map<string, number>> {
+  const rows = await read<{ ID: string; count: number }>(
+    `SELECT UPPER(ClientID) AS ID, COUNT(*) AS count FROM Animals WHERE UPPER(ClientID) IN (${marks(clientIDs)}) AND Historic = 0 AND Culture = ? GROUP BY UPPER(ClientID)`,
+    [...clientIDs.map(upper), libraryCulture()],
+  )
+  return new Map(rows.map(({ ID, count }) => [ID, count]))
+}
+
+/** An update of the app stamps every row with this day to have all animals fetched anew. */
+const fetchAnew = '2010-01-01'
+
+/** When the practice last changed one of the client's animals; null when all have to be fetched. */
+export async function getAnimalsLastModifiedDate(clientID: string): Promise<WallTime | null> {
+  const [row] = await read<{ last: string | null }>('SELECT MAX(DateModified) AS last FROM Animals WHERE UPPER(ClientID) = ? AND Culture = ?', [upper(clientID), libraryCulture()])
+  const last = readDate(row?.last)
+  return last && last.format('YYYY-MM-DD') !== fetchAnew ? localText(last) : null
+}
+
+type AnimalColumn = 'ClientID' | 'HoldingID' | 'ID' | 'DateModified' | 'AnimalID' | 'ManagementID' | 'DOB' | 'BreedCode' | 'Status' | 'Johnes'
+
+/** A line of the animals screen: the row's columns, without the record. */
+export type AnimalRow = Pick<Row<(typeof Animals)['columns']>, AnimalColumn>
+
+/** All animals of a client, live and historic, in the order of their IDs. A search then needs no database. */
+export async function readHerd(clientID: string): Promise<AnimalRow[]> {
+  const rows = await read<AnimalRow>('SELECT ClientID, HoldingID, ID, DateModified, AnimalID, ManagementID, DOB, BreedCode, Status, Johnes FROM Animals WHERE UPPER(ClientID) = ?', [upper(clientID)])
+  return inOrder(rows)
+}

@@ -1,0 +1,89 @@
+import { beforeEach, describe, expect, it } from 'vitest'
+import { dayjs, localText } from '@/core/dates'
+import { layout, layoutFor } from '@/core/screen'
+import type { AnimalRecord } from '@/data/contract'
+import { blankAnimal } from '../../../practice/demo/herds'
+import { doesUnknownIDMatchExistingAnimal } from './animalIDs'
+import { _animalsLookup, _getAnimal, animalsLookup, emptyLookup, getAnimalByTag, getFilteredAnimals, getOfficialAnimalIDFromID, updateLookup } from './animals'
+import { addFlatAnimalStats, createMGTTag } from './animalStats'
+
+const animal = (fields: Partial<AnimalRecord>): AnimalRecord => structuredClone({ ...blankAnimal, ...fields })
+const ago = (days: number, hour = 10): string => localText(dayjs().startOf('day').subtract(days, 'day').add(hour, 'hour'))
+const day = (days: number): string => ago(days, 0)
+
+beforeEach(() => {
+  emptyLookup()
+  Object.assign(layout, layoutFor(1280, 800))
+})
+
+it.each([
+  ['UK123456700', 'UK123456700'],
+  ['ab 12', 'AB12'],
+  ['x'.repeat(20), 'X'.repeat(16)],
+  ['700123', '0123'],
+  ['5', '0005'],
+])('the tag of %s is %s', (id, tag) => expect(createMGTTag(id)).toBe(tag))
+
+describe('an animal of the lookup', () => {
+  it('carries its last scores and its treatments around today', () => {
+    const treatment = (days: number, Treatment: string, ProtocolName = '') => ({ StartDate: ago(days), Treatment, ProtocolName }) as AnimalRecord['Treatments'][number]
+    const stats = addFlatAnimalStats(animal({
+      ManagementID: 'UK 12', AnimalID: 'UK 100 700012',
+      HeightWeights: [[9, 400], [2, 420], [30, 300]].map(([days, Weight]) => ({ WeighDate: ago(days!), Weight }) as AnimalRecord['HeightWeights'][number]),
+      LamenessScores: [{ ScoreDate: ago(4), LamenessScoreLimbs: [] } as unknown as AnimalRecord['LamenessScores'][number]],
+      Treatments: [treatment(9, 'Old', 'Plan'), treatment(1, 'A'), treatment(1, 'B'), treatment(0, 'Today'), treatment(-3, 'Later')],
+    }))
+    expect(stats).toMatchObject({
+      Name: 'UK 12 (UK 100 700012)', MGT: 'UK12', LastWeight: 420, LastWeighDate: ago(2), LastMobilityScore: null, LastLamenessDate: ago(4),
+      LastTreatmentDate: day(1), LastTreatmentName: 'A,B', NextTreatmentDate: day(0), NextTreatmentName: 'Today', LastProtocolDate: day(9), LastProtocolName: 'Plan',
+    })
+    expect(stats).not.toHaveProperty('LamenessRecheckRequired')
+  })
+
+  it('counts the days since its breeding events to the start of today', () => {
+    const breeding = (fields: object) => addFlatAnimalStats(animal({ FertilityStats: fields as AnimalRecord['FertilityStats'] }))
+    // At ten in the morning: the day of the event itself is not a whole one.
+    expect(breeding({ Heat: ago(10), Result: '+', Conception: day(45), Services: '2' })).toMatchObject({ LastHeat: 9, LastCalved: 0, Result: '+45', Services: 2, LastProtocol: 'N/A' })
+    expect(breeding({ Heat: day(10), Result: '-', Conception: day(45), LastProtocol: 'Ovsynch' })).toMatchObject({ LastHeat: 10, Result: '-', LastProtocol: 'Ovsynch' })
+  })
+
+  it('keeps figures that the practice sent itself', () => {
+    const sent = { ...animal({ HeightWeights: [{ WeighDate: ago(1), Weight: 1 } as AnimalRecord['HeightWeights'][number]] }), LastWeight: 555, LastWeighDate: ago(8) }
+    expect(addFlatAnimalStats(sent)).toMatchObject({ LastWeight: 555, LastWeighDate: ago(8) })
+  })
+})
+
+it('is found by ID, tag and typed digits, and a changed one takes its own place', () => {
+  updateLookup([...Array(12).keys()].map((index) => animal({ ID: `a${index}`, ManagementID: String(index * 10), AnimalID: `UK 1 70${String(index).padStart(2, '0')}`, RFID: `82600${index}`, Groups: index % 2 ? ['g'] : [] })))
+  updateLookup([animal({ ID: 'A3', ManagementID: '31', AnimalID: 'UK 1 7003' })], (id) => id === 'A4')
+  expect(animalsLookup.value).toHaveLength(11)
+  expect(_animalsLookup.value.filter(({ data }) => data.toUpperCase() === 'A3')).toEqual([{ value: '31 (UK 1 7003)', data: 'A3' }])
+  expect(_getAnimal('A4')).toBeNull()
+  expect(getAnimalByTag('8260 05')?.ManagementID).toBe('50')
+  expect([getOfficialAnimalIDFromID('a5'), getOfficialAnimalIDFromID('x')]).toEqual(['UK 1 7005', 'Unknown'])
+
+  const ids = (...search: Parameters<typeof getFilteredAnimals>) => getFilteredAnimals(...search).map(({ ManagementID }) => ManagementID)
+  expect(ids('1')).toEqual(['0', '10', '20', '31', '50', '60', '70', '80', '90', '100'])
+  expect(ids('', false, null, true)).toHaveLength(11)
+  expect(ids('10')).toEqual(['10', '100', '110'])
+  expect(ids('70 1')).toEqual(['100', '110'])
+  expect(ids('701', true)).toEqual([])
+  expect(ids('', false, 'g')).toEqual(['10', '50', '70', '90', '110'])
+})
+
+it.each([
+  { typed: '0042', known: ['42'], matches: true },
+  { typed: '0000', known: ['0'], matches: false },
+  { typed: '12', known: ['12', '12'], matches: false },
+  { typed: '12', known: ['12', '012'], matches: true },
+  { typed: 'A-1', known: ['a 1'], matches: true },
+  { typed: '700 012', known: ['UK-100 700012'], matches: true },
+  { typed: 'IE 700012', known: ['UK 100 700012', 'UK 100 800012'], matches: true },
+  { typed: '9700012', known: ['UK 100 700012', 'UK 200 700012'], matches: false },
+  { typed: '', known: ['12'], matches: false },
+  { typed: '12', known: ['12'], phone: true, matches: false },
+])('typed "$typed" names one of $known: $matches', ({ typed, known, phone, matches }) => {
+  if (phone) Object.assign(layout, layoutFor(412, 915))
+  updateLookup(known.map((id, index) => animal(id.length > 4 ? { ID: `${index}`, AnimalID: id } : { ID: `${index}`, ManagementID: id })))
+  expect(doesUnknownIDMatchExistingAnimal(typed)).toBe(matches)
+})

@@ -1,0 +1,103 @@
+import { computed, shallowRef } from 'vue'
+import { startOfDay } from '@/core/dates'
+import { upper } from '@/core/ids'
+import type { AnimalRecord } from '@/data/contract'
+import { addFlatAnimalStats, type Animal } from './animalStats'
+
+export type { Animal } from './animalStats'
+
+/**
+ * The live animals of the client open now, as plain data. A change replaces the list, never an entry's place in it:
+ * whatever is worked out from it follows once.
+ */
+export const animalsLookup = shallowRef<readonly Animal[]>([])
+
+/** The same as entries of a type-ahead list. */
+export const _animalsLookup = computed(() => animalsLookup.value.map(({ Name, ID }) => ({ value: Name, data: ID })))
+
+const plain = (text: string | null | undefined): string => (text ?? '').replace(/\s/g, '').toLowerCase()
+
+/** A wand reads the digits of an electronic tag; some put letters or blanks between them. */
+const digits = (tag: string): string => tag.replace(/\D/g, '')
+
+const maps = computed(() => {
+  const byID = new Map<string, Animal>()
+  const byManagementID = new Map<string, Animal[]>()
+  const byTag = new Map<string, Animal>()
+  for (const animal of animalsLookup.value) {
+    byID.set(upper(animal.ID), animal)
+    const management = plain(animal.ManagementID)
+    if (management) byManagementID.set(management, [...(byManagementID.get(management) ?? []), animal])
+    if (animal.RFID) byTag.set(digits(animal.RFID), animal)
+  }
+  return { byID, byManagementID, byTag }
+})
+
+export const _getAnimal = (id: string | null | undefined): Animal | null => maps.value.byID.get(upper(id)) ?? null
+
+/** All animals with this management ID, blanks and case apart: nothing keeps a farm from giving one twice. */
+export const getAnimalsByManagementID = (id: string): readonly Animal[] => maps.value.byManagementID.get(plain(id)) ?? []
+
+/** The animal that wears this electronic tag. */
+export const getAnimalByTag = (tag: string): Animal | null => (digits(tag) && maps.value.byTag.get(digits(tag))) || null
+
+export const getOfficialAnimalIDFromID = (id: string): string => _getAnimal(id)?.AnimalID || 'Unknown'
+
+/** Enters records, each in place of the one with its ID, and takes out those that have left. */
+export function updateLookup(records: readonly AnimalRecord[], gone: (id: string) => boolean = () => false): void {
+  const today = startOfDay()
+  const entered = new Map(records.map((record) => [upper(record.ID), record]))
+  const kept = animalsLookup.value.filter(({ ID }) => !entered.has(upper(ID)) && !gone(upper(ID)))
+  animalsLookup.value = [...kept, ...[...entered.values()].map((record) => addFlatAnimalStats(record, today))]
+}
+
+export function emptyLookup(): void {
+  animalsLookup.value = []
+}
+
+type Identity = Pick<Animal, 'ManagementID' | 'AnimalID'>
+const collator = new Intl.Collator('en', { numeric: true })
+
+/** By management ID, then by official ID, 2 before 10. Animals without a management ID come last. */
+export function inOrder<T extends { [Field in keyof Identity]: unknown }>(list: readonly T[]): T[] {
+  const text = (value: unknown): string => String(value ?? '')
+  const compare = (one: T, other: T): number =>
+    Number(!one.ManagementID) - Number(!other.ManagementID) || collator.compare(text(one.ManagementID), text(other.ManagementID)) || collator.compare(text(one.AnimalID), text(other.AnimalID))
+  return [...list].sort(compare)
+}
+
+const prepared = new WeakMap<readonly object[], string[]>()
+
+/** The texts that a search compares, made once for all keys: management ID and official ID, divided by a line break. */
+function textsOf(list: readonly { [Field in keyof Identity]: unknown }[]): string[] {
+  const known = prepared.get(list) ?? list.map((animal) => `${plain(String(animal.ManagementID ?? ''))}\n${plain(String(animal.AnimalID ?? ''))}`)
+  prepared.set(list, known)
+  return known
+}
+
+/** Tells by its place in the list whether an animal's management or official ID holds the typed text, blanks and case apart. */
+export function idFilter(list: readonly { [Field in keyof Identity]: unknown }[], text: string, managementOnly: boolean): (index: number) => boolean {
+  const typed = plain(text)
+  const texts = textsOf(list)
+  if (!typed) return () => true
+  return (index) => {
+    const place = texts[index]!.indexOf(typed)
+    return place >= 0 && (!managementOnly || place < texts[index]!.indexOf('\n'))
+  }
+}
+
+const orders = new WeakMap<readonly Animal[], Animal[]>()
+
+/** The animals that fit the typed text, which counts from its second character on; the first ten unless all are wanted. */
+export function getFilteredAnimals(text: string, managementOnly = false, groupID: string | null = null, all = false, records: readonly Animal[] = animalsLookup.value): Animal[] {
+  const ordered = orders.get(records) ?? inOrder(records)
+  orders.set(records, ordered)
+  const fits = idFilter(ordered, plain(text).length > 1 ? text : '', managementOnly)
+  const found: Animal[] = []
+  for (const [index, animal] of ordered.entries()) {
+    if ((groupID && !animal.Groups.includes(groupID)) || !fits(index)) continue
+    found.push(animal)
+    if (!all && found.length === 10) break
+  }
+  return found
+}

@@ -1,0 +1,144 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { session } from '@/core/session'
+import { searchClients } from '@/data/clients'
+import type { ClientRecord } from '@/data/contract'
+import { openStore } from '@/data/opening'
+import { drain } from '@/data/outbox'
+import { inBatch, read, write } from '@/data/store'
+import { Animals, Clients, Modified_Animals } from '@/data/tables'
+import { _getPermissions } from '@/data/user/permissions'
+import { useSettings, SettingsModel } from '@/data/user/settings'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { viewModel } from '../tasks/TaskManager'
+import { currentClient, TamselClient } from './current'
+import { _getClient, _getClientViaHoldings, changedClients, clientsDownload, saveClient } from './store'
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
+  useSettings(new SettingsModel())
+  await _getPermissions()
+})
+
+/** What the practice got, and what happens while its answer is on the way. */
+let sent: ClientRecord[] = []
+let meanwhile = async (): Promise<void> => {}
+let offline = true
+
+beforeEach(async () => {
+  await write(['Clients', 'Animals', 'Modified_Animals'].map((table) => ({ sql: `DELETE FROM ${table}`, params: [] })), '')
+  Object.assign(session, { isBrisvo: true })
+  currentClient.value = null
+  sent = []
+  offline = true
+  meanwhile = async () => {}
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, request) => {
+    if (offline) throw new TypeError('offline')
+    const isUpload = String(address).endsWith('SyncClients')
+    if (isUpload) sent.push(...(JSON.parse(decodeURIComponent((request!.body as URLSearchParams).get('clients')!)) as { Clients: ClientRecord[] }).Clients)
+    if (isUpload) await meanwhile()
+    return Response.json({ practice: 1, accepted: true, time: '2027-02-01T00:00:00.000Z', Clients: [], DeletedClients: [] })
+  })
+})
+afterEach(() => void vi.restoreAllMocks())
+
+const record = (ID: string, more: Partial<ClientRecord> = {}) => ({ ID, Forename: 'Ann', Surname: 'Byrne', Phone: '1', Holdings: [{ ID: `${ID}-h`, Name: 'Home', Animals: 3 }], Animals: 3, ...more }) as ClientRecord
+const receive = (clients: ClientRecord[], since: string | null = '2027-01-01T00:00:00.000Z', DeletedClients: string[] = []) => clientsDownload.store({ Clients: clients, DeletedClients }, since)
+const ids = async () => (await read<{ ID: string }>('SELECT ID FROM Clients ORDER BY ID')).map(({ ID }) => ID)
+
+test('the practice’s copy replaces a known one, but not what was changed here and is still to be sent', async () => {
+  await receive([record('a'), record('b')], null)
+  expect(viewModel.Clients).toBe(2)
+  const client = (await _getClient('A'))!
+  await saveClient(client, { Phone: '2' })
+  await receive([record('a', { Phone: 'old', Surname: 'Burke' }), record('b', { Phone: '3' })])
+  expect([(await _getClient('a'))!.Phone, (await _getClient('b'))!.Phone]).toEqual(['2', '3'])
+  offline = false
+  await drain(changedClients)
+  expect(sent.map(({ ID, Phone }) => [ID, Phone])).toEqual([['a', '2']])
+  await drain(changedClients)
+  expect(sent).toHaveLength(1)
+})
+
+test('a change made while its upload runs goes up too', async () => {
+  await receive([record('a')])
+  const client = (await _getClient('a'))!
+  await saveClient(client, { Phone: '2' })
+  offline = false
+  meanwhile = async () => {
+    meanwhile = async () => {}
+    await saveClient(client, { Phone: '3' })
+  }
+  await drain(changedClients)
+  expect(sent.map(({ Phone }) => Phone)).toEqual(['2', '3'])
+  expect(await changedClients.count!()).toBe(0)
+})
+
+test('a save writes its own fields, and leaves what others have written since', async () => {
+  await receive([record('a')])
+  const client = (await _getClient('a'))!
+  await write([{ sql: "UPDATE Clients SET Animals = 0, Data = json_set(Data, '$.Animals', 0, '$.Email', 'new@farm.example')", params: [] }])
+  await saveClient(client, { Surname: 'Müller' })
+  expect(await _getClient('a')).toMatchObject({ Surname: 'Müller', Email: 'new@farm.example', Animals: 0, Dirty: true })
+  expect((await searchClients({ text: 'muller', category: 0, letter: '', parts: ['', '', '', ''] })).lines).toMatchObject([{ FullName: 'Ann Müller', Dirty: 'true' }])
+})
+
+test('passwords lie sealed in the row, reach the practice once, and are then forgotten', async () => {
+  await receive([record('a')])
+  const client = (await _getClient('a'))!
+  const [holding] = client.Holdings
+  await saveClient(client, { Password: 'farm secret', ConfirmedPassword: 'farm secret', Holdings: [Object.assign(holding!, { CTS_Password: 'cattle secret' })] })
+  const stored = async () => String((await Clients.find(['a']))!.Data)
+  expect(await stored()).not.toContain('secret')
+  expect((await _getClient('a'))!.Password).toBe('farm secret')
+  offline = false
+  await drain(changedClients)
+  expect(sent[0]).toMatchObject({ Password: 'farm secret', Holdings: [{ CTS_Password: 'cattle secret' }] })
+  expect(await stored()).not.toContain('sealed')
+  // Another correction must not bring back a password that was replaced elsewhere.
+  await saveClient((await _getClient('a'))!, { Phone: '5' })
+  await drain(changedClients)
+  expect(sent[1]).toMatchObject({ Phone: '5', Password: '', Holdings: [{ CTS_Password: '' }] })
+})
+
+test('clients that left the practice go, unless they hold unsent changes', async () => {
+  await receive([record('a'), record('b'), record('c'), record('d')], null)
+  await saveClient((await _getClient('b'))!, { Phone: '2' })
+  await receive([], undefined, ['a', 'b'])
+  expect(await ids()).toEqual(['B', 'C', 'D'])
+  // A complete list names everybody who is left; an empty one is a mistake.
+  await receive([record('c')], null)
+  expect(await ids()).toEqual(['B', 'C'])
+  await receive([], null)
+  expect(await ids()).toEqual(['B', 'C'])
+})
+
+test('a holding that is gone takes its animals along, but not a correction on its way', async () => {
+  await receive([record('a')])
+  await inBatch('', (batch) => {
+    for (const id of ['1', '2']) Animals.put(Animals.columns.map((column) => ({ ClientID: 'A', HoldingID: 'A-H', ID: id, Data: '{}' })[column as string] ?? null) as never, batch)
+    Modified_Animals.put(['VET', '2', '{}', ''], batch)
+  })
+  await receive([record('a', { Holdings: [{ ID: 'new', Name: 'New' }] as never })])
+  expect((await read('SELECT ID FROM Animals')).map(({ ID }) => ID)).toEqual(['2'])
+  expect([(await _getClientViaHoldings('new'))?.ID, await _getClientViaHoldings('a-h')]).toEqual(['a', null])
+})
+
+test('the open client follows the practice, and is closed when it left', async () => {
+  await receive([record('a')])
+  const open = (currentClient.value = await _getClient('a'))
+  await receive([record('a', { Phone: '9' })])
+  expect([currentClient.value, open!.Phone]).toEqual([open, '9'])
+  await receive([], undefined, ['a'])
+  expect(currentClient.value).toBeNull()
+})
+
+test('a farmer has the own client, also on a device that others use', async () => {
+  await receive([record('a', { UserID: 'other' }), record('b', { UserID: 'vet' })])
+  session.isBrisvo = false
+  await receive([record('b', { UserID: 'vet', Phone: '7' })], null)
+  expect(TamselClient.value).toMatchObject({ ID: 'b', Phone: '7' })
+  expect([viewModel.TamselAnimals, await ids()]).toEqual([3, ['A', 'B']])
+})

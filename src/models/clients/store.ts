@@ -1,0 +1,161 @@
+import { localText } from '@/core/dates'
+import { tryAddBreadcrumb } from '@/core/errors'
+import { upper } from '@/core/ids'
+import { session } from '@/core/session'
+import { clientColumns } from '@/data/clientRow'
+import { clientsChanged, countClients } from '@/data/clients'
+import type { ClientRecord, ClientsPayload, HerdData } from '@/data/contract'
+import { download, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
+import { changeFields } from '@/data/fields'
+import { drain } from '@/data/outbox'
+import { longTimeout, post } from '@/data/server'
+import { read, work, write } from '@/data/store'
+import { Animals, Clients, type Row, type Table } from '@/data/tables'
+import type { BlankClient } from '@/data/worker/clients'
+import { viewModel } from '../tasks/TaskManager'
+import { Client } from './Client'
+import { currentClient, TamselClient } from './current'
+import { Holding } from './Holding'
+import { openPasswords, sealPasswords } from './secrets'
+
+// ---------------------------------------------------------------- one client
+
+interface Opened {
+  Data: string
+  Figures: string | null
+}
+
+async function openClient(condition: string, params: string[]): Promise<Client | null> {
+  const [row] = await read<Opened>(
+    `SELECT Clients.Data, ClientData.Data AS Figures FROM Clients LEFT JOIN ClientData ON UPPER(ClientData.ClientID) = UPPER(Clients.ID) WHERE ${condition} ORDER BY Clients.rowid DESC, ClientData.rowid LIMIT 1`,
+    params,
+  )
+  if (!row) return null
+  const client = new Client(await openPasswords(JSON.parse(row.Data) as ClientRecord))
+  if (row.Figures) client.Data = JSON.parse(row.Figures) as HerdData
+  return client
+}
+
+/** The client with the practice's figures on its herd; null when the device doesn't have it. */
+export const _getClient = (id: string): Promise<Client | null> => openClient('UPPER(Clients.ID) = ?', [upper(id)])
+
+export const _getClientViaHoldings = (holdingID: string): Promise<Client | null> => openClient('instr(UPPER(HoldingIDs), ?)', [upper(holdingID)])
+
+type Fields = { -readonly [Field in keyof ClientRecord]?: Client[Field & keyof Client] }
+
+/**
+ * Writes the changed fields and marks the client as changed: the practice gets it as soon as the connection allows.
+ * The record takes them over once they are on disk.
+ */
+export async function saveClient(client: Client, changes: Fields): Promise<void> {
+  const stamp = { DateModified: localText(), Dirty: true }
+  const fields = await sealPasswords({ ...changes, ...stamp } as Partial<ClientRecord>)
+  await write([changeFields(Clients as unknown as Table, client.ID, fields, { ...clientColumns({ ...client, ...changes }), ...stamp })])
+  if (!(await Clients.find([client.ID]))) throw new Error(`Client ${client.ID} has left the practice`)
+  Object.assign(client, changes, stamp)
+  clientsChanged.value++
+  tryAddBreadcrumb('Update Client', client.FullName)
+  void drain(changedClients)
+}
+
+export const updateFavourite = (client: Client): Promise<void> => saveClient(client, { Favourite: !client.Favourite })
+
+/** Frees the device of the client's animals. The next download brings them back; corrections on their way to the practice stay. */
+export const deleteAnimals = (client: Client): Promise<void> => Animals.removeOf(client.ID)
+
+// ---------------------------------------------------------------- exchange
+
+/** Clients that were changed here, one for each request. */
+export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>({
+  operation: 'SyncClients',
+  permission: 'SyncClients',
+  text: 'SyncClients',
+  next: () => read("SELECT * FROM Clients WHERE PracticeID = ? AND Dirty = 'true' ORDER BY rowid LIMIT 1", [session.currentPractice]),
+  async send([row]) {
+    const client = new Client(await openPasswords(JSON.parse(row!.Data) as ClientRecord))
+    await post('SyncClients', { clients: { Clients: [client.sent()] }, userID: session.currentUser })
+  },
+  async accepted([row]) {
+    await write([cleaned(row!)], '')
+    await clientsWereStored()
+  },
+  // The practice adds what it knows, and may have refused a user name.
+  finished: async () => void (await download(clientsDownload)),
+  async count() {
+    const [row] = await read<{ count: number }>("SELECT count(*) AS count FROM Clients WHERE PracticeID = ? AND Dirty = 'true'", [session.currentPractice])
+    return row?.count ?? 0
+  },
+})
+
+/**
+ * Clears the mark unless the client has changed since. The passwords go too: the practice has them now, and sent once more
+ * with some later correction they would undo a newer one.
+ */
+function cleaned({ ID, Data, DateModified }: Row<(typeof Clients)['columns']>) {
+  const holdings = (JSON.parse(Data) as ClientRecord).Holdings ?? []
+  const passwords = ['$.Password', '$.ConfirmedPassword', ...holdings.flatMap((_, index) => [`$.Holdings[${index}].CTS_Password`, `$.Holdings[${index}].CTS_ConfirmedPassword`])]
+  return {
+    sql: `UPDATE Clients SET Dirty = 'false', Data = json_replace(Data, '$.Dirty', json('false')${", ?, ''".repeat(passwords.length)}) WHERE ID = ? AND DateModified = ?`,
+    params: [...passwords, ID, DateModified],
+  }
+}
+
+export const clientsDownload = registerIncoming<ClientsPayload>({
+  operation: 'GetClients',
+  permission: 'GetClients',
+  text: 'UpdatingClients',
+  date: 'LastGetClientsDate',
+  fetch: (since) => post('GetClients', { since }, { timeout: longTimeout }),
+  fromLogin: ({ MyClients }) => MyClients,
+  async store({ Clients: clients, DeletedClients }, since) {
+    for (let start = 0; start < clients.length; start += handful) await merge(clients.slice(start, start + handful), [])
+    await merge([], since ? DeletedClients : [...DeletedClients, ...(await missingFrom(clients))])
+    await clientsWereStored()
+  },
+})
+
+/** Handing thousands to the worker at once would hold up the screen. */
+const handful = 250
+
+const merge = (clients: ClientRecord[], left: string[]): Promise<void> => work('mergeClients', session.currentPractice, clients, left, blank())
+
+const blank = (): BlankClient => ({ client: plain(new Client()), holding: plain(new Holding()) })
+const plain = <T>(record: T): T => JSON.parse(JSON.stringify(record)) as T
+
+/** Clients of which a complete list says nothing. A farmer's list is never complete: others may use the same device. */
+async function missingFrom(clients: ClientRecord[]): Promise<string[]> {
+  if (!session.isBrisvo || !clients.length) return []
+  const listed = new Set(clients.map(({ ID }) => upper(ID)))
+  const rows = await read<{ ID: string }>('SELECT ID FROM Clients WHERE PracticeID = ?', [session.currentPractice])
+  return rows.map(({ ID }) => ID).filter((id) => !listed.has(upper(id)))
+}
+
+/** Brings the menu's count, the lists and the open client up to date. */
+async function clientsWereStored(): Promise<void> {
+  if (session.isBrisvo) viewModel.Clients = await countClients()
+  else await loadTamselClient()
+  await refreshOpenClient()
+  clientsChanged.value++
+}
+
+async function refreshOpenClient(): Promise<void> {
+  const open = currentClient.value
+  if (!open) return
+  const version = clientsChanged.value
+  const stored = await _getClient(open.ID)
+  // Something was saved in between: what was read is old.
+  if (version !== clientsChanged.value) return refreshOpenClient()
+  // In place: dialogs over the client keep what is being typed.
+  if (stored) Object.assign(open, stored)
+  else if (open === currentClient.value) currentClient.value = null
+}
+
+/** The farm edition's own client is the one that belongs to the farmer's account. */
+async function loadTamselClient(): Promise<void> {
+  const stored = await openClient("Clients.PracticeID = ? AND UPPER(Clients.Data ->> 'UserID') = ?", [session.currentPractice, session.currentUser])
+  if (stored && TamselClient.value?.ID === stored.ID) Object.assign(TamselClient.value, stored)
+  else TamselClient.value = stored
+  viewModel.TamselAnimals = stored?.Animals ?? 0
+}
+
+registerLoader(clientsWereStored)

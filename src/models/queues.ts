@@ -1,0 +1,121 @@
+import { toast } from '@/core/dialogs'
+import { Error as ErrorRecord, outlets, tryAddBreadcrumb } from '@/core/errors'
+import { localText } from '@/core/dates'
+import { newGuid, upper } from '@/core/ids'
+import { load } from '@/core/model'
+import { layout } from '@/core/screen'
+import { session } from '@/core/session'
+import { res } from '@/core/texts'
+import type { EmailRecord, ErrorRecord as SentError, TelemetryRecord, TreatmentDecision } from '@/data/contract'
+import { registerOutgoing } from '@/data/exchange'
+import { drain, removeSent, type Run, type SentRow } from '@/data/outbox'
+import { post } from '@/data/server'
+import { read } from '@/data/store'
+import { Breadcrumbs, Emails, Errors, Treatments, type Row, type Table } from '@/data/tables'
+import { settings } from '@/data/user/settings'
+import { platform } from '@/platform'
+import { envelope, viewModel } from './tasks/TaskManager'
+
+/** Errors and breadcrumbs go many to a request. */
+const batchSize = 50
+
+/** The user's oldest rows, without those refused. */
+const waitingRows = <Columns extends readonly string[]>(table: Table<Columns>, limit: number, refused: readonly SentRow['ID'][]): Promise<Row<Columns>[]> =>
+  read(`SELECT * FROM ${table.name} WHERE UPPER(${table.owner}) = ? AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ${limit}`, [session.currentUser, JSON.stringify(refused)])
+
+/** A record with the ID by which the practice knows it when it comes twice. */
+const dataOf = <T extends { ID: string }>({ ID, Data }: { ID: SentRow['ID']; Data: string }): T => ({ ID: String(ID), ...(JSON.parse(Data) as object) }) as T
+
+async function countRows(table: Table<readonly string[]>): Promise<number> {
+  const [row] = await read<{ count: number }>(`SELECT COUNT(*) AS count FROM ${table.name} WHERE UPPER(${table.owner}) = ?`, [session.currentUser])
+  return row?.count ?? 0
+}
+
+// ---------------------------------------------------------------- e-mails
+
+const emailOf = (row: Row<typeof Emails.columns>): EmailRecord => ({ ...(JSON.parse(row.Data) as EmailRecord), ID: String(row.ID) })
+
+export const emailQueue = registerOutgoing<Row<typeof Emails.columns>>({
+  operation: 'SendEmails',
+  permission: 'SyncEmails',
+  text: 'SendingEmails',
+  next: (refused) => waitingRows(Emails, 1, refused),
+  async send(rows) {
+    const emails = rows.map(emailOf)
+    tryAddBreadcrumb('SendEmails', emails[0]?.emails)
+    await post('SendEmails', { emails: { Emails: emails } })
+    for (const { emails: recipients } of emails) {
+      tryAddBreadcrumb('SendEmails', `Success - ${recipients ?? ''}`)
+      toast.success(recipients ? `${res.EmailSentTo} ${recipients}` : res.ReportPublished)
+    }
+  },
+  accepted: (rows) => removeSent(Emails, rows),
+  async count() {
+    return (viewModel.Emails = await countRows(Emails))
+  },
+})
+
+/** Puts an e-mail into the outbox. It goes at once if the connection allows. */
+export async function queueEmail(email: Omit<EmailRecord, 'ID'>): Promise<void> {
+  await Emails.put([session.currentUser, upper(newGuid()), JSON.stringify(email), localText()])
+  void drain(emailQueue)
+}
+
+/** The user wants the e-mails to go now, and is told how it ended. */
+export async function _getEmails(): Promise<Run> {
+  const run = await drain(emailQueue, true)
+  if (!run.stopped && !run.sent) toast.info(res.NothingToSend)
+  return run
+}
+
+// ---------------------------------------------------------------- treatments
+
+/** Treatments sent during the alert exchange that runs. */
+export const syncedTreatmentIds = new Set<string>()
+
+export const treatmentQueue = registerOutgoing<Row<typeof Treatments.columns>>({
+  operation: 'AutoSyncTreatments',
+  permission: 'SyncAlerts',
+  text: 'SyncingTreatments',
+  next: (refused) => waitingRows(Treatments, 1, refused),
+  async send(rows) {
+    tryAddBreadcrumb('AutoSyncTreatments', rows.map(({ ID }) => ID).join())
+    const decisions = rows.map(({ ID, Data }) => ({ TreatmentID: String(ID), ...(JSON.parse(Data) as object) }) as TreatmentDecision)
+    await post('AutoSyncTreatments', { treatments: { Treatments: decisions }, userID: session.currentUser })
+    for (const { ID } of rows) syncedTreatmentIds.add(upper(String(ID)))
+  },
+  accepted: (rows) => removeSent(Treatments, rows),
+  count: () => getDirtyTreatmentCount(),
+})
+
+export const getDirtyTreatmentCount = (): Promise<number> => countRows(Treatments)
+
+// ---------------------------------------------------------------- what support needs
+
+/** Errors that nobody caught. Their stacks stay here. */
+export const errorQueue = registerOutgoing<Row<typeof Errors.columns>>({
+  operation: 'SyncErrors',
+  permission: 'General',
+  next: (refused) => waitingRows(Errors, batchSize, refused),
+  send: (rows) => post('SyncErrors', { errors: envelope({ Errors: rows.map((row) => load(new ErrorRecord(), dataOf<SentError>(row))) }) }),
+  accepted: (rows) => removeSent(Errors, rows),
+})
+
+export const breadcrumbQueue = registerOutgoing<Row<typeof Breadcrumbs.columns>>({
+  operation: 'SendBreadcrumbs',
+  permission: 'Telemetry',
+  next: (refused) => waitingRows(Breadcrumbs, batchSize, refused),
+  async send(rows) {
+    const telemetry: TelemetryRecord = {
+      User: session.currentUser,
+      Device: JSON.stringify(platform.device),
+      DeviceSize: layout.deviceType,
+      Breadcrumbs: rows.map((row) => dataOf<TelemetryRecord['Breadcrumbs'][number]>(row)),
+    }
+    await post('SendBreadcrumbs', { telemetry, userID: session.currentUser })
+  },
+  accepted: (rows) => removeSent(Breadcrumbs, rows),
+  finished: () => settings.stamp('LastSyncTelemetryDate'),
+})
+
+outlets.saveError = (record) => Errors.put([session.currentUser, upper(record.ID), record._JSONify(), record.EventDate])

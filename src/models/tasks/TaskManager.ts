@@ -1,0 +1,175 @@
+import { dayjs, localText, utcText, type WallTime } from '@/core/dates'
+import type { Error as ErrorRecord } from '@/core/errors'
+import { newGuid, upper } from '@/core/ids'
+import { derived, dropNames, load, Model } from '@/core/model'
+import { appVersion, session } from '@/core/session'
+import type { AbsenceRecord, AlertRecord, Envelope, LoginPayload, Named, TaskRecord, UserDetails } from '@/data/contract'
+import { TaskManagers } from '@/data/tables'
+import { platform } from '@/platform'
+import { alertDuration } from '@/static/alerts'
+
+export const userType = { Vet: 0, SupportStaff: 1, Farmer: 2 } as const
+
+/** What the app knows about the user and their practice, with the counts that the menus show. Also the envelope in which records travel. */
+export class TaskManager extends Model {
+  ID = newGuid()
+  /** Of the app that saved the row last. */
+  Version = ''
+  OfficeEmails = ''
+  BranchID = ''
+  SubAccountRequired = false
+  MapUnchargedTreatments = false
+  PracticeID = ''
+  UserID = ''
+  Username = ''
+  FullName = ''
+  OfficialVetID = ''
+  Device = ''
+  UserType: number = userType.Vet
+  /** E-mails that wait to be sent. */
+  Emails = 0
+  DateModified: WallTime = localText()
+  PrescriptionPrefix = ''
+  /** The last prescription number that was given out. */
+  PrescriptionRev: number | null = null
+  Tasks: TaskRecord[] = []
+  Errors: ErrorRecord[] = []
+  /** Tasks deleted on the device, which the practice doesn't know yet. */
+  DeletedTasks: (number | string)[] = []
+  Alerts: AlertRecord[] = []
+  FarmEvents: ({ ID: string } & Record<string, unknown>)[] = []
+  Absences: AbsenceRecord[] = []
+  Territories: Named[] = []
+  FavouriteLocation = ''
+  FavouriteLocationID = ''
+  InStockSaved = false
+  UnexpiredStockSaved = false
+  SameProductAsBranch = false
+  TaskCat = 0
+  TaskOrder: 'Asc' | 'Desc' = 'Desc'
+  TaskView: 'month' | 'listWeek' | 'listDay' = 'month'
+  AlertType = 'ALL'
+  AlertDuration: number = alertDuration.Last30
+  /** Clients of the practice. */
+  Clients = 0
+  Animals = ''
+  LastSync = 'Not Synced Yet'
+  LastSaved: WallTime = localText()
+  TamselAnimals = 0
+  TamselGroups = 0
+  /** The log-in before this one. */
+  LastLoggedIn: string = localText()
+  _Tasks = 0
+  _UncompletedTasks = 0
+  _CompletedTasks = 0
+  CalendarStart: string | null = null
+  CalendarEnd: string | null = null
+  /** All alerts, and the incomplete ones of each kind. */
+  _Alerts = { Alerts: 0, Labs: 0, AlertAlerts: 0, Opps: 0, Pres: 0, Treatments: 0, Documents: 0 }
+  MenuType = 'Menu'
+  SubMenuType = 'Menu'
+  Hash = ''
+  Res = ''
+  /** False only for the user's own, which screens are bound to. */
+  IsBot = true
+  readonly UncompletedTasks = derived(() => this._UncompletedTasks)
+  readonly UncompletedAlerts = derived(() => this.Alerts.filter((alert) => !alert.IsComplete).length)
+  DataEntryMenuItems: object[] = []
+  readonly AlertStart = derived(() => utcText(alertWindow(this.AlertDuration)[0]))
+  readonly AlertEnd = derived(() => utcText(alertWindow(this.AlertDuration)[1]))
+  SolutionVersion = 1
+
+  /** Who the user is, as the practice says. */
+  identify(payload: LoginPayload): void {
+    const { BranchID, PracticeID, UserID, Username, FullName } = payload
+    Object.assign(this, { BranchID, PracticeID, UserID, Username, FullName, UserType: userType[payload.UserType] })
+    if (session.isBrisvo) this.OfficialVetID = payload.OfficialVetID
+    this.Device = JSON.stringify(platform.device)
+    this.takeDetails(payload)
+    this.share()
+  }
+
+  /** Everything that belongs to the practice or branch goes by these. */
+  share(): void {
+    session.currentPractice = upper(this.PracticeID)
+    session.currentBranch = upper(this.BranchID)
+  }
+
+  /** Numbers that were given out here since count on. */
+  takeDetails({ PrescriptionPrefix, PrescriptionRev, SubAccountRequired, MapUnchargedTreatments, SameProductAsBranch, Territories }: UserDetails): void {
+    Object.assign(this, { PrescriptionPrefix, SubAccountRequired, MapUnchargedTreatments, SameProductAsBranch, Territories })
+    this.PrescriptionRev = Math.max(this.PrescriptionRev ?? 0, PrescriptionRev)
+  }
+
+  _JSONify(): string {
+    return JSON.stringify(pick(this, storedFields), dropNames(['TempReport', 'DT']))
+  }
+
+  /** What goes to the practice. */
+  JSONify(): string {
+    return JSON.stringify(pick(this, sentFields), dropNames(['Stack']))
+  }
+
+  async save(): Promise<void> {
+    this.DateModified = localText()
+    await TaskManagers.put([session.currentUser, this._JSONify(), this.DateModified])
+  }
+}
+
+/** The user's own. It stays the same object from the first screen on, and is filled when a user is loaded. */
+export const viewModel = new TaskManager()
+
+/** An envelope with only these lists filled. */
+export function envelope(lists: Partial<Pick<TaskManager, 'UserID' | 'Tasks' | 'DeletedTasks' | 'FarmEvents' | 'Errors' | 'Alerts'>>): Envelope {
+  const filled = Object.assign(new TaskManager(), { Version: appVersion(), UserType: defaultType() }, lists)
+  return JSON.parse(filled.JSONify()) as Envelope
+}
+
+/** Fills the user's own from its stored row. Gives the version that saved the row, or null for a new user. */
+export async function loadTaskManager(): Promise<string | null> {
+  const row = await TaskManagers.find([session.currentUser])
+  const stored = row && (JSON.parse(row.Data) as Partial<TaskManager>)
+  Object.assign(viewModel, { UserType: defaultType(), IsBot: false })
+  load(viewModel, stored && pick(stored, loadedFields))
+  viewModel.share()
+  const savedBy = stored ? viewModel.Version : null
+  viewModel.Version = appVersion()
+  return savedBy
+}
+
+const defaultType = (): number => (session.isBrisvo ? userType.Vet : userType.Farmer)
+
+const loadedFields = [
+  'ID', 'Version', 'OfficeEmails', 'BranchID', 'SubAccountRequired', 'MapUnchargedTreatments', 'PracticeID', 'UserID', 'Username', 'FullName', 'OfficialVetID', 'Device',
+  'UserType', 'Emails', 'DateModified', 'PrescriptionPrefix', 'PrescriptionRev', 'DeletedTasks', 'Territories', 'FavouriteLocation', 'FavouriteLocationID', 'InStockSaved',
+  'UnexpiredStockSaved', 'SameProductAsBranch', 'TaskCat', 'TaskOrder', 'TaskView', 'LastSync', 'LastSaved',
+] as const satisfies (keyof TaskManager)[]
+
+const storedFields = [
+  ...loadedFields.slice(0, -2), 'AlertDuration', 'LastSync', 'LastSaved', 'LastLoggedIn', '_Tasks', '_UncompletedTasks', '_CompletedTasks', 'CalendarStart', 'CalendarEnd',
+  '_Alerts', 'MenuType', 'SubMenuType', 'Hash', 'Res', 'IsBot', 'DataEntryMenuItems', 'AlertStart', 'AlertEnd', 'SolutionVersion',
+] as const satisfies (keyof TaskManager)[]
+
+const sentFields = [
+  'ID', 'Version', 'OfficeEmails', 'BranchID', 'SubAccountRequired', 'MapUnchargedTreatments', 'PracticeID', 'UserID', 'Username', 'FullName', 'OfficialVetID', 'Device',
+  'UserType', 'Emails', 'DateModified', 'PrescriptionPrefix', 'PrescriptionRev', 'Tasks', 'Errors', 'DeletedTasks', 'Alerts', 'FarmEvents', 'Territories',
+  'FavouriteLocation', 'FavouriteLocationID', 'InStockSaved', 'UnexpiredStockSaved', 'SameProductAsBranch', 'TaskOrder', 'TaskView', 'AlertType', 'AlertDuration', 'Animals',
+  'TamselAnimals', 'TamselGroups', 'LastLoggedIn', '_Tasks', '_UncompletedTasks', '_CompletedTasks', 'CalendarStart', 'CalendarEnd', '_Alerts', 'MenuType', 'SubMenuType',
+  'Hash', 'Res', 'IsBot', 'UncompletedTasks', 'UncompletedAlerts', 'DataEntryMenuItems', 'AlertStart', 'AlertEnd', 'SolutionVersion',
+] as const satisfies (keyof TaskManager)[]
+
+const pick = <T extends object>(record: T, names: readonly (keyof T)[]): Partial<T> => Object.fromEntries(names.map((name) => [name, record[name]])) as Partial<T>
+
+/** First and last moment of the days that the alert inbox shows. */
+function alertWindow(duration: number): [dayjs.Dayjs, dayjs.Dayjs] {
+  const [start, end] = [dayjs().startOf('day'), dayjs().endOf('day')]
+  switch (duration) {
+    case alertDuration.Today: return [start, end]
+    case alertDuration.Yesterday: return [start.subtract(1, 'day'), end.subtract(1, 'day')]
+    case alertDuration.Last7: return [start.subtract(7, 'day'), end]
+    case alertDuration.ThisMonth: return [start.startOf('month'), end.endOf('month')]
+    case alertDuration.LastMonth: return [start.subtract(1, 'month').startOf('month'), end.subtract(1, 'month').endOf('month')]
+    case alertDuration.Last12Months: return [start.subtract(12, 'month'), end]
+    default: return [start.subtract(30, 'day'), end]
+  }
+}

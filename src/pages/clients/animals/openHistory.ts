@@ -1,0 +1,5 @@
+import { Dialog } from 'quasar'
+import type { Client_Animal } from '@/models/clients/Client_Animal'
+import AnimalHistory from './AnimalHistory.vue'
+
+export const openHistory = (animal: Client_Animal): void => void Dialog.create({ component: AnimalHistory, componentProps: { animal } })

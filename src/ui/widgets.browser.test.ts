@@ -1,0 +1,227 @@
+import { Dialog, Quasar } from 'quasar'
+import 'quasar/dist/quasar.css'
+import { cdp, page, userEvent } from 'vitest/browser'
+import { afterEach, expect, test, vi } from 'vitest'
+import { createApp, defineComponent, h, nextTick, reactive, type App, type Component } from 'vue'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { _setRes } from '@/core/texts'
+import './theme.css'
+import DataTable from './DataTable.vue'
+import DateTimeField from './DateTimeField.vue'
+import DayField from './DayField.vue'
+import HideOnLock from './HideOnLock.vue'
+import LockBlock from './LockBlock.vue'
+import { bestMatches, type LookupItem } from './matching'
+import NumberField from './NumberField.vue'
+import SignaturePad from './SignaturePad.vue'
+import SliderField from './SliderField.vue'
+import type { Column } from './tableRows'
+import TextField from './TextField.vue'
+import TypeAhead from './TypeAhead.vue'
+
+usePlatform(scriptedPlatform())
+await _setRes('en')
+
+let app: App | undefined
+afterEach(() => {
+  app?.unmount()
+  document.body.innerHTML = ''
+})
+
+/** Puts a widget on the page as a form does: its value goes out and comes back. */
+function show<V>(widget: Component, props: Record<string, unknown>, value?: V) {
+  const state = reactive({ value }) as { value: V }
+  mount(() => h(widget, { ...props, modelValue: state.value, 'onUpdate:modelValue': (now: V) => (state.value = now) }))
+  return state
+}
+
+function mount(render: () => unknown): void {
+  const place = document.body.appendChild(document.createElement('div'))
+  app = createApp(defineComponent({ render })).use(Quasar, { plugins: { Dialog } })
+  app.mount(place)
+}
+
+const items = (...values: string[]): LookupItem[] => values.map((value) => ({ value, data: value }))
+const farms = items('Hill Farm', 'Hill Farm Ltd', 'Élevage Noël', 'Seán Burke', '<b>Bold</b> & Sons', 'UK 123 456', 'Chill')
+
+test.each([
+  ['accents', 'eleva', ['Élevage Noël']],
+  ['an acute one too', 'sean', ['Seán Burke']],
+  ['blanks between the letters', 'uk1234', ['UK 123 456']],
+  ['a typed blank has to be there', 'b urke', []],
+  ['signs are taken as they are', '.', []],
+  ['the best first', 'hill', ['Hill Farm', 'Hill Farm Ltd', 'Chill']],
+])('type-ahead finds: %s', (_, typed, found) => {
+  expect(bestMatches(farms, typed).map(({ value }) => value)).toEqual(found)
+})
+
+test('type-ahead shows names as text, with the typed letters in bold', async () => {
+  const state = show<LookupItem | string | null>(TypeAhead, { label: 'Client', lookup: farms }, null)
+  await userEvent.type(page.getByLabelText('Client'), 'bold')
+  const option = page.getByRole('option')
+  await expect.element(option).toHaveTextContent('<b>Bold</b> & Sons')
+  expect(option.element().querySelector('b')).toBeNull()
+  expect(option.element().querySelector('strong')?.textContent).toBe('Bold')
+  expect(state.value).toBe('bold')
+  await option.click()
+  expect(state.value).toEqual(farms[4])
+  await expect.element(page.getByLabelText('Client')).toHaveValue('<b>Bold</b> & Sons')
+})
+
+test.each([
+  ['exact text chooses its entry, whatever its case', { onlyFromList: true }, 'hill farm', farms[0], 'Hill Farm'],
+  ['other text is dropped when only the list counts', { onlyFromList: true }, 'hill', null, ''],
+  ['other text is the value where typing is allowed', {}, 'hill', 'hill', 'hill'],
+])('leaving a type-ahead: %s', async (_, props, typed, value, text) => {
+  const state = show<LookupItem | string | null>(TypeAhead, { label: 'Client', lookup: farms, ...props }, null)
+  await userEvent.type(page.getByLabelText('Client'), typed)
+  await userEvent.tab()
+  expect(state.value).toEqual(value)
+  await expect.element(page.getByLabelText('Client')).toHaveValue(text)
+})
+
+test('a slow answer to an earlier key never replaces a later one', async () => {
+  const answers = new Map<string, (found: LookupItem[]) => void>()
+  const search = (typed: string) => new Promise<LookupItem[]>((resolve) => answers.set(typed, resolve))
+  show(TypeAhead, { label: 'Client', search }, null)
+  await userEvent.type(page.getByLabelText('Client'), 'abc')
+  answers.get('abc')!(items('late key'))
+  answers.get('ab')!(items('early key'))
+  await expect.element(page.getByRole('option')).toHaveTextContent('late key')
+})
+
+test.each([
+  ['Europe/London', '28', '2027-03-28T00:00:00.0000000'],
+  ['Atlantic/Azores', '28', '2027-03-28T01:00:00.0000000'],
+  ['America/New_York', '14', '2027-03-14T00:00:00.0000000'],
+])('a day on which the clocks change, in %s', async (timezoneId, day, text) => {
+  const client = cdp() as unknown as { send(method: string, params: object): Promise<void> }
+  await client.send('Emulation.setTimezoneOverride', { timezoneId })
+  try {
+    const changed = vi.fn()
+    const state = show<string | null>(DayField, { label: 'Seen', onChange: changed }, '05-03-2027')
+    await expect.element(page.getByLabelText('Seen')).toHaveValue('05/03/2027')
+    await page.getByLabelText('Seen').click()
+    await page.getByRole('button', { name: `${day} March 2027` }).click()
+    expect(state.value).toBe(text)
+    expect(changed).toHaveBeenCalledExactlyOnceWith(text)
+    await expect.element(page.getByLabelText('Seen')).toHaveValue(`${day}/03/2027`)
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  } finally {
+    await client.send('Emulation.setTimezoneOverride', { timezoneId: '' })
+  }
+})
+
+test('a date-time dialog stays open while the form refuses its value', async () => {
+  const before = '2027-03-05T09:00:00.0000000'
+  let refuses = true
+  const beforeClose = vi.fn(() => refuses)
+  const state = show<string | null>(DateTimeField, { label: 'Left', beforeClose }, before)
+  await page.getByLabelText('Left').click()
+  await page.getByRole('tab').last().click()
+  await page.getByRole('button', { name: '14', exact: true }).click()
+  await page.getByRole('button', { name: 'Close', exact: true }).last().click()
+  const now = '2027-03-05T14:00:00.0000000'
+  expect(state.value).toBe(now)
+  expect(beforeClose).toHaveBeenCalledExactlyOnceWith(now, before)
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  refuses = false
+  await page.getByRole('button', { name: 'Close', exact: true }).last().click()
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+})
+
+test('a number is typed with a comma, and no number is said to be none', async () => {
+  const state = show<number | null>(NumberField, { label: 'Weight', max: 50 }, null)
+  await userEvent.type(page.getByLabelText('Weight'), '2,50')
+  expect(state.value).toBe(2.5)
+  await userEvent.type(page.getByLabelText('Weight'), 'x')
+  expect(state.value).toBeNull()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Enter a number')
+})
+
+interface Row { tag: string; group: string; seen: string | null }
+const rows: Row[] = [
+  { tag: '10', group: 'Dry', seen: '2027-01-02T00:00:00.0000000' },
+  { tag: '9', group: 'Milking', seen: '01-02-2027' },
+  { tag: '<i>7</i>', group: 'Dry', seen: null },
+  { tag: '8', group: 'Dry', seen: '2026-12-31T00:00:00.0000000' },
+]
+const columns: Column<Row>[] = [{ key: 'tag', label: 'Animal' }, { key: 'group', label: 'Group', kind: 'hidden' }, { key: 'seen', label: 'Seen', kind: 'date' }]
+
+test('a table groups its rows, sorts dates as dates and tells the rows as shown', async () => {
+  const told = vi.fn<(rows: Row[]) => void>()
+  const tapped = vi.fn()
+  mount(() => h(DataTable as Component, { rows, columns, groupBy: 'group', search: true, onRows: told, onRow: tapped }))
+  const lines = () => [...document.querySelectorAll('tbody tr')].map((line) => line.textContent?.trim()).filter(Boolean)
+  const shown = () => told.mock.lastCall![0].map(({ tag }) => tag)
+
+  await page.getByRole('button', { name: 'Seen' }).click()
+  expect(lines()).toEqual(['Dry', '831/12/2026', '1002/01/2027', '<i>7</i>', 'Milking', '901/02/2027'])
+  await page.getByRole('button', { name: 'Seen' }).click()
+  expect(shown()).toEqual(['10', '8', '<i>7</i>', '9'])
+  await page.getByRole('button', { name: 'Dry' }).click()
+  expect(shown()).toEqual(['9', '10', '8', '<i>7</i>'])
+  expect(tapped).not.toHaveBeenCalled()
+  await page.getByText('<i>7</i>').click()
+  expect(tapped).toHaveBeenCalledExactlyOnceWith(rows[2])
+
+  await userEvent.type(page.getByRole('searchbox'), '2027 10')
+  await expect.poll(shown).toEqual(['10'])
+})
+
+test('a signature is written, read back stroke for stroke, and undone', async () => {
+  const state = show<string>(SignaturePad, { label: 'Farmer', style: 'width: 400px' }, '')
+  const canvas = document.querySelector('canvas')!
+  const draw = (points: [number, number][]) => {
+    const { left, top } = canvas.getBoundingClientRect()
+    points.forEach(([x, y], index) => {
+      const type = index === 0 ? 'pointerdown' : index === points.length - 1 ? 'pointerup' : 'pointermove'
+      canvas.dispatchEvent(new PointerEvent(type, { clientX: left + x, clientY: top + y, buttons: type === 'pointerup' ? 0 : 1, isPrimary: true, pointerId: 1, bubbles: true, cancelable: true }))
+    })
+  }
+  const ink = () => canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data.reduce((sum, part) => sum + part, 0)
+
+  draw([[20, 40], [120, 90], [200, 30], [200, 30]])
+  const one = state.value
+  expect(one).toMatch(/^[^,]+,[\w-]+$/)
+  draw([[220, 100], [300, 20], [300, 20]])
+  const two = state.value
+  const drawn = ink()
+  await nextTick()
+
+  state.value = ''
+  await nextTick()
+  expect(ink()).toBe(0)
+  state.value = two
+  await nextTick()
+  expect(ink()).toBe(drawn)
+  expect(state.value).toBe(two)
+  await page.getByRole('button', { name: 'Undo' }).click()
+  expect(state.value).toBe(one)
+})
+
+test('a locked block can be read but not changed, and hides what makes no sense there', async () => {
+  const state = reactive({ locked: true, text: 'thin', score: 2, taps: 0 })
+  mount(() => h(LockBlock, { locked: state.locked }, () => [
+    h(TextField, { label: 'Comment', modelValue: state.text, 'onUpdate:modelValue': (now?: string | null) => (state.text = now ?? '') }),
+    h(SliderField, { label: 'Score', max: 4, modelValue: state.score, 'onUpdate:modelValue': (now?: number | null) => (state.score = now ?? 0) }),
+    h('button', { onClick: () => state.taps++ }, 'Plain'),
+    h(HideOnLock, () => h('button', 'Add')),
+  ]))
+  const use = async () => {
+    await page.getByText('Plain').click({ force: true })
+    await page.getByRole('slider').click({ force: true, position: { x: 2, y: 2 } })
+  }
+  await use()
+  await expect.element(page.getByLabelText('Comment')).toBeDisabled()
+  await expect.element(page.getByText('Add')).not.toBeInTheDocument()
+  expect(state).toMatchObject({ score: 2, taps: 0 })
+
+  state.locked = false
+  await nextTick()
+  await use()
+  await expect.element(page.getByLabelText('Comment')).toBeEnabled()
+  await expect.element(page.getByText('Add')).toBeVisible()
+  expect(state).toMatchObject({ score: 0, taps: 1 })
+})

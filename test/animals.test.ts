@@ -1,0 +1,87 @@
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import type { ClientRecord } from '@/data/contract'
+import { demoLogins } from '../practice/settings'
+import { folder, openDevice, openPractice, screens } from './harness'
+
+async function logIn(page: Page, { username, password } = demoLogins.vet): Promise<void> {
+  await page.getByLabel('Username').fill(username)
+  await page.getByLabel('Password', { exact: true }).fill(password)
+  await page.getByRole('checkbox').setChecked(true)
+  await page.keyboard.press('Enter')
+  await atHome(page)
+}
+
+async function atHome(page: Page): Promise<void> {
+  await page.waitForFunction(() => location.hash === '#Home', null, { timeout: 60_000 })
+  await page.locator('.splash').waitFor({ state: 'hidden' })
+}
+
+async function openHerd(page: Page, { ID, Surname }: ClientRecord): Promise<void> {
+  await page.getByRole('button', { name: /^Clients/ }).first().click()
+  await page.getByLabel('Search', { exact: true }).fill(Surname)
+  await page.locator(`a[href="#ClientActions/${ID}"]`).click()
+  await page.getByRole('button', { name: /^Animals/ }).click()
+  await page.getByText(/^20 of \d+ Animal/).waitFor()
+}
+
+const find = (page: Page, digits: string) => page.getByRole('textbox', { name: 'Search' }).fill(digits)
+const lines = (page: Page) => page.locator('.animal .number')
+
+test('an animal is found by two digits and corrected without a network; the practice hears of it once, and tells the other vet', async () => {
+  const practice = await openPractice()
+  const client = practice.held('client').toSorted((one, other) => other.Animals - one.Animals)[0]!
+  const profile = folder()
+  const { context, page } = await openDevice(`${practice.url}/vet/`, { profile })
+  await logIn(page)
+  await openHerd(page, client)
+  await page.evaluate(() => navigator.serviceWorker.ready)
+
+  await context.setOffline(true)
+  await find(page, '36')
+  await expect.poll(() => lines(page).first().textContent()).toBe('36')
+  await lines(page).first().click()
+  await page.getByLabel('Management ID', { exact: true }).fill('9036')
+  await page.getByLabel('Colour').fill('<b>x</b>')
+  await page.getByRole('button', { name: 'Save' }).click()
+  await find(page, '903')
+  await expect.poll(() => lines(page).first().textContent()).toBe('9036')
+  await page.reload()
+  await atHome(page)
+  expect(practice.received('AutoSyncAnimal')).toHaveLength(0)
+
+  await context.setOffline(false)
+  await expect.poll(() => practice.received('AutoSyncAnimal').length, { timeout: 30_000 }).toBe(1)
+  const { animal } = practice.received('AutoSyncAnimal')[0]!.fields as { animal: { RFID: string; Colour: string } }
+  expect(animal).toMatchObject({ ManagementID: '9036', Colour: '<b>x</b>', RFID: expect.stringMatching(/^826/) })
+
+  const other = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })
+  await logIn(other.page, demoLogins.vet2)
+  await openHerd(other.page, client)
+  await find(other.page, '9036')
+  await lines(other.page).first().click()
+  await expect.poll(() => other.page.getByLabel('Colour').inputValue()).toBe('<b>x</b>')
+  expect(practice.received('AutoSyncAnimal')).toHaveLength(1)
+})
+
+test('a farmer sees the history of a cow, and what is not saved is nobody\'s', async () => {
+  const practice = await openPractice()
+  const { page } = await openDevice(`${practice.url}/farm/`, { screen: screens.tablet })
+  await logIn(page, demoLogins.farmer)
+  await page.getByRole('button', { name: /^Animals/ }).first().click()
+  await page.getByText(/^20 of \d+ Animal/).waitFor()
+
+  // The first animal is open already; its number changes for everybody when it is saved.
+  await page.getByLabel('Management ID', { exact: true }).fill('777')
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.poll(() => page.getByLabel('Management ID', { exact: true }).inputValue()).toBe('1')
+
+  await page.getByRole('button', { name: /History/ }).click()
+  const dialog = page.getByRole('dialog').last()
+  await dialog.getByRole('tab', { name: 'Fertility' }).click()
+  await dialog.getByRole('cell', { name: 'Calved' }).first().waitFor()
+  await dialog.getByRole('tab', { name: 'Milk' }).click()
+  await dialog.getByRole('img', { name: 'Milk Yield' }).waitFor()
+  await dialog.getByRole('button', { name: 'Close' }).click()
+  await dialog.waitFor({ state: 'hidden' })
+})

@@ -1,0 +1,129 @@
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { demoLogins } from '../practice/settings'
+import { folder, openDevice, openPractice, screens } from './harness'
+
+async function logIn(page: Page, { username, password } = demoLogins.vet): Promise<void> {
+  await page.getByLabel('Username').fill(username)
+  await page.getByLabel('Password', { exact: true }).fill(password)
+  await page.getByRole('checkbox').setChecked(true)
+  await page.keyboard.press('Enter')
+  await atHome(page)
+}
+
+async function atHome(page: Page): Promise<void> {
+  await page.waitForFunction(() => location.hash === '#Home', null, { timeout: 60_000 })
+  await page.locator('.splash').waitFor({ state: 'hidden' })
+}
+
+async function openClient(page: Page, typed: string, name: string): Promise<void> {
+  await page.getByRole('button', { name: /^Clients/ }).first().click()
+  await page.getByLabel('Search', { exact: true }).fill(typed)
+  await page.getByRole('link', { name }).first().click()
+  await page.getByRole('heading', { name: name.split(', ').reverse().join(' ') }).waitFor()
+}
+
+const save = (page: Page) => page.getByRole('button', { name: 'Save' }).click()
+
+test('an address corrected without a network goes up once, also after a restart, and reaches the other device', async () => {
+  const practice = await openPractice()
+  const [client] = practice.held('client')
+  const name = `${client!.Surname}, ${client!.Forename}`
+  const profile = folder()
+  const { context, page } = await openDevice(`${practice.url}/vet/`, { profile })
+  await logIn(page)
+  await page.evaluate(() => navigator.serviceWorker.ready)
+
+  await context.setOffline(true)
+  await openClient(page, `${client!.Forename} ${client!.Surname} ${client!.Address.Line1}`, name)
+  await page.getByRole('button', { name: 'Edit Details' }).click()
+  await page.getByLabel('Address line 2').fill('Behind the Mill')
+  await page.getByLabel('Surname').fill('<b>x</b>')
+  await save(page)
+  await page.getByText('Not sent yet').waitFor()
+  await page.reload()
+  await atHome(page)
+  expect(practice.received('SyncClients')).toHaveLength(0)
+
+  await context.setOffline(false)
+  await expect.poll(() => practice.received('SyncClients').length, { timeout: 30_000 }).toBe(1)
+  const { Clients } = practice.received('SyncClients')[0]!.fields.clients as { Clients: { ID: string }[] }
+  expect(Clients.map(({ ID }) => ID)).toEqual([client!.ID])
+  await expect.poll(() => page.getByText('to send').count()).toBe(0)
+  await page.reload()
+  await atHome(page)
+
+  const other = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })
+  await logIn(other.page, demoLogins.vet2)
+  await openClient(other.page, 'x behind', `<b>x</b>, ${client!.Forename}`)
+  await other.page.getByText('Behind the Mill').waitFor()
+  expect(practice.received('SyncClients')).toHaveLength(1)
+})
+
+test('a search shows its best hundred as they are scrolled to, and stays for the way back', async () => {
+  const practice = await openPractice({ large: true })
+  const { page } = await openDevice(`${practice.url}/vet/`)
+  await logIn(page)
+  await page.getByRole('button', { name: /^Clients/ }).first().click()
+  const lines = page.locator('.client')
+  const field = page.getByLabel('Search', { exact: true })
+  await field.pressSequentially('ash', { delay: 5 })
+  const count = practice.held('client').filter((client) => JSON.stringify([client.Forename, client.Surname, client.Address, client.Holdings.map(({ Name }) => Name)]).toLowerCase().includes('ash')).length
+  expect(count).toBeGreaterThan(100)
+  await page.getByText(`${count} found, the best 100 are shown`).waitFor()
+  await expect.poll(async () => {
+    await lines.last().scrollIntoViewIfNeeded()
+    return lines.count()
+  }).toBe(100)
+  await lines.first().getByRole('link').first().click()
+  await page.getByRole('button', { name: 'Clients' }).click()
+  await page.getByText(`${count} found`).waitFor()
+  expect(await field.inputValue()).toBe('ash')
+})
+
+test('a new holding takes its number as its name, and a number twice is refused', async () => {
+  const practice = await openPractice()
+  const client = practice.held('client').find(({ Holdings }) => !Holdings.length)!
+  const { page } = await openDevice(`${practice.url}/vet/`)
+  await logIn(page)
+  await openClient(page, `${client.Forename} ${client.Surname} ${client.Address.Line1}`, `${client.Surname}, ${client.Forename}`)
+  await page.getByRole('button', { name: /^Holdings/ }).click()
+  const add = async () => {
+    await page.getByRole('button', { name: 'Add Holding' }).click()
+    await page.getByLabel('Holding No.').fill('UK120034')
+    await save(page)
+  }
+  await add()
+  await page.getByRole('button', { name: /^UK120034/ }).waitFor()
+  await add()
+  await page.getByText('Holding No. should be unique').waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).click()
+  await expect.poll(() => practice.held('client').find(({ ID }) => ID === client.ID)!.Holdings.map(({ Name, Number }) => [Name, Number])).toEqual([['UK120034', 'UK120034']])
+})
+
+test('a client gets a free user name only, and logs in with the new password', async () => {
+  const practice = await openPractice()
+  const client = practice.held('client')[5]!
+  const { page } = await openDevice(`${practice.url}/vet/`)
+  await logIn(page)
+  await openClient(page, `${client.Forename} ${client.Surname} ${client.Address.Line1}`, `${client.Surname}, ${client.Forename}`)
+  await page.getByRole('button', { name: 'User Credentials' }).click()
+  await page.getByLabel('Password', { exact: true }).fill('two-brown-cows-41')
+  await page.getByLabel('Confirm Password').fill('two-brown-cows-41')
+  await page.getByText('Strong', { exact: true }).waitFor()
+  await page.getByLabel('Username').fill(demoLogins.vet2.username)
+  await save(page)
+  await page.getByText('Username is not available!').waitFor()
+  await page.getByLabel('Username').fill('hillfarm')
+  await save(page)
+  await page.getByText('Username updated').waitFor()
+  await expect.poll(() => practice.holdsPassword(client.ID, 'two-brown-cows-41')).toBe(true)
+
+  const farm = await openDevice(`${practice.url}/farm/`)
+  await logIn(farm.page, { username: 'hillfarm', password: 'two-brown-cows-41' })
+  await farm.page.getByRole('button', { name: 'Farm Details' }).first().click()
+  await farm.page.getByRole('button', { name: 'Edit Details' }).click()
+  await farm.page.getByLabel('Phone').fill('01632 960999')
+  await save(farm.page)
+  await expect.poll(() => practice.held('client').find(({ ID }) => ID === client.ID)!.Phone).toBe('01632 960999')
+})

@@ -1,0 +1,184 @@
+import type { BrowserContext, Page } from 'playwright'
+import { expect, test } from 'vitest'
+import type { Practice } from '../practice/server'
+import { demoLogins } from '../practice/settings'
+import { openPage, serveStorePage } from './fixtures/storeServer'
+import { folder, openDevice, openPractice } from './harness'
+
+const { vet } = demoLogins
+
+async function logIn(page: Page, { password = vet.password, keep = true } = {}): Promise<void> {
+  await page.getByRole('checkbox').setChecked(keep)
+  await page.getByLabel('Username').fill(vet.username)
+  await page.getByLabel('Password', { exact: true }).fill(password)
+  await page.keyboard.press('Enter')
+}
+
+/** At home, with the splash gone. */
+async function atHome(page: Page): Promise<void> {
+  await page.waitForFunction(() => location.hash === '#Home', null, { timeout: 60_000 })
+  await page.locator('.splash').waitFor({ state: 'hidden' })
+}
+
+async function logOut(page: Page): Promise<void> {
+  await page.getByRole('button', { name: 'Menu' }).click()
+  await page.getByRole('button', { name: 'Settings' }).click()
+  await page.getByRole('button', { name: 'Log out' }).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Log out' }).click()
+  await page.waitForEvent('load')
+}
+
+const isShown = (page: Page, text: string) => page.getByText(text).waitFor()
+
+test('a known user gets in without a network by the right password, and without a request', async () => {
+  const practice = await openPractice()
+  const { context, page } = await openDevice(`${practice.url}/vet/`)
+  await logIn(page)
+  await atHome(page)
+  await page.evaluate(() => navigator.serviceWorker.ready)
+
+  await context.setOffline(true)
+  await logOut(page)
+  const requests = practice.requests()
+  await logIn(page, { password: 'forgotten' })
+  await isShown(page, 'Password not valid')
+  await logIn(page)
+  await atHome(page)
+  // "Keep me logged in" was ticked this time.
+  await page.reload()
+  await atHome(page)
+  expect(practice.requests()).toBe(requests)
+})
+
+test('whom the practice refuses gets in by no old password, but a typing error costs nothing', async () => {
+  const practice = await openPractice()
+  const { context, page } = await openDevice(`${practice.url}/vet/`)
+  await logIn(page, { keep: false })
+  await atHome(page)
+  await page.evaluate(() => navigator.serviceWorker.ready)
+
+  await page.reload()
+  await logIn(page, { password: 'typing error' })
+  await isShown(page, 'User name or password not valid')
+  await context.setOffline(true)
+  await logIn(page, { keep: false })
+  await atHome(page)
+
+  await context.setOffline(false)
+  await page.reload()
+  await context.route('**/practice/LogMeIn', (route) => route.fulfill({ status: 401, json: { practice: 1, refused: 'login', message: '' } }))
+  await logIn(page)
+  await isShown(page, 'User name or password not valid')
+  await context.setOffline(true)
+  await logIn(page)
+  await isShown(page, 'Password not valid')
+})
+
+test('a log-in that ran out is renewed by the password, and what waited goes then', async () => {
+  const practice = await openPractice()
+  const { page } = await openDevice(`${practice.url}/vet/`)
+  await logIn(page)
+  await atHome(page)
+  await practice.revoke(vet.username)
+  await page.reload()
+  const dialog = page.getByRole('dialog', { name: 'Please log in again' })
+  await dialog.getByLabel('Password').fill('wrong')
+  await dialog.getByRole('button', { name: 'Login' }).click()
+  await dialog.getByText('User name or password not valid').waitFor()
+  const before = practice.held('breadcrumb').length
+  await dialog.getByLabel('Password').fill(vet.password)
+  await page.keyboard.press('Enter')
+  await dialog.waitFor({ state: 'hidden' })
+  await expect.poll(() => practice.held('breadcrumb').length).toBeGreaterThan(before)
+  await page.reload()
+  await atHome(page)
+})
+
+/** Works in the app's own database while the app is closed: the store's test page stands in at the practice's address. */
+async function inStore<T>(context: BrowserContext, practice: Practice, work: (value: T) => Promise<void>, value: T): Promise<void> {
+  const store = await serveStorePage()
+  const served = (url: string) => url.replace(practice.url, new URL(store.address).origin)
+  await context.route(`${practice.url}/**`, async (route) => route.fulfill({ response: await route.fetch({ url: served(route.request().url()) }) }))
+  const tab = await openPage(context, `${practice.url}/store.html`)
+  await tab.evaluate(() => page.open())
+  await tab.evaluate(work as (value: unknown) => Promise<void>, value)
+  await tab.close()
+  await context.unrouteAll()
+  await store.close()
+}
+
+test('records that can’t be read end the splash with a next step', async () => {
+  const practice = await openPractice()
+  const { context, page: app } = await openDevice(`${practice.url}/vet/`)
+  await logIn(app)
+  await atHome(app)
+  const other = await context.newPage()
+  await app.close()
+  await inStore(context, practice, async () => page.write([{ sql: "UPDATE TaskManagers SET Data = '{'", params: [] }], ''), null)
+  await other.goto(`${practice.url}/vet/`)
+  await isShown(other, 'Your records could not be loaded. Nothing is lost.')
+  await other.getByRole('button', { name: 'Try Again' }).click()
+  await isShown(other, 'Your records could not be loaded. Nothing is lost.')
+})
+
+const kinds = { email: 20, treatment: 30, error: 200, breadcrumb: 250 } as const
+
+/** The IDs that the practice holds of those that were queued. */
+const arrived = (practice: Practice) =>
+  Object.keys(kinds).flatMap((kind) => practice.held(kind as keyof typeof kinds).map((record) => String('TreatmentID' in record ? record.TreatmentID : record.ID))).filter((id) => id.startsWith('Q-'))
+
+test('500 queued records survive a hotel’s page and lost answers: the practice holds each once, the device none', async () => {
+  const practice = await openPractice()
+  const profile = folder()
+  const first = await openDevice(`${practice.url}/vet/`, { profile })
+  await logIn(first.page)
+  await atHome(first.page)
+  await first.page.evaluate(() => navigator.serviceWorker.ready)
+  await first.page.close()
+
+  await inStore(first.context, practice, async (counts) => {
+    const [user] = await page.read<{ ID: string }>('SELECT ID FROM Users')
+    const tables = { email: 'Emails', treatment: 'Treatments', error: 'Errors', breadcrumb: 'Breadcrumbs' } as const
+    await page.inBatch('', (batch) => {
+      for (const [kind, count] of Object.entries(counts)) {
+        for (let index = 0; index < count; index++) {
+          const ID = `Q-${kind}-${index}`
+          page.tables[tables[kind as keyof typeof tables]].put([user!.ID, ID, JSON.stringify({ ID, Name: 'queued', emails: 'farm@example.com' }), String(index)], batch)
+        }
+      }
+    })
+  }, kinds)
+
+  Object.assign(practice.faults, { hotel: true, dropAnswers: 0.2 })
+  const app = await first.context.newPage()
+  await app.goto(`${practice.url}/vet/`)
+  await atHome(app)
+  const chip = app.getByRole('button', { name: 'to send' })
+  await expect.poll(() => chip.textContent()).toContain('50 to send')
+  expect(arrived(practice)).toEqual([])
+
+  practice.faults.hotel = false
+  await expect.poll(() => arrived(practice).length, { timeout: 100_000, interval: 500 }).toBe(500)
+  expect(new Set(arrived(practice)).size).toBe(500)
+  await chip.waitFor({ state: 'detached' })
+}, 200_000)
+
+test('on mobile data the library waits for Wi-Fi in silence, and says so to who asks for it', async () => {
+  const practice = await openPractice()
+  const { context, page } = await openDevice('about:blank')
+  await context.addInitScript(() => Object.defineProperty(Object.getPrototypeOf(navigator), 'connection', { value: { type: 'cellular' } }))
+  await page.goto(`${practice.url}/vet/`)
+  await logIn(page)
+  await atHome(page)
+  await page.waitForTimeout(1000)
+  const asked = () => practice.received('GetLibrary').length
+  expect(asked()).toBe(0)
+  expect(await page.getByRole('alert').count()).toBe(0)
+
+  await page.getByRole('button', { name: 'Menu' }).click()
+  await page.getByRole('button', { name: 'Cloud' }).click()
+  await page.getByRole('button', { name: 'Get Library' }).click()
+  await isShown(page, 'Please ensure you are connected to the internet or check your permissions.')
+  expect(await page.locator('.q-notification').count()).toBe(1)
+  expect(asked()).toBe(0)
+})

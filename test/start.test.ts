@@ -1,0 +1,72 @@
+import { expect, test } from 'vitest'
+import type { Page } from 'playwright'
+import { folder, openDevice, openPractice, screens } from './harness'
+
+const login = (page: Page) => page.getByRole('button', { name: /^(Login|Anmelden)$/ })
+
+test.each([['de', 'Anmelden'], ['fr-CA', 'Login']])('a device set to %s shows "%s"', async (locale, text) => {
+  const practice = await openPractice()
+  const { page } = await openDevice(`${practice.url}/vet/`, { locale })
+  await page.getByRole('button', { name: text, exact: true }).waitFor()
+})
+
+test('both editions can be installed, and start in German without a network or a server', async () => {
+  const practice = await openPractice()
+  const profile = folder()
+  const first = await openDevice(`${practice.url}/vet/`, { locale: 'de', profile })
+  for (const edition of ['vet', 'farm']) {
+    await first.page.goto(`${practice.url}/${edition}/`)
+    await login(first.page).waitFor()
+    await first.page.evaluate(() => navigator.serviceWorker.ready)
+    const inspector = await first.context.newCDPSession(first.page)
+    const { installabilityErrors } = await inspector.send('Page.getInstallabilityErrors')
+    // A browser without a window of its own can't install anything; nothing else may stand in the way.
+    expect(installabilityErrors.filter(({ errorId }) => errorId !== 'in-incognito')).toEqual([])
+  }
+  await first.context.close()
+  await practice.close()
+
+  const second = await openDevice('about:blank', { locale: 'de', profile })
+  for (const address of ['vet/', 'farm', 'vet?from=home']) {
+    await second.page.goto(`${practice.url}/${address}`)
+    await second.page.getByRole('button', { name: 'Anmelden', exact: true }).waitFor()
+    expect(await second.page.title()).toBe(address.startsWith('vet') ? 'Brisvo' : 'Tamsel')
+  }
+})
+
+test('eight quick taps on the splash’s bar ask about the resources, seven do nothing', async () => {
+  const practice = await openPractice()
+  const { page } = await openDevice(`${practice.url}/vet/`)
+  const question = page.getByText('Are you sure you want to delete the resources?')
+  const tap = async (times: number) => {
+    for (let tapped = 0; tapped < times; tapped++) await page.getByRole('progressbar').tap()
+  }
+  await tap(7)
+  await page.waitForTimeout(2100)
+  expect(await question.isVisible()).toBe(false)
+  await page.reload()
+  await tap(8)
+  await question.waitFor()
+})
+
+test('the back button closes what is open and never leaves the app', async () => {
+  const practice = await openPractice()
+  const { page } = await openDevice(`${practice.url}/vet/`)
+  await login(page).waitFor()
+  for (let pressed = 0; pressed < 3; pressed++) await page.evaluate(() => history.back())
+  await page.waitForTimeout(300)
+  await login(page).waitFor()
+  expect(page.url()).toContain('/vet/')
+})
+
+test('a small tablet gets the whole page scaled down, with its pop-ups in place', async () => {
+  const practice = await openPractice()
+  const { page } = await openDevice(`${practice.url}/vet/`, { screen: screens.smallTablet })
+  await login(page).waitFor()
+  const width = await page.evaluate(() => window.innerWidth)
+  expect(width).toBeGreaterThan(1150)
+  const field = page.getByRole('combobox').first()
+  await field.tap()
+  const [anchor, list] = [await field.boundingBox(), await page.locator('.q-menu').boundingBox()]
+  expect(Math.abs(anchor!.x - list!.x)).toBeLessThan(40)
+})
