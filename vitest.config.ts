@@ -25,7 +25,8 @@ export default defineConfig({
         // What needs a page, a worker or the browser's private files.
         ...shared,
         plugins: [vue(), quasar()],
-        optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
+        // What the tests import is prepared before they start: doing so later reloads the page under them.
+        optimizeDeps: { entries: ['src/**/*.browser.test.ts'], exclude: ['@sqlite.org/sqlite-wasm'] },
         test: {
           name: 'browser',
           include: ['src/**/*.browser.test.ts'],

@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright'
 import { build } from 'vite'
+import type { AnimalRecord, ClientRecord } from '../src/data/contract'
+import { _getAnimal, animalsLookup, emptyLookup, getFilteredAnimals, updateLookup } from '../src/models/clients/animals'
 import { makeDemo } from '../practice/demo'
 import { startPractice, type Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
@@ -13,7 +15,7 @@ import type { Figure } from './print'
 const median = (values: number[]): number => values.sort((one, other) => one - other)[values.length >> 1]!
 
 /** Does something on the page; gives the milliseconds until what fits the selector is painted. */
-async function painted([action, selector]: [action: string, selector: string]): Promise<number> {
+async function painted({ action, selector }: { action: string; selector: string }): Promise<number> {
   const start = performance.now()
   const [kind, target, text] = action.split('|') as [string, string, string]
   const element = document.querySelector<HTMLInputElement>(target)!
@@ -60,7 +62,7 @@ async function onScreen(): Promise<Figure[]> {
     const keys: number[] = []
     for (const typed of ['2', '25', '251', '7', '70', '700', '7001', '9', '98', '987', '']) {
       const times: number[] = []
-      for (let round = 0; round < 5; round++) times.push(await page.evaluate(painted, ['type|.search input|' + typed, '.animal']))
+      for (let round = 0; round < 5; round++) times.push(await page.evaluate(painted, { action: 'type|.search input|' + typed, selector: '.animal' }))
       keys.push(median(times))
     }
     // The first animal of the herd is weighed by a robot every day.
@@ -68,8 +70,8 @@ async function onScreen(): Promise<Figure[]> {
     const opened: number[] = []
     const milk: number[] = []
     for (let round = 0; round < 5; round++) {
-      opened.push(await page.evaluate(painted, ['click|.who|', '.animal-history .rows']))
-      milk.push(await page.evaluate(painted, ['click|.animal-history .tabs button|Milk', '.animal-history tbody .text-right']))
+      opened.push(await page.evaluate(painted, { action: 'click|.who|', selector: '.animal-history .rows' }))
+      milk.push(await page.evaluate(painted, { action: 'click|.animal-history .tabs button|Milk', selector: '.animal-history tbody .text-right' }))
       await page.getByRole('button', { name: 'Close' }).click()
       await page.locator('.animal-history').waitFor({ state: 'detached' })
     }
@@ -110,15 +112,36 @@ async function mergeHerds(): Promise<{ total: number; waits: number[] }> {
   return result
 }
 
-export async function merging(): Promise<Figure[]> {
-  const demo = makeDemo(true)
-  const clients = await startPractice({ port: 0, large: true }).then(async (practice) => {
-    const held = practice.held('client')
-    await practice.close()
-    return held
-  })
-  const client = clients.toSorted((one, other) => other.Animals - one.Animals)[0]!
-  const Animals = demo.herd(client, 'en').slice(0, 3000)
+/** The large practice's largest herd. */
+async function largestHerd(): Promise<{ client: ClientRecord; Animals: AnimalRecord[] }> {
+  const practice = await startPractice({ port: 0, large: true })
+  const client = practice.held('client').toSorted((one, other) => other.Animals - one.Animals)[0]!
+  await practice.close()
+  return { client, Animals: makeDemo(true).herd(client, 'en').slice(0, 3000) }
+}
+
+function inLookup(herd: AnimalRecord[]): Figure[] {
+  const rows = herd.map((animal) => JSON.stringify(animal))
+  const timed = (work: () => void): number => {
+    const start = performance.now()
+    work()
+    return performance.now() - start
+  }
+  const loads = Array.from({ length: 7 }, () => timed(() => {
+    emptyLookup()
+    updateLookup(rows.map((row) => JSON.parse(row) as AnimalRecord))
+    if (_getAnimal(herd[0]!.ID)?.ID !== herd[0]!.ID) throw new Error('An animal is missing')
+  }))
+  const many = Array.from({ length: 10 }, (_, copy) => animalsLookup.value.map((animal) => ({ ...animal, ManagementID: `${copy}${animal.ManagementID}` }))).flat()
+  getFilteredAnimals('', false, null, false, many)
+  const keys = ['1', '12', '129', '98', '987', 'uk', '7000', '70001'].map((typed) => median(Array.from({ length: 7 }, () => timed(() => void getFilteredAnimals(typed, false, null, true, many)))))
+  return [
+    { name: 'A herd of 3,000 from its rows into the lookup', figure: median(loads), unit: 'ms', limit: 300, beside: 'aim' },
+    { name: 'Search over 30,000 animals of the lookup, slowest key', figure: Math.max(...keys), unit: 'ms', limit: 30, beside: 'aim' },
+  ]
+}
+
+async function merging({ client, Animals }: Awaited<ReturnType<typeof largestHerd>>): Promise<Figure[]> {
   const answer = { practice: 1, time: '', AnimalsList: [{ ClientID: client.ID, HoldingID: client.Holdings[0]!.ID, Animals, Summary: null, Groups: [] }], HistoricList: [], PreviousHistoricAnimals: [], Culture: 'en' }
   const server = await serveStorePage()
   const profile = mkdtempSync(join(tmpdir(), 'profile-'))
@@ -140,4 +163,7 @@ export async function merging(): Promise<Figure[]> {
   }
 }
 
-export const run = async (): Promise<Figure[]> => [...(await onScreen()), ...(await merging())]
+export async function run(): Promise<Figure[]> {
+  const herd = await largestHerd()
+  return [...inLookup(herd.Animals), ...(await onScreen()), ...(await merging(herd))]
+}

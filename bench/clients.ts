@@ -31,6 +31,18 @@ async function typeLetter(typed: string): Promise<number | null> {
   return performance.now() - start
 }
 
+/** A changed letter and nothing else: what the machine needs for any frame just now. */
+async function emptyFrame(): Promise<number> {
+  const start = performance.now()
+  document.querySelector('header h1')!.textContent = String(start)
+  await new Promise((resolve) => requestAnimationFrame(() => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = resolve
+    port2.postMessage(null)
+  }))
+  return performance.now() - start
+}
+
 export async function run(): Promise<Figure[]> {
   const appDir = process.env.APP_DIR ?? mkdtempSync(join(tmpdir(), 'bench-'))
   const profile = mkdtempSync(join(tmpdir(), 'profile-'))
@@ -49,17 +61,19 @@ export async function run(): Promise<Figure[]> {
     await page.getByRole('button', { name: /^Clients/ }).first().click()
     await page.locator('.client').first().waitFor()
     const name = 'duncan ashgrove'
+    const frames: number[] = []
     const keys: number[][] = Array.from({ length: name.length }, () => [])
     for (let round = 0; round < 7; round++) {
       for (let length = 1; length <= name.length; length++) {
         const time = await page.evaluate(typeLetter, name.slice(0, length))
         if (time !== null) keys[length - 1]!.push(time)
+        frames.push(await page.evaluate(emptyFrame))
       }
     }
     const times = keys.filter((all) => all.length).map(median)
     return [
       { name: 'Client search over 5,000, the slowest key on screen', figure: Math.max(...times), unit: 'ms', limit: 50, beside: 'aim' },
-      { name: 'The same, the middle key', figure: median(times), unit: 'ms', limit: 50, beside: 'aim' },
+      { name: 'The middle key, beside a frame in which nothing is searched', figure: median(times), unit: 'ms', limit: median(frames) + 50, beside: 'frame + 50 =' },
     ]
   } finally {
     await context.close()

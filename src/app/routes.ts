@@ -4,7 +4,7 @@ import { addRoute, hasRoute } from '@/core/routing'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { settings } from '@/data/user/settings'
-import { openAnimals } from '@/logic/clients/animals'
+import { leaveAnimals, openAnimals } from '@/logic/clients/animals'
 import { openClientMenu } from '@/logic/clients/clientMenu'
 import { historyDialog } from '@/logic/clients/history'
 import { currentClient } from '@/models/clients/current'
@@ -12,8 +12,8 @@ import { platform } from '@/platform'
 
 /** Every screen, loaded when it is first shown. */
 export function addRoutes(): void {
-  addRoute('#Login', { page: () => import('@/pages/security/Login.vue'), enter: () => myHeader('', false) })
-  addRoute('#ResetForEnvironment', { page: () => import('@/pages/security/ResetForEnvironment.vue'), enter: () => myHeader('', false) })
+  addRoute('#Login', { open: true, page: () => import('@/pages/security/Login.vue'), enter: () => myHeader('', false) })
+  addRoute('#ResetForEnvironment', { open: true, page: () => import('@/pages/security/ResetForEnvironment.vue'), enter: () => myHeader('', false) })
   addRoute('#Home', {
     page: () => import('@/pages/other/Home.vue'),
     enter() {
@@ -21,6 +21,7 @@ export function addRoutes(): void {
       myHeader(hasRoute('#TaskManager') ? (session.isBrisvo ? res.Tasks : res.Events) : res.Home)
       settings.Backups = []
       currentClient.value = null
+      leaveAnimals()
     },
   })
   addRoute('#Clients', { page: () => import('@/pages/clients/ClientList.vue'), enter: () => myHeader(res.Clients) })
@@ -29,5 +30,5 @@ export function addRoutes(): void {
   historyDialog.show = (animal) => void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal)).catch(BrisvoErrorHandler)
   addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), enter: () => myHeader(res.Permissions) })
   addRoute('#ReportLanguages', { page: () => import('@/pages/settings/ReportLanguages.vue'), enter: () => myHeader(res.ReportLanguages) })
-  if (platform.debug) addRoute('#Widgets', { page: () => import('@/pages/debug/Widgets.vue'), enter: () => myHeader('Widgets') })
+  if (platform.debug) addRoute('#Widgets', { open: true, page: () => import('@/pages/debug/Widgets.vue'), enter: () => myHeader('Widgets') })
 }

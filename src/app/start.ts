@@ -2,7 +2,7 @@ import { dayjs, readDate } from '@/core/dates'
 import { goBack } from '@/core/back'
 import { Error as ErrorRecord, outlets, tryAddBreadcrumb } from '@/core/errors'
 import { clearProcess } from '@/core/progress'
-import { appRouting, isRestarting, restartAt } from '@/core/routing'
+import { appRouting, followAddress, isRestarting, restartAt } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
 import { session } from '@/core/session'
 import { _setRes, hasText, res } from '@/core/texts'
@@ -36,6 +36,7 @@ export async function onDeviceReady(): Promise<void> {
       closeSplashScreen()
       await appRouting.run('#ResetForEnvironment')
     }
+    if (opened === 'ready') followAddress()
   } catch (failure) {
     outlets.feedback?.(new ErrorRecord(failure), 'The start could not go on').catch(() => {})
     stopSplash({ text: hasText('TheAppCouldNotStart') ? res.TheAppCouldNotStart : 'The app could not start.', step: hasText('TryAgain') ? res.TryAgain : 'Try again', go: platform.reload })

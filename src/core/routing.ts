@@ -1,12 +1,15 @@
 import { shallowRef, type Component } from 'vue'
 import { platform } from '@/platform'
 import { BrisvoErrorHandler } from './errors'
+import { session } from './session'
 
 export interface RouteContext {
   redirect(hash: string): void
 }
 
 export interface Route {
+  /** Also shown before anybody has logged in. */
+  open?: boolean
   /** Loads the page when it is first needed. */
   page?: () => Promise<{ default: Component }>
   /** Runs before the page shows, with the rest of the route, or null for a new entry. */
@@ -46,11 +49,12 @@ export const appRouting = {
 
   /** Shows a screen and leaves the address alone. */
   async runRoute(hash: string): Promise<void> {
-    const found = find(hash)
-    if (!found) return
-    const visit = ++visits
     let moved = false
     try {
+      const found = find(hash)
+      if (!found) return
+      if (!found.route.open && !session.currentUser) return await appRouting.run('#Login')
+      const visit = ++visits
       await found.route.enter?.(found.parameter, {
         redirect(to) {
           moved = true
@@ -66,6 +70,9 @@ export const appRouting = {
 
   refresh: (): Promise<void> => appRouting.run(location.hash),
 }
+
+/** Follows links, and addresses that somebody types. */
+export const followAddress = (): void => window.addEventListener('hashchange', () => void appRouting.run())
 
 let restarting = false
 export const isRestarting = (): boolean => restarting

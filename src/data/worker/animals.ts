@@ -1,7 +1,7 @@
 import type { DublinTime, UtcTime, WallTime } from '@/core/dates'
 import { isAnswer, type AnimalRecord, type AnimalsPayload, type GroupRecord, type HoldingEntry } from '../contract'
 import { Animals, AnimalSummaries, Management_Groups } from '../tables'
-import type { Statement } from '../statements'
+import type { Value } from '../statements'
 import { cutOut } from './cut'
 import type { TaskDatabase } from './tasks'
 
@@ -26,7 +26,7 @@ export interface MergedAnimals {
 export const animalsMark = (clientID: string, culture: string): string => `Animals ${clientID.toUpperCase()} ${culture}`
 
 /** A slice is written when it has taken this long, so that no tap waits for it. */
-const sliceTime = 25
+const sliceTime = 15
 
 /** An entry whose animals are still as they came. */
 type Entry = Omit<HoldingEntry, 'Animals'> & { Animals: Uint8Array[] }
@@ -37,7 +37,7 @@ type Payload = Omit<AnimalsPayload, 'AnimalsList' | 'HistoricList'> & { AnimalsL
  * correction has not been sent yet keep it.
  */
 export function* mergeAnimals(database: TaskDatabase, answer: ArrayBuffer, merge: AnimalsMerge): Generator<void, MergedAnimals> {
-  const payload = readPayload(answer)
+  const payload = yield* readPayload(answer)
   yield
   const rows: Write[] = []
   yield* inSlices(writes(payload, merge), (row) => void rows.push(row))
@@ -75,8 +75,8 @@ function* inSlices<T>(items: Iterable<T>, work: (item: T) => void, begin: () => 
   }
 }
 
-function readPayload(answer: ArrayBuffer): Payload {
-  const { rest, pieces } = cutOut(new Uint8Array(answer), 'Animals')
+function* readPayload(answer: ArrayBuffer): Generator<void, Payload> {
+  const { rest, pieces } = yield* cutOut(new Uint8Array(answer), 'Animals')
   const payload: unknown = JSON.parse(rest)
   if (!isAnswer(payload)) throw new Error('Not an answer of the practice')
   const { AnimalsList, HistoricList, ...others } = payload as unknown as AnimalsPayload
@@ -88,7 +88,11 @@ const waitingIn = (database: TaskDatabase, queue: 'Modified_Animals' | 'Sync_Man
   new Set(database.query<{ ID: string }>(`SELECT UPPER(ID) AS ID FROM ${queue}`).map(({ ID }) => ID))
 
 /** `animal` is the key of the one whose row it changes; empty for a summary. */
-type Write = Statement & { animal: string }
+interface Write {
+  sql: string
+  params: readonly (Value | Uint8Array)[]
+  animal: string
+}
 
 function* writes({ AnimalsList, HistoricList, PreviousHistoricAnimals, Culture }: Payload, { saveDate, now }: AnimalsMerge): Generator<Write> {
   for (const { ID } of PreviousHistoricAnimals ?? []) yield { sql: 'DELETE FROM Animals WHERE UPPER(ID) = ? AND Historic = 0', params: [ID.toUpperCase()], animal: ID.toUpperCase() }
@@ -100,13 +104,13 @@ function* writes({ AnimalsList, HistoricList, PreviousHistoricAnimals, Culture }
 }
 
 const decoder = new TextDecoder()
+const insertion = `INSERT OR REPLACE INTO Animals (${Animals.columns.join(', ')}) VALUES (${Animals.columns.map((column) => (column === 'Data' ? 'CAST(? AS TEXT)' : '?')).join(', ')})`
 
-function row({ ClientID, HoldingID }: Entry, bytes: Uint8Array, historic: 0 | 1, culture: string, saveDate: DublinTime): Write {
-  const data = decoder.decode(bytes)
-  const { ID, AnimalID, ManagementID, DOB, BreedCode, Status, Johnes, DateModified } = JSON.parse(data) as AnimalRecord
-  const key = ID.toUpperCase()
-  const sql = Animals.insertion([ClientID.toUpperCase(), HoldingID.toUpperCase(), key, data, historic, DateModified, AnimalID ?? '', ManagementID ?? '', DOB ?? '', BreedCode ?? '', Status ?? '', Johnes ?? '', culture, saveDate])
-  return { ...sql, animal: key }
+function row({ ClientID, HoldingID }: Entry, data: Uint8Array, historic: 0 | 1, culture: string, saveDate: DublinTime): Write {
+  const { ID, AnimalID, ManagementID, DOB, BreedCode, Status, Johnes, DateModified } = JSON.parse(decoder.decode(data)) as AnimalRecord
+  const animal = ID.toUpperCase()
+  const copies = [AnimalID, ManagementID, DOB, BreedCode, Status, Johnes].map((value) => value ?? '')
+  return { sql: insertion, params: [ClientID.toUpperCase(), HoldingID.toUpperCase(), animal, data, historic, DateModified, ...copies, culture, saveDate], animal }
 }
 
 /** The management groups that came with the animals. One that was changed here and not sent yet stays. */

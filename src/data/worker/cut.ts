@@ -25,9 +25,9 @@ function skip(json: Uint8Array, place: number, sign?: number): number {
 
 /**
  * Cuts the objects out of every list with this name, without parsing them: that would take a tenth of a second for
- * a large herd. In the rest, their places in `pieces` stand for them.
+ * a large herd. In the rest, their places in `pieces` stand for them. Yields every few milliseconds.
  */
-export function cutOut(json: Uint8Array, name: string): { rest: string; pieces: Uint8Array[] } {
+export function* cutOut(json: Uint8Array, name: string): Generator<void, { rest: string; pieces: Uint8Array[] }> {
   const decoder = new TextDecoder()
   const pieces: Uint8Array[] = []
   const rest: string[] = []
@@ -45,6 +45,7 @@ export function cutOut(json: Uint8Array, name: string): { rest: string; pieces: 
       const after = afterValue(json, done)
       pieces.push(json.subarray(done, after))
       done = skip(json, after, comma)
+      if (pieces.length % 500 === 0) yield
     }
     rest.push(pieces.slice(first).map((_, index) => first + index).join())
     place = done - 1

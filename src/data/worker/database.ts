@@ -59,7 +59,8 @@ export class Database {
     }
   }
 
-  run(sql: string, params: readonly Value[] = []): void {
+  /** Bytes are stored as they are; `CAST(? AS TEXT)` makes a text of them that nobody had to decode. */
+  run(sql: string, params: readonly (Value | Uint8Array)[] = []): void {
     const statement = this.prepare(sql, params)
     try {
       while (statement.step());
@@ -126,7 +127,7 @@ export class Database {
     this.connection.close()
   }
 
-  private prepare(sql: string, params: readonly Value[]): PreparedStatement {
+  private prepare(sql: string, params: readonly (Value | Uint8Array)[]): PreparedStatement {
     const known = this.prepared.get(sql)
     if (!known && this.prepared.size >= 100) this.forgetOldest()
     const statement = known ?? this.connection.prepare(sql)
@@ -142,4 +143,4 @@ export class Database {
   }
 }
 
-const toStored = (value: Value): string | number | null => (typeof value === 'boolean' ? String(value) : (value ?? null))
+const toStored = (value: Value | Uint8Array): string | number | Uint8Array | null => (typeof value === 'boolean' ? String(value) : (value ?? null))

@@ -1,4 +1,4 @@
-import { computed, reactive, shallowRef, watch } from 'vue'
+import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { toast } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
@@ -10,7 +10,7 @@ import { format, res } from '@/core/texts'
 import { drain } from '@/data/outbox'
 import { GetAnimalsForClientsQueue, mergedAnimals, modifiedAnimals } from '@/models/clients/animalExchange'
 import { idFilter } from '@/models/clients/animals'
-import { _getAnimalFromDB, readHerd, type AnimalRow } from '@/models/clients/animalStore'
+import { _getAnimalFromDB, closeLookup, readHerd, type AnimalRow } from '@/models/clients/animalStore'
 import type { Client } from '@/models/clients/Client'
 import { Client_Animal } from '@/models/clients/Client_Animal'
 import { currentClient, TamselClient } from '@/models/clients/current'
@@ -30,6 +30,20 @@ const blankFilter = () => ({ text: '', managementOnly: false, statuses: ['Live']
 export const clientAnimals = reactive({ clientID: '', ...blankFilter() })
 const rows = shallowRef<readonly AnimalRow[] | null>(null)
 const current = shallowRef<Client_Animal | null>(null)
+/** News of the herd are on their way. */
+const fetching = ref(false)
+
+function show(clientID: string): void {
+  Object.assign(clientAnimals, { clientID, ...blankFilter() })
+  rows.value = current.value = null
+}
+
+/** The vet has turned to other things: the next client's animals start afresh. */
+export function leaveAnimals(): void {
+  if (!session.isBrisvo) return
+  show('')
+  closeLookup()
+}
 
 const shownClient = (): Client | null => (session.isBrisvo ? currentClient.value : TamselClient.value)
 
@@ -39,11 +53,9 @@ export async function openAnimals(_: string | null, { redirect }: RouteContext):
   if (!client) return redirect(session.isBrisvo ? '#Clients' : '#Home')
   myHeader(res.Animals)
   entryState.currentFormType = DataEntryFormTypes.Animal
-  if (clientAnimals.clientID !== upper(client.ID)) {
-    Object.assign(clientAnimals, { clientID: upper(client.ID), ...blankFilter() })
-    rows.value = current.value = null
-  }
-  void GetAnimalsForClientsQueue.add(client.ID)
+  if (clientAnimals.clientID !== upper(client.ID)) show(upper(client.ID))
+  fetching.value = true
+  void GetAnimalsForClientsQueue.add(client.ID).finally(() => (fetching.value = false))
   await readRows()
   if (!isPhone() && !current.value) await select(shown.value[0])
 }
@@ -116,6 +128,7 @@ export function useAnimals() {
     rows,
     shown,
     current,
+    fetching,
     information: computed(() => format(res.FORMATO0FORMATCOfFORMATO1FORMATCAnimals, shown.value.length, rows.value?.length ?? 0)),
     /** A herd whose numbers have no letters needs no more than a phone's digits. */
     hasDigitsOnly: computed(() => !!rows.value?.length && rows.value.every(({ ManagementID }) => !/[a-z]/i.test(String(ManagementID)))),

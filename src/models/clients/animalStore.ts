@@ -3,7 +3,7 @@ import { upper } from '@/core/ids'
 import { whileSaving } from '@/core/progress'
 import { libraryCulture, res } from '@/core/texts'
 import { pause } from '@/core/values'
-import type { AnimalRecord } from '@/data/contract'
+import type { AnimalRecord, HerdSummary } from '@/data/contract'
 import { read, type Value } from '@/data/store'
 import { Animals, type Row } from '@/data/tables'
 import { emptyLookup, inOrder, updateLookup } from './animals'
@@ -40,15 +40,25 @@ async function readRecords(where: Condition): Promise<AnimalRecord[]> {
 }
 
 let loads = 0
+let loading: Promise<void> = Promise.resolve()
 
 /** Makes a client's live animals the lookup, of all holdings or of some. When two are asked for, the later one stays. */
-export async function loadLookup(clientID: string, holdingIDs: readonly string[] = []): Promise<void> {
-  const load = ++loads
-  const records = await whileSaving(res.GettingAnimals, readRecords(ofHerd(clientID, holdingIDs)))
-  if (load !== loads) return
-  emptyLookup()
-  updateLookup(records)
+export function loadLookup(clientID: string, holdingIDs: readonly string[] = []): Promise<void> {
+  closeLookup()
   Object.assign(lookupOwner, { clientID: upper(clientID), holdingIDs })
+  const load = loads
+  return (loading = fill())
+
+  async function fill(): Promise<void> {
+    try {
+      const records = await whileSaving(res.GettingAnimals, readRecords(ofHerd(clientID, holdingIDs)))
+      if (load === loads) updateLookup(records)
+    } catch (failure) {
+      // Half a herd would pass for the whole one.
+      if (load === loads) closeLookup()
+      throw failure
+    }
+  }
 }
 
 /** No client is open any more. */
@@ -61,6 +71,7 @@ export function closeLookup(): void {
 /** Brings the lookup up to date after a download: reads only the rows that it wrote. */
 export async function refreshLookup(saveDate: string): Promise<void> {
   const load = loads
+  await loading.catch(() => {})
   const herd = ofHerd(lookupOwner.clientID, lookupOwner.holdingIDs)
   const records = await readRecords({ sql: `${herd.sql} AND SaveDate = ?`, params: [...herd.params, saveDate] })
   const live = new Set((await read<{ ID: string }>(`SELECT UPPER(ID) AS ID FROM Animals WHERE ${herd.sql} AND Historic = 0`, herd.params)).map(({ ID }) => ID))
@@ -106,4 +117,10 @@ export type AnimalRow = Pick<Row<(typeof Animals)['columns']>, AnimalColumn>
 export async function readHerd(clientID: string): Promise<AnimalRow[]> {
   const rows = await read<AnimalRow>('SELECT ClientID, HoldingID, ID, DateModified, AnimalID, ManagementID, DOB, BreedCode, Status, Johnes FROM Animals WHERE UPPER(ClientID) = ?', [upper(clientID)])
   return inOrder(rows)
+}
+
+/** The practice's figures on the client's herd, of the first holding that has any. */
+export async function _getAnimalSummary(clientID: string): Promise<HerdSummary | null> {
+  const [row] = await read<{ Data: string }>('SELECT Data FROM AnimalSummaries WHERE UPPER(ClientID) = ? ORDER BY rowid LIMIT 1', [upper(clientID)])
+  return row ? (JSON.parse(row.Data) as HerdSummary | null) : null
 }
