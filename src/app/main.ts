@@ -6,9 +6,10 @@ import '@/ui/theme.css'
 import { usePlatform } from '@/platform'
 import { browserPlatform } from '@/platform/browser'
 import App from './App.vue'
+import { workOffline } from './offline'
 import { onDeviceReady } from './start'
 
 usePlatform(browserPlatform())
 createApp(App).use(Quasar, { plugins: { Dialog, Notify }, iconSet, config: { dark: true } }).mount('#app')
 void onDeviceReady()
-if ('serviceWorker' in navigator && import.meta.env.PROD) void navigator.serviceWorker.register('/sw.js')
+void workOffline().catch((failure: unknown) => console.debug('Not kept offline:', failure))

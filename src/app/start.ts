@@ -29,8 +29,12 @@ export async function onDeviceReady(): Promise<void> {
   listenToDevice()
   addRoutes()
   try {
-    await Promise.all([_setRes(platform.language).catch(() => _setRes('en')), connectFeedback().catch(() => {})])
-    const opened = await openStore(session.isBrisvo ? 'vet' : 'farm', updateSplashProgress, { base: myBase(), live: getBaseUrl('live') })
+    connectFeedback()
+    // Both take a while, and neither needs the other.
+    const [opened] = await Promise.all([
+      openStore(session.isBrisvo ? 'vet' : 'farm', updateSplashProgress, { base: myBase(), live: getBaseUrl('live') }),
+      _setRes(platform.language).catch(() => _setRes('en')),
+    ])
     if (opened === 'ready') await _isLoggedIn()
     else if (opened === 'other-environment') {
       closeSplashScreen()

@@ -13,5 +13,6 @@ self.addEventListener('fetch', (event) => {
   event.respondWith(matchPrecache(`/${edition}/index.html`).then((page) => page ?? fetch(event.request)))
 })
 
-self.addEventListener('install', () => void self.skipWaiting())
+// A new version waits: taking over at once would delete the files that an open page still has to load.
+self.addEventListener('message', ({ data }) => void (data === 'take over' && self.skipWaiting()))
 self.addEventListener('activate', (event) => event.waitUntil(self.clients.claim()))

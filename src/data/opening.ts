@@ -44,6 +44,7 @@ export async function openStore(edition: Edition, progress: (percent: number) =>
       progress(100)
       tryAddBreadcrumb('DB Check', 'OK')
       if (base !== servers.base) return 'other-environment'
+      checkWhenAway()
       void work('rewriteRows').catch((failure: unknown) => feedback(failure, 'Rewriting rows failed'))
       return 'ready'
     } catch (failure) {
@@ -56,6 +57,14 @@ export async function openStore(edition: Edition, progress: (percent: number) =>
       storeState.phase = 'opening'
     }
   }
+}
+
+/** The thorough check runs once, when the user looks at something else. Damage starts a repair. */
+function checkWhenAway(): void {
+  const done = platform.on('pause', () => {
+    done()
+    work('checkTables').catch((failure: unknown) => feedback(failure, 'PRAGMA integrity_check not ok'))
+  })
 }
 
 /** The user wants the app in this window. The other one shows that it was continued here. */

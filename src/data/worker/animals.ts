@@ -40,20 +40,20 @@ export function* mergeAnimals(database: TaskDatabase, answer: ArrayBuffer, merge
   const payload = yield* readPayload(answer)
   yield
   const rows: Write[] = []
-  yield* inSlices(writes(payload, merge), (row) => void rows.push(row))
+  yield* inSlices(writes(payload, merge), (write) => void rows.push(write))
   yield
   // In order of their keys, the animals of a slice lie on few pages of each index; otherwise each has one of its own.
   rows.sort((one, other) => (one.animal === other.animal ? 0 : one.animal < other.animal ? -1 : 1))
   yield
   let changed = 0
   let waiting: Set<string>
-  const write = ({ sql, params, animal }: Write): void => {
+  const store = ({ sql, params, animal }: Write): void => {
     if (waiting.has(animal)) return
     database.run(sql, params)
     if (animal) changed++
   }
   // The user may correct an animal between two slices.
-  yield* inSlices(rows, write, () => (waiting = waitingIn(database, 'Modified_Animals')))
+  yield* inSlices(rows, store, () => (waiting = waitingIn(database, 'Modified_Animals')))
   yield
   mergeGroups(database, payload.AnimalsList)
   if (merge.full) changed += removeUnseen(database, merge)

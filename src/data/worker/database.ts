@@ -105,11 +105,14 @@ export class Database {
     })
   }
 
-  /** Throws when the file is damaged. A check that can't even run means damage too. */
-  check(): void {
+  /**
+   * Throws when the file is damaged. A check that can't even run means damage too. The quick one goes through all
+   * pages but doesn't compare each row with its indexes, which takes twice the time.
+   */
+  check(check: 'quick_check' | 'integrity_check'): void {
     let answer: string
     try {
-      answer = String(this.query('PRAGMA integrity_check(1)')[0]?.integrity_check)
+      answer = String(this.query(`PRAGMA ${check}(1)`)[0]?.[check])
     } catch (failure) {
       answer = String(failure)
     }

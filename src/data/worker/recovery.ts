@@ -94,7 +94,7 @@ export async function recover(files: Files, settings: OpenSettings, progress: (p
       count += rows.length
       progress(Math.min(99, (++done / tables.length) * 100))
     }
-    database.check()
+    database.check('integrity_check')
     return count
   } finally {
     database.close()

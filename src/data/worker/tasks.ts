@@ -1,3 +1,5 @@
+import { StoreFailure } from '../failures'
+import { tables } from '../tables'
 import { mergeAnimals } from './animals'
 import { mergeClients } from './clients'
 import type { Database, StoredRow } from './database'
@@ -42,7 +44,16 @@ function* rewriteRows(database: TaskDatabase): Generator<void, number> {
   return count
 }
 
+/** Compares every row with its indexes, for which there is no time at the start. */
+function* checkTables(database: TaskDatabase): Generator<void, void> {
+  for (const { name } of tables) {
+    const answer = database.query(`PRAGMA integrity_check(${name})`)[0]?.integrity_check
+    if (answer !== 'ok') throw new StoreFailure('damaged', String(answer))
+    yield
+  }
+}
+
 /** Every task under the name by which `work` starts it. */
-export const tasks = { rewriteRows, mergeClients, mergeAnimals, storeLibraries } satisfies Record<string, Task>
+export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, storeLibraries } satisfies Record<string, Task>
 
 export type WorkerTasks = typeof tasks

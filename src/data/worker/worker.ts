@@ -83,7 +83,7 @@ const calls = {
     }
     close()
     database = Database.open(files.pool, files.live)
-    database.check()
+    database.check('quick_check')
     applySchema(database, settings)
     return storedBase(database, settings.live)
   },
@@ -148,7 +148,7 @@ function checkCandidate({ pool, rebuilt }: Files): void {
   let candidate: Database | undefined
   try {
     candidate = Database.open(pool, rebuilt)
-    candidate.check()
+    candidate.check('integrity_check')
   } catch (failure) {
     throw new StoreFailure('failed', describe(failure).message)
   } finally {

@@ -1,0 +1,13 @@
+import { restartAt } from '@/core/routing'
+
+/** Keeps the app on the device, so that it starts without a network, and brings in a newer version at the next start. */
+export async function workOffline(): Promise<void> {
+  if (!import.meta.env.PROD || !navigator.serviceWorker) return
+  const { waiting } = await navigator.serviceWorker.register('/sw.js')
+  if (waiting) {
+    navigator.serviceWorker.addEventListener('controllerchange', () => location.reload(), { once: true })
+    waiting.postMessage('take over')
+  }
+  // The other edition may have brought in the newer version: this page's files are gone then.
+  window.addEventListener('vite:preloadError', () => restartAt('#Home'))
+}
