@@ -37,6 +37,8 @@ export async function openDevice(address: string, { screen = screens.phone, loca
   const context = await chromium.launchPersistentContext(profile, { executablePath, locale, ...screen, args: ['--disable-background-networking'] })
   onTestFinished(() => context.close().catch(() => {}))
   const page = context.pages()[0] ?? (await context.newPage())
+  // As for an app on the home screen: the browser keeps its data, so nobody has to be warned.
+  await (await context.newCDPSession(page)).send('Browser.grantPermissions', { permissions: ['durableStorage'] })
   await page.goto(address)
   return { context, page }
 }

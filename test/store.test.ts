@@ -5,7 +5,7 @@ import { kill, loaded, newProfile, openPage, openProfile, reaches, serveStorePag
 let server: Awaited<ReturnType<typeof serveStorePage>>
 
 beforeAll(async () => {
-  server = await serveStorePage()
+  server = await serveStorePage(5)
 })
 afterAll(() => server.close())
 
@@ -34,12 +34,11 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
   // Each crash hits five databases, each in the middle of saves of its own: fifty in all.
   test.each([1, 2])('keeps every acknowledged save when the browser is killed (%i of 2)', async () => {
     const folder = newProfile()
-    const addresses = [1, 2, 3, 4, 5].map((number) => server.address.replace('127.0.0.1', `farm${number}.localhost`))
     const saved = new Map<string, number>()
     for (let round = 0; round <= 5; round++) {
-      const context = await openProfile(folder)
+      const context = await openProfile(folder, '--process-per-site')
       await context.exposeFunction('saved', (where: string, save: number) => void saved.set(where, save))
-      await Promise.all(addresses.map(async (address) => {
+      await Promise.all(server.others.map(async (address) => {
         // Saves that are acknowledged before they are on disk fail in this page.
         const tab = await openPage(context, `${address}?watched`)
         expect(await tab.evaluate(() => page.open())).toBe('ready')

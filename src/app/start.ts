@@ -8,13 +8,12 @@ import { session } from '@/core/session'
 import { _setRes, hasText, res } from '@/core/texts'
 import { connectFeedback } from '@/data/feedback'
 import { openStore } from '@/data/opening'
-import { getBaseUrl, myBase } from '@/data/server'
 import { settings } from '@/data/user/settings'
 import { platform } from '@/platform'
 import { addRoutes } from './routes'
 import './settings'
 import { connectSpeaker } from './speaker'
-import { closeSplashScreen, splash, stopSplash, updateSplashProgress } from './splash'
+import { closeSplashScreen, splash, stopSplash } from './splash'
 import { autoUpdate, automaticUpdates, hourlyUpdate, onOnlineUpdates } from './updates'
 import { _isLoggedIn } from './user'
 
@@ -32,15 +31,16 @@ export async function onDeviceReady(): Promise<void> {
     connectFeedback()
     // Both take a while, and neither needs the other.
     const [opened] = await Promise.all([
-      openStore(session.isBrisvo ? 'vet' : 'farm', updateSplashProgress, { base: myBase(), live: getBaseUrl('live') }),
+      openStore(session.isBrisvo ? 'vet' : 'farm'),
       _setRes(platform.language).catch(() => _setRes('en')),
     ])
-    if (opened === 'ready') await _isLoggedIn()
-    else if (opened === 'other-environment') {
+    if (opened === 'ready') {
+      await _isLoggedIn()
+      followAddress()
+    } else if (opened === 'other-environment') {
       closeSplashScreen()
       await appRouting.run('#ResetForEnvironment')
     }
-    if (opened === 'ready') followAddress()
   } catch (failure) {
     outlets.feedback?.(new ErrorRecord(failure), 'The start could not go on').catch(() => {})
     stopSplash({ text: hasText('TheAppCouldNotStart') ? res.TheAppCouldNotStart : 'The app could not start.', step: hasText('TryAgain') ? res.TryAgain : 'Try again', go: platform.reload })

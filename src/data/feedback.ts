@@ -35,7 +35,7 @@ export async function sendKeptFeedback(): Promise<void> {
 }
 
 /** Connects the failures of the start-up to the practice. The start doesn't wait for the reports of the last one. */
-export async function connectFeedback(): Promise<void> {
+export function connectFeedback(): void {
   outlets.feedback = (error, comments) => send([{ error, comments }])
   void sendKeptFeedback().catch((failure: unknown) => console.debug('Reports not sent:', failure))
 }

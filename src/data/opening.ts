@@ -1,7 +1,7 @@
 import { toast } from '@/core/dialogs'
 import { feedback, tryAddBreadcrumb } from '@/core/errors'
 import { restartAt } from '@/core/routing'
-import { libraryCulture, res } from '@/core/texts'
+import { getDefaultLanguageCode, libraryCulture, res } from '@/core/texts'
 import { platform } from '@/platform'
 import { getBaseUrl, myBase } from './server'
 import { call, repair, StoreFailure, storeState, work } from './store'
@@ -32,7 +32,7 @@ let chosen: (() => void) | null = null
  * "open", the page StoreState tells the user what goes on and what to do.
  */
 export async function openStore(edition: Edition, progress: (percent: number) => void = () => {}, servers: Servers = { base: myBase(), live: getBaseUrl('live') }): Promise<Opened> {
-  const settings: OpenSettings = { edition, ...servers, culture: libraryCulture(), takeOver: !!sessionStorage.getItem(goOn) }
+  const settings: OpenSettings = { edition, ...servers, culture: libraryCulture(getDefaultLanguageCode(platform.language)), takeOver: !!sessionStorage.getItem(goOn) }
   sessionStorage.removeItem(goOn)
   repair.start = () => void recover(settings)
   storeState.phase = 'opening'
