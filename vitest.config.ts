@@ -29,6 +29,9 @@ export default defineConfig({
         optimizeDeps: { entries: ['src/**/*.browser.test.ts'], exclude: ['@sqlite.org/sqlite-wasm'] },
         test: {
           name: 'browser',
+          // The files share one address, and with it one database.
+          fileParallelism: false,
+          sequence: { groupOrder: 1 },
           include: ['src/**/*.browser.test.ts'],
           testTimeout: 60_000,
           browser: {
@@ -43,7 +46,16 @@ export default defineConfig({
       {
         // Journeys: the built app and the practice server, used the way a person does.
         ...shared,
-        test: { name: 'journeys', include: ['test/**/*.test.ts'], globalSetup: ['test/build.ts'], testTimeout: 120_000, hookTimeout: 120_000 },
+        test: {
+          name: 'journeys',
+          include: ['test/**/*.test.ts'],
+          globalSetup: ['test/build.ts'],
+          testTimeout: 120_000,
+          hookTimeout: 120_000,
+          // Each has a browser or two of its own: more at once only wait for each other.
+          maxWorkers: 3,
+          sequence: { groupOrder: 2 },
+        },
       },
     ],
   },

@@ -23,6 +23,10 @@ export function clientOfHolding(office: Office, user: User, holdingID: string): 
   return clientsOf(office, user).find((client) => client.Holdings.some((holding) => holding.ID.toUpperCase() === id))
 }
 
+/** Whether a client other than the farmer has this holding. */
+export const isAnothers = ({ store }: Office, user: User, holdingID: string): boolean =>
+  [...store.all('client')].some(({ value }) => value.ID.toUpperCase() !== user.clientID && value.Holdings.some((holding) => holding.ID.toUpperCase() === holdingID.toUpperCase()))
+
 export const forbid = (allowed: boolean): void => {
   if (!allowed) throw new Refused('forbidden', 'This record belongs to somebody else.')
 }

@@ -2,7 +2,7 @@ import type { AlertRecord, AnimalRecord, ClientRecord, Envelope, GroupRecord, Ho
 import { localText } from '@/core/dates'
 import { hashPassword, type User } from './accounts'
 import type { Fields } from './http'
-import { clientOfHolding, clientsOf, forbid, object, records, type Office } from './office'
+import { clientOfHolding, clientsOf, forbid, isAnothers, object, records, type Office } from './office'
 import type { Change, Held, Store } from './store'
 
 type Upload = (office: Office, user: User, fields: Fields) => Promise<void>
@@ -12,7 +12,7 @@ type Upload = (office: Office, user: User, fields: Fields) => Promise<void>
 export const syncClients: Upload = async (office, user, fields) => {
   const incoming = records<ClientRecord>(object(fields.clients, 'clients').Clients, 'ID')
   const passwords = (await Promise.all(incoming.map(passwordChanges))).flat()
-  forbid(!user.clientID || incoming.every((client) => client.ID.toUpperCase() === user.clientID))
+  forbid(!user.clientID || incoming.every((client) => client.ID.toUpperCase() === user.clientID && !holdingsOf(client).some(({ ID }) => isAnothers(office, user, ID))))
   await office.store.save(() => [
     ...incoming.map((client): Change => ({ kind: 'client', id: client.ID, value: mergeClient(office, client) })),
     ...passwords,
@@ -67,7 +67,8 @@ export const syncAnimal: Upload = async (office, user, fields) => {
   const [animal] = records<AnimalRecord>([fields.animal], 'ID')
   if (!animal) return
   // A vet's new holding may still be on its way; a farmer's animal must stand in a holding of theirs.
-  forbid(!user.clientID || !!clientOfHolding(office, user, animal.HoldingID))
+  const before = office.store.get('animal', animal.ID)?.value.HoldingID
+  forbid(!user.clientID || (!!clientOfHolding(office, user, animal.HoldingID) && !(before && isAnothers(office, user, before))))
   const corrected = Object.fromEntries(correctable.filter((field) => field in animal).map((field) => [field, animal[field]]))
   await office.store.save(() => [{ kind: 'animal', id: animal.ID, value: { ...corrected, ID: animal.ID, HoldingID: animal.HoldingID } }])
 }

@@ -75,6 +75,16 @@ test('a farmer sees the history of a cow, and what is not saved is nobody\'s', a
   await page.getByLabel('Management ID', { exact: true }).fill('777')
   await page.getByRole('button', { name: 'Cancel' }).click()
   await expect.poll(() => page.getByLabel('Management ID', { exact: true }).inputValue()).toBe('1')
+  await page.getByLabel('Management ID', { exact: true }).fill('778')
+  await lines(page).nth(1).click()
+  await page.getByText(/^Save the changes to 1 /).waitFor()
+  await page.getByRole('button', { name: 'Yes' }).click()
+  // Large digits stand below the list, in reach at any time.
+  const keys = page.getByRole('group', { name: 'Search' })
+  const place = (await keys.boundingBox())!
+  expect(place.y + place.height).toBeLessThan(800)
+  for (const digit of '778') await keys.getByRole('button', { name: digit }).click()
+  await expect.poll(() => lines(page).first().textContent()).toBe('778')
 
   await page.getByRole('button', { name: /History/ }).click()
   const dialog = page.getByRole('dialog').last()

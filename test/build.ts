@@ -13,11 +13,13 @@ declare module 'vitest' {
 
 /** Builds the app once for all journeys, in a folder of its own. `APP_DIR` takes one that is built already. */
 export default async function setup(project: TestProject): Promise<() => void> {
-  const given = process.env.APP_DIR
+  const given = process.env.APP_DIR || undefined
   const appDir = given ?? mkdtempSync(join(tmpdir(), 'app-'))
   project.provide('appDir', appDir)
   if (given) return () => {}
   writeDictionaries()
+  // The test runner's own setting would build an app for developers, without its offline part.
+  process.env.NODE_ENV = 'production'
   await build({ mode: 'production', logLevel: 'error', build: { outDir: appDir, emptyOutDir: true } })
   return () => rmSync(appDir, { recursive: true, force: true })
 }

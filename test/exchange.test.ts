@@ -36,6 +36,9 @@ test('a known user gets in without a network by the right password, and without 
   await logIn(page)
   await atHome(page)
   await page.evaluate(() => navigator.serviceWorker.ready)
+  // Nobody else can log in over a user's records.
+  await page.evaluate(() => void (location.hash = '#Login'))
+  await atHome(page)
 
   await context.setOffline(true)
   await logOut(page)

@@ -14,7 +14,7 @@ async function leftInEnglish(page: Page, code: string): Promise<string[]> {
   return shown.filter((line) => ours.has(line))
 }
 
-test('language, look and permissions change at once and outlast a restart', async () => {
+test('language, look and permissions change at once and outlast a restart and a log-out', async () => {
   const practice = await openPractice()
   const { page } = await openDevice(`${practice.url}/vet/`)
   await logIn(page)
@@ -53,8 +53,11 @@ test('language, look and permissions change at once and outlast a restart', asyn
     await button(page, french.Settings!).click()
   }
 
-  await page.reload()
-  await atHome(page)
+  // The log-in screen speaks the phone's language, which is English.
+  await button(page, french.Logout!).click()
+  await page.getByRole('alertdialog').getByRole('button', { name: french.Logout! }).click()
+  await page.waitForEvent('load')
+  await logIn(page)
   await button(page, french.Menu!).click()
   await button(page, french.Settings!).click()
   expect(await button(page, french.Light!).getAttribute('aria-pressed')).toBe('true')

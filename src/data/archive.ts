@@ -6,7 +6,9 @@ import { during, myProcess } from '@/core/progress'
 import { restartAt } from '@/core/routing'
 import { packageType, session } from '@/core/session'
 import { res } from '@/core/texts'
+import { pause } from '@/core/values'
 import { platform } from '@/platform'
+import { toBeRead } from './opening'
 import { credentials, myURL } from './server'
 import { call } from './store'
 
@@ -69,6 +71,7 @@ export async function restoreDB(archive: string): Promise<void> {
   toast.success('If I dont save the wee turtles, who will?')
   toast.success('Ahh! Save me from the wee turtles!')
   toast.success('They were to quick for me!')
+  await during('', () => pause(toBeRead))
   restartAt('#Home')
 }
 
@@ -154,5 +157,6 @@ export async function _deleteManager(): Promise<void> {
     return
   }
   toast.success(res.ResetComplete)
+  await during('', () => pause(toBeRead))
   restartAt('#Login')
 }

@@ -15,6 +15,9 @@ export const fullAddress = (address: Partial<AddressRecord> | null | undefined):
 
 export const holdingNames = (holdings: readonly { Name: string }[]): string => holdings.map((holding) => holding.Name).join(', ')
 
+/** Passwords: encrypted in the row, and never taken from what the practice sends. */
+export const passwordFields: readonly string[] = ['Password', 'ConfirmedPassword', 'CTS_Password', 'CTS_ConfirmedPassword']
+
 type ClientRow = Row<(typeof Clients)['columns']>
 type Copied = 'Forename' | 'Surname' | 'Holdings' | 'Address' | 'Favourite' | 'Animals' | 'FullName' | 'HoldingIDs' | 'Search'
 

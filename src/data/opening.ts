@@ -2,6 +2,7 @@ import { toast } from '@/core/dialogs'
 import { feedback, tryAddBreadcrumb } from '@/core/errors'
 import { restartAt } from '@/core/routing'
 import { getDefaultLanguageCode, libraryCulture, res } from '@/core/texts'
+import { pause } from '@/core/values'
 import { platform } from '@/platform'
 import { getBaseUrl, myBase } from './server'
 import { call, repair, StoreFailure, storeState, work } from './store'
@@ -23,6 +24,8 @@ export type Opened =
   /** It can't be opened; `storeState` says why. */
   | 'failed'
 
+/** Milliseconds for a message before the page goes. */
+export const toBeRead = 2000
 /** Left for the next start when the user has already said that the app goes on in this window. */
 const goOn = 'go on here'
 let chosen: (() => void) | null = null
@@ -34,7 +37,7 @@ let chosen: (() => void) | null = null
 export async function openStore(edition: Edition, progress: (percent: number) => void = () => {}, servers: Servers = { base: myBase(), live: getBaseUrl('live') }): Promise<Opened> {
   const settings: OpenSettings = { edition, ...servers, culture: libraryCulture(getDefaultLanguageCode(platform.language)), takeOver: !!sessionStorage.getItem(goOn) }
   sessionStorage.removeItem(goOn)
-  repair.start = () => void recover(settings)
+  repair.start = (report) => void recover(settings, report)
   storeState.phase = 'opening'
   progress(0)
   for (;;) {
@@ -49,7 +52,7 @@ export async function openStore(edition: Edition, progress: (percent: number) =>
       return 'ready'
     } catch (failure) {
       const { kind, message } = failure as StoreFailure
-      if (kind === 'damaged') return recover(settings)
+      if (kind === 'damaged') return recover(settings, message)
       if (kind !== 'elsewhere' && kind !== 'silent') return fail({ kind, message }, 'openDatabase call failed')
       storeState.phase = kind
       await new Promise<void>((resolve) => (chosen = resolve))
@@ -63,7 +66,7 @@ export async function openStore(edition: Edition, progress: (percent: number) =>
 function checkWhenAway(): void {
   const done = platform.on('pause', () => {
     done()
-    work('checkTables').catch((failure: unknown) => feedback(failure, 'PRAGMA integrity_check not ok'))
+    work('checkTables').catch(() => {})
   })
 }
 
@@ -82,8 +85,9 @@ function fail(failure: { kind: StoreFailure['kind']; message: string }, comment:
   return 'failed'
 }
 
-async function recover(settings: OpenSettings): Promise<Opened> {
+async function recover(settings: OpenSettings, report: string): Promise<Opened> {
   if (storeState.phase === 'recovering') return 'restarting'
+  feedback(report, 'PRAGMA integrity_check not ok')
   storeState.phase = 'recovering'
   storeState.percent = 0
   toast.warning(res.DatabaseCorruptTryingToRecover)
@@ -92,10 +96,11 @@ async function recover(settings: OpenSettings): Promise<Opened> {
   } catch (failure) {
     const { kind, message } = failure as StoreFailure
     toast.error(`${res.DatabaseWasNotAbleToBeRestoredTheFollowingErrorOccurred} ${message}`)
-    return fail({ kind: kind === 'full' ? kind : 'damaged', message }, 'PRAGMA integrity_check not ok')
+    return fail({ kind: kind === 'full' ? kind : 'damaged', message }, 'Recovery failed')
   }
   toast.success(res.SuccessfullyImportedDataPleaseBePatient)
   tryAddBreadcrumb('DB Check', 'Recovered')
+  await pause(toBeRead)
   restartAt('#Home')
   return 'restarting'
 }

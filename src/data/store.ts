@@ -26,7 +26,7 @@ export const storeState = reactive({
 export const isStoreBlocked = (): boolean => !['closed', 'opening', 'open'].includes(storeState.phase)
 
 /** What happens when damage shows while the app is in use; set by whoever opens the database. */
-export const repair = { start: (): void => {} }
+export const repair = { start: (_report: string): void => {} }
 
 interface Waiting {
   resolve(value: never): void
@@ -66,7 +66,7 @@ function receive(message: Message): void {
   const asked = waiting.get(message.id)
   waiting.delete(message.id)
   if ('value' in message) return asked?.resolve(message.value as never)
-  if (message.failure.kind === 'damaged' && storeState.phase === 'open') repair.start()
+  if (message.failure.kind === 'damaged' && storeState.phase === 'open') repair.start(message.failure.message)
   asked?.reject(new StoreFailure(message.failure.kind, message.failure.message))
 }
 

@@ -1,5 +1,5 @@
 import { upper } from '@/core/ids'
-import { clientColumns } from '../clientRow'
+import { clientColumns, passwordFields } from '../clientRow'
 import type { ClientRecord } from '../contract'
 import { Clients } from '../tables'
 import type { Rewrite } from './rewrites'
@@ -46,7 +46,7 @@ function mergeClient(database: TaskDatabase, practice: string, incoming: ClientR
 }
 
 const fill = <T extends object>(blank: T, record: T): T =>
-  Object.fromEntries(Object.entries(blank).map(([key, value]) => [key, record[key as keyof T] ?? (value as unknown)])) as T
+  Object.fromEntries(Object.entries(blank).map(([key, value]) => [key, (passwordFields.includes(key) ? null : record[key as keyof T]) ?? (value as unknown)])) as T
 
 /** Lets go of what the device keeps for holdings that the client no longer has, but not of a correction still to be sent. */
 function removeGoneHoldings(database: TaskDatabase, before: ClientRecord | null, now: ClientRecord): void {

@@ -63,7 +63,7 @@ export class Files {
 
   /** The farm edition's database once had the vet edition's name. */
   private async adopt(older: string): Promise<void> {
-    if (!this.has(this.live) && this.has(older)) await this.pool.importDb(this.live, this.pool.exportFile(older))
+    if (!this.has(this.live) && this.has(older)) await this.pool.importDb(this.live, this.read(older).toFile())
   }
 }
 

@@ -11,7 +11,7 @@ import { tasks, type Task } from './tasks'
 let owner: Owner | undefined
 let files: Files | undefined
 let database: Database | undefined
-/** Set while files are replaced: another window has to wait for the end. */
+/** Set while files are opened or replaced: another window has to wait for the end. */
 let replacing = false
 let wanted = false
 
@@ -37,11 +37,16 @@ function letGo(): void {
   send({ event: 'taken' })
 }
 
-async function whileReplacing<T>(work: (files: Files) => Promise<T>): Promise<T> {
-  if (!files || replacing) throw new StoreFailure('closed', 'The files are not at hand')
+function whileReplacing<T>(work: (files: Files) => Promise<T>): Promise<T> {
+  const present = files
+  return !present || replacing ? Promise.reject(new StoreFailure('closed', 'The files are not at hand')) : undisturbed(() => work(present))
+}
+
+/** A window that wants the database meanwhile gets it right afterwards. */
+async function undisturbed<T>(work: () => Promise<T>): Promise<T> {
   replacing = true
   try {
-    return await work(files)
+    return await work()
   } finally {
     replacing = false
     if (wanted) letGo()
@@ -79,8 +84,11 @@ const calls = {
       // A page that is loaded anew meets its own former self, which is gone in a moment.
       const owned = settings.takeOver ? await owner.takeOver(10_000) : await owner.acquire(1500)
       if (!owned) throw new StoreFailure(settings.takeOver ? 'silent' : 'elsewhere', 'Another window has the database')
-      files = await Files.open(settings.edition)
+      await undisturbed(async () => {
+        files = await Files.open(settings.edition)
+      })
     }
+    if (!files) throw new StoreFailure('elsewhere', 'Another window took over at once')
     close()
     database = Database.open(files.pool, files.live)
     database.check('quick_check')

@@ -1,4 +1,5 @@
 import { RecordError } from '@/core/errors'
+import { passwordFields } from '@/data/clientRow'
 import type { ClientRecord } from '@/data/contract'
 import { platform } from '@/platform'
 
@@ -12,9 +13,6 @@ async function open(text: string): Promise<string> {
   // Whoever cleared the browser's keys has lost it. Empty means unchanged, whereas the sealed text would become the password.
   return platform.secrets.decrypt(text.slice(mark.length)).catch((failure: unknown) => (RecordError(failure), ''))
 }
-
-/** The passwords of clients and of their holdings. They are readable only in an open record and in the request to the practice. */
-export const passwordFields = ['Password', 'ConfirmedPassword', 'CTS_Password', 'CTS_ConfirmedPassword'] as const
 
 type Stored = Partial<ClientRecord>
 

@@ -17,7 +17,7 @@ test('three letters find a client, whose name shows as it is; the value is the r
   await _setRes('en')
   await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
   session.currentPractice = 'P'
-  const stored = { ID: 'a', Forename: '<b>x</b>', Surname: 'Mühle', Holdings: [{ ID: 'h', Name: 'Home', Animals: 3 }], Address: { Line1: 'Mill Lane' } }
+  const stored = { ID: 'picked', Forename: '<b>x</b>', Surname: 'Mühle', Holdings: [{ ID: 'h', Name: 'Home', Animals: 3 }], Address: { Line1: 'Mill Lane' } }
   await clientsDownload.store({ Clients: [stored as never], DeletedClients: [] }, null)
   const client = shallowRef<Client | null>(null)
   createApp(() => h(ClientPicker, { modelValue: client.value, 'onUpdate:modelValue': (now: Client | null) => void (client.value = now) })).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
@@ -29,7 +29,7 @@ test('three letters find a client, whose name shows as it is; the value is the r
   await expect.element(page.getByRole('option')).toHaveTextContent(/<b>x<\/b> Mühle\s*Home \(3\)\s*Mill Lane/)
   await userEvent.click(page.getByRole('option'))
   await expect.element(field).toHaveValue('<b>x</b> Mühle')
-  expect(client.value).toMatchObject({ ID: 'a', Holdings: [{ Name: 'Home' }] })
+  expect(client.value).toMatchObject({ ID: 'picked', Holdings: [{ Name: 'Home' }] })
   await userEvent.fill(field, 'm')
   expect(client.value).toBeNull()
 })
