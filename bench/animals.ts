@@ -1,18 +1,15 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium, type Page } from 'playwright'
-import { build } from 'vite'
+import type { Page } from 'playwright'
 import type { AnimalRecord, ClientRecord } from '../src/data/contract'
 import { _getAnimal, animalsLookup, emptyLookup, getFilteredAnimals, updateLookup } from '../src/models/clients/animals'
 import { makeDemo } from '../practice/demo'
 import { startPractice, type Practice } from '../practice/server'
-import { demoLogins } from '../practice/settings'
 import { openPage, openProfile, serveStorePage } from '../test/fixtures/storeServer'
 import { screens } from '../test/harness'
+import { logIn, median, withApp } from './app'
 import type { Figure } from './print'
-
-const median = (values: number[]): number => values.sort((one, other) => one - other)[values.length >> 1]!
 
 /** Does something on the page; gives the milliseconds until what fits the selector is painted. */
 async function painted({ action, selector }: { action: string; selector: string }): Promise<number> {
@@ -36,11 +33,7 @@ async function painted({ action, selector }: { action: string; selector: string 
 
 async function openHerd(page: Page, practice: Practice): Promise<void> {
   const client = practice.held('client').toSorted((one, other) => other.Animals - one.Animals)[0]!
-  await page.goto(`${practice.url}/vet/`)
-  await page.getByLabel('Username').fill(demoLogins.vet.username)
-  await page.getByLabel('Password', { exact: true }).fill(demoLogins.vet.password)
-  await page.keyboard.press('Enter')
-  await page.locator('.splash').waitFor({ state: 'hidden', timeout: 120_000 })
+  await logIn(page, practice)
   await page.getByRole('button', { name: /^Clients/ }).first().click()
   await page.getByLabel('Search', { exact: true }).fill(`${client.Forename} ${client.Surname} ${client.Address.Line1}`)
   await page.locator(`a[href="#ClientActions/${client.ID}"]`).click()
@@ -48,16 +41,8 @@ async function openHerd(page: Page, practice: Practice): Promise<void> {
   await page.getByText(/^20 of \d+ Animal/).waitFor({ timeout: 60_000 })
 }
 
-async function onScreen(): Promise<Figure[]> {
-  const appDir = process.env.APP_DIR ?? mkdtempSync(join(tmpdir(), 'bench-'))
-  const profile = mkdtempSync(join(tmpdir(), 'profile-'))
-  if (!process.env.APP_DIR) await build({ logLevel: 'error', build: { outDir: appDir, emptyOutDir: true } })
-  const practice = await startPractice({ port: 0, appDir, large: true })
-  const context = await chromium.launchPersistentContext(profile, { executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', ...screens.tablet })
-  try {
-    // The functions are compiled with this helper.
-    await context.addInitScript('globalThis.__name = (named) => named')
-    const page = context.pages()[0]!
+function onScreen(): Promise<Figure[]> {
+  return withApp({ large: true, screen: screens.tablet }, async (page, practice) => {
     await openHerd(page, practice)
     const keys: number[] = []
     for (const typed of ['2', '25', '251', '7', '70', '700', '7001', '9', '98', '987', '']) {
@@ -80,12 +65,7 @@ async function onScreen(): Promise<Figure[]> {
       { name: 'History of an animal with 2,000 records', figure: median(opened), unit: 'ms', limit: 200, beside: 'aim' },
       { name: 'Its 2,000 milk recordings with their chart', figure: median(milk), unit: 'ms', limit: 200, beside: 'aim' },
     ]
-  } finally {
-    await context.close()
-    await practice.close()
-    rmSync(profile, { recursive: true, force: true })
-    if (!process.env.APP_DIR) rmSync(appDir, { recursive: true, force: true })
-  }
+  })
 }
 
 /** Ten herds of 3,000, one after the other, while somebody keeps asking the database for something. */

@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type Page } from 'playwright'
 import { build } from 'vite'
-import { startPractice } from '../practice/server'
+import { startPractice, type Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
 import { screens } from '../test/harness'
 import { writeDictionaries } from '../scripts/texts.mjs'
@@ -23,15 +23,15 @@ async function appDir(): Promise<string> {
   return built
 }
 
-/** Measures in the built app, on a phone with storage on a real disk, beside a practice of its own. */
-export async function withApp<T>({ large = false }, measure: (page: Page, address: string) => Promise<T>): Promise<T> {
+/** Measures in the built app, on a device with storage on a real disk, beside a practice of its own. */
+export async function withApp<T>({ large = false, screen = screens.phone }, measure: (page: Page, practice: Practice) => Promise<T>): Promise<T> {
   const profile = mkdtempSync(join(tmpdir(), 'profile-'))
   const practice = await startPractice({ port: 0, appDir: await appDir(), large })
-  const context = await chromium.launchPersistentContext(profile, { executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', ...screens.phone })
+  const context = await chromium.launchPersistentContext(profile, { executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', ...screen })
   try {
     // Functions sent to the page are compiled with this helper.
     await context.addInitScript('globalThis.__name = (named) => named')
-    return await measure(context.pages()[0]!, practice.url)
+    return await measure(context.pages()[0]!, practice)
   } finally {
     await context.close()
     await practice.close()
@@ -39,8 +39,8 @@ export async function withApp<T>({ large = false }, measure: (page: Page, addres
   }
 }
 
-export async function logIn(page: Page, address: string): Promise<void> {
-  await page.goto(`${address}/vet/`)
+export async function logIn(page: Page, { url }: Practice): Promise<void> {
+  await page.goto(`${url}/vet/`)
   await page.getByLabel('Username').fill(demoLogins.vet.username)
   await page.getByLabel('Password', { exact: true }).fill(demoLogins.vet.password)
   await page.keyboard.press('Enter')

@@ -1,14 +1,5 @@
-import { mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
-import { chromium } from 'playwright'
-import { build } from 'vite'
-import { startPractice } from '../practice/server'
-import { demoLogins } from '../practice/settings'
-import { screens } from '../test/harness'
+import { logIn, median, withApp } from './app'
 import type { Figure } from './print'
-
-const median = (values: number[]): number => values.sort((one, other) => one - other)[values.length >> 1]!
 
 /** Types a letter; gives the milliseconds until its results are painted, or null when they are those of the letter before. */
 async function typeLetter(typed: string): Promise<number | null> {
@@ -44,20 +35,8 @@ async function emptyFrame(): Promise<number> {
 }
 
 export async function run(): Promise<Figure[]> {
-  const appDir = process.env.APP_DIR ?? mkdtempSync(join(tmpdir(), 'bench-'))
-  const profile = mkdtempSync(join(tmpdir(), 'profile-'))
-  if (!process.env.APP_DIR) await build({ logLevel: 'error', build: { outDir: appDir, emptyOutDir: true } })
-  const practice = await startPractice({ port: 0, appDir, large: true })
-  const context = await chromium.launchPersistentContext(profile, { executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', ...screens.phone })
-  try {
-    // The functions are compiled with this helper.
-    await context.addInitScript('globalThis.__name = (named) => named')
-    const page = context.pages()[0]!
-    await page.goto(`${practice.url}/vet/`)
-    await page.getByLabel('Username').fill(demoLogins.vet.username)
-    await page.getByLabel('Password', { exact: true }).fill(demoLogins.vet.password)
-    await page.keyboard.press('Enter')
-    await page.locator('.splash').waitFor({ state: 'hidden', timeout: 120_000 })
+  return withApp({ large: true }, async (page, practice) => {
+    await logIn(page, practice)
     await page.getByRole('button', { name: /^Clients/ }).first().click()
     await page.locator('.client').first().waitFor()
     const name = 'duncan ashgrove'
@@ -75,10 +54,5 @@ export async function run(): Promise<Figure[]> {
       { name: 'Client search over 5,000, the slowest key on screen', figure: Math.max(...times), unit: 'ms', limit: 50, beside: 'aim' },
       { name: 'The middle key, beside a frame in which nothing is searched', figure: median(times), unit: 'ms', limit: median(frames) + 50, beside: 'frame + 50 =' },
     ]
-  } finally {
-    await context.close()
-    await practice.close()
-    rmSync(profile, { recursive: true, force: true })
-    if (!process.env.APP_DIR) rmSync(appDir, { recursive: true, force: true })
-  }
+  })
 }

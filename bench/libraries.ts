@@ -2,9 +2,8 @@ import { makeLibrary } from '../practice/demo/library'
 import { staticData } from '../src/data/libraries/list'
 import { mapLibrary, stdProductsJSONUpperMap, stdProductsLookup, stdProductsLookupUpperMap } from '../src/data/libraries/lookups'
 import { bestMatches } from '../src/ui/matching'
+import { median } from './app'
 import type { Figure } from './print'
-
-const median = (values: number[]): number => values.sort((one, other) => one - other)[values.length >> 1]!
 
 function timed(work: () => void): number {
   const start = performance.now()

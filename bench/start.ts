@@ -9,20 +9,20 @@ const readyAt = (selector: string): Promise<number> =>
   })
 
 export async function run(): Promise<Figure[]> {
-  return withApp({}, async (page, address) => {
+  return withApp({}, async (page, practice) => {
     const measure = async (selector: string) => {
       const times: number[] = []
       for (let round = 0; round < 7; round++) {
         await page.goto('about:blank')
-        await page.goto(`${address}/vet/`, { waitUntil: 'commit' })
+        await page.goto(`${practice.url}/vet/`, { waitUntil: 'commit' })
         times.push(await page.evaluate(readyAt, selector))
       }
       return median(times)
     }
-    await page.goto(`${address}/vet/`)
+    await page.goto(`${practice.url}/vet/`)
     await page.evaluate(async () => void (await navigator.serviceWorker.ready))
     const login = await measure('input[type=password]')
-    await logIn(page, address)
+    await logIn(page, practice)
     const home = await measure('.q-page')
     return [
       { name: 'Start to the log-in, from a warm cache', figure: login, unit: 'ms', limit: 500, beside: 'aim' },
