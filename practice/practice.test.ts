@@ -87,6 +87,9 @@ test('a farmer reaches only their own client, whatever user the request names', 
   expect((await farmer.post('SyncClients', { ...asVet, clients: { Clients: [{ ...other, Phone: '1' }] } })).status).toBe(403)
   const theirCow = (await vet.ask('GetAnimals', { clients: [other.ID], full: true, culture: 'en' })).AnimalsList[0]!.Animals[0]!
   expect((await farmer.post('AutoSyncAnimal', { animal: theirCow })).status).toBe(403)
+  await vet.post('AutoSyncAnimal', { animal: theirCow })
+  expect((await farmer.post('AutoSyncAnimal', { animal: { ...theirCow, HoldingID: own!.Holdings[0]!.ID } })).status, 'taking over a cow').toBe(403)
+  expect((await farmer.post('SyncClients', { clients: { Clients: [{ ...own!, Holdings: other.Holdings }] } })).status, 'taking over a holding').toBe(403)
   await farmer.post('SyncClients', { clients: { Clients: [{ ...own!, UserID: vet.payload.UserID }] } })
   expect((await farmer.ask('GetClients', {})).Clients[0]!.UserID, 'nobody turns into another user').toBe(own!.UserID)
 })

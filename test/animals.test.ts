@@ -75,6 +75,17 @@ test('a farmer sees the history of a cow, and what is not saved is nobody\'s', a
   await page.getByLabel('Management ID', { exact: true }).fill('777')
   await page.getByRole('button', { name: 'Cancel' }).click()
   await expect.poll(() => page.getByLabel('Management ID', { exact: true }).inputValue()).toBe('1')
+
+  await page.getByRole('button', { name: /History/ }).click()
+  const dialog = page.getByRole('dialog').last()
+  await dialog.getByRole('tab', { name: 'Fertility' }).click()
+  await dialog.getByRole('cell', { name: 'Calved' }).first().waitFor()
+  await dialog.getByRole('tab', { name: 'Milk' }).click()
+  await dialog.getByRole('img', { name: 'Milk Yield' }).waitFor()
+  await dialog.getByRole('button', { name: 'Close' }).click()
+  await dialog.waitFor({ state: 'hidden' })
+
+  // A tap on another animal doesn't lose what was typed.
   await page.getByLabel('Management ID', { exact: true }).fill('778')
   await lines(page).nth(1).click()
   await page.getByText(/^Save the changes to 1 /).waitFor()
@@ -85,13 +96,4 @@ test('a farmer sees the history of a cow, and what is not saved is nobody\'s', a
   expect(place.y + place.height).toBeLessThan(800)
   for (const digit of '778') await keys.getByRole('button', { name: digit }).click()
   await expect.poll(() => lines(page).first().textContent()).toBe('778')
-
-  await page.getByRole('button', { name: /History/ }).click()
-  const dialog = page.getByRole('dialog').last()
-  await dialog.getByRole('tab', { name: 'Fertility' }).click()
-  await dialog.getByRole('cell', { name: 'Calved' }).first().waitFor()
-  await dialog.getByRole('tab', { name: 'Milk' }).click()
-  await dialog.getByRole('img', { name: 'Milk Yield' }).waitFor()
-  await dialog.getByRole('button', { name: 'Close' }).click()
-  await dialog.waitFor({ state: 'hidden' })
 })

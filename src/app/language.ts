@@ -11,8 +11,8 @@ import { fullScreenProgress } from '@/core/progress'
 import { libraryCulture, onLanguage, res, resCode } from '@/core/texts'
 import { post } from '@/data/server'
 import { settings } from '@/data/user/settings'
+import { restartApp } from '@/data/user/users'
 import { platform } from '@/platform'
-import { restartApp } from './user'
 
 /** Dates in words follow the texts on screen; a screen reader speaks that language too. */
 function follow(code: string): void {

@@ -12,7 +12,12 @@ import { platform } from '@/platform'
 
 /** Every screen, loaded when it is first shown. */
 export function addRoutes(): void {
-  addRoute('#Login', { open: true, page: () => import('@/pages/security/Login.vue'), enter: () => myHeader('', false) })
+  addRoute('#Login', {
+    open: true,
+    page: () => import('@/pages/security/Login.vue'),
+    // The next user starts with a fresh app, after a log-out: this one holds somebody's records.
+    enter: (_, { redirect }) => (session.currentUser ? redirect('#Home') : myHeader('', false)),
+  })
   addRoute('#ResetForEnvironment', { open: true, page: () => import('@/pages/security/ResetForEnvironment.vue'), enter: () => myHeader('', false) })
   addRoute('#Home', {
     page: () => import('@/pages/other/Home.vue'),

@@ -3,8 +3,6 @@ import { session } from '@/core/session'
 import { download, downloadAll, exchangeAll, neverFetched, sendAll } from '@/data/exchange'
 import { sendKeptFeedback } from '@/data/feedback'
 
-export { deleteResources } from '@/data/resources'
-
 // The app exchanges by itself when a user is loaded, when it comes back to the front or online, and every hour.
 
 let last: Promise<void> = Promise.resolve()

@@ -14,7 +14,7 @@ import { LogMeIn, type LoggedIn } from '@/data/user/login'
 import { _getPermissions, PermissionsModel } from '@/data/user/permissions'
 import { _getSettings, settings } from '@/data/user/settings'
 import { startTelemetry, telemetry } from '@/data/user/telemetry'
-import { _getUsersData, _logUserIn, activeUser, loadToken, passwordFits, restartApp, setActive, userNamed, type User } from '@/data/user/users'
+import { _getUsersData, activeUser, loadToken, passwordFits, restartApp, setActive, userNamed, type User } from '@/data/user/users'
 import { doors, type LoginModel } from '@/logic/security/login'
 import { loadTaskManager, viewModel } from '@/models/tasks/TaskManager'
 import { upgradeFrom } from '@/models/tasks/upgrade'
@@ -23,8 +23,6 @@ import { platform } from '@/platform'
 import './exchanges'
 import { animateLoginStart, closeSplashScreen, progressInitBar, showSplash, stopSplash, updateSplashProgress } from './splash'
 import { dailyUpdate, fullUpdate } from './updates'
-
-export { _logUserIn, restartApp }
 
 // ---------------------------------------------------------------- who it is
 
@@ -86,7 +84,10 @@ let quietUntil = 0
 credentials.refused = (byHand) => {
   if (asking || !session.currentUser || (!byHand && Date.now() < quietUntil)) return
   asking = true
-  void askPassword().catch(RecordError)
+  void askPassword().catch((failure: unknown) => {
+    asking = false
+    RecordError(failure)
+  })
 }
 
 /** Queues and data stay as they are. */

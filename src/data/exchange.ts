@@ -6,7 +6,7 @@ import type { Download, LoginPayload } from './contract'
 import { countQueue, drain, explain, type Queue, type Run, type SentRow } from './outbox'
 import { commsErrorHandler } from './server'
 import { permissions, type PermissionField } from './user/permissions'
-import { settings, type SyncDate } from './user/settings'
+import { forgotten, settings, type SyncDate } from './user/settings'
 
 /** A kind of data that the practice sends: with the log-in, and by itself later. */
 export interface Incoming<Payload = never> {
@@ -67,14 +67,15 @@ export type Asked = Partial<Record<SyncDate, UtcTime | null>>
 export async function storeLoginPayload(payload: LoginPayload, time: UtcTime, asked: Asked): Promise<void> {
   for (const kind of incoming) {
     const part = kind.fromLogin?.(payload)
-    if (part) await keep(kind, part, (kind.date && asked[kind.date]) ?? null, time).catch(RecordError)
+    const from = (kind.date && asked[kind.date]) ?? null
+    // A date that was cleared since the log-in asked wants everything anew, and this is only a part.
+    if (part) await keep(kind, part, from, time, () => from === null || lastTime(kind) === from).catch(RecordError)
   }
 }
 
-async function keep<Payload>(kind: Incoming<Payload>, payload: Payload, from: UtcTime | null, time: UtcTime): Promise<void> {
+async function keep<Payload>(kind: Incoming<Payload>, payload: Payload, from: UtcTime | null, time: UtcTime, counts: () => boolean): Promise<void> {
   await kind.store(payload, from)
-  // A date that was cleared meanwhile wants everything anew, and this was only a part.
-  if (kind.date && (from === null || lastTime(kind) === from)) await settings.stamp(kind.date, time)
+  if (kind.date && counts()) await settings.stamp(kind.date, time)
 }
 
 const running = new Map<string, Promise<unknown>>()
@@ -101,7 +102,9 @@ export async function download<Payload>(kind: Incoming<Payload>, byHand = false)
 /** The screen stays free: what comes is merged while the user works. */
 function fetchKind<Payload>(kind: Incoming<Payload>): Promise<void> {
   const from = lastTime(kind)
-  const work = kind.fetch(from).then((answer) => keep(kind, answer, from, answer.time))
+  const before = forgotten
+  // Even a complete one may have been asked for in the languages of before.
+  const work = kind.fetch(from).then((answer) => keep(kind, answer, from, answer.time, () => forgotten === before))
   return whileSaving(kind.text ? res[kind.text] : '', work)
 }
 

@@ -1,11 +1,12 @@
 import { computed, reactive } from 'vue'
 import { whileSaving } from '@/core/progress'
+import { session } from '@/core/session'
 import { format, res, type TextKey } from '@/core/texts'
 import { pause } from '@/core/values'
 import type { Value } from './statements'
 import { commsErrorHandler, ServerFailure } from './server'
-import type { Table } from './tables'
-import { afterWrite, write } from './store'
+import type { Row as StoredRow, Table } from './tables'
+import { afterWrite, read, write } from './store'
 import { permissions, type PermissionField } from './user/permissions'
 
 export interface SentRow {
@@ -133,6 +134,15 @@ async function retry<Row extends SentRow>(queue: Queue<Row>, line: Line): Promis
   const failures = ++line.failures
   await pause(Math.min(firstWait * 2 ** (failures - 1), longestWait))
   if (line.failures === failures) await drain(queue)
+}
+
+/** The user's oldest rows in a queue's table, without those refused. */
+export const waitingRows = <Columns extends readonly string[]>(table: Table<Columns>, limit: number, refused: readonly SentRow['ID'][]): Promise<StoredRow<Columns>[]> =>
+  read(`SELECT * FROM ${table.name} WHERE UPPER(${table.owner}) = ? AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ${limit}`, [session.currentUser, JSON.stringify(refused)])
+
+export async function countRows(table: Table): Promise<number> {
+  const [row] = await read<{ count: number }>(`SELECT COUNT(*) AS count FROM ${table.name} WHERE UPPER(${table.owner}) = ?`, [session.currentUser])
+  return row?.count ?? 0
 }
 
 /** Removes sent rows, but keeps one that was written again while its request was out. */

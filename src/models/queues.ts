@@ -8,10 +8,9 @@ import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import type { EmailRecord, ErrorRecord as SentError, TelemetryRecord, TreatmentDecision } from '@/data/contract'
 import { registerOutgoing } from '@/data/exchange'
-import { drain, removeSent, type Run, type SentRow } from '@/data/outbox'
+import { countRows, drain, removeSent, waitingRows, type Run, type SentRow } from '@/data/outbox'
 import { post } from '@/data/server'
-import { read } from '@/data/store'
-import { Breadcrumbs, Emails, Errors, Treatments, type Row, type Table } from '@/data/tables'
+import { Breadcrumbs, Emails, Errors, Treatments, type Row } from '@/data/tables'
 import { settings } from '@/data/user/settings'
 import { platform } from '@/platform'
 import { envelope, viewModel } from './tasks/TaskManager'
@@ -19,17 +18,8 @@ import { envelope, viewModel } from './tasks/TaskManager'
 /** Errors and breadcrumbs go many to a request. */
 const batchSize = 50
 
-/** The user's oldest rows, without those refused. */
-const waitingRows = <Columns extends readonly string[]>(table: Table<Columns>, limit: number, refused: readonly SentRow['ID'][]): Promise<Row<Columns>[]> =>
-  read(`SELECT * FROM ${table.name} WHERE UPPER(${table.owner}) = ? AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ${limit}`, [session.currentUser, JSON.stringify(refused)])
-
 /** A record with the ID by which the practice knows it when it comes twice. */
 const dataOf = <T extends { ID: string }>({ ID, Data }: { ID: SentRow['ID']; Data: string }): T => ({ ID: String(ID), ...(JSON.parse(Data) as object) }) as T
-
-async function countRows(table: Table<readonly string[]>): Promise<number> {
-  const [row] = await read<{ count: number }>(`SELECT COUNT(*) AS count FROM ${table.name} WHERE UPPER(${table.owner}) = ?`, [session.currentUser])
-  return row?.count ?? 0
-}
 
 // ---------------------------------------------------------------- e-mails
 

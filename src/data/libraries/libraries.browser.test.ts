@@ -150,6 +150,12 @@ test('each download asks for its languages, and its date counts only once everyt
     settings.ReportLanguages = ['fr-fr', 'en-gb']
     await GetReportingLanguageLibraries()
     expect(asked.slice(2)).toEqual(['fr-fr,', 'fr-fr,'])
+    // What comes for the languages of before is no complete set for those chosen meanwhile.
+    await settings.toggleReportLanguage('de-de')
+    const running = GetReportingLanguageLibraries()
+    await settings.toggleReportLanguage('nl-nl')
+    await running
+    expect(settings.LastGetMultiLanguageLibraryDate).toBeNull()
   } finally {
     network.mockRestore()
   }

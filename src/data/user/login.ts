@@ -1,9 +1,9 @@
 import type { DublinTime } from '@/core/dates'
 import { RecordError } from '@/core/errors'
-import { libraryCulture } from '@/core/texts'
+import { libraryCulture, resCode } from '@/core/texts'
 import type { LogMeInAnswer } from '../contract'
 import { practiceTime, type Asked } from '../exchange'
-import { longTimeout, post, ServerFailure } from '../server'
+import { longTimeout, midTimeout, post, ServerFailure } from '../server'
 import { Users, UserSettings } from '../tables'
 import type { SettingsModel } from './settings'
 import { _logUserIn, refuseUser, saveToken, type User } from './users'
@@ -14,8 +14,8 @@ export interface Credentials {
   Password: string
   /** Stays logged in. */
   Active: boolean
-  /** The language on screen. */
-  Res: string
+  /** The language that was chosen with it; null leaves users theirs. */
+  Res: string | null
 }
 
 export interface LoggedIn {
@@ -29,13 +29,15 @@ export interface LoggedIn {
  * the typed password is theirs: only then does the practice send no more than the news.
  */
 export async function LogMeIn(typed: Credentials, user: User | null, fits: boolean): Promise<LoggedIn> {
-  const stored = user && fits ? await storedSettings(user) : null
-  const asked = stored ? datesOf(stored, typed.Res) : {}
+  const settings = user && (await storedSettings(user))
+  const language = typed.Res ?? settings?.Res ?? resCode
+  const stored = fits ? settings : null
+  const asked = stored ? datesOf(stored, language) : {}
   try {
     const answer = await post('LogMeIn', {
       username: typed.Username.trim(),
       password: typed.Password,
-      culture: libraryCulture(typed.Res),
+      culture: libraryCulture(language),
       lastSyncDate: practiceTime(stored?.LastSyncDate),
       lastGetTasksDate: asked.LastGetTasksDate,
       lastGetClientsDate: asked.LastGetClientsDate,
@@ -43,7 +45,8 @@ export async function LogMeIn(typed: Credentials, user: User | null, fits: boole
       lastGetLibraryDate: asked.LastGetLibraryDate,
       lastGetBillingLibraryDate: asked.LastGetBillingLibraryDate,
       signatureModified: stored?.SignatureModifiedServerDate as DublinTime | null | undefined,
-    }, { timeout: longTimeout })
+      // With the right password the device's own records will do, should the line be dead.
+    }, { timeout: fits ? midTimeout : longTimeout })
     const { UserID, FullName, Username } = answer.payload
     // Without it, the practice asks for the password once more at the next start.
     await saveToken(UserID, answer.token).catch(RecordError)

@@ -146,6 +146,7 @@ export class SettingsModel extends Model {
 
   /** Forgets exchanges, so that the next ones bring everything. */
   async clear(...kinds: SyncDate[]): Promise<void> {
+    forgotten++
     for (const kind of kinds) this[kind] = null
     await this.save()
   }
@@ -347,6 +348,9 @@ const narrowed = (offered: (country: { ID: string }) => boolean): Language[] =>
 
 /** Libraries have one English for all its countries. */
 export const convertEnLanguages = (codes: readonly (string | null | undefined)[]): string[] => [...new Set(codes.filter((code) => !!code).map((code) => libraryCulture(code!)))]
+
+/** Grows whenever exchanges are forgotten: what was under way then doesn't count as the fresh start. */
+export let forgotten = 0
 
 /** The user's settings. Set when a user is loaded, before any screen needs them. */
 export let settings: SettingsModel

@@ -1,5 +1,5 @@
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
-import { toast } from '@/core/dialogs'
+import { choose, toast } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { sameId, upper } from '@/core/ids'
@@ -30,12 +30,15 @@ const blankFilter = () => ({ text: '', managementOnly: false, statuses: ['Live']
 export const clientAnimals = reactive({ clientID: '', ...blankFilter() })
 const rows = shallowRef<readonly AnimalRow[] | null>(null)
 const current = shallowRef<Client_Animal | null>(null)
+/** The animal that was chosen last; its record may still be on its way. */
+let chosen = ''
 /** News of the herd are on their way. */
 const fetching = ref(false)
 
 function show(clientID: string): void {
   Object.assign(clientAnimals, { clientID, ...blankFilter() })
   rows.value = current.value = null
+  chosen = ''
 }
 
 /** The vet has turned to other things: the next client's animals start afresh. */
@@ -81,11 +84,26 @@ const shown = computed<AnimalRow[]>(() => {
   return [...best, ...all.filter((row, index) => !byManagementID(index) && byAnyID(index) && isOffered(row))].slice(0, listed)
 })
 
-/** Opens an animal in the editor. Edits of the one before that were not saved are dropped. */
+/** Opens an animal in the editor, in place of the one before. */
 async function select(row: AnimalRow | undefined): Promise<void> {
-  const id = row?.ID
-  const record = id ? await _getAnimalFromDB(String(id)) : null
+  const id = (chosen = String(row?.ID ?? ''))
+  const record = id ? await _getAnimalFromDB(id) : null
+  // By now the user may have chosen another one, or begun to type.
+  if (id !== chosen || current.value?.isChanged()) return
   current.value = record && new Client_Animal(record)
+}
+
+/** The user turns to something else: what they have typed is saved or dropped as they say. False when they want to go on with it. */
+async function settle(): Promise<boolean> {
+  const edited = current.value
+  if (!edited?.isChanged()) return true
+  const answer = await choose(format(res.SaveTheChangesToFORMATO0FORMATC, edited.Name), [res.Yes, res.No])
+  if (answer === 1) edited.Cancel()
+  return answer === 0 ? save() : answer === 1
+}
+
+async function turnTo(row: AnimalRow): Promise<void> {
+  if (await settle()) await select(row)
 }
 
 async function save(): Promise<boolean> {
@@ -103,9 +121,8 @@ async function save(): Promise<boolean> {
 async function followMerge(): Promise<void> {
   if (!mergedAnimals.value.counts.some(({ ClientID }) => ClientID === clientAnimals.clientID)) return
   await readRows()
-  const edited = current.value
-  if (edited?.isChanged()) return
-  if (edited) await select(rows.value?.find(({ ID }) => sameId(String(ID), edited.ID)))
+  if (current.value?.isChanged()) return
+  if (chosen) await select(rows.value?.find(({ ID }) => sameId(String(ID), chosen)))
   else if (!isPhone()) await select(shown.value[0])
 }
 
@@ -132,8 +149,12 @@ export function useAnimals() {
     information: computed(() => format(res.FORMATO0FORMATCOfFORMATO1FORMATCAnimals, shown.value.length, rows.value?.length ?? 0)),
     /** A herd whose numbers have no letters needs no more than a phone's digits. */
     hasDigitsOnly: computed(() => !!rows.value?.length && rows.value.every(({ ManagementID }) => !/[a-z]/i.test(String(ManagementID)))),
-    select: (row: AnimalRow) => select(row).catch(BrisvoErrorHandler),
-    close: () => void (current.value = null),
+    select: (row: AnimalRow) => turnTo(row).catch(BrisvoErrorHandler),
+    settle,
+    close(): void {
+      chosen = ''
+      current.value = null
+    },
     save,
     enterData,
     syncAnimals,

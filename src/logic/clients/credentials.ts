@@ -35,13 +35,15 @@ export const draftCredentials = (client: Client): Credentials => new Draft(clien
 export async function saveUserCredentials(client: Client, draft: Credentials): Promise<boolean> {
   const { Username, Password, ConfirmedPassword } = draft.pending
   if (Password !== ConfirmedPassword) return false
-  if (Username !== client.Username && !(await CheckAvailability(Username))) return false
+  if (Username !== client.Username && !(await CheckAvailability(draft.pending))) return false
   await saveClient(client, draft.changes())
   if (draft.changes().Username !== undefined) toast.success(res.UsernameUpdated)
   return true
 }
 
-async function CheckAvailability(username: string): Promise<boolean> {
+/** A name that is taken is emptied. */
+async function CheckAvailability(pending: Credentials['pending']): Promise<boolean> {
+  const username = pending.Username
   if (!permissions?.getPermission('CheckUsername', permissions.General)) {
     toast.warning(res.NoConnectionAvailablePleaseEnsureYouAreConnectedToTheInternetToChangeUsername)
     return false
@@ -50,8 +52,10 @@ async function CheckAvailability(username: string): Promise<boolean> {
   const question = new URLSearchParams({ userId: session.currentUser, username, isBrisvo: String(session.isBrisvo) })
   try {
     const { available } = await during(res.CheckingAvailability, () => exchange('CheckUsername', `${myURL('CheckUsername')}?${question}`, { method: 'GET' }))
-    if (!available) toast.warning(res.UsernameIsNotAvailable)
-    return available
+    if (available) return true
+    toast.warning(res.UsernameIsNotAvailable)
+    pending.Username = ''
+    return false
   } catch (failure) {
     commsErrorHandler(failure, true)
     return false

@@ -34,12 +34,23 @@ test.each([
   logIn.mockRestore()
 })
 
+test('pressing Enter twice logs in once', async () => {
+  const logIn = vi.spyOn(doors, 'logIn').mockImplementation(() => new Promise((resolve) => setTimeout(resolve)))
+  const form = Object.assign(new LoginModel(), { Username: 'ann', Password: 'secret' })
+  await Promise.all([form.login(), form.login()])
+  expect(logIn).toHaveBeenCalledTimes(1)
+  await form.login()
+  expect(logIn).toHaveBeenCalledTimes(2)
+  logIn.mockRestore()
+})
+
 test('a language without texts leaves the old one on screen', async () => {
   const changed = vi.fn()
   const language = useLanguageChoice(changed)
   language.chosen.value = 'de-de'
   await language.choose('de-de')
   expect([language.chosen.value, resCode, res.Username, toasts, changed.mock.calls.length]).toEqual(['en-gb', 'en-gb', 'Username', ['Not loaded'], 0])
+  expect(new LoginModel().Res, 'users keep their language unless one was chosen').toBeNull()
   await language.choose('fr-fr')
-  expect([language.chosen.value, res.Username, changed.mock.calls.length]).toEqual(['fr-fr', 'Nom', 1])
+  expect([language.chosen.value, res.Username, changed.mock.calls.length, new LoginModel().Res]).toEqual(['fr-fr', 'Nom', 1, 'fr-fr'])
 })

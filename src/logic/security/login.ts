@@ -6,13 +6,16 @@ import { _setRes, format, res, resCode } from '@/core/texts'
 
 type Field = 'Username' | 'Password'
 
+/** The language that somebody chose before the log-in; null while the phone's is on screen. */
+let chosenLanguage: string | null = null
+
 /** The log-in form. */
 export class LoginModel extends Model {
   Username = ''
   Password = ''
   /** "Keep me logged in". */
   Active = true
-  Res = resCode
+  Res = chosenLanguage
   /** What is wrong with a field, said under it. */
   problems: Record<Field, string> = { Username: '', Password: '' }
 
@@ -33,8 +36,13 @@ export class LoginModel extends Model {
     else toast.error(text)
   }
 
+  private busy = false
+
+  /** A second press of Enter must not log in twice. */
   async login(): Promise<void> {
-    if (this.ValidityCheck()) await doors.logIn(this)
+    if (this.busy || !this.ValidityCheck()) return
+    this.busy = true
+    await doors.logIn(this).finally(() => (this.busy = false))
   }
 }
 
@@ -50,6 +58,7 @@ export function useLanguageChoice(changed: () => void) {
     if (!code || code === resCode) return
     try {
       await _setRes(code)
+      chosenLanguage = resCode
       changed()
     } catch (failure) {
       RecordError(failure)

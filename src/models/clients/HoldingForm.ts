@@ -50,9 +50,11 @@ export class HoldingForm {
     return CTS_Password === CTS_ConfirmedPassword ? null : { field: 'CTS_ConfirmedPassword', text: 'PasswordsMustMatch' }
   }
 
+  /** The practice may have changed the holding, or dropped it, since the form was opened: the edits come on top. */
   async save(): Promise<void> {
-    const saved = new Holding({ ...this.holding, ...this.draft.changes(), ID: this.holding.ID || newGuid() })
-    const others = this.client.Holdings
-    await saveClient(this.client, { Holdings: this.isNew ? [...others, saved] : others.map((other) => (other.ID === saved.ID ? saved : other)) })
+    const { Holdings } = this.client
+    const known = this.client.findHolding(this.holding.ID)
+    const saved = new Holding({ ...(known ?? this.holding), ...this.draft.changes(), ID: this.holding.ID || newGuid() })
+    await saveClient(this.client, { Holdings: known ? Holdings.map((other) => (other === known ? saved : other)) : [...Holdings, saved] })
   }
 }

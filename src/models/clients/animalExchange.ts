@@ -8,7 +8,7 @@ import { libraryCulture, res } from '@/core/texts'
 import { clientsChanged } from '@/data/clients'
 import type { AnimalRecord, AnimalsPayload } from '@/data/contract'
 import { registerIncoming, registerOutgoing } from '@/data/exchange'
-import { removeSent } from '@/data/outbox'
+import { countRows, removeSent, waitingRows } from '@/data/outbox'
 import { commsErrorHandler, post, postForBytes } from '@/data/server'
 import { read, work } from '@/data/store'
 import { GlobalInfo, Modified_Animals, type Row } from '@/data/tables'
@@ -171,15 +171,12 @@ export const modifiedAnimals = registerOutgoing<Correction>({
   operation: 'AutoSyncAnimal',
   permission: 'SyncAnimals',
   text: 'SyncingAnimal',
-  next: () => read<Correction>('SELECT * FROM Modified_Animals WHERE UPPER(UserID) = ? ORDER BY rowid LIMIT 1', [upper(session.currentUser)]),
+  next: (refused) => waitingRows(Modified_Animals, 1, refused),
   async send([row]) {
     const animal = JSON.parse(row!.Data) as AnimalRecord
     tryAddBreadcrumb('AutoSyncAnimal', animal.AnimalID)
     await post('AutoSyncAnimal', { animal, userID: session.currentUser })
   },
   accepted: (rows) => removeSent(Modified_Animals, rows),
-  async count() {
-    const [row] = await read<{ count: number }>('SELECT COUNT(*) AS count FROM Modified_Animals WHERE UPPER(UserID) = ?', [upper(session.currentUser)])
-    return row?.count ?? 0
-  },
+  count: () => countRows(Modified_Animals),
 })

@@ -10,8 +10,10 @@ import { _getPermissions } from '@/data/user/permissions'
 import { useSettings, SettingsModel } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
+import { ClientCats } from '@/static/clients'
 import { viewModel } from '../tasks/TaskManager'
 import { currentClient, TamselClient } from './current'
+import { HoldingForm } from './HoldingForm'
 import { _getClient, _getClientViaHoldings, changedClients, clientsDownload, saveClient } from './store'
 
 beforeAll(async () => {
@@ -26,6 +28,7 @@ beforeAll(async () => {
 let sent: ClientRecord[] = []
 let meanwhile = async (): Promise<void> => {}
 let offline = true
+let unwanted = ''
 
 beforeEach(async () => {
   await write(['Clients', 'Animals', 'Modified_Animals'].map((table) => ({ sql: `DELETE FROM ${table}`, params: [] })), '')
@@ -39,6 +42,7 @@ beforeEach(async () => {
     const isUpload = String(address).endsWith('SyncClients')
     if (isUpload) sent.push(...(JSON.parse(decodeURIComponent((request!.body as URLSearchParams).get('clients')!)) as { Clients: ClientRecord[] }).Clients)
     if (isUpload) await meanwhile()
+    if (isUpload && sent.at(-1)!.ID === unwanted) return Response.json({ practice: 1, refused: 'request', message: '' }, { status: 400 })
     return Response.json({ practice: 1, accepted: true, time: '2027-02-01T00:00:00.000Z', Clients: [], DeletedClients: [] })
   })
 })
@@ -82,11 +86,32 @@ test('a save writes its own fields, and leaves what others have written since', 
   await write([{ sql: "UPDATE Clients SET Animals = 0, Data = json_set(Data, '$.Animals', 0, '$.Email', 'new@farm.example')", params: [] }])
   await saveClient(client, { Surname: 'Müller' })
   expect(await _getClient('a')).toMatchObject({ Surname: 'Müller', Email: 'new@farm.example', Animals: 0, Dirty: true })
-  expect((await searchClients({ text: 'muller', category: 0, letter: '', parts: ['', '', '', ''] })).lines).toMatchObject([{ FullName: 'Ann Müller', Dirty: 'true' }])
+  expect((await searchClients({ text: 'muller', category: ClientCats.NoAnimals, letter: '', parts: ['', '', '', ''] })).lines).toMatchObject([{ FullName: 'Ann Müller', Dirty: 'true' }])
+})
+
+test('an edited holding keeps what has come since its form was opened, and is saved even if the practice dropped it', async () => {
+  await receive([record('a')])
+  const client = (currentClient.value = await _getClient('a'))!
+  const edit = (Name: string): HoldingForm => {
+    const form = new HoldingForm(client, client.Holdings[0])
+    form.pending.Name = Name
+    return form
+  }
+  const hill = edit('Hill')
+  await receive([record('a', { Holdings: [{ ID: 'a-h', Name: 'Home', Area: 'East', Animals: 9 }] as never })])
+  await hill.save()
+  expect((await _getClient('a'))!.Holdings).toMatchObject([{ Name: 'Hill', Area: 'East', Animals: 9 }])
+
+  await write([{ sql: "UPDATE Clients SET Dirty = 'false'", params: [] }])
+  const mill = edit('Mill')
+  await receive([record('a', { Holdings: [] })])
+  await mill.save()
+  expect((await _getClient('a'))!.Holdings).toMatchObject([{ ID: 'A-H', Name: 'Mill', Area: 'East' }])
 })
 
 test('passwords lie sealed in the row, reach the practice once, and are then forgotten', async () => {
-  await receive([record('a')])
+  await receive([record('a', { Password: 'old secret', Holdings: [{ ID: 'a-h', Name: 'Home', CTS_Password: 'old secret' }] as never })])
+  expect((await Clients.find(['a']))!.Data).not.toContain('secret')
   const client = (await _getClient('a'))!
   const [holding] = client.Holdings
   await saveClient(client, { Password: 'farm secret', ConfirmedPassword: 'farm secret', Holdings: [Object.assign(holding!, { CTS_Password: 'cattle secret' })] })
@@ -141,4 +166,20 @@ test('a farmer has the own client, also on a device that others use', async () =
   await receive([record('b', { UserID: 'vet', Phone: '7' })], null)
   expect(TamselClient.value).toMatchObject({ ID: 'b', Phone: '7' })
   expect([viewModel.TamselAnimals, await ids()]).toEqual([3, ['A', 'B']])
+  await write([{ sql: "UPDATE Clients SET Dirty = 'true'", params: [] }])
+  expect(await changedClients.count!()).toBe(1)
+  offline = false
+  await drain(changedClients)
+  expect(sent.map(({ ID }) => ID)).toEqual(['b'])
+})
+
+test('a client that the practice never takes holds up no other', async () => {
+  await receive([record('a'), record('b')])
+  await write([{ sql: "UPDATE Clients SET Dirty = 'true'", params: [] }])
+  offline = false
+  unwanted = 'a'
+  await drain(changedClients)
+  unwanted = ''
+  expect(sent.map(({ ID }) => ID)).toEqual(['a', 'b'])
+  expect(await changedClients.count!()).toBe(1)
 })

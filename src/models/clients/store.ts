@@ -50,7 +50,10 @@ type Fields = { -readonly [Field in keyof ClientRecord]?: Client[Field & keyof C
 export async function saveClient(client: Client, changes: Fields): Promise<void> {
   const stamp = { DateModified: localText(), Dirty: true }
   const fields = await sealPasswords({ ...changes, ...stamp } as Partial<ClientRecord>)
-  await write([changeFields(Clients as unknown as Table, client.ID, fields, { ...clientColumns({ ...client, ...changes }), ...stamp })])
+  const columns: Partial<ReturnType<typeof clientColumns>> = clientColumns({ ...client, ...changes })
+  // A download may have counted them anew since the record was read.
+  delete columns.Animals
+  await write([changeFields(Clients as unknown as Table, client.ID, fields, { ...columns, ...stamp })])
   if (!(await Clients.find([client.ID]))) throw new Error(`Client ${client.ID} has left the practice`)
   Object.assign(client, changes, stamp)
   clientsChanged.value++
@@ -65,12 +68,16 @@ export const deleteAnimals = (client: Client): Promise<void> => Animals.removeOf
 
 // ---------------------------------------------------------------- exchange
 
+/** A vet sends what was changed on the device, a farmer only their own client: others may use the same device. */
+const changed = "PracticeID = ? AND Dirty = 'true' AND (? = 1 OR UPPER(Data ->> 'UserID') = ?)"
+const sender = () => [session.currentPractice, Number(session.isBrisvo), session.currentUser]
+
 /** Clients that were changed here, one for each request. */
 export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>({
   operation: 'SyncClients',
   permission: 'SyncClients',
   text: 'SyncClients',
-  next: () => read("SELECT * FROM Clients WHERE PracticeID = ? AND Dirty = 'true' ORDER BY rowid LIMIT 1", [session.currentPractice]),
+  next: (refused) => read(`SELECT * FROM Clients WHERE ${changed} AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT 1`, [...sender(), JSON.stringify(refused)]),
   async send([row]) {
     const client = new Client(await openPasswords(JSON.parse(row!.Data) as ClientRecord))
     await post('SyncClients', { clients: { Clients: [client.sent()] }, userID: session.currentUser })
@@ -82,7 +89,7 @@ export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>
   // The practice adds what it knows, and may have refused a user name.
   finished: async () => void (await download(clientsDownload)),
   async count() {
-    const [row] = await read<{ count: number }>("SELECT count(*) AS count FROM Clients WHERE PracticeID = ? AND Dirty = 'true'", [session.currentPractice])
+    const [row] = await read<{ count: number }>(`SELECT count(*) AS count FROM Clients WHERE ${changed}`, sender())
     return row?.count ?? 0
   },
 })

@@ -48,7 +48,7 @@ test('what an older version left in lists moves into the queues, once', async ()
 
 const dates = { LastGetTasksDate: '2027-01-01T08:00:00.0000000', LastGetClientsDate: '2027-01-01T08:00:00.000Z', LastGetLibraryDate: '2027-01-01T08:00:00.000Z' }
 
-test('a log-in asks for no more than the news, in the language that was chosen', async () => {
+test('a log-in asks for no more than the news, in the language that was chosen, else in the user’s own', async () => {
   const asked: URLSearchParams[] = []
   const answer = { practice: 1, time: '', token: 'secret', Solutions: [], AccessibleSolutions: [], payload: { UserID: 'bob', FullName: 'Bob', Username: 'bob' } } as unknown as LogMeInAnswer
   const fetching = vi.spyOn(globalThis, 'fetch').mockImplementation(async (_address, options) => {
@@ -61,7 +61,9 @@ test('a log-in asks for no more than the news, in the language that was chosen',
   await UserSettings.put(['BOB', JSON.stringify({ ...dates, Res: 'en-gb' }), ''])
   await LogMeIn(typed, user, true)
   await LogMeIn({ ...typed, Res: 'fr-fr' }, user, true)
-  await LogMeIn(typed, user, false)
+  await UserSettings.put(['BOB', JSON.stringify({ ...dates, Res: 'de-de' }), ''])
+  await LogMeIn({ ...typed, Res: null }, user, true)
+  await LogMeIn({ ...typed, Res: null }, user, false)
   fetching.mockRestore()
 
   const sent = ['lastGetTasksDate', 'lastGetClientsDate', 'lastGetLibraryDate', 'culture'] as const
@@ -70,7 +72,8 @@ test('a log-in asks for no more than the news, in the language that was chosen',
     ['', '', '', 'en'],
     [local, dates.LastGetClientsDate, dates.LastGetLibraryDate, 'en'],
     [local, dates.LastGetClientsDate, '', 'fr-fr'],
-    ['', '', '', 'en'],
+    [local, dates.LastGetClientsDate, dates.LastGetLibraryDate, 'de-de'],
+    ['', '', '', 'de-de'],
   ])
   const stored = await Users.load('BOB')
   expect(stored).toHaveLength(1)
