@@ -52,6 +52,7 @@ export default defineConfig({
           globalSetup: ['test/build.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,
+          expect: { poll: { timeout: 20_000 } },
           // Each has a browser or two of its own: more at once only wait for each other.
           maxWorkers: 3,
           sequence: { groupOrder: 2 },

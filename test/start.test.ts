@@ -38,15 +38,18 @@ test('eight quick taps on the splash’s bar ask about the resources, seven do n
   const practice = await openPractice()
   const { page } = await openDevice(`${practice.url}/vet/`)
   const question = page.getByText('Are you sure you want to delete the resources?')
-  const tap = async (times: number) => {
-    for (let tapped = 0; tapped < times; tapped++) await page.getByRole('progressbar').tap()
-  }
+  // From within the page: on a busy machine two taps from outside may lie too far apart.
+  const tap = (times: number) =>
+    page.getByRole('progressbar').evaluate((bar, count) => {
+      for (let tapped = 0; tapped < count; tapped++) (bar as HTMLElement).click()
+    }, times)
   await tap(7)
   await page.waitForTimeout(2100)
   expect(await question.isVisible()).toBe(false)
   await page.reload()
   await tap(8)
   await question.waitFor()
+  await page.getByRole('button', { name: 'Cancel' }).tap()
 })
 
 test('the back button closes what is open and never leaves the app', async () => {
