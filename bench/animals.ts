@@ -7,7 +7,7 @@ import { _getAnimal, animalsLookup, emptyLookup, getFilteredAnimals, updateLooku
 import { makeDemo } from '../practice/demo'
 import { startPractice, type Practice } from '../practice/server'
 import { openPage, openProfile, serveStorePage } from '../test/fixtures/storeServer'
-import { screens } from '../test/harness'
+import { screens } from '../test/browser'
 import { logIn, median, withApp } from './app'
 import type { Figure } from './print'
 

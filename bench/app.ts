@@ -1,11 +1,11 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium, type Page } from 'playwright'
+import type { Page } from 'playwright'
 import { build } from 'vite'
 import { startPractice, type Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
-import { screens } from '../test/harness'
+import { launchDevice, screens } from '../test/browser'
 import { writeDictionaries } from '../scripts/texts.mjs'
 
 export const median = (values: number[]): number => values.sort((one, other) => one - other)[values.length >> 1]!
@@ -27,11 +27,11 @@ async function appDir(): Promise<string> {
 export async function withApp<T>({ large = false, screen = screens.phone }, measure: (page: Page, practice: Practice) => Promise<T>): Promise<T> {
   const profile = mkdtempSync(join(tmpdir(), 'profile-'))
   const practice = await startPractice({ port: 0, appDir: await appDir(), large })
-  const context = await chromium.launchPersistentContext(profile, { executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', ...screen })
+  const { context, page } = await launchDevice(profile, screen)
   try {
     // Functions sent to the page are compiled with this helper.
     await context.addInitScript('globalThis.__name = (named) => named')
-    return await measure(context.pages()[0]!, practice)
+    return await measure(page, practice)
   } finally {
     await context.close()
     await practice.close()

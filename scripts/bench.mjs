@@ -5,5 +5,5 @@ import { browser, packages, run } from './ready.mjs'
 packages()
 browser()
 const wanted = process.argv.slice(2)
-const files = readdirSync('bench').filter((file) => file.endsWith('.ts') && file !== 'print.ts' && (!wanted.length || wanted.includes(file.replace('.ts', ''))))
+const files = readdirSync('bench').filter((file) => file.endsWith('.ts') && !['print.ts', 'app.ts'].includes(file) && (!wanted.length || wanted.includes(file.replace('.ts', ''))))
 process.exit(run('npx', ['tsx', 'bench/print.ts', ...files]))

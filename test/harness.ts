@@ -1,18 +1,13 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { chromium, type BrowserContext, type BrowserContextOptions, type Page } from 'playwright'
+import type { Page } from 'playwright'
 import { inject, onTestFinished } from 'vitest'
 import { demoLogins } from '../practice/settings'
 import { startPractice, type Practice, type PracticeOptions } from '../practice/server'
+import { launchDevice, screens, type Device } from './browser'
 
-const executablePath = process.env.CHROMIUM ?? '/usr/bin/chromium'
-
-export const screens: Record<'phone' | 'smallTablet' | 'tablet', BrowserContextOptions> = {
-  phone: { viewport: { width: 412, height: 915 }, isMobile: true, hasTouch: true, deviceScaleFactor: 2 },
-  smallTablet: { viewport: { width: 1000, height: 640 }, isMobile: true, hasTouch: true },
-  tablet: { viewport: { width: 1280, height: 800 }, isMobile: true, hasTouch: true },
-}
+export { screens }
 
 export function folder(): string {
   const path = mkdtempSync(join(tmpdir(), 'journey-'))
@@ -27,20 +22,12 @@ export async function openPractice(options: Partial<PracticeOptions> = {}): Prom
   return practice
 }
 
-export interface Device {
-  context: BrowserContext
-  page: Page
-}
-
-/** A phone or tablet with storage on a real disk: an ordinary private window would keep it in memory. */
+/** Closed after the test. */
 export async function openDevice(address: string, { screen = screens.phone, locale = 'en-GB', profile = folder() } = {}): Promise<Device> {
-  const context = await chromium.launchPersistentContext(profile, { executablePath, locale, ...screen, args: ['--disable-background-networking'] })
-  onTestFinished(() => context.close().catch(() => {}))
-  const page = context.pages()[0] ?? (await context.newPage())
-  // As for an app on the home screen: the browser keeps its data, so nobody has to be warned.
-  await (await context.newCDPSession(page)).send('Browser.grantPermissions', { permissions: ['durableStorage'] })
-  await page.goto(address)
-  return { context, page }
+  const device = await launchDevice(profile, { locale, ...screen })
+  onTestFinished(() => device.context.close().catch(() => {}))
+  await device.page.goto(address)
+  return device
 }
 
 /** Logs in as a person does, and waits for the first screen. */
