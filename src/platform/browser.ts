@@ -84,6 +84,13 @@ function watchLifecycle(events: Events): void {
   document.addEventListener('visibilitychange', () => events.emit(document.hidden ? 'pause' : 'resume'))
   window.addEventListener('online', () => events.emit('online'))
   window.addEventListener('offline', () => events.emit('offline'))
+  // From mobile data to Wi-Fi the device was never offline, but what waited for Wi-Fi may go now.
+  let last = connectionType()
+  ;(navigator as { connection?: NetworkInformation }).connection?.addEventListener?.('change', () => {
+    const now = connectionType()
+    if (now !== last && last !== 'none' && now !== 'none') events.emit('online')
+    last = now
+  })
 }
 
 /**
