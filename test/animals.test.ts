@@ -44,6 +44,8 @@ test('an animal is found by two digits and corrected without a network; the prac
   await page.getByLabel('Management ID', { exact: true }).fill('9036')
   await page.getByLabel('Colour').fill('<b>x</b>')
   await page.getByRole('button', { name: 'Save' }).click()
+  // Until it is gone, the dialog keeps the keyboard to itself.
+  await page.getByRole('dialog').waitFor({ state: 'detached' })
   await find(page, '903')
   await expect.poll(() => lines(page).first().textContent()).toBe('9036')
   await page.reload()

@@ -92,6 +92,25 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
     await context.close()
   })
 
+  // The second one may still be opening the files when the third asks for them.
+  test.each([60, 120])('goes to the window that asks last, %i ms after another', async (between) => {
+    const context = await openProfile()
+    const owner = await openPage(context, server.address)
+    await owner.evaluate(() => page.open())
+    await owner.evaluate(() => page.tables.Errors.put(['U', 'kept', '{}', '']))
+    const [second, last] = [await openPage(context, server.address), await openPage(context, server.address)]
+    const opened = [second, last].map((tab) => tab.evaluate(() => page.open()).catch(() => 'closed'))
+    await Promise.all([second, last].map((tab) => reaches(tab, 'elsewhere')))
+    void second.evaluate(() => page.continueHere())
+    await pause(between)
+    await last.evaluate(() => page.continueHere())
+    expect(await opened[1]).toBe('ready')
+    await last.evaluate(() => page.tables.Errors.put(['U', 'new', '{}', '']))
+    expect(await count(last, 'Errors')).toBe(2)
+    expect(await second.evaluate(() => page.storeState.phase)).toMatch(/taken|elsewhere/)
+    await context.close()
+  })
+
   test('says so when the other window never answers, and opens once that is gone', async () => {
     const context = await openProfile()
     const owner = await openPage(context, server.address)
