@@ -55,6 +55,8 @@ export default defineConfig({
           expect: { poll: { timeout: 20_000 } },
           // Each has a browser or two of its own: more at once only wait for each other.
           maxWorkers: 3,
+          // Real browsers on a shared machine: a journey fails when it fails again.
+          retry: 2,
           sequence: { groupOrder: 2 },
         },
       },

@@ -108,8 +108,8 @@ test('the menu makes way on a phone and stands beside the first screen on a tabl
   for (let visit = 0; visit < 2; visit++) {
     await button(tablet.page, 'Settings').click({ trial: true })
     const menu = await button(tablet.page, 'Settings').boundingBox()
-    const heading = await tablet.page.locator('.q-page h1').boundingBox()
-    expect(heading!.x).toBeGreaterThan(menu!.x + menu!.width)
+    // The page slides aside.
+    await expect.poll(async () => (await tablet.page.locator('.q-page h1').boundingBox())!.x).toBeGreaterThan(menu!.x + menu!.width)
     await tablet.page.getByRole('button', { name: /^Clients/ }).click()
     await button(tablet.page, 'Settings').waitFor({ state: 'hidden' })
     await button(tablet.page, 'Menu').click()

@@ -101,9 +101,17 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
     const [second, last] = [await openPage(context, server.address), await openPage(context, server.address)]
     const opened = [second, last].map((tab) => tab.evaluate(() => page.open()).catch(() => 'closed'))
     await Promise.all([second, last].map((tab) => reaches(tab, 'elsewhere')))
-    void second.evaluate(() => page.continueHere())
+    await second.evaluate(() => page.continueHere())
     await pause(between)
-    await last.evaluate(() => page.continueHere())
+    // Its user taps again whenever the screen offers it.
+    const tapping = last.evaluate(async () => {
+      for (const end = Date.now() + 60_000; Date.now() < end && !['open', 'failed'].includes(page.storeState.phase); ) {
+        if (page.storeState.phase !== 'opening') page.continueHere()
+        await new Promise((resolve) => setTimeout(resolve, 200))
+      }
+      return page.storeState.phase
+    })
+    expect(await tapping).toBe('open')
     expect(await opened[1]).toBe('ready')
     await last.evaluate(() => page.tables.Errors.put(['U', 'new', '{}', '']))
     expect(await count(last, 'Errors')).toBe(2)
