@@ -1,20 +1,7 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { demoLogins } from '../practice/settings'
-import { folder, openDevice, openPractice, screens } from './harness'
-
-async function logIn(page: Page, { username, password } = demoLogins.vet): Promise<void> {
-  await page.getByLabel('Username').fill(username)
-  await page.getByLabel('Password', { exact: true }).fill(password)
-  await page.getByRole('checkbox').setChecked(true)
-  await page.keyboard.press('Enter')
-  await atHome(page)
-}
-
-async function atHome(page: Page): Promise<void> {
-  await page.waitForFunction(() => location.hash === '#Home', null, { timeout: 60_000 })
-  await page.locator('.splash').waitFor({ state: 'hidden' })
-}
+import { atHome, folder, logIn, openDevice, openPractice, screens } from './harness'
 
 async function openClient(page: Page, typed: string, name: string): Promise<void> {
   await page.getByRole('button', { name: /^Clients/ }).first().click()
