@@ -19,7 +19,7 @@ const checks = {
     }
   },
   types: () => run('npx', ['vue-tsc', '--noEmit']),
-  lint: () => run('npx', ['eslint', '.', '--max-warnings', '0']),
+  lint: () => run('npx', ['eslint', '.', '--max-warnings', '0', '--cache', '--cache-location', '.tmp/eslint']),
   tests: () => run('npx', ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...process.argv.slice(2)]),
 }
 
