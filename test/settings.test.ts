@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
+import { demoLogins } from '../practice/settings'
 import { atHome, logIn, openDevice, openPractice, screens } from './harness'
 
 const dictionary = (code: string): Record<string, string> => JSON.parse(readFileSync(`public/scripts/locale/${code}.json`, 'utf8'))
@@ -44,6 +45,7 @@ test('language, look and permissions change at once and outlast a restart and a 
     await clients.getByRole('button', { name: french.None! }).click()
     expect(await leftInEnglish(page, 'fr-fr')).toEqual([])
     await button(page, french[end]!).click()
+    if (end === 'Cancel') await button(page, french.Discard!).click()
     await button(page, french.Menu!).click()
     await button(page, french.Settings!).click()
     await button(page, french.UpdatePermissions!).click()
@@ -53,10 +55,13 @@ test('language, look and permissions change at once and outlast a restart and a 
     await button(page, french.Settings!).click()
   }
 
-  // The log-in screen speaks the phone's language, which is English.
+  // The log-in screen speaks the phone's language, which is English. It knows who was here last, and their look.
   await button(page, french.Logout!).click()
   await page.getByRole('alertdialog').getByRole('button', { name: french.Logout! }).click()
   await page.waitForEvent('load')
+  await button(page, 'Login').click()
+  expect(await page.evaluate(() => [(document.activeElement as HTMLInputElement).name, document.body.classList.contains('body--dark')])).toEqual(['password', false])
+  expect(await page.getByLabel('Username').inputValue()).toBe(demoLogins.vet.username)
   await logIn(page)
   await button(page, french.Menu!).click()
   await button(page, french.Settings!).click()

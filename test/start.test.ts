@@ -52,12 +52,16 @@ test('eight quick taps on the splash’s bar ask about the resources, seven do n
   await page.getByRole('button', { name: 'Cancel' }).tap()
 })
 
-test('the back button closes what is open and never leaves the app', async () => {
+test('an impatient thumb on the back button doesn’t leave the app on a slow phone', async () => {
   const practice = await openPractice()
-  const { page } = await openDevice(`${practice.url}/vet/`)
+  const { context, page } = await openDevice(`${practice.url}/vet/`)
   await login(page).waitFor()
-  for (let pressed = 0; pressed < 3; pressed++) await page.evaluate(() => history.back())
-  await page.waitForTimeout(300)
+  await (await context.newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: 6 })
+  await page.evaluate(() => new Promise<void>((returned) => {
+    const own = history.state as number
+    window.addEventListener('popstate', ({ state }) => state === own && returned())
+    for (const wait of [0, 20, 40]) setTimeout(() => history.back(), wait)
+  }))
   await login(page).waitFor()
   expect(page.url()).toContain('/vet/')
 })

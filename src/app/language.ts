@@ -7,6 +7,7 @@ import 'dayjs/locale/pt'
 import { dayjs } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
 import { RecordError } from '@/core/errors'
+import { mayLeave } from '@/core/leaving'
 import { fullScreenProgress } from '@/core/progress'
 import { libraryCulture, onLanguage, res, resCode } from '@/core/texts'
 import { post } from '@/data/server'
@@ -26,7 +27,7 @@ onLanguage(follow)
 
 /** Changes the language of texts and lists. The app starts anew, so that nothing of the old one is left on a screen. */
 export async function changeLanguage(code: string): Promise<void> {
-  if (code === settings.Res) return
+  if (code === settings.Res || !(await mayLeave())) return
   const sameLists = libraryCulture(code) === libraryCulture(settings.Res)
   if (!sameLists && platform.connectionType() === 'none' && !(await ask(res.ListsInAnotherLanguageComeFromThePracticeOnceYouAreOnline, res.ChangeLanguage, res.Cancel))) return
   try {

@@ -1,5 +1,5 @@
 import { reactive, shallowRef, watch } from 'vue'
-import { onBack } from '@/core/back'
+import { backCloses } from '@/core/back'
 import { appRouting, current } from '@/core/routing'
 import { isPhone } from '@/core/screen'
 
@@ -34,9 +34,4 @@ export function follow(hash: string): void {
 }
 
 watch(isBeside, (beside) => (beside ? openNav() : closeNav()))
-
-let release = () => {}
-watch(() => menu.open && !isBeside(), (covers) => {
-  release()
-  release = covers ? onBack(closeNav) : () => {}
-})
+backCloses(() => menu.open && !isBeside(), closeNav)

@@ -1,3 +1,4 @@
+import { hasEdits } from '@/core/leaving'
 import { restartAt } from '@/core/routing'
 
 /** Keeps the app on the device, so that it starts without a network, and brings in a newer version at the next start. */
@@ -9,5 +10,5 @@ export async function workOffline(): Promise<void> {
     waiting.postMessage('take over')
   }
   // The other edition may have brought in the newer version: this page's files are gone then.
-  window.addEventListener('vite:preloadError', () => restartAt('#Home'))
+  window.addEventListener('vite:preloadError', () => void (hasEdits() || restartAt('#Home')))
 }

@@ -1,5 +1,4 @@
 import { BrisvoErrorHandler } from '@/core/errors'
-import { myHeader } from '@/core/screen'
 import { addRoute, hasRoute } from '@/core/routing'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
@@ -16,24 +15,25 @@ export function addRoutes(): void {
     open: true,
     page: () => import('@/pages/security/Login.vue'),
     // The next user starts with a fresh app, after a log-out: this one holds somebody's records.
-    enter: (_, { redirect }) => (session.currentUser ? redirect('#Home') : myHeader('', false)),
+    enter: (_, { redirect }) => (session.currentUser ? redirect('#Home') : undefined),
+    title: () => '',
   })
-  addRoute('#ResetForEnvironment', { open: true, page: () => import('@/pages/security/ResetForEnvironment.vue'), enter: () => myHeader('', false) })
+  addRoute('#ResetForEnvironment', { open: true, page: () => import('@/pages/security/ResetForEnvironment.vue'), title: () => '' })
   addRoute('#Home', {
     page: () => import('@/pages/other/Home.vue'),
-    enter() {
-      // Until there is a calendar, the screen is what its name says.
-      myHeader(hasRoute('#TaskManager') ? (session.isBrisvo ? res.Tasks : res.Events) : res.Home)
+    // Until there is a calendar, the screen is what its name says.
+    title: () => (hasRoute('#TaskManager') ? (session.isBrisvo ? res.Tasks : res.Events) : res.Home),
+    enter: () => () => {
       settings.Backups = []
       currentClient.value = null
       leaveAnimals()
     },
   })
-  addRoute('#Clients', { page: () => import('@/pages/clients/ClientList.vue'), enter: () => myHeader(res.Clients) })
+  addRoute('#Clients', { page: () => import('@/pages/clients/ClientList.vue'), title: () => res.Clients })
   addRoute('#ClientActions/', { page: () => import('@/pages/clients/ClientMenu.vue'), enter: openClientMenu })
-  addRoute('#Animals', { page: () => import('@/pages/clients/animals/Animals.vue'), enter: openAnimals })
+  addRoute('#Animals', { page: () => import('@/pages/clients/animals/Animals.vue'), title: () => res.Animals, enter: openAnimals })
   historyDialog.show = (animal) => void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal)).catch(BrisvoErrorHandler)
-  addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), enter: () => myHeader(res.Permissions) })
-  addRoute('#ReportLanguages', { page: () => import('@/pages/settings/ReportLanguages.vue'), enter: () => myHeader(res.ReportLanguages) })
-  if (platform.debug) addRoute('#Widgets', { open: true, page: () => import('@/pages/debug/Widgets.vue'), enter: () => myHeader('Widgets') })
+  addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), title: () => res.Permissions })
+  addRoute('#ReportLanguages', { page: () => import('@/pages/settings/ReportLanguages.vue'), title: () => res.ReportLanguages })
+  if (platform.debug) addRoute('#Widgets', { open: true, page: () => import('@/pages/debug/Widgets.vue'), title: () => 'Widgets' })
 }

@@ -21,9 +21,10 @@ export function connectSpeaker(): void {
         message: text,
         color: colours[kind],
         textColor: 'toast',
-        position: 'top',
+        position: 'bottom',
         timeout: 4000,
         group: false,
+        attrs: { onClick: () => message.dismiss() },
         onDismiss: () => void (last === message && (last = null)),
       }),
     }

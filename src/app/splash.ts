@@ -12,6 +12,7 @@ let target = 0
 let step: ReturnType<typeof setTimeout> | undefined
 let idle = true
 let closing: ReturnType<typeof setTimeout> | undefined
+let lastTap = -Infinity
 
 /** Runs the bar up to a percentage, one at a time; a lower one shows at once. */
 export function updateSplashProgress(percentage: number | null = null, stepTime = 50): void {
@@ -41,7 +42,10 @@ export function showSplash(): void {
   Object.assign(splash, { visible: true, value: 0, problem: null })
 }
 
-/** Closes after a moment, unless the start couldn't go on. */
+/** Between two taps on a hidden target. */
+const tapPause = 2000
+
+/** Closes after a moment, unless the start couldn't go on. Whoever is tapping on it may go on with that. */
 export function closeSplashScreen(delay = 1000): void {
   if (!splash.visible || splash.problem) return
   clearTimeout(closing)
@@ -51,7 +55,7 @@ export function closeSplashScreen(delay = 1000): void {
     idle = false
     splash.value = 100
     splash.visible = false
-  }, delay)
+  }, Math.max(delay, lastTap + tapPause - performance.now()))
 }
 
 /** Ends a start that can't go on: the screen says what happened, and offers the next step. */
@@ -60,14 +64,15 @@ export function stopSplash(problem: NonNullable<typeof splash.problem>): void {
   splash.problem = problem
 }
 
-/** Counts taps on a hidden target: the eighth with less than two seconds between them acts. Each one keeps a closing splash open. */
+/** Counts taps on a hidden target: the eighth with less than two seconds between them acts. */
 export function hiddenTap(act: () => void): () => void {
   let taps = 0
   let forget: ReturnType<typeof setTimeout>
   return () => {
     clearTimeout(forget)
-    forget = setTimeout(() => (taps = 0), 2000)
-    if (closing) closeSplashScreen(2000)
+    forget = setTimeout(() => (taps = 0), tapPause)
+    lastTap = performance.now()
+    if (closing) closeSplashScreen()
     if (++taps < 8) return
     taps = 0
     act()

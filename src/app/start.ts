@@ -1,7 +1,8 @@
 import { dayjs, readDate } from '@/core/dates'
 import { goBack } from '@/core/back'
 import { Error as ErrorRecord, outlets, tryAddBreadcrumb } from '@/core/errors'
-import { clearProcess } from '@/core/progress'
+import { hasEdits } from '@/core/leaving'
+import { clearProcess, progress } from '@/core/progress'
 import { appRouting, followAddress, isRestarting, restartAt } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
 import { session } from '@/core/session'
@@ -38,8 +39,8 @@ export async function onDeviceReady(): Promise<void> {
       await _isLoggedIn()
       followAddress()
     } else if (opened === 'other-environment') {
-      closeSplashScreen()
       await appRouting.run('#ResetForEnvironment')
+      closeSplashScreen()
     }
   } catch (failure) {
     outlets.feedback?.(new ErrorRecord(failure), 'The start could not go on').catch(() => {})
@@ -63,13 +64,14 @@ function listenToDevice(): void {
   })
   platform.on('resume', () => {
     tryAddBreadcrumb('Resume')
-    // A new day starts with a new log-in, which fetches the day's work.
+    // A new day starts with a new log-in, which fetches the day's work. A form that somebody is filling in goes first.
     const lastLogin = readDate(settings?.LastLoggedIn)
-    if (lastLogin && dayjs().diff(lastLogin, 'day') >= 1) restartAt('#Home')
+    if (lastLogin && dayjs().diff(lastLogin, 'day') >= 1 && !hasEdits()) restartAt('#Home')
     else void runUpdates(false)
   })
   platform.on('online', () => void onOnlineUpdates().then(() => runUpdates(true)))
-  platform.on('back', goBack)
+  // What takes the taps away takes the button too.
+  platform.on('back', () => void (progress.blocked.value || goBack()))
   window.addEventListener('error', ({ message, filename, lineno, error }) => myErrorHandler(message, filename, lineno, error))
   window.addEventListener('unhandledrejection', ({ reason }) => myErrorHandler(String(reason), '', 0, reason))
   window.addEventListener('beforeunload', (event) => {

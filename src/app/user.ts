@@ -2,6 +2,7 @@ import { Dialog } from 'quasar'
 import { ask, toast } from '@/core/dialogs'
 import { feedback, RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { upper } from '@/core/ids'
+import { mayLeave } from '@/core/leaving'
 import { during } from '@/core/progress'
 import { appRouting, restartAt } from '@/core/routing'
 import { session } from '@/core/session'
@@ -12,10 +13,10 @@ import { commsErrorHandler, credentials, ServerFailure } from '@/data/server'
 import { UserPermissions, Users } from '@/data/tables'
 import { LogMeIn, type LoggedIn } from '@/data/user/login'
 import { _getPermissions, PermissionsModel } from '@/data/user/permissions'
-import { _getSettings, settings } from '@/data/user/settings'
+import { _getSettings, settings, surroundings } from '@/data/user/settings'
 import { startTelemetry, telemetry } from '@/data/user/telemetry'
-import { _getUsersData, activeUser, loadToken, passwordFits, restartApp, setActive, userNamed, type User } from '@/data/user/users'
-import { doors, type LoginModel } from '@/logic/security/login'
+import { _getUsersData, activeUser, lastUser, loadToken, passwordFits, restartApp, setActive, userNamed, type User } from '@/data/user/users'
+import { doors, LoginModel } from '@/logic/security/login'
 import { loadTaskManager, viewModel } from '@/models/tasks/TaskManager'
 import { upgradeFrom } from '@/models/tasks/upgrade'
 import PasswordDialog from '@/pages/security/PasswordDialog.vue'
@@ -34,8 +35,17 @@ export async function _isLoggedIn(): Promise<void> {
     return _loadUser(user, null)
   }
   progressInitBar()
-  closeSplashScreen()
+  await welcomeBack().catch(RecordError)
   await appRouting.run('#Login')
+  closeSplashScreen()
+}
+
+/** The log-in screen knows who was here last, and looks as they left it. */
+async function welcomeBack(): Promise<void> {
+  const last = await lastUser()
+  if (!last) return
+  surroundings.applyTheme(last.theme)
+  LoginModel.lastUsername = last.username
 }
 
 /** Lets the user of the form in: by the practice if it can be reached, else by the password that it accepted last. */
@@ -164,20 +174,17 @@ async function firstDownloads(atLogin: boolean): Promise<void> {
   tryAddBreadcrumb('Splash forceably closed 2 mins after std')
 }
 
-const closing = 2000
-
 export async function endSplashLoadingSequence(): Promise<void> {
-  closeSplashScreen(closing)
   await appRouting.run('#Home')
-  // Behind the splash, nobody would see what it tells.
-  setTimeout(() => void fullUpdate(), closing)
+  closeSplashScreen(0)
+  void fullUpdate()
 }
 
 // ---------------------------------------------------------------- leaving
 
 /** Nothing is deleted: the user's data stay for the next log-in. */
 export async function _logOut(): Promise<void> {
-  if (!(await ask(res.AreYouSureYouWantToLogOut, res.Logout, res.Cancel))) return
+  if (!(await ask(res.AreYouSureYouWantToLogOut, res.Logout, res.Cancel)) || !(await mayLeave())) return
   telemetry?.logout()
   try {
     await during(res.LoggingOut, () => setActive(null))

@@ -1,6 +1,8 @@
-import { shallowRef, type Component } from 'vue'
+import { nextTick, shallowRef, type Component } from 'vue'
 import { platform } from '@/platform'
 import { BrisvoErrorHandler } from './errors'
+import { mayLeave } from './leaving'
+import { myHeader } from './screen'
 import { session } from './session'
 
 export interface RouteContext {
@@ -12,9 +14,16 @@ export interface Route {
   open?: boolean
   /** Loads the page when it is first needed. */
   page?: () => Promise<{ default: Component }>
-  /** Runs before the page shows, with the rest of the route, or null for a new entry. */
-  enter?: (parameter: string | null, context: RouteContext) => void | Promise<void>
+  /** Stands in the header, from the moment in which the page shows; without a text there is no header. */
+  title?: () => string
+  /**
+   * Prepares the page, with the rest of the route, or null for a new entry. What it gives runs when the page shows. Whatever
+   * other screens go by, like the current client, changes only there: the user may have gone elsewhere meanwhile.
+   */
+  enter?: (parameter: string | null, context: RouteContext) => Shown | Promise<Shown>
 }
+
+type Shown = void | (() => void)
 
 const routes = new Map<string, Route>()
 
@@ -40,29 +49,20 @@ export const hasRoute = (hash: string): boolean => !!find(hash)
 
 /** The app's screens, each under its hash. */
 export const appRouting = {
-  /** Goes to a screen. Going twice at once ends on the later one. */
+  /** Goes to a screen, unless the user wants to go on with what they are typing. Going twice at once ends on the later one. */
   async run(hash: string = location.hash): Promise<void> {
-    // Replacing keeps one entry in the browser's history: the back button is the app's own.
-    if (hash !== location.hash) history.replaceState(history.state, '', hash)
-    await appRouting.runRoute(hash)
+    const goes = await mayLeave()
+    setAddress(goes ? hash : current.value.hash)
+    if (goes) await appRouting.runRoute(hash)
   },
 
   /** Shows a screen and leaves the address alone. */
   async runRoute(hash: string): Promise<void> {
-    let moved = false
     try {
       const found = find(hash)
       if (!found) return
       if (!found.route.open && !session.currentUser) return await appRouting.run('#Login')
-      const visit = ++visits
-      await found.route.enter?.(found.parameter, {
-        redirect(to) {
-          moved = true
-          void appRouting.run(to)
-        },
-      })
-      const page = found.route.page ? (await found.route.page()).default : null
-      if (!moved && visit === visits) current.value = { page, hash, parameter: found.parameter, visit }
+      await visit(hash, found.route, found.parameter)
     } catch (failure) {
       BrisvoErrorHandler(failure)
     }
@@ -71,8 +71,32 @@ export const appRouting = {
   refresh: (): Promise<void> => appRouting.run(location.hash),
 }
 
+/** Replacing keeps the browser's history as it is: the back button is the app's own. */
+function setAddress(hash: string): void {
+  if (hash !== location.hash) history.replaceState(history.state, '', hash)
+}
+
+/** Page, header and all that belongs to them change together, and only if nobody has gone elsewhere since. */
+async function visit(hash: string, route: Route, parameter: string | null): Promise<void> {
+  const own = ++visits
+  const redirect = (to: string): void => {
+    if (own !== visits) return
+    visits++
+    void appRouting.run(to)
+  }
+  const shown = await route.enter?.(parameter, { redirect })
+  const page = route.page ? (await route.page()).default : null
+  if (own !== visits) return
+  shown?.()
+  const title = route.title?.()
+  if (title !== undefined) myHeader(title, !!title)
+  current.value = { page, hash, parameter, visit: own }
+  await nextTick()
+  window.scrollTo(0, 0)
+}
+
 /** Follows links, and addresses that somebody types. */
-export const followAddress = (): void => window.addEventListener('hashchange', () => void appRouting.run())
+export const followAddress = (): void => void platform.on('address', () => void (location.hash !== current.value.hash && appRouting.run()))
 
 let restarting = false
 export const isRestarting = (): boolean => restarting

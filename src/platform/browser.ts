@@ -12,7 +12,7 @@ interface NetworkInformation extends EventTarget {
 export function browserPlatform(): Platform {
   const events = new Events()
   watchLifecycle(events)
-  watchBackButton(events)
+  watchHistory(events)
   const packageId = pageSetting('package')
   const folder = packageId.split('.').at(-1) ?? packageId
   return {
@@ -94,17 +94,24 @@ function watchLifecycle(events: Events): void {
 }
 
 /**
- * The back button walks the page's history. The app keeps one entry behind the current one: reaching it
- * means that the button was pressed, and going forward again keeps the app open.
+ * The back button walks the page's history, whose entries are numbered. Reaching an earlier one means that the button was
+ * pressed. The app hears of it once it stands on its own entry again: until then its address is that of another screen.
  */
-function watchBackButton(events: Events): void {
-  if (history.state !== 'app') {
-    history.replaceState('behind', '')
-    history.pushState('app', '')
+function watchHistory(events: Events): void {
+  if (!(history.state > 0)) {
+    history.replaceState(0, '')
+    // More than one, because a slow phone returns only after the second press of an impatient thumb.
+    for (const entry of [1, 2, 3, 4]) history.pushState(entry, '')
   }
-  window.addEventListener('popstate', (event) => {
-    if (event.state !== 'behind') return
-    history.forward()
-    events.emit('back')
+  let own = history.state as number
+  // Going there and back must not move the page.
+  history.scrollRestoration = 'manual'
+  window.addEventListener('popstate', ({ state }) => {
+    if (state === null) {
+      // A link or a typed address makes an entry without a number.
+      history.replaceState(++own, '')
+      events.emit('address')
+    } else if (state === own) events.emit('back')
+    else history.forward()
   })
 }

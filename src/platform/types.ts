@@ -35,7 +35,8 @@ export interface Position {
   longitude: number
 }
 
-export type PlatformEvent = 'pause' | 'resume' | 'back' | 'online' | 'offline'
+/** "address": somebody has followed a link within the app or typed an address. */
+export type PlatformEvent = 'pause' | 'resume' | 'back' | 'address' | 'online' | 'offline'
 
 export type ConnectionType = 'wifi' | 'ethernet' | 'cellular' | '2g' | '3g' | '4g' | 'unknown' | 'none'
 

@@ -249,6 +249,10 @@ export class SettingsModel extends Model {
     this.DateModified = localText()
   }
 
+  isPending(): boolean {
+    return this.#signing.isChanged()
+  }
+
   Cancel(): void {
     this.#signing.cancel()
   }

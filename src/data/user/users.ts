@@ -7,6 +7,7 @@ import { platform } from '@/platform'
 import type { ModuleLists } from '../contract'
 import { inBatch, read, write, type Batch } from '../store'
 import { Emails, Modified_Animals, Treatments, Users, Users_Data, type Row } from '../tables'
+import type { Theme } from './settings'
 
 /** Somebody who has logged in on this device. */
 export type User = Row<typeof Users.columns>
@@ -46,6 +47,14 @@ export async function userNamed(name: string): Promise<User | null> {
 export async function activeUser(): Promise<User | null> {
   const rows = await read<User>("SELECT * FROM Users WHERE Active = 'true' ORDER BY rowid DESC LIMIT 1")
   return rows[0] ?? null
+}
+
+/** Who used the app last, with the look that they had chosen. */
+export async function lastUser(): Promise<{ username: string; theme: Theme } | null> {
+  const [last] = await read<{ Username: string; Data: string }>(
+    'SELECT Username, Data FROM UserSettings JOIN Users ON UPPER(Users.ID) = UPPER(UserSettings.ID) ORDER BY DateModified DESC LIMIT 1',
+  )
+  return last ? { username: last.Username, theme: (JSON.parse(last.Data) as { Theme?: Theme }).Theme ?? 'dark' } : null
 }
 
 /** The one who is logged in without asking at the next start, or nobody. */

@@ -2,9 +2,10 @@ import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { choose, toast } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
+import { guardEdits, type Edits } from '@/core/leaving'
 import { sameId, upper } from '@/core/ids'
 import type { RouteContext } from '@/core/routing'
-import { isPhone, myHeader } from '@/core/screen'
+import { isPhone } from '@/core/screen'
 import { session } from '@/core/session'
 import { format, res } from '@/core/texts'
 import { drain } from '@/data/outbox'
@@ -51,16 +52,15 @@ export function leaveAnimals(): void {
 const shownClient = (): Client | null => (session.isBrisvo ? currentClient.value : TamselClient.value)
 
 /** Opens the screen, and asks the practice for news of the herd meanwhile. */
-export async function openAnimals(_: string | null, { redirect }: RouteContext): Promise<void> {
+export async function openAnimals(_: string | null, { redirect }: RouteContext): Promise<void | (() => void)> {
   const client = shownClient()
   if (!client) return redirect(session.isBrisvo ? '#Clients' : '#Home')
-  myHeader(res.Animals)
-  entryState.currentFormType = DataEntryFormTypes.Animal
   if (clientAnimals.clientID !== upper(client.ID)) show(upper(client.ID))
   fetching.value = true
   void GetAnimalsForClientsQueue.add(client.ID).finally(() => (fetching.value = false))
   await readRows()
   if (!isPhone() && !current.value) await select(shown.value[0])
+  return () => void (entryState.currentFormType = DataEntryFormTypes.Animal)
 }
 
 async function readRows(): Promise<void> {
@@ -102,6 +102,12 @@ async function settle(): Promise<boolean> {
   return answer === 0 ? save() : answer === 1
 }
 
+/** The corrections of the animal in the editor. */
+const edits: Edits = {
+  isChanged: () => !!current.value?.isChanged(),
+  cancel: () => current.value?.Cancel(),
+}
+
 async function turnTo(row: AnimalRow): Promise<void> {
   if (await settle()) await select(row)
 }
@@ -139,6 +145,7 @@ function enterData(row: AnimalRow): void {
 }
 
 export function useAnimals() {
+  guardEdits(edits)
   watch(mergedAnimals, () => void followMerge().catch(RecordError))
   return {
     client: computed(shownClient),
@@ -150,7 +157,7 @@ export function useAnimals() {
     /** A herd whose numbers have no letters needs no more than a phone's digits. */
     hasDigitsOnly: computed(() => !!rows.value?.length && rows.value.every(({ ManagementID }) => !/[a-z]/i.test(String(ManagementID)))),
     select: (row: AnimalRow) => turnTo(row).catch(BrisvoErrorHandler),
-    settle,
+    edits,
     close(): void {
       chosen = ''
       current.value = null

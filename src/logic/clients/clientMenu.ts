@@ -34,11 +34,15 @@ export const registerClientAction = (action: ClientAction): void => void actions
 export const ClientActions = (client: Client): ClientAction[] =>
   [...actions.values()].filter((action) => (!action.hash || hasRoute(action.hash)) && (action.offered?.(client) ?? true)).sort((one, other) => one.order - other.order)
 
-/** Makes the client the one on screen. Its menu shows when it has been read, so that no header tells another one's name. */
-export async function openClientMenu(id: string | null, { redirect }: RouteContext): Promise<void> {
+/** Makes the client the one on screen, once it has been read. */
+export async function openClientMenu(id: string | null, { redirect }: RouteContext): Promise<void | (() => void)> {
   const client = session.isBrisvo ? await _getClient(id ?? '') : TamselClient.value
-  if (session.isBrisvo) currentClient.value = client
-  if (client) return myHeader(client.FullName.trim())
+  if (client) {
+    return () => {
+      if (session.isBrisvo) currentClient.value = client
+      myHeader(client.FullName.trim())
+    }
+  }
   toast.warning(res.ThisClientIsNoLongerOnThisDevice)
   redirect(session.isBrisvo ? '#Clients' : '#Home')
 }

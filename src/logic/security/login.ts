@@ -11,7 +11,10 @@ let chosenLanguage: string | null = null
 
 /** The log-in form. */
 export class LoginModel extends Model {
-  Username = ''
+  /** Whoever logged out here need not type their name again. */
+  static lastUsername = ''
+
+  Username = LoginModel.lastUsername
   Password = ''
   /** "Keep me logged in". */
   Active = true

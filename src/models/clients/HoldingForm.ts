@@ -29,6 +29,8 @@ export class HoldingForm {
 
   isChanged = (): boolean => this.draft.isChanged()
 
+  cancel = (): void => this.draft.cancel()
+
   /** Takes the species' usual type along. */
   chooseSpecies(species: string): void {
     if (species === this.pending.Species) return

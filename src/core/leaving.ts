@@ -1,0 +1,29 @@
+import { onScopeDispose } from 'vue'
+import { choose } from './dialogs'
+import { res } from './texts'
+
+/** What somebody is typing: a `Draft`, or anything else that can tell whether it holds more than the record, and drop it. */
+export interface Edits {
+  isChanged(): boolean
+  cancel(): void
+}
+
+const guarded = new Set<Edits>()
+
+/** Called once in a page's setup: from then on no way out of it loses typed work without a question. A dialog takes its edits as `draft`. */
+export function guardEdits(edits: Edits): void {
+  guarded.add(edits)
+  onScopeDispose(() => guarded.delete(edits))
+}
+
+/** Whether a restart would lose typed work. */
+export const hasEdits = (): boolean => [...guarded].some((edits) => edits.isChanged())
+
+/** Asks before typed work is lost: everything on screen, or a dialog's own. False when the user goes on with it. */
+export async function mayLeave(left: Iterable<Edits> = guarded): Promise<boolean> {
+  const lost = [...left].filter((edits) => edits.isChanged())
+  if (!lost.length) return true
+  if ((await choose(res.YourChangesAreNotSavedYet, [res.KeepEditing, res.Discard])) !== 1) return false
+  for (const edits of lost) edits.cancel()
+  return true
+}

@@ -1,0 +1,85 @@
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { atHome, logIn, openDevice, openPractice } from './harness'
+
+const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
+const heading = (page: Page, name: string) => page.locator('.q-header').getByRole('heading', { name, exact: true })
+
+test('Back closes one thing at a time, and typed work goes only when its owner says so', async () => {
+  const practice = await openPractice()
+  const client = practice.held('client').toSorted((one, other) => other.Animals - one.Animals)[0]!
+  const { page } = await openDevice(`${practice.url}/vet/`)
+  // The phone's own button. The page needs a moment to return to its place in the history.
+  const back = async () => {
+    await page.goBack()
+    await page.waitForFunction(() => history.state > 0)
+  }
+
+  // Before anybody is logged in there is nowhere to go.
+  await page.getByLabel('Username').fill('ann')
+  await back()
+  expect(await page.getByLabel('Username').inputValue()).toBe('ann')
+  await logIn(page)
+
+  // From screen to screen; a new one starts at its top.
+  await button(page, /^Clients/).first().click()
+  await page.getByLabel('Search', { exact: true }).fill(client.Surname)
+  await page.locator(`a[href="#ClientActions/${client.ID}"]`).click()
+  const name = `${client.Forename} ${client.Surname}`
+  await heading(page, name).waitFor()
+  await button(page, /^Animals/).click()
+  await heading(page, 'Animals').waitFor()
+  await page.getByText(/^20 of \d+ Animal/).waitFor()
+  await page.evaluate(() => window.scrollTo(0, 900))
+  await back()
+  await heading(page, name).waitFor()
+  expect(await page.evaluate(() => window.scrollY)).toBe(0)
+
+  // A list over a dialog over a dialog.
+  const dialogs = page.locator('.q-dialog')
+  await button(page, /^Holdings/).click()
+  await button(page, 'Add Holding').click()
+  await page.getByLabel('Holding No.').fill('UK 1')
+  await page.getByRole('combobox', { name: 'Species' }).click()
+  await expect.poll(() => dialogs.count()).toBe(3)
+  await back()
+  await expect.poll(() => dialogs.count()).toBe(2)
+  await back()
+  await button(page, 'Keep editing').click()
+  await expect.poll(() => dialogs.count()).toBe(2)
+  expect(await page.getByLabel('Holding No.').inputValue()).toBe('UK 1')
+  await button(page, 'Cancel').click()
+  await button(page, 'Discard').click()
+  await expect.poll(() => dialogs.count()).toBe(1)
+  await back()
+  await expect.poll(() => dialogs.count()).toBe(0)
+
+  // A filled page, left through the menu, a link and Back.
+  await button(page, 'Menu').click()
+  await button(page, 'Settings').click()
+  await button(page, 'Update Permissions').click()
+  const none = page.getByRole('group', { name: 'Get Clients', exact: true }).getByRole('button', { name: 'None' })
+  await none.click()
+  // The restart of a new day waits for the form.
+  const resume = () => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+  await page.clock.setFixedTime(Date.now() + 25 * 3_600_000)
+  await resume()
+  for (const leave of [
+    back,
+    () => page.evaluate(() => void (location.hash = '#Clients')),
+    async () => {
+      await button(page, 'Menu').click()
+      await button(page, /^Clients/).click()
+    },
+  ]) {
+    await leave()
+    await button(page, 'Keep editing').click()
+    await dialogs.waitFor({ state: 'detached' })
+    expect([await none.getAttribute('aria-pressed'), new URL(page.url()).hash]).toEqual(['true', '#Permissions'])
+  }
+  await back()
+  await button(page, 'Discard').click()
+  await heading(page, 'Home').waitFor()
+  await Promise.all([page.waitForEvent('load'), resume()])
+  await atHome(page)
+})
