@@ -1,11 +1,27 @@
+import { createHash } from 'node:crypto'
+import { readFileSync } from 'node:fs'
+import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { quasar } from '@quasar/vite-plugin'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 import { VitePWA } from 'vite-plugin-pwa'
+import type { ManifestTransform } from 'workbox-build'
 import packageJson from './package.json' with { type: 'json' }
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
+
+/** Puts each file's hash into the list of what a device keeps: a hotel's page, which comes with status 200 too, can't take the place of one. */
+function fileHashes(): { plugin: Plugin; transform: ManifestTransform } {
+  let folder = ''
+  const hashOf = (file: string): string => `sha384-${createHash('sha384').update(readFileSync(join(folder, file))).digest('base64')}`
+  return {
+    plugin: { name: 'file-hashes', configResolved: ({ root, build }) => void (folder = resolve(root, build.outDir)) },
+    transform: (entries) => ({ manifest: entries.map((entry) => ({ ...entry, integrity: hashOf(entry.url) })) }),
+  }
+}
+
+const hashes = fileHashes()
 
 /** `vite build` makes the release; `vite build --mode debug` the build with the developers' pages. */
 export default defineConfig(({ mode }) => ({
@@ -17,6 +33,7 @@ export default defineConfig(({ mode }) => ({
   plugins: [
     vue(),
     quasar(),
+    hashes.plugin,
     VitePWA({
       // Two pages with a manifest each and one worker for both: only the list of files comes from the plugin.
       strategies: 'injectManifest',
@@ -24,7 +41,7 @@ export default defineConfig(({ mode }) => ({
       filename: 'sw.ts',
       injectRegister: false,
       manifest: false,
-      injectManifest: { globPatterns: ['**/*.{js,css,html,json,svg,png,woff2,wasm,webmanifest}'], maximumFileSizeToCacheInBytes: 8e6 },
+      injectManifest: { globPatterns: ['**/*.{js,css,html,json,svg,png,woff2,wasm,webmanifest}'], maximumFileSizeToCacheInBytes: 8e6, manifestTransforms: [hashes.transform] },
     }),
   ],
   worker: { format: 'es' },

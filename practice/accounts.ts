@@ -2,7 +2,7 @@ import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
 import type { VetRecord } from '@/data/contract'
 import type { Login } from './settings'
-import type { Store } from './store'
+import type { Change, Store } from './store'
 
 const derive = promisify(scrypt) as (password: string, salt: Buffer, length: number) => Promise<Buffer>
 
@@ -24,6 +24,8 @@ export interface User {
   vet?: VetRecord
   /** Only a farmer has one: the client whose data they may see. */
   clientID?: string
+  /** The log-in with which a request came. */
+  session?: string
 }
 
 /** The vets, and every client who was given a user name and a password. */
@@ -49,16 +51,32 @@ export class Accounts {
   }
 
   byToken(token: string): User | null {
-    const held = this.store.get('token', fingerprint(token))
+    const session = fingerprint(token)
+    const held = this.store.get('token', session)
     if (!held || held.deleted || held.value.expires < Date.now()) return null
-    return this.byID(held.value.userID)
+    const user = this.byID(held.value.userID)
+    return user && { ...user, session }
+  }
+
+  /** Ends the log-in with which the request came. Those on the user's other devices go on. */
+  logOut({ session }: User): Promise<void> {
+    return this.store.save(() => this.endings((id) => id === session))
   }
 
   /** Logs the user out everywhere. */
   revoke(userID: string): Promise<void> {
-    return this.store.save(() => [...this.store.entries('token')]
-      .filter(([, { value, deleted }]) => value.userID === userID.toUpperCase() && !deleted)
-      .map(([id, { value }]) => ({ kind: 'token', id, value, deleted: true })))
+    return this.store.save(() => this.endings((_, owner) => owner === userID.toUpperCase()))
+  }
+
+  /** What a new password ends: all log-ins of that user but the one that sent it. */
+  othersOf(userID: string, { session }: User): Change[] {
+    return this.endings((id, owner) => owner === userID.toUpperCase() && id !== session)
+  }
+
+  private endings(isMeant: (id: string, userID: string) => boolean): Change[] {
+    return [...this.store.entries('token')]
+      .filter(([id, { value, deleted }]) => !deleted && isMeant(id, value.userID))
+      .map(([id, { value }]) => ({ kind: 'token', id, value, deleted: true }))
   }
 
   byName(username: string): User | null {
@@ -90,4 +108,4 @@ export class Accounts {
 }
 
 /** The token itself is kept nowhere. In hexadecimal digits, since keys ignore upper and lower case. */
-const fingerprint = (token: string): string => createHash('sha256').update(token).digest('hex')
+const fingerprint = (token: string): string => createHash('sha256').update(token).digest('hex').toUpperCase()

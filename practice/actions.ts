@@ -1,19 +1,20 @@
-import type { Action, ActionAnswer, Answer, LogMeInAnswer } from '@/data/contract'
+import { userType, type Action, type ActionAnswer, type Answer, type LogMeInAnswer } from '@/data/contract'
 import type { User } from './accounts'
 import { absencesFor, alertsFor, animalsFor, animalsOfToday, clientsFor, detailsOf, librariesFor, modulesOf, tasksFor, textsFor, timeText } from './downloads'
 import { Refused, type Fields } from './http'
 import { list, records, since, text, type Office } from './office'
+import { noteShape } from './shapes'
 import { keep, mayUse, raisePrescriptionRev, sendSignature, syncAlerts, syncAnimal, syncClients, syncCulture, syncEnvelope, syncGroups, syncOpenTasks, syncTreatments } from './uploads'
 
-type Body<A extends Action> = Omit<ActionAnswer<A>, keyof Answer>
+type Body<A extends Action> = ActionAnswer<A> extends Answer ? Omit<ActionAnswer<A>, keyof Answer> : ActionAnswer<A>
 type OpenAction = 'LogMeIn' | 'CreateFeedbackError'
 
 /** What needs no token. */
 export const openActions: { [A in OpenAction]: (office: Office, fields: Fields) => Promise<Body<A>> } = {
   LogMeIn: logMeIn,
   async CreateFeedbackError({ store }, fields) {
-    const [error] = records<{ ID: string; Name: string }>([fields.error], 'ID')
-    if (error) await store.save(() => [{ kind: 'feedback', id: error.ID, value: { ...error, comments: text(fields, 'comments') } }])
+    const [error] = records<{ ID: string; Name: string }>([fields.error], 'ID', noteShape)
+    if (error) await store.save(() => (store.get('feedback', error.ID) ? [] : [{ kind: 'feedback', id: error.ID, value: { ...error, comments: text(fields, 'comments') } }]))
     return { accepted: true }
   },
 }
@@ -41,7 +42,8 @@ export const actions: { [A in Exclude<Action, OpenAction | 'upload'>]: (office: 
     const time = now(office)
     return { time, Resources: await textsFor(office, text(fields, 'cultures'), since(fields)) }
   },
-  CheckUsername: ({ accounts }, user, fields) => ({ available: accounts.isFree(text(fields, 'username'), user.clientID) }),
+  CheckUsername: ({ accounts }, user, fields) => accounts.isFree(text(fields, 'username'), user.clientID),
+  LogOut: accepting(({ accounts }, user) => accounts.logOut(user)),
 
   SendSignature: accepting(sendSignature),
   SyncCulture: accepting(syncCulture),
@@ -71,6 +73,8 @@ async function logMeIn(office: Office, fields: Fields): Promise<Omit<LogMeInAnsw
   const login = await office.accounts.logIn(text(fields, 'username'), text(fields, 'password'))
   if (!login) throw new Refused('login', 'User name or password is wrong.')
   const { user, token } = login
+  // The vet edition shows what its device holds of the whole practice.
+  if (user.clientID && fields.isBrisvo === true) throw new Refused('forbidden', 'Farmers log in to their own edition.')
   const { demo, store } = office
   const culture = text(fields, 'culture') || 'en'
   const signature = store.get('signature', user.id)?.value
@@ -84,7 +88,7 @@ async function logMeIn(office: Office, fields: Fields): Promise<Omit<LogMeInAnsw
       UserID: user.id,
       Username: user.username,
       FullName: user.fullName,
-      UserType: user.vet ? 'Vet' : 'Farmer',
+      UserType: user.vet ? userType.Vet : userType.Farmer,
       BranchID: demo.branch.ID,
       PracticeID: demo.practiceID,
       OfficialVetID: user.vet ? demo.officialVetID(user.vet) : '',

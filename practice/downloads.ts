@@ -1,6 +1,6 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { AbsencesPayload, AlertsPayload, AnimalRecord, AnimalsPayload, ClientRecord, ClientsPayload, Culture, HoldingEntry, Libraries, Library, ModuleLists, TasksPayload, UserDetails } from '@/data/contract'
+import type { AbsencesPayload, AlertsPayload, AnimalRecord, AnimalsPayload, ClientRecord, ClientsPayload, Culture, HoldingEntry, Libraries, Library, ModuleLists, TaskRecord, TasksPayload, UserDetails } from '@/data/contract'
 import { utcText } from '@/core/dates'
 import type { User } from './accounts'
 import { blankAnimal } from './demo/herds'
@@ -21,8 +21,10 @@ function changesOf<K extends Kind>({ store }: Office, kind: K, user: User, since
 
 export function tasksFor(office: Office, user: User, since: number): TasksPayload {
   const { changed, deleted, taken } = changesOf(office, 'task', user, since)
-  return { Tasks: changed, DeletedTasks: deleted.map((task) => task.ID), ReassignedTasks: taken.map((task) => task.ID) }
+  return { Tasks: changed, DeletedTasks: deleted.flatMap(namesOf), ReassignedTasks: taken.flatMap(namesOf) }
 }
+
+const namesOf = ({ ID, Brisvo }: TaskRecord): (number | string)[] => [ID, Brisvo]
 
 export function alertsFor(office: Office, user: User, since: number): AlertsPayload {
   const { changed, deleted, taken } = changesOf(office, 'alert', user, since)
@@ -85,9 +87,11 @@ function correctionsOf({ store }: Office, client: ClientRecord): Map<string, Hel
 /** The animals of the clients whom the user visits today; a farmer's whole herd. */
 export function animalsOfToday(office: Office, user: User, culture: Culture): AnimalsPayload {
   if (user.clientID) return animalsFor(office, clientsOf(office, user), -Infinity, culture)
-  const visited = new Set(tasksFor(office, user, -Infinity).Tasks.filter((task) => !task.Complete && task.ScheduledStartDate.slice(0, 10) === office.demo.today).map((task) => task.ClientID))
+  const visited = new Set(tasksFor(office, user, -Infinity).Tasks.filter((task) => !task.Complete && dayOf(task) === office.demo.today).map((task) => task.ClientID))
   return animalsFor(office, clientsOf(office, user).filter((client) => visited.has(client.ID)), -Infinity, culture)
 }
+
+const dayOf = ({ Unscheduled, OverdueDateTime, ScheduledStartDate }: TaskRecord): string | undefined => ((Unscheduled && OverdueDateTime) || ScheduledStartDate)?.slice(0, 10)
 
 // ---------------------------------------------------------------- libraries and settings
 

@@ -1,3 +1,4 @@
+import { start } from 'node:repl'
 import { parseArgs } from 'node:util'
 import { demoLogins } from './settings'
 import { startPractice } from './server'
@@ -27,7 +28,13 @@ try {
   })
   console.log(`The practice is open at ${practice.url}`)
   for (const [role, { username, password }] of Object.entries(demoLogins)) console.log(`  ${role.padEnd(7)} ${username} / ${password}`)
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, () => void practice.close().then(() => process.exit(0)))
+  const close = (): void => void practice.close().then(() => process.exit(0))
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, close)
+  if (process.stdin.isTTY) {
+    console.log("Play the office here: practice.tasks.reassign(1000000001, 'vet2'), or create, change, complete, delete. practice.held('task') lists them.")
+    const desk = start('practice> ').on('exit', close)
+    desk.context.practice = practice
+  }
 } catch (error) {
   const taken = (error as NodeJS.ErrnoException).code === 'EADDRINUSE'
   console.error(taken ? `Port ${values.port} is already taken: close what runs there, or choose another one with --port.` : error)

@@ -1,8 +1,11 @@
-import type { ClientRecord } from '@/data/contract'
+import type { ClientRecord, TaskRecord } from '@/data/contract'
+import { localText } from '@/core/dates'
+import { newGuid, sameId, upper } from '@/core/ids'
 import type { Accounts, User } from './accounts'
 import type { Demo } from './demo'
 import { Refused, type Fields } from './http'
-import type { Store } from './store'
+import { misfit, type Shape } from './shapes'
+import type { Held, Store } from './store'
 
 /** What every action works with. */
 export interface Office {
@@ -23,12 +26,88 @@ export function clientOfHolding(office: Office, user: User, holdingID: string): 
   return clientsOf(office, user).find((client) => client.Holdings.some((holding) => holding.ID.toUpperCase() === id))
 }
 
-/** Whether a client other than the farmer has this holding. */
-export const isAnothers = ({ store }: Office, user: User, holdingID: string): boolean =>
-  [...store.all('client')].some(({ value }) => value.ID.toUpperCase() !== user.clientID && value.Holdings.some((holding) => holding.ID.toUpperCase() === holdingID.toUpperCase()))
+/** Whether another client has this holding. */
+export const isAnothers = ({ store }: Office, clientID: string, holdingID: string): boolean =>
+  [...store.all('client')].some(({ value }) => !sameId(value.ID, clientID) && value.Holdings.some((holding) => sameId(holding.ID, holdingID)))
 
 export const forbid = (allowed: boolean): void => {
   if (!allowed) throw new Refused('forbidden', 'This record belongs to somebody else.')
+}
+
+// ---------------------------------------------------------------- tasks
+
+const firstOwnNumber = 1_000_000_000
+
+/** Tasks that don't come from the demo are numbered far above it. */
+export const nextNumber = (store: Store): number => [...store.all('task')].reduce((highest, task) => Math.max(highest, Number(task.value.ID)), firstOwnNumber) + 1
+
+/** By the device's own ID or by the practice's number. */
+export function findTask(store: Store, id: number | string): Held<TaskRecord> | undefined {
+  if (!/^\d+$/.test(String(id))) return store.get('task', String(id))
+  return [...store.all('task')].find((task) => String(task.value.ID) === String(id))
+}
+
+/** A visit to the client as it stands in the user's calendar before anybody has been there. */
+export const planVisit = (user: User, client: ClientRecord, fields: Partial<TaskRecord> & Pick<TaskRecord, 'ID' | 'Brisvo' | 'ScheduledStartDate'>): TaskRecord => ({
+  UserID: user.id,
+  ClientID: client.ID,
+  ClientName: `${client.Forename} ${client.Surname}`,
+  ClientAddress: client.Address.Line1,
+  HoldingID: client.Holdings[0]?.ID ?? '',
+  HoldingName: client.Holdings[0]?.Name ?? '',
+  HoldingIDs: client.Holdings.slice(0, 1).map((holding) => holding.ID),
+  Title: 'Visit',
+  Type: 3,
+  Notes: '',
+  Location: client.Address.Line2,
+  ActualStartDate: '',
+  ActualFinishDate: '',
+  DurationType: 2,
+  DurationValue: 1,
+  FlexabilityType: '',
+  FlexabilityValue: '',
+  CreatedByUserID: user.id,
+  CreatedByUserName: user.fullName,
+  Unscheduled: false,
+  OverdueDateTime: null,
+  IsReported: false,
+  PrescriptionSent: false,
+  Complete: false,
+  DateTimeComplete: null,
+  SyncDate: null,
+  DateCreated: localText(),
+  DateModified: localText(),
+  ...fields,
+})
+
+export type Planner = ReturnType<typeof openPlanner>
+
+/** What the office does with the calendars of its vets and farmers. A task goes by its number or its `Brisvo`. */
+export function openPlanner({ store, accounts }: Office) {
+  const userNamed = (username: string): User => accounts.byName(username) ?? fail(`Nobody is called ${username}.`)
+  const update = (id: number | string, fields: Partial<TaskRecord>, deleted = false): Promise<void> => store.save(() => {
+    const held = findTask(store, id)
+    if (!held || held.deleted) return fail(`There is no task ${id}.`)
+    const value = { ...held.value, ...fields, DateModified: localText() }
+    return [{ kind: 'task', id: value.Brisvo, value, owner: upper(value.UserID), deleted }]
+  })
+  return {
+    async create(username: string, clientID: string, fields: Partial<TaskRecord> = {}): Promise<TaskRecord> {
+      const user = userNamed(username)
+      const client = store.get('client', clientID)?.value ?? fail(`There is no client ${clientID}.`)
+      const Brisvo = newGuid()
+      await store.save(() => [{ kind: 'task', id: Brisvo, value: planVisit(user, client, { ID: nextNumber(store), Brisvo, ScheduledStartDate: localText(), ...fields }), owner: user.id }])
+      return store.get('task', Brisvo)!.value
+    },
+    change: (id: number | string, fields: Partial<TaskRecord>) => update(id, fields),
+    reassign: (id: number | string, username: string) => update(id, { UserID: userNamed(username).id }),
+    complete: (id: number | string) => update(id, { Complete: true, DateTimeComplete: localText(), SyncDate: localText() }),
+    delete: (id: number | string) => update(id, {}, true),
+  }
+}
+
+function fail(message: string): never {
+  throw new Error(message)
 }
 
 // ---------------------------------------------------------------- reading what devices send
@@ -43,11 +122,17 @@ export function object(value: unknown, name: string): Json {
 }
 
 /** The list's records, each of which must carry the ID that keeps it from being held twice. A missing list is empty. */
-export function records<T>(value: unknown, idField: keyof T & string): T[] {
+export function records<T>(value: unknown, idField: keyof T & string, shape: Shape<T>): T[] {
   if (value === undefined || value === null) return []
   const found = Array.isArray(value) ? (value as Json[]) : null
-  if (found?.every((record) => /^\S{1,100}$/.test(String(record?.[idField] ?? '')))) return found as T[]
-  throw new Refused('request', `A record without its ${idField}.`)
+  if (!found?.every((record) => /^\S{1,100}$/.test(String(record?.[idField] ?? '')))) throw new Refused('request', `A record without its ${idField}.`)
+  return found.map((record) => checked(record, shape))
+}
+
+export function checked<T>(record: Json, shape: Shape<T>): T {
+  const wrong = misfit(record, shape)
+  if (wrong) throw new Refused('request', `${wrong}.`)
+  return record as T
 }
 
 export function list(value: unknown, name: string): string[] {

@@ -18,6 +18,12 @@ const types: Record<string, string> = {
   '.pdf': 'application/pdf',
 }
 
+/** The app needs no script, picture or page from anywhere else, and no other page may show it in a frame. */
+const policy = [
+  "default-src 'self'", "script-src 'self' 'wasm-unsafe-eval'", "style-src 'self' 'unsafe-inline'", "img-src 'self' data:",
+  "object-src 'none'", "base-uri 'none'", "form-action 'self'", "frame-ancestors 'none'",
+].join('; ')
+
 /** Sends a file of the built app, or a folder's index page with and without the closing slash. */
 export async function sendPage(request: IncomingMessage, response: ServerResponse, appDir: string, pathname: string): Promise<void> {
   const file = await findFile(appDir, pathname)
@@ -27,7 +33,9 @@ export async function sendPage(request: IncomingMessage, response: ServerRespons
     // The build names the files of this folder by their content.
     'Cache-Control': pathname.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
     'ETag': file.tag,
+    'Content-Security-Policy': policy,
   }
+  // With the policy too: what the browser has kept may be older than it.
   if (request.headers['if-none-match'] === file.tag) return void response.writeHead(304, headers).end()
   await send(request, response, 200, headers, await readFile(file.path))
 }

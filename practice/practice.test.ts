@@ -3,14 +3,14 @@ import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { encodedFields, type Action, type ActionAnswer, type ActionRequest, type ClientRecord, type TaskRecord } from '@/data/contract'
+import { encodedFields, userType, type Action, type ActionAnswer, type ActionRequest, type ClientRecord, type TaskRecord } from '@/data/contract'
 import { startPractice, type Practice, type PracticeOptions } from './server'
 import { demoLogins } from './settings'
 
 let practice: Practice
 let dataDir: string
 
-const start = async (options: Partial<PracticeOptions> = {}): Promise<Practice> => (practice = await startPractice({ port: 0, dataDir, ...options }))
+const start = async (options: Partial<PracticeOptions> = {}): Promise<Practice> => (practice = await startPractice({ port: 0, dataDir, remember: true, ...options }))
 const restart = async (): Promise<void> => {
   await practice.close()
   await start()
@@ -53,8 +53,13 @@ test('only a valid log-in gets a token, and only a valid token gets an answer', 
     expect([response.status, await response.json()]).toMatchObject([401, { practice: 1, refused: 'login' }])
   }
 
+  expect((await send('LogMeIn', { ...demoLogins.farmer, isBrisvo: true })).status, 'a farmer on a vet’s device').toBe(403)
+
   const { token, payload, post } = await device('vet')
-  expect(payload).toMatchObject({ UserType: 'Vet', MyBranch: { Name: expect.any(String) as string } })
+  const phone = await device('vet')
+  await phone.post('LogOut', {})
+  expect((await phone.post('GetTasks', {})).status, 'after the log-out').toBe(401)
+  expect(payload).toMatchObject({ UserType: userType.Vet, MyBranch: { Name: expect.any(String) as string } })
   await restart()
   expect((await post('GetTasks', {})).status, 'a token outlives the server').toBe(200)
   expect(await readFile(join(dataDir, 'journal.jsonl'), 'utf8')).not.toContain(token)
@@ -89,9 +94,53 @@ test('a farmer reaches only their own client, whatever user the request names', 
   expect((await farmer.post('AutoSyncAnimal', { animal: theirCow })).status).toBe(403)
   await vet.post('AutoSyncAnimal', { animal: theirCow })
   expect((await farmer.post('AutoSyncAnimal', { animal: { ...theirCow, HoldingID: own!.Holdings[0]!.ID } })).status, 'taking over a cow').toBe(403)
-  expect((await farmer.post('SyncClients', { clients: { Clients: [{ ...own!, Holdings: other.Holdings }] } })).status, 'taking over a holding').toBe(403)
-  await farmer.post('SyncClients', { clients: { Clients: [{ ...own!, UserID: vet.payload.UserID }] } })
-  expect((await farmer.ask('GetClients', {})).Clients[0]!.UserID, 'nobody turns into another user').toBe(own!.UserID)
+
+  // As another's holding, and under another's ID.
+  const Holdings = [...other.Holdings, { ...own!.Holdings[0]!, ID: other.ID }].map((holding) => ({ ...holding, CTS_Password: 'stolen-hay-1' }))
+  await farmer.post('SyncClients', { clients: { Clients: [{ ...own!, UserID: vet.payload.UserID, Holdings }] } })
+  const [after] = (await farmer.ask('GetClients', {})).Clients
+  expect(after!.UserID, 'nobody turns into another user').toBe(own!.UserID)
+  expect(after!.Holdings.map(({ ID }) => ID), 'taking over a holding').not.toContain(other.Holdings[0]!.ID)
+  expect(practice.held('password')).toHaveLength(1)
+})
+
+test('a vet changes neither a colleague’s records nor who somebody is', async () => {
+  const vet = await device('vet')
+  const colleague = await device('vet2')
+  const secret = 'new-broom-44'
+  const newClient = { ...vet.payload.MyClients.Clients[3]!, ID: 'new-client', UserID: colleague.payload.UserID, Username: 'somebody', Password: secret, Holdings: [] }
+  await vet.post('SyncClients', { clients: { Clients: [newClient] } })
+  expect((await logIn({ username: 'somebody', password: secret })).payload).toMatchObject({ UserType: userType.Farmer, UserID: expect.not.stringMatching(colleague.payload.UserID) as string })
+
+  const task = await practice.tasks.create('vet2', newClient.ID, { Title: 'Theirs' })
+  const [alert] = colleague.payload.MyAlerts.Alerts
+  const group = { id: 'g1', name: 'Heifers', UserID: newClient.UserID, DateModified: '', Historic: false }
+  await vet.post('SyncManagementGroups', { groups: { Groups: [group] } })
+  const refused = [
+    await vet.post('AutoSyncTasks', { tasks: [{ ...task, Title: 'Mine' }] }),
+    await vet.post('AutoSyncTasks', { tasks: [newTask('other-key', { ID: task.ID })] }),
+    await vet.post('SyncAlerts', { alerts: { Alerts: { Alerts: [{ ID: alert!.ID, UserID: vet.payload.UserID, IsDeleted: true }] } } }),
+    await vet.post('SyncManagementGroups', { groups: { Groups: [{ ...group, UserID: 'another' }] } }),
+  ]
+  expect(refused.map(({ status }) => status)).toEqual([403, 403, 403, 403])
+  await vet.post('SyncAllCompleted', { taskList: { DeletedTasks: [task.ID] } })
+  expect(practice.held('task').find(({ ID }) => ID === task.ID)).toMatchObject({ Title: 'Theirs', UserID: colleague.payload.UserID })
+})
+
+test('a record with a field of the wrong type is refused, a task without a start is not, and everybody still logs in', async () => {
+  const { payload, post } = await device('vet')
+  const [client] = payload.MyClients.Clients
+  const wrong: [Action, object][] = [
+    ['SyncClients', { clients: { Clients: [{ ...client, Holdings: 'none' }] } }],
+    ['SyncClients', { clients: { Clients: [{ ...client, Holdings: [{ ID: 'h', Name: 5 }] }] } }],
+    ['AutoSyncAnimal', { animal: { ID: 'a', HoldingID: {} } }],
+    ['AutoSyncTasks', { tasks: [newTask('t1', { ScheduledStartDate: 20270301 as unknown as null })] }],
+    ['AutoSyncTasks', { tasks: [{ ...newTask('t2'), Complete: 'true' }] }],
+    ['SendSignature', { signature: { Signature: ['x'] } }],
+  ]
+  for (const [action, fields] of wrong) expect([action, (await post(action, fields)).status]).toEqual([action, 400])
+  expect((await post('AutoSyncTasks', { tasks: [newTask('t3', { ScheduledStartDate: null })] })).status).toBe(200)
+  expect((await device('vet')).payload.MyTasks.Tasks.map(({ Brisvo }) => Brisvo)).toContain('t3')
 })
 
 test('what one device sends, another finds after a restart, and nothing else', async () => {
@@ -142,8 +191,44 @@ test('a task is numbered once, finished once, and follows its vet', async () => 
   await post('AutoSyncTasks', { tasks: [{ ...newTask('t1'), Title: 'An old copy' }, { ...t3!, UserID: colleague.payload.UserID }] })
   await restart()
   const changed = await ask('GetTasks', { since: time })
-  expect(changed).toMatchObject({ Tasks: [{ ID: t1!.ID, Title: 'Lame cow', Complete: true, SyncDate: expect.any(String) as string, DataEntries: entries }], DeletedTasks: [t2!.ID], ReassignedTasks: [t3!.ID] })
+  expect(changed).toMatchObject({ Tasks: [{ ID: t1!.ID, Title: 'Lame cow', Complete: true, SyncDate: expect.any(String) as string, DataEntries: entries }], DeletedTasks: [t2!.ID, 't2'], ReassignedTasks: [t3!.ID, 't3'] })
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ ID: t3!.ID }])
+})
+
+test('what the office does with a task reaches its vets, whatever copies still come from devices', async () => {
+  const vet = await device('vet')
+  const colleague = await device('vet2')
+  const client = vet.payload.MyClients.Clients[0]!
+  const [moved, finished, gone] = [await practice.tasks.create('vet', client.ID), await practice.tasks.create('vet', client.ID), await practice.tasks.create('vet', client.ID)]
+  const { Tasks, time } = await vet.ask('GetTasks', { since: vet.time })
+  expect(Tasks).toEqual([moved, finished, gone])
+
+  await practice.tasks.change(moved.ID, { Notes: 'Ring first' })
+  await practice.tasks.reassign(moved.Brisvo, 'vet2')
+  await practice.tasks.complete(finished.ID)
+  await practice.tasks.delete(gone.ID)
+  const entries = (...ids: string[]) => ids.map((ID) => ({ ID, Payload: '{}' }))
+  for (let times = 0; times < 2; times++) {
+    expect((await vet.post('AutoSyncTasks', { tasks: Tasks.map((task) => ({ ...task, Title: 'Old copy' })) })).status).toBe(200)
+    await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries('phone') }] } })
+    await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries('tablet') }] } })
+  }
+  expect(await vet.ask('GetTasks', { since: time })).toMatchObject({
+    Tasks: [{ ID: finished.ID, Title: finished.Title, DataEntries: entries('phone', 'tablet') }],
+    DeletedTasks: [gone.ID, gone.Brisvo],
+    ReassignedTasks: [moved.ID, moved.Brisvo],
+  })
+  expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ ID: moved.ID, Title: moved.Title, Notes: 'Ring first' }])
+
+  const copy = newTask('twice', { DateModified: '2027-03-01T09:00:00.0000000' })
+  await vet.post('AutoSyncTasks', { tasks: [copy] })
+  await practice.tasks.change('twice', { Title: 'Two lame cows' })
+  await vet.post('AutoSyncTasks', { tasks: [copy] })
+  expect(practice.held('task').find(({ Brisvo }) => Brisvo === 'twice')!.Title, 'what the office changed, after the same upload once more').toBe('Two lame cows')
+
+  // The vet had been there before the device heard of the colleague.
+  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...moved, Complete: true, DataEntries: entries('done') }] } })
+  expect((await colleague.ask('GetTasks', { since: time })).ReassignedTasks).toEqual([moved.ID, moved.Brisvo])
 })
 
 test('alerts, treatment decisions, signature and prescription number reach the user’s other device', async () => {
@@ -191,7 +276,7 @@ test('an upload whose answer was lost is held once, however often it comes', asy
 })
 
 test('passwords only go up, an empty one changes nothing, and a new one opens the farm edition', async () => {
-  const { payload, post, ask } = await device('vet')
+  const { token, payload, post, ask } = await device('vet')
   const client = payload.MyClients.Clients[5]!
   const holding = client.Holdings[0]!
   const secret = 'hay-and-silage-9'
@@ -204,11 +289,20 @@ test('passwords only go up, an empty one changes nothing, and a new one opens th
   expect([await practice.holdsPassword(client.ID, secret), await practice.holdsPassword(holding.ID, secret), await practice.holdsPassword(client.ID, 'x')]).toEqual([true, true, false])
   const everything = [await ask('GetClients', {}), await ask('GetTasks', {}), practice.received(), await readFile(join(dataDir, 'journal.jsonl'), 'utf8')]
   expect(JSON.stringify(everything)).not.toContain(secret)
-  expect((await logIn({ username: 'NewFarmer', password: secret })).payload).toMatchObject({ UserType: 'Farmer', UserID: client.UserID })
+  expect((await logIn({ username: 'NewFarmer', password: secret })).payload).toMatchObject({ UserType: userType.Farmer, UserID: client.UserID })
+
+  const farmer = await logIn({ username: 'newfarmer', password: secret })
+  const farmerAsks = async (): Promise<number> => (await send('GetClients', {}, farmer.token)).status
+  await post('SyncClients', { clients: { Clients: [sent] } })
+  expect(await farmerAsks(), 'the same password once more').toBe(200)
+  await post('SyncClients', { clients: { Clients: [{ ...sent, Password: 'straw-and-oats-3' }] } })
+  expect(await farmerAsks(), 'a new password').toBe(401)
 
   const taken = { ...client, Username: demoLogins.vet.username }
   await post('SyncClients', { clients: { Clients: [taken] } })
   expect((await ask('GetClients', {})).Clients.find(({ ID }) => ID === client.ID)!.Username, 'a name that somebody has').toBe('newfarmer')
+  const isFree = async (username: string): Promise<unknown> => (await fetch(`${practice.url}/practice/CheckUsername?username=${username}`, { headers: { Authorization: `Bearer ${token}` } })).json()
+  expect([await isFree('newfarmer'), await isFree('nobody')]).toEqual([false, true])
 })
 
 test('a database arrives whole, however the network cuts it up', async () => {
@@ -251,4 +345,9 @@ test('the app is served from its folder and nothing beside it', async () => {
   for (const path of ['/vet', '/vet/', '/vet?source=icon', '/vet/?x#Home']) expect(await get(path), path).toMatchObject({ status: 200, type: 'text/html; charset=utf-8', cache: 'no-cache' })
   expect(await get('/assets/engine.wasm')).toMatchObject({ status: 200, type: 'application/wasm', cache: expect.stringContaining('immutable') as string })
   for (const path of ['/../secret.txt', '/..%2fsecret.txt', '/%2e%2e/secret.txt', '/vet/../../secret.txt', '/%00', '//etc/passwd', '/none']) expect((await get(path)).status, path).toBe(404)
+
+  const fresh = await fetch(`${practice.url}/vet/`)
+  const known = await fetch(`${practice.url}/vet/`, { headers: { 'If-None-Match': fresh.headers.get('ETag')! } })
+  expect(known.status).toBe(304)
+  for (const { headers } of [fresh, known]) expect(headers.get('Content-Security-Policy')).toContain("frame-ancestors 'none'")
 })

@@ -10,7 +10,7 @@ import { actions, openActions } from './actions'
 import { storeDatabase } from './databaseUpload'
 import { makeDemo } from './demo'
 import { readBody, readFields, Refused, sendJson, type Fields } from './http'
-import type { Office } from './office'
+import { openPlanner, type Office, type Planner } from './office'
 import { sendPage } from './pages'
 import { demoLogins } from './settings'
 import { Store, type Kind, type Kinds } from './store'
@@ -23,8 +23,8 @@ export interface Faults {
   refuse: number
   /** How likely it is that a request is handled and stored, and then the line goes dead instead of an answer. */
   dropAnswers: number | ((action: Action) => number)
-  /** Every request meets a hotel's log-in page. */
-  hotel: boolean
+  /** Every request, or those for some paths, meets a hotel's log-in page. */
+  hotel: boolean | ((path: string) => boolean)
 }
 
 export interface PracticeOptions {
@@ -39,6 +39,8 @@ export interface PracticeOptions {
   faults?: Partial<Faults>
   /** How long a log-in lasts, in milliseconds; 90 days by default. */
   tokenLife?: number
+  /** Keeps what devices send for `received`. For tests: it holds whole records. */
+  remember?: boolean
 }
 
 export interface Received {
@@ -52,13 +54,15 @@ export interface Practice {
   url: string
   faults: Faults
   close(): Promise<void>
-  /** The requests that the practice has handled, dropped answers among them, without their passwords. */
+  /** With `remember`: the requests that the practice has handled, dropped answers among them, without their passwords. */
   received(action?: Action): Received[]
   /** How many requests came in at all, refused ones too. */
   requests(): number
   /** The records held of a kind, deleted ones left out. */
   held<K extends Kind>(kind: K): Kinds[K][]
-  remove(kind: 'client' | 'task' | 'alert', id: string): Promise<void>
+  remove(kind: 'client' | 'alert', id: string): Promise<void>
+  /** The office's own hand in the calendars. */
+  tasks: Planner
   /** Logs a user out on all devices. */
   revoke(username: string): Promise<void>
   /** Whether this is the password that was last sent for the client or holding. */
@@ -100,8 +104,9 @@ export async function startPractice(options: PracticeOptions): Promise<Practice>
       const held = store.get(kind, id)
       return held ? [{ kind, id, value: held.value, owner: held.owner, deleted: true }] : []
     }),
+    tasks: openPlanner(office),
     revoke: (username) => accounts.revoke(accounts.byName(username)?.id ?? ''),
-    holdsPassword: async (id, password) => passwordFits(password, store.get('password', id)?.value.hash ?? ''),
+    holdsPassword: async (id, password) => passwordFits(password, (store.get('password', id) ?? store.get('holdingPassword', id))?.value.hash ?? ''),
     async close() {
       const closed = new Promise((resolve) => server.close(resolve))
       server.closeAllConnections()
@@ -130,8 +135,9 @@ class Desk {
   async answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
     try {
       if (this.faults.slow) await wait(this.faults.slow)
-      if (this.faults.hotel) return void response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(hotelPage)
       const url = new URL(`http://practice${request.url}`)
+      const { hotel } = this.faults
+      if (typeof hotel === 'function' ? hotel(url.pathname) : hotel) return void response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(hotelPage)
       if (url.pathname.startsWith(actionPath)) return await this.answerAction(request, response, url)
       if (!this.options.appDir || !['GET', 'HEAD'].includes(request.method ?? '')) return void response.writeHead(404).end()
       await sendPage(request, response, this.options.appDir, url.pathname)
@@ -147,10 +153,10 @@ class Desk {
     const body = await this.handle(action, request, url)
     const { dropAnswers } = this.faults
     if (Math.random() < (typeof dropAnswers === 'function' ? dropAnswers(action) : dropAnswers)) return void request.socket.destroy()
-    await sendJson(request, response, 200, { practice: 1, ...body })
+    await sendJson(request, response, 200, typeof body === 'object' ? { practice: 1, ...body } : body)
   }
 
-  private async handle(action: Action, request: IncomingMessage, url: URL): Promise<object> {
+  private async handle(action: Action, request: IncomingMessage, url: URL): Promise<object | boolean> {
     if (request.method !== (action === 'CheckUsername' ? 'GET' : 'POST')) throw new Refused('request', `${request.method} doesn't fit ${action}.`)
     const user = this.office.accounts.byToken(/^Bearer (\S+)$/.exec(request.headers.authorization ?? '')?.[1] ?? '')
     if (action === 'upload') return this.takeDatabase(request, user)
@@ -172,7 +178,8 @@ class Desk {
     return this.note('upload', user, { User: file.user, path: file.path, size: file.size }, { accepted: true })
   }
 
-  private note(action: Action, user: User | null, fields: Fields, body: object): object {
+  private note<Body>(action: Action, user: User | null, fields: Fields, body: Body): Body {
+    if (!this.options.remember) return body
     if (this.received.length >= remembered) this.received.shift()
     this.received.push({ action, userID: user?.id ?? '', fields: withoutPasswords({ ...fields, ...('password' in fields && { password: '' }) }) })
     return body

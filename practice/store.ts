@@ -16,8 +16,10 @@ export interface Kinds {
   feedback: Partial<ErrorRecord> & { comments: string }
   breadcrumb: { ID: string; Name: string }
   farmEvent: { ID: string }
-  /** Salted hashes of the passwords of clients and holdings. */
+  /** Salted hashes of what clients log in with. */
   password: { hash: string }
+  /** The same of the holdings' passwords for cattle tracing: no holding's ID can reach a client's. */
+  holdingPassword: { hash: string }
   token: { userID: string; expires: number }
   /** The day on which it first opened. */
   practice: { day: string }
@@ -34,6 +36,8 @@ export interface Held<T> {
   deleted?: boolean
   /** Users it was taken from, and when: their devices must let go of it. */
   left?: Record<string, number>
+  /** The devices' latest saves that it holds: one that comes again after a lost answer would undo what others did since. */
+  saves?: string[]
 }
 
 export interface Change<K extends Kind = Kind> {
@@ -42,7 +46,12 @@ export interface Change<K extends Kind = Kind> {
   value: Kinds[K]
   owner?: string
   deleted?: boolean
+  /** The devices' saves that it brings. */
+  saves?: readonly string[]
 }
+
+/** A device that was away for long may still send again what the practice had then. */
+const savesKept = 200
 
 interface Entry {
   kind: Kind
@@ -58,6 +67,8 @@ export class Store {
   private journal: Journal | undefined
   private queue: Promise<unknown> = Promise.resolve()
   private lastTime = 0
+  /** The moment before the changes that are being written down: nobody sees them yet. */
+  private before: number | null = null
 
   async open(dataDir: string | undefined): Promise<void> {
     if (!dataDir) return
@@ -68,7 +79,7 @@ export class Store {
 
   /** The moment of a snapshot. Every later change is later than it, even within the same millisecond. */
   now(): number {
-    return (this.lastTime = Math.max(this.lastTime, Date.now()))
+    return this.before ?? (this.lastTime = Math.max(this.lastTime, Date.now()))
   }
 
   get<K extends Kind>(kind: K, id: string): Held<Kinds[K]> | undefined {
@@ -94,10 +105,15 @@ export class Store {
    */
   save(plan: () => Change[]): Promise<void> {
     const work = this.queue.then(async () => {
-      const entries = plan().map((change) => this.entryOf(change))
-      if (!entries.length) return
-      await this.journal?.append(entries)
-      for (const entry of entries) this.keep(entry)
+      this.before = this.now()
+      try {
+        const entries = plan().map((change) => this.entryOf(change))
+        if (!entries.length) return
+        await this.journal?.append(entries)
+        for (const entry of entries) this.keep(entry)
+      } finally {
+        this.before = null
+      }
     })
     this.queue = work.catch(() => undefined)
     return work
@@ -108,12 +124,13 @@ export class Store {
     await this.journal?.close()
   }
 
-  private entryOf({ kind, id, value, owner = '', deleted }: Change): Entry {
+  private entryOf({ kind, id, value, owner = '', deleted, saves = [] }: Change): Entry {
     const before = this.get(kind, id)
     const changed = (this.lastTime = Math.max(this.lastTime + 1, Date.now()))
     const left = { ...before?.left }
     if (before?.owner && before.owner !== owner) left[before.owner] = changed
-    return { kind, id: upper(id), held: { value, changed, owner, deleted, left } }
+    const known = [...new Set([...(before?.saves ?? []), ...saves])].slice(-savesKept)
+    return { kind, id: upper(id), held: { value, changed, owner, deleted, left, ...(known.length && { saves: known }) } }
   }
 
   private keep({ kind, id, held }: Entry): void {

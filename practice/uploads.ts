@@ -1,28 +1,42 @@
 import type { AlertRecord, AnimalRecord, ClientRecord, Envelope, GroupRecord, HoldingRecord, SignatureRecord, TaskRecord, TreatmentDecision } from '@/data/contract'
 import { localText } from '@/core/dates'
-import { hashPassword, type User } from './accounts'
+import { newGuid, sameId, upper } from '@/core/ids'
+import { hashPassword, passwordFits, type User } from './accounts'
 import type { Fields } from './http'
-import { clientOfHolding, clientsOf, forbid, isAnothers, object, records, type Office } from './office'
-import type { Change, Held, Store } from './store'
+import { checked, clientOfHolding, clientsOf, findTask, forbid, isAnothers, list, nextNumber, object, records, type Office } from './office'
+import { alertShape, animalShape, clientShape, decisionShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
+import type { Change, Held, Kind, Store } from './store'
 
 type Upload = (office: Office, user: User, fields: Fields) => Promise<void>
+
+/** Whether nobody else holds a record under this ID. */
+const isOwnOrNew = (store: Store, kind: Kind, id: string, user: User): boolean => (store.get(kind, id)?.owner ?? user.id) === user.id
 
 // ---------------------------------------------------------------- clients
 
 export const syncClients: Upload = async (office, user, fields) => {
-  const incoming = records<ClientRecord>(object(fields.clients, 'clients').Clients, 'ID')
-  const passwords = (await Promise.all(incoming.map(passwordChanges))).flat()
-  forbid(!user.clientID || incoming.every((client) => client.ID.toUpperCase() === user.clientID && !holdingsOf(client).some(({ ID }) => isAnothers(office, user, ID))))
+  const incoming = records<ClientRecord>(object(fields.clients, 'clients').Clients, 'ID', clientShape)
+  forbid(!user.clientID || incoming.every((client) => sameId(client.ID, user.clientID)))
+  const passwords = (await Promise.all(incoming.map((client) => passwordChanges(office, client)))).flat()
   await office.store.save(() => [
     ...incoming.map((client): Change => ({ kind: 'client', id: client.ID, value: mergeClient(office, client) })),
     ...passwords,
+    ...passwords.filter(({ kind }) => kind === 'password').flatMap(({ id }) => office.accounts.othersOf(office.store.get('client', id)?.value.UserID ?? '', user)),
   ])
 }
 
-/** An empty password means unchanged, since the practice never sends one down. */
-async function passwordChanges(client: ClientRecord): Promise<Change[]> {
-  const typed = [{ id: client.ID, password: client.Password }, ...holdingsOf(client).map((holding) => ({ id: holding.ID, password: holding.CTS_Password }))]
-  return Promise.all(typed.filter(({ password }) => password).map(async ({ id, password }) => ({ kind: 'password' as const, id, value: { hash: await hashPassword(String(password)) } })))
+/** An empty password means unchanged, since the practice never sends one down. One that is sent again changes nothing either. */
+async function passwordChanges(office: Office, client: ClientRecord): Promise<Change[]> {
+  const typed = [
+    { kind: 'password' as const, id: client.ID, password: client.Password },
+    ...holdingsOf(office, client).map((holding) => ({ kind: 'holdingPassword' as const, id: holding.ID, password: holding.CTS_Password })),
+  ]
+  const changes = await Promise.all(typed.map(async ({ kind, id, password }): Promise<Change[]> => {
+    const before = office.store.get(kind, id)?.value.hash
+    if (!password || (before && (await passwordFits(password, before)))) return []
+    return [{ kind, id, value: { hash: await hashPassword(password) } }]
+  }))
+  return changes.flat()
 }
 
 function mergeClient(office: Office, incoming: ClientRecord): ClientRecord {
@@ -31,12 +45,13 @@ function mergeClient(office: Office, incoming: ClientRecord): ClientRecord {
     ...before,
     ...incoming,
     // Who a farmer is and what the practice worked out is not for a device to say.
+    UserID: before?.UserID ?? newGuid().toUpperCase(),
     ...(before && {
-      UserID: before.UserID, PMSClientID: before.PMSClientID, Animals: before.Animals, AnimalReferences: before.AnimalReferences,
+      PMSClientID: before.PMSClientID, Animals: before.Animals, AnimalReferences: before.AnimalReferences,
       Events: before.Events, Tasks: before.Tasks, Solutions: before.Solutions, DeliveryNotes: before.DeliveryNotes,
     }),
     Username: office.accounts.isFree(incoming.Username ?? '', incoming.ID) ? incoming.Username : (before?.Username ?? ''),
-    Holdings: mergeHoldings(holdingsOf(incoming), before?.Holdings ?? []),
+    Holdings: mergeHoldings(holdingsOf(office, incoming), before?.Holdings ?? []),
     ResetPassword: false,
     LastGetAnimals: undefined,
     Dirty: false,
@@ -51,7 +66,9 @@ function mergeHoldings(incoming: HoldingRecord[], before: HoldingRecord[]): Hold
   return [...kept, ...incoming.filter((holding) => !before.some(same(holding)))]
 }
 
-const holdingsOf = (client: ClientRecord): HoldingRecord[] => records<HoldingRecord>(client.Holdings, 'ID')
+/** Without those that the office has given to another client: the device doesn't know it yet. */
+const holdingsOf = (office: Office, client: ClientRecord): HoldingRecord[] =>
+  records<HoldingRecord>(client.Holdings, 'ID', holdingShape).filter((holding) => !isAnothers(office, client.ID, holding.ID))
 
 const secrets = new Set(['Password', 'ConfirmedPassword', 'CTS_Password', 'CTS_ConfirmedPassword'])
 
@@ -64,62 +81,79 @@ export const withoutPasswords = <T>(value: T): T =>
 const correctable = ['ManagementID', 'AnimalID', 'Status', 'Sex', 'BreedCode', 'BreedGroup', 'ManagementGroup', 'DOB', 'ReasonDisposal', 'Colour', 'Groups'] as const satisfies (keyof AnimalRecord)[]
 
 export const syncAnimal: Upload = async (office, user, fields) => {
-  const [animal] = records<AnimalRecord>([fields.animal], 'ID')
+  const [animal] = records<AnimalRecord>([fields.animal], 'ID', animalShape)
   if (!animal) return
-  // A vet's new holding may still be on its way; a farmer's animal must stand in a holding of theirs.
-  const before = office.store.get('animal', animal.ID)?.value.HoldingID
-  forbid(!user.clientID || (!!clientOfHolding(office, user, animal.HoldingID) && !(before && isAnothers(office, user, before))))
+  // A vet's new holding may still be on its way; a farmer corrects the animals of their own herd.
+  const client = clientOfHolding(office, user, animal.HoldingID)
+  forbid(!user.clientID || (!!client && office.demo.herd(client, 'en').some(({ ID }) => sameId(ID, animal.ID))))
   const corrected = Object.fromEntries(correctable.filter((field) => field in animal).map((field) => [field, animal[field]]))
   await office.store.save(() => [{ kind: 'animal', id: animal.ID, value: { ...corrected, ID: animal.ID, HoldingID: animal.HoldingID } }])
 }
 
 export const syncGroups: Upload = async (office, user, fields) => {
-  const groups = records<GroupRecord>(object(fields.groups, 'groups').Groups, 'id')
-  forbid(!user.clientID || groups.every((group) => String(group.UserID).toUpperCase() === user.id && (office.store.get('group', group.id)?.owner ?? user.id) === user.id))
-  await office.store.save(() => groups.map((group) => ({ kind: 'group', id: group.id, value: group, owner: String(group.UserID).toUpperCase() })))
+  const groups = records<GroupRecord>(object(fields.groups, 'groups').Groups, 'id', groupShape)
+  forbid(groups.every((group) => sameId(group.UserID, office.store.get('group', group.id)?.owner ?? group.UserID) && (!user.clientID || sameId(group.UserID, user.id))))
+  await office.store.save(() => groups.map((group) => ({ kind: 'group', id: group.id, value: group, owner: upper(group.UserID) })))
 }
 
 // ---------------------------------------------------------------- tasks
 
 export const syncOpenTasks: Upload = async (office, user, fields) => {
-  const tasks = records<TaskRecord>(fields.tasks, 'ID')
-  await office.store.save(() => tasks.flatMap((task, index) => saveTask(office.store, user, task, index, false)))
+  const tasks = records<TaskRecord>(fields.tasks, 'ID', taskShape)
+  await office.store.save(() => tasks.flatMap((task, index) => takeTask(office.store, user, task, index, false)))
 }
 
 export const syncEnvelope: Upload = async (office, user, fields) => {
   const envelope = object(fields.taskList, 'taskList') as Envelope
-  const tasks = records<TaskRecord>(envelope.Tasks, 'ID')
-  const events = records<{ ID: string }>(envelope.FarmEvents, 'ID')
+  const tasks = records<TaskRecord>(envelope.Tasks, 'ID', taskShape)
+  const events = records<{ ID: string }>(envelope.FarmEvents, 'ID', { ID: 'text' })
+  const deleted = list(envelope.DeletedTasks ?? [], 'DeletedTasks')
+  forbid(events.every((event) => isOwnOrNew(office.store, 'farmEvent', event.ID, user)))
   await office.store.save(() => [
-    ...tasks.flatMap((task, index) => saveTask(office.store, user, task, index, true)),
-    ...(envelope.DeletedTasks ?? []).flatMap((id) => deleteTask(office.store, user, String(id))),
+    ...tasks.flatMap((task, index) => takeTask(office.store, user, task, index, true)),
+    ...deleted.flatMap((id) => deleteTask(office.store, user, id)),
     ...events.map((event): Change => ({ kind: 'farmEvent', id: event.ID, value: event, owner: user.id })),
   ])
 }
 
-const firstOwnNumber = 1_000_000_000
-
-/** Tasks made on devices are numbered far above the practice's own. */
-const nextNumber = (store: Store): number => [...store.all('task')].reduce((highest, task) => Math.max(highest, Number(task.value.ID)), firstOwnNumber) + 1
-
-function saveTask(store: Store, user: User, incoming: TaskRecord, index: number, withRecords: boolean): Change[] {
-  const held = findTask(store, incoming.Brisvo || String(incoming.ID))
-  forbid(!user.clientID || !held || held.owner === user.id)
-  // The practice has the finished task: an older copy of another device must not open it again.
-  if ((held?.value.SyncDate || held?.deleted) && !incoming.Complete) return []
+/** What a device knows of a task. `withRecords`: a completed one comes with all that was recorded. */
+function takeTask(store: Store, user: User, incoming: TaskRecord, index: number, withRecords: boolean): Change[] {
+  const held = findTask(store, incoming.Brisvo) ?? findTask(store, incoming.ID)
+  const before = held?.value
+  const isOwn = !held || held.owner === user.id
+  forbid(isOwn || hadTask(user, held))
+  // An older copy opens no finished or deleted task again, takes none back from the colleague who has it now, and undoes nothing when it comes twice.
+  const isKnown = !!incoming.DateModified && held?.saves?.includes(incoming.DateModified)
+  if (!incoming.Complete && (!isOwn || before?.SyncDate || held?.deleted || isKnown)) return []
+  // Work done before the device heard of the colleague counts, unless they were faster: then it comes again as a task of its own.
+  if (!isOwn && before?.SyncDate) return []
   const value = withoutPasswords({
-    ...held?.value,
+    ...before,
     ...incoming,
-    ID: held?.value.ID ?? nextNumber(store) + index,
-    Brisvo: held?.value.Brisvo ?? (incoming.Brisvo || String(incoming.ID)),
-    UserID: user.clientID ? user.id : incoming.UserID || user.id,
-    SyncDate: held?.value.SyncDate ?? (withRecords && incoming.Complete ? localText() : null),
+    ID: before?.ID ?? nextNumber(store) + index,
+    Brisvo: before?.Brisvo ?? (incoming.Brisvo || String(incoming.ID)),
+    UserID: isOwn && !user.clientID ? incoming.UserID || user.id : user.id,
+    CreatedByUserID: before?.CreatedByUserID ?? user.id,
+    SyncDate: before?.SyncDate ?? (withRecords && incoming.Complete ? localText() : null),
+    ...(before?.SyncDate && { DataEntries: allEntries(before, incoming) }),
     IsServerCompletePending: false,
     IsResyncInProgress: false,
     Dirty: false,
   })
-  return [{ kind: 'task', id: value.Brisvo, value, owner: value.UserID.toUpperCase() }]
+  return [{ kind: 'task', id: value.Brisvo, value, owner: upper(value.UserID), saves: incoming.DateModified ? [incoming.DateModified] : [] }]
 }
+
+/** Whether the task was the user's, or planned by them for a colleague. */
+const hadTask = (user: User, { left, value }: Held<TaskRecord>): boolean => left?.[user.id] !== undefined || sameId(String(value.CreatedByUserID), user.id)
+
+/** Two devices of one user may finish the same task, each with what was recorded on it. */
+function allEntries(before: TaskRecord, incoming: TaskRecord): Entry[] {
+  const entries = entriesOf(incoming)
+  return [...entriesOf(before).filter((kept) => !entries.some(({ ID }) => sameId(ID, kept.ID))), ...entries]
+}
+
+type Entry = { ID: string }
+const entriesOf = (task: TaskRecord): Entry[] => (task.DataEntries ?? []) as Entry[]
 
 function deleteTask(store: Store, user: User, id: string): Change[] {
   const held = findTask(store, id)
@@ -127,27 +161,23 @@ function deleteTask(store: Store, user: User, id: string): Change[] {
   return [{ kind: 'task', id: held.value.Brisvo, value: held.value, owner: held.owner, deleted: true }]
 }
 
-/** By the device's own ID or by the practice's number. */
-function findTask(store: Store, id: string): Held<TaskRecord> | undefined {
-  if (!/^\d+$/.test(id)) return store.get('task', id)
-  return [...store.all('task')].find((task) => String(task.value.ID) === id)
-}
-
 // ---------------------------------------------------------------- alerts
 
 export const syncAlerts: Upload = async (office, user, fields) => {
-  const alerts = records<Partial<AlertRecord> & { ID: string }>(object(object(fields.alerts, 'alerts').Alerts, 'Alerts').Alerts, 'ID')
-  await office.store.save(() => alerts.map((alert) => {
+  const alerts = records<Partial<AlertRecord> & { ID: string }>(object(object(fields.alerts, 'alerts').Alerts, 'Alerts').Alerts, 'ID', alertShape)
+  forbid(alerts.every(({ ID }) => isOwnOrNew(office.store, 'alert', ID, user)))
+  await office.store.save(() => alerts.flatMap((alert): Change[] => {
     const held = office.store.get('alert', alert.ID)
-    forbid(!user.clientID || held?.owner === user.id)
-    const value = { ...held?.value, ...alert, Dirty: false, CurrentData: undefined } as unknown as AlertRecord
-    return { kind: 'alert', id: alert.ID, value, owner: (value.UserID || user.id).toUpperCase() }
+    if (held?.deleted) return []
+    const value = { ...held?.value, ...alert, UserID: user.id, Dirty: false, CurrentData: undefined } as unknown as AlertRecord
+    return [{ kind: 'alert', id: alert.ID, value, owner: user.id }]
   }))
 }
 
 /** Keeps each decision and shows it in the treatment list that it belongs to. */
 export const syncTreatments: Upload = async (office, user, fields) => {
-  const decisions = records<TreatmentDecision>(object(fields.treatments, 'treatments').Treatments, 'TreatmentID')
+  const decisions = records<TreatmentDecision>(object(fields.treatments, 'treatments').Treatments, 'TreatmentID', decisionShape)
+  forbid(decisions.every(({ TreatmentID }) => isOwnOrNew(office.store, 'treatment', TreatmentID, user)))
   await office.store.save(() => decisions.flatMap((decision): Change[] => {
     const isMeant = (treatment: TreatmentDecision): boolean => treatment.TreatmentID === decision.TreatmentID
     const lists = [...office.store.all('alert')].filter((alert) => alert.owner === user.id && treatmentsOf(alert.value).some(isMeant))
@@ -163,14 +193,14 @@ const treatmentsOf = (alert: AlertRecord): TreatmentDecision[] => (alert.IsTreat
 
 // ---------------------------------------------------------------- the rest
 
-/** An upload whose records are only kept, each once. */
+/** An upload whose records are only kept, each as it came first. */
 export const keep = (kind: 'email' | 'error' | 'breadcrumb', field: string, listName: string): Upload => async ({ store }, user, fields) => {
-  const kept = records<{ ID: string; Name: string }>(object(fields[field], field)[listName], 'ID')
-  await store.save(() => kept.map((record) => ({ kind, id: record.ID, value: record, owner: user.id }) as Change))
+  const kept = records<{ ID: string; Name: string }>(object(fields[field], field)[listName], 'ID', noteShape)
+  await store.save(() => kept.filter(({ ID }) => !store.get(kind, ID)).map((record) => ({ kind, id: record.ID, value: record, owner: user.id }) as Change))
 }
 
 export const sendSignature: Upload = async ({ store }, user, fields) => {
-  const signature = object(fields.signature, 'signature') as unknown as SignatureRecord
+  const signature = checked<SignatureRecord>(object(fields.signature, 'signature'), signatureShape)
   await store.save(() => [{ kind: 'signature', id: user.id, value: signature, owner: user.id }])
 }
 

@@ -17,7 +17,7 @@ export function folder(): string {
 
 /** A practice that serves the built app, with data of its own, closed after the test. */
 export async function openPractice(options: Partial<PracticeOptions> = {}): Promise<Practice> {
-  const practice = await startPractice({ port: 0, appDir: inject('appDir'), dataDir: folder(), ...options })
+  const practice = await startPractice({ port: 0, appDir: inject('appDir'), dataDir: folder(), remember: true, ...options })
   onTestFinished(() => practice.close())
   return practice
 }

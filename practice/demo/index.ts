@@ -10,7 +10,7 @@ import { makeHerd, summarise } from './herds'
 import { makeLibrary } from './library'
 import { mainLocation } from './products'
 import { cultures, idOf } from './texts'
-import { absencesOf, visitsOn } from './visits'
+import { absencesOf, tasksOn } from './visits'
 
 export interface Demo {
   cultures: Culture[]
@@ -112,7 +112,7 @@ function fillDiary(store: Store, user: User, place: number, large: boolean, clie
   const [before, after, count] = large ? [365, 185, 51] : [10, 14, user.clientID ? 1 : 7]
   const farms = user.clientID ? clients.filter((client) => client.ID === user.clientID) : clients.filter((client) => client.Animals > (large ? 0 : 20))
   const days = Array.from({ length: before + after }, (_, index) => addDays(today, index - before))
-  const tasks = days.flatMap((date) => visitsOn(date, user, place, count, farms.length ? farms : clients, opened).map((task) => ({ task, planned: addDays(date, -after) })))
+  const tasks = days.flatMap((date) => tasksOn(date, user, place, count, farms.length ? farms : clients, opened).map((task) => ({ task, planned: addDays(date, -after) })))
   const week = startOfWeek(today).getTime()
   for (const { task, planned } of tasks.slice(0, 20_000)) store.seed('task', task.Brisvo, task, Math.max(week, planned.getTime()), user.id)
 }

@@ -1,5 +1,7 @@
+import type { WallTime } from '@/core/dates'
 import type { AbsenceRecord, ClientRecord, TaskRecord } from '@/data/contract'
 import type { User } from '../accounts'
+import { planVisit } from '../office'
 import { Chance } from './chance'
 import { addDays, Calendar, dateText, dayNumber } from './days'
 import { idOf } from './texts'
@@ -12,61 +14,58 @@ const visits: Kind[] = [
 ]
 const emergencies: Kind[] = [['Difficult calving', 1, 2], ['Cow down, can’t rise', 1, 1], ['Bloated calf', 1, 1]]
 const farmJobs: Kind[] = [['Dry off group', 3, 1], ['Weigh the heifers', 5, 2], ['Vaccinate the calves', 5, 1], ['Foot bath', 6, 1]]
-
-const hour = (days: Calendar, at: number, minute: number): string => days.ago(0, at, minute)
+/** To be done by a day, at no set time. */
+const errands = ['Ring about the blood results', 'Look at the new bull', 'Bring the vaccine', 'Write the herd report']
 
 /**
  * The user's tasks of one day. They depend on that day alone, so that a task stays the same when the practice
- * is started again later. What was due before the practice opened is done; the rest is for devices to complete.
+ * is started again later. What was due before the practice opened is done but for a few; the rest is for devices to complete.
  */
-export function visitsOn(date: Date, user: User, place: number, count: number, clients: ClientRecord[], opened: string): TaskRecord[] {
+export function tasksOn(date: Date, user: User, place: number, count: number, clients: ClientRecord[], opened: string): TaskRecord[] {
   const chance = new Chance(`${dateText(date)} ${user.id}`)
   const isWeekend = date.getDay() % 6 === 0
   const kinds = user.clientID ? farmJobs : isWeekend ? emergencies : visits
   const calendar = new Calendar(date)
-  return Array.from({ length: isWeekend ? Math.ceil(count / 6) : count }, (_, index): TaskRecord => {
+  const numbered = (index: number) => ({ ID: dayNumber(date) * 10_000 + place * 1000 + index, Brisvo: idOf(`visit ${dateText(date)} ${user.id} ${index}`) })
+  // On the day before it opened, something of each kind was left: a visit to complete, one never made, an errand.
+  const isEve = dateText(addDays(date, 1)) === opened
+  const isDone = (isLeft: boolean): boolean => chance.is(0.95) && dateText(date) < opened && !(isEve && isLeft)
+
+  const tasks = Array.from({ length: isWeekend ? Math.ceil(count / 6) : count }, (_, index): TaskRecord => {
     const [Title, Type, hours] = chance.pick(kinds)
     const client = date.getDay() === 2 && index === 0 ? clients[0]! : chance.pick(clients)
     const start = 8 + Math.floor((index * 9) / Math.max(count, 9))
     const minute = chance.pick([0, 15, 30, 45])
-    const done = dateText(date) < opened && chance.is(0.95)
-    const Brisvo = idOf(`visit ${dateText(date)} ${user.id} ${index}`)
-    const finished = done ? hour(calendar, start + hours, minute) : null
-    return {
-      ID: dayNumber(date) * 10_000 + place * 1000 + index,
-      Brisvo,
-      UserID: user.id,
-      ClientID: client.ID,
-      ClientName: `${client.Forename} ${client.Surname}`,
-      ClientAddress: client.Address.Line1,
-      HoldingID: client.Holdings[0]?.ID ?? '',
-      HoldingName: client.Holdings[0]?.Name ?? '',
-      HoldingIDs: client.Holdings.slice(0, 1).map((holding) => holding.ID),
+    const [begun, finished] = [calendar.ago(0, start, minute), calendar.ago(0, start + hours, minute)]
+    const done = isDone(index < 2)
+    const visited = done || (isEve && index === 0)
+    return planVisit(user, client, {
+      ...numbered(index),
       Title,
       Type,
       Notes: chance.is(0.2) ? 'Please ring half an hour before.' : '',
-      Location: client.Address.Line2,
-      ScheduledStartDate: hour(calendar, start, minute),
-      ActualStartDate: done ? hour(calendar, start, minute) : '',
-      ActualFinishDate: finished ?? '',
-      DurationType: 2,
+      ScheduledStartDate: begun,
       DurationValue: hours,
-      FlexabilityType: '',
-      FlexabilityValue: '',
-      CreatedByUserID: user.id,
-      CreatedByUserName: user.fullName,
-      Unscheduled: false,
-      OverdueDateTime: null,
-      IsReported: false,
-      PrescriptionSent: false,
-      Complete: done,
-      DateTimeComplete: finished,
-      SyncDate: finished,
-      DateCreated: new Calendar(addDays(date, -chance.whole(1, 14))).ago(0),
-      DateModified: finished ?? new Calendar(addDays(date, -1)).ago(0),
-    }
+      ...(visited && { ActualStartDate: begun, ActualFinishDate: finished }),
+      ...(done && finishedAt(finished)),
+      DateCreated: calendar.ago(chance.whole(1, 14)),
+      DateModified: done ? finished : calendar.ago(1),
+    })
   })
+  return user.clientID ? tasks : [...tasks, planVisit(user, chance.pick(clients), {
+    ...numbered(999),
+    Title: chance.pick(errands),
+    Unscheduled: true,
+    OverdueDateTime: calendar.ago(0, 17),
+    // Somebody may have had a day in mind, or none.
+    ScheduledStartDate: chance.pick([null, calendar.ago(chance.whole(1, 40))]),
+    ...(isDone(true) && finishedAt(calendar.ago(0, 16))),
+    DateCreated: calendar.ago(41),
+    DateModified: calendar.ago(1),
+  })]
 }
+
+const finishedAt = (time: WallTime) => ({ Complete: true, DateTimeComplete: time, SyncDate: time })
 
 export function absencesOf(user: User, week: Date): AbsenceRecord[] {
   const day = new Calendar(addDays(week, 8))

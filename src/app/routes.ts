@@ -29,7 +29,8 @@ export function addRoutes(): void {
       leaveAnimals()
     },
   })
-  addRoute('#Clients', { page: () => import('@/pages/clients/ClientList.vue'), title: () => res.Clients })
+  // A farmer's device may hold the records of others who have logged in on it.
+  if (session.isBrisvo) addRoute('#Clients', { page: () => import('@/pages/clients/ClientList.vue'), title: () => res.Clients })
   addRoute('#ClientActions/', { page: () => import('@/pages/clients/ClientMenu.vue'), enter: openClientMenu })
   addRoute('#Animals', { page: () => import('@/pages/clients/animals/Animals.vue'), title: () => res.Animals, enter: openAnimals })
   historyDialog.show = (animal) => void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal)).catch(BrisvoErrorHandler)

@@ -9,7 +9,7 @@ import { session } from '@/core/session'
 import { res, resCode } from '@/core/texts'
 import { pause } from '@/core/values'
 import { loadUserData, storeLoginPayload } from '@/data/exchange'
-import { commsErrorHandler, credentials, ServerFailure } from '@/data/server'
+import { commsErrorHandler, credentials, post, ServerFailure } from '@/data/server'
 import { UserPermissions, Users } from '@/data/tables'
 import { LogMeIn, type LoggedIn } from '@/data/user/login'
 import { _getPermissions, PermissionsModel } from '@/data/user/permissions'
@@ -182,12 +182,15 @@ export async function endSplashLoadingSequence(): Promise<void> {
 
 // ---------------------------------------------------------------- leaving
 
+/** The practice forgets the log-in, if it can be reached: nobody should wait for that. */
+const endLogin = (): Promise<unknown> => post('LogOut', {}, { timeout: 3000 }).catch(() => null)
+
 /** Nothing is deleted: the user's data stay for the next log-in. */
 export async function _logOut(): Promise<void> {
   if (!(await ask(res.AreYouSureYouWantToLogOut, res.Logout, res.Cancel)) || !(await mayLeave())) return
   telemetry?.logout()
   try {
-    await during(res.LoggingOut, () => setActive(null))
+    await during(res.LoggingOut, () => Promise.all([setActive(null), endLogin()]))
   } catch (failure) {
     RecordError(failure)
     return toast.error(res.YourRecordsCannotBeOpened)

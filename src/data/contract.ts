@@ -66,8 +66,10 @@ export interface Actions {
   SyncCulture: { request: { culture: string }; answer: Accepted }
   /** Texts that the practice has changed, by locale; the app's own stay where there are none. */
   GetResources: { request: Since & { cultures: string }; answer: Download & { Resources: Record<string, Record<string, string>> } }
-  /** The only GET: its fields stand in the address. */
-  CheckUsername: { request: { userId: string; username: string }; answer: Answer & { available: boolean } }
+  /** Whether the name is free. The only GET: its fields stand in the address. The only answer without the practice's mark. */
+  CheckUsername: { request: { userId: string; username: string }; answer: boolean }
+  /** Ends the log-in whose token comes with it. */
+  LogOut: { request: Record<never, never>; answer: Accepted }
 
   SyncAlerts: { request: User & SyncAlertsRequest; answer: Accepted }
   SyncClients: { request: User & { clients: { Clients: ClientRecord[] } }; answer: Accepted }
@@ -117,6 +119,9 @@ export interface LogMeInRequest {
   signatureModified?: DublinTime | null
 }
 
+export const userType = { Vet: 0, SupportStaff: 1, Farmer: 2 } as const
+export type UserType = (typeof userType)[keyof typeof userType]
+
 export interface LogMeInAnswer extends Download, ModuleLists {
   token: string
   payload: LoginPayload
@@ -133,7 +138,7 @@ export interface LoginPayload extends UserDetails {
   UserID: string
   Username: string
   FullName: string
-  UserType: 'Vet' | 'Farmer'
+  UserType: UserType
   BranchID: string
   PracticeID: string
   OfficialVetID: string
@@ -522,9 +527,11 @@ export interface GroupRecord {
 
 // ---------------------------------------------------------------- tasks
 
+/** A task that is gone is named by its number and by its `Brisvo`: the device that made it may not know the number yet. */
 export interface TasksPayload {
   Tasks: TaskRecord[]
   DeletedTasks: (number | string)[]
+  /** Given to somebody else. */
   ReassignedTasks: (number | string)[]
 }
 
@@ -538,7 +545,10 @@ export interface TaskRecord extends Record<string, unknown> {
   ClientID: string
   ClientName?: string
   Title: string
-  ScheduledStartDate: WallTime
+  /** An unscheduled task may have only `OverdueDateTime`. */
+  ScheduledStartDate: WallTime | null
+  OverdueDateTime?: WallTime | null
+  Unscheduled?: boolean
   Complete: boolean
   DateTimeComplete?: WallTime | null
   /** Set by the practice once it holds the completed task. */

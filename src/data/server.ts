@@ -93,8 +93,10 @@ export async function post<A extends Action>(action: A, fields: ActionRequest<A>
 export async function exchange<A extends Action>(action: A, address: string, request: RequestInit, timeout = midTimeout): Promise<ActionAnswer<A>> {
   const answer = await reach(action, address, request, timeout)
   const body = await readJson(action, answer)
-  return answer.ok && isAnswer(body) ? (body as ActionAnswer<A>) : refuse(action, answer.status, body)
+  return answer.ok && isAnswerTo(action, body) ? (body as ActionAnswer<A>) : refuse(action, answer.status, body)
 }
+
+const isAnswerTo = (action: Action, body: unknown): boolean => (action === 'CheckUsername' ? typeof body === 'boolean' : isAnswer(body))
 
 /** The answer as it came, for the worker to read: parsing a whole herd would hold up the screen. */
 export async function postForBytes<A extends Action>(action: A, fields: ActionRequest<A>, { timeout = longTimeout }: Options = {}): Promise<ArrayBuffer> {

@@ -51,7 +51,7 @@ async function CheckAvailability(pending: Credentials['pending']): Promise<boole
   tryAddBreadcrumb('CheckUsername', username)
   const question = new URLSearchParams({ userId: session.currentUser, username, isBrisvo: String(session.isBrisvo) })
   try {
-    const { available } = await during(res.CheckingAvailability, () => exchange('CheckUsername', `${myURL('CheckUsername')}?${question}`, { method: 'GET' }))
+    const available = await during(res.CheckingAvailability, () => exchange('CheckUsername', `${myURL('CheckUsername')}?${question}`, { method: 'GET' }))
     if (available) return true
     toast.warning(res.UsernameIsNotAvailable)
     pending.Username = ''

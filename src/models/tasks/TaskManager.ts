@@ -3,12 +3,10 @@ import type { Error as ErrorRecord } from '@/core/errors'
 import { newGuid, upper } from '@/core/ids'
 import { derived, dropNames, load, Model } from '@/core/model'
 import { appVersion, session } from '@/core/session'
-import type { AbsenceRecord, AlertRecord, Envelope, LoginPayload, Named, TaskRecord, UserDetails } from '@/data/contract'
+import { userType, type AbsenceRecord, type AlertRecord, type Envelope, type LoginPayload, type Named, type TaskRecord, type UserDetails } from '@/data/contract'
 import { TaskManagers } from '@/data/tables'
 import { platform } from '@/platform'
 import { alertDuration } from '@/static/alerts'
-
-export const userType = { Vet: 0, SupportStaff: 1, Farmer: 2 } as const
 
 /** What the app knows about the user and their practice, with the counts that the menus show. Also the envelope in which records travel. */
 export class TaskManager extends Model {
@@ -81,8 +79,8 @@ export class TaskManager extends Model {
 
   /** Who the user is, as the practice says. */
   identify(payload: LoginPayload): void {
-    const { BranchID, PracticeID, UserID, Username, FullName } = payload
-    Object.assign(this, { BranchID, PracticeID, UserID, Username, FullName, UserType: userType[payload.UserType] })
+    const { BranchID, PracticeID, UserID, Username, FullName, UserType } = payload
+    Object.assign(this, { BranchID, PracticeID, UserID, Username, FullName, UserType })
     if (session.isBrisvo) this.OfficialVetID = payload.OfficialVetID
     this.Device = JSON.stringify(platform.device)
     this.takeDetails(payload)

@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest'
+import { demoLogins } from '../practice/settings'
+import { logIn, openDevice, openPractice } from './harness'
+
+test('a hotel’s page that comes during the installation never takes the app’s place', async () => {
+  const practice = await openPractice()
+  let met = 0
+  // The page itself has come through; what the device wants to keep of it has not.
+  practice.faults.hotel = (path) => path === '/vet/index.html' && ++met > 0
+  const { page } = await openDevice(`${practice.url}/vet/`)
+  const login = page.getByRole('button', { name: 'Login', exact: true })
+  await login.waitFor()
+  await expect.poll(() => met).toBeGreaterThan(0)
+  await page.waitForFunction(async () => !(await navigator.serviceWorker.getRegistration())?.installing)
+  practice.faults.hotel = false
+
+  await page.reload()
+  await login.waitFor()
+  await page.evaluate(() => navigator.serviceWorker.ready)
+  await practice.close()
+  await page.reload()
+  await login.waitFor()
+})
+
+test('a farmer gets no list of clients, whatever address they type', async () => {
+  const practice = await openPractice()
+  const { page } = await openDevice(`${practice.url}/farm/`)
+  await logIn(page, demoLogins.farmer)
+  await page.evaluate(() => (location.hash = '#Clients'))
+  await page.waitForTimeout(1000)
+  expect(await page.locator('a[href^="#ClientActions/"]').count()).toBe(0)
+})
