@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { dayjs, daysBetween, localText, readDate, sameDay, toServerString, tryConvertToServerString } from './dates'
+import { ageWords, dayjs, dayStart, localText, minusDays, minusMonths, readDate, sameDay, short, toServerString, tryConvertToServerString, wholeDays } from './dates'
 
 afterEach(() => vi.useRealTimers())
 
@@ -12,16 +12,32 @@ test.each([
   ['2027-03-05T14:20:01.1230000', '2027-03-05 14:20:01.123'],
   ['05-03-2027', '2027-03-05 00:00:00.000'],
   ['2027-03-05', '2027-03-05 00:00:00.000'],
+  ['29/02/2028', '2028-02-29 00:00:00.000'],
   [dayjs('2027-03-05T14:20:01.123').toISOString(), '2027-03-05 14:20:01.123'],
   ['', undefined],
   ['yesterday', undefined],
+  ['Lot 5', undefined],
+  ['12', undefined],
+  ['31-02-2027', undefined],
+  ['2027-02-29T00:00:00.0000000', undefined],
+  ['0001-01-01T00:00:00', undefined],
 ])('reads %s', (text, expected) => expect(readDate(text)?.format('YYYY-MM-DD HH:mm:ss.SSS')).toBe(expected))
 
-test('whole days survive the clock change', () => {
+test('days are counted on the calendar, whatever the clocks do', () => {
   // Europe's clocks go forward in the night to 28 March 2027: that day has 23 hours.
-  expect(daysBetween('2027-03-27T00:00:00.0000000', '2027-03-29T00:00:00.0000000')).toBe(2)
-  expect(daysBetween('2027-03-27T12:00:00.0000000', '2027-03-28T11:59:00.0000000')).toBe(0)
+  for (const [from, to, days] of [
+    ['2027-03-27', '2027-03-29T00:00:00.0000000', 2],
+    ['2027-03-27T12:00:00.0000000', '2027-03-28T11:59:00.0000000', 0],
+    ['2027-03-29T00:00:00.0000000', '27-03-2027', -2],
+    // Midnight here, the evening before in UTC.
+    ['2027-03-28T22:00:00.000Z', '2027-03-30T00:00:00.0000000', 1],
+    ['2027-03-27', '', null],
+  ] as const) expect(wholeDays(from, to), `${from} to ${to}`).toBe(days)
   expect(sameDay('2027-03-28T00:30:00.0000000', '28-03-2027')).toBe(true)
+  expect(minusDays('2027-03-29T09:30:00.0000000', 1)).toBe('2027-03-28T09:30:00.0000000')
+  expect(minusMonths('2027-03-31T09:30:00.0000000', 1)).toBe('2027-02-28T09:30:00.0000000')
+  expect([dayStart('2027-03-28T09:30:00.0000000'), dayStart(null)]).toEqual(['2027-03-28T00:00:00.0000000', null])
+  expect([short('2027-03-05T23:59:00.0000000'), short('soon'), ageWords('2024-03-01', '05-03-2027'), ageWords(null, '05-03-2027')]).toEqual(['05/03/27', null, '3 years', null])
 })
 
 test('the server keeps Dublin time, by the offsets of today', () => {

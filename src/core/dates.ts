@@ -27,22 +27,76 @@ export const localText = (date: Dayjs | Date = dayjs()): WallTime => `${dayjs(da
 
 export const utcText = (date: Dayjs | Date = dayjs()): UtcTime => dayjs(date).toISOString()
 
-const dayFirst = /^(\d{2})-(\d{2})-(\d{4})$/
+type Maybe = DateText | null | undefined
 
-/** Reads every form in which a date is kept or typed; null for an empty text or one that is no date. */
-export function readDate(text: string | null | undefined): Dayjs | null {
-  if (!text?.trim()) return null
-  const [, day, month, year] = dayFirst.exec(text.trim()) ?? []
-  const date = dayjs(year ? `${year}-${month}-${day}` : text)
-  return date.isValid() ? date : null
+const yearFirst = /^(\d{4})-(\d\d)-(\d\d)(T([01]\d|2[0-3]):[0-5]\d(:[0-5]\d(\.\d+)?)?(Z|[+-]\d\d:?\d\d)?)?$/
+const dayFirst = /^(\d\d)[-/](\d\d)[-/](\d{4})$/
+const hasZone = /T.*(Z|[+-]\d\d:?\d\d)$/
+
+/** The 31st of a shorter month would become a day of the next one, and a year below 100 one of the last century. */
+const isDay = (year: number, month: number, day: number): boolean =>
+  year > 99 && month > 0 && month < 13 && day > 0 && (day < 29 || day <= new Date(year, month, 0).getDate())
+
+/** Every form in which a date is kept or typed, year first; null for an empty text and for one that is no date. */
+function yearFirstText(text: Maybe): string | null {
+  const ordered = text?.trim().replace(dayFirst, '$3-$2-$1') ?? ''
+  const [, year, month, day] = yearFirst.exec(ordered) ?? []
+  return isDay(Number(year), Number(month), Number(day)) ? ordered : null
 }
 
-export const startOfDay = (text?: string | null): WallTime => localText((readDate(text) ?? dayjs()).startOf('day'))
+export function readDate(text: Maybe): Dayjs | null {
+  const known = yearFirstText(text)
+  return known === null ? null : dayjs(known)
+}
 
-export const sameDay = (one: string | null, other: string | null): boolean => !!readDate(one)?.isSame(readDate(other), 'day')
+/*
+ * Days on the calendar, by the clock on the wall. A date that is missing, or is none, gives null, and the caller
+ * says what that means: `wholeDays(calved, day) ?? 0`, `short(calved) ?? ''`.
+ */
 
-/** Whole days from one date to another, cut toward zero. Counts calendar time: a clock change loses no day. */
-export const daysBetween = (from: string, to: string | null = null): number => (to ? (readDate(to) ?? dayjs()) : dayjs()).diff(readDate(from) ?? dayjs(), 'day')
+function changed(text: Maybe, change: (date: Dayjs) => Dayjs): WallTime | null {
+  const date = readDate(text)
+  return date && localText(change(date))
+}
+
+export const startOfToday = (): WallTime => localText(dayjs().startOf('day'))
+
+export const dayStart = (date: Maybe): WallTime | null => changed(date, (moment) => moment.startOf('day'))
+
+/** Keeps the time of day. */
+export const minusDays = (date: Maybe, days: number): WallTime | null => changed(date, (moment) => moment.subtract(days, 'day'))
+
+/** The same day of an earlier month; the last one where the month is shorter. */
+export const minusMonths = (date: Maybe, months: number): WallTime | null => changed(date, (moment) => moment.subtract(months, 'month'))
+
+/** False when one of them is missing. */
+export const sameDay = (one: Maybe, other: Maybe): boolean => !!readDate(one)?.isSame(readDate(other), 'day')
+
+/** Milliseconds on a wall where no clock ever changes. Plain arithmetic: a herd has tens of thousands of dates. */
+function onTheWall(date: Maybe): number {
+  const known = yearFirstText(date)
+  if (known === null) return NaN
+  const wall = hasZone.test(known) ? localText(dayjs(known)) : known
+  return Date.parse(`${wall.slice(0, 10)}T${wall.slice(11, 19) || '00:00'}Z`)
+}
+
+/** Whole days from one time to another, cut toward zero. The day on which the clocks change is one too. */
+export function wholeDays(from: Maybe, to: Maybe): number | null {
+  const days = (onTheWall(to) - onTheWall(from)) / 86_400_000
+  return Number.isNaN(days) ? null : Math.trunc(days) || 0
+}
+
+/** DD/MM/YY */
+export const short = (date: Maybe): string | null => readDate(date)?.format('DD/MM/YY') ?? null
+
+/** DD/MM/YYYY */
+export const long = (date: Maybe): string | null => readDate(date)?.format('DD/MM/YYYY') ?? null
+
+/** The age on a day in the language on screen, "3 years". */
+export function ageWords(born: Maybe, day: Maybe): string | null {
+  const on = readDate(day)
+  return on && (readDate(born)?.from(on, true) ?? null)
+}
 
 /** The same moment on the server's clock. Both offsets are today's, as the server expects, not those of the date. */
 export function toServerString(date: Dayjs | Date, zone = dayjs.tz.guess()): DublinTime {

@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import { localText, readDate, sameDay, startOfDay, type WallTime } from './dates'
+import { dayStart, localText, readDate, sameDay, type WallTime } from './dates'
 import { toast } from './dialogs'
 import { RecordError } from './errors'
 import { emptyGuid } from './ids'
@@ -35,7 +35,7 @@ export function setCurrentDateTime(): void {
 
 function setBoth(exact: WallTime): void {
   entryState.currentDateTimeExact = exact
-  entryState.currentDateTime = startOfDay(exact)
+  entryState.currentDateTime = dayStart(exact)
 }
 
 /** Takes the day that the user chose. A day without a time leaves the time known for that same day. */

@@ -20,29 +20,37 @@ export function dropNames(names: readonly string[]): (key: string, value: unknow
   return (key, value) => (dropped.has(key) ? undefined : value)
 }
 
-/** Takes over the fields that the record has and the data gives. Worked-out values lie in stored data too; they are worked out anew. */
+/** What a record stores and a user may edit: all but the worked-out values. */
+const isField = (record: object, key: string): boolean => Object.hasOwn(record, key) && !isRef((toRaw(record) as Record<string, unknown>)[key])
+
+/**
+ * Gives a new record the stored values of its fields. Where nothing is stored, or null, the field keeps its default.
+ * Worked-out values lie in stored data too; they are worked out anew.
+ */
 export function load<T extends object>(record: T, data: object | null | undefined): T {
-  const fields = toRaw(record)
   for (const [key, value] of Object.entries(data ?? {})) {
-    if (value !== undefined && Object.hasOwn(fields, key) && !isRef(fields[key as keyof T])) record[key as keyof T] = value as T[keyof T]
+    if (value !== null && value !== undefined && isField(record, key)) record[key as keyof T] = value as T[keyof T]
   }
   return record
 }
 
 /**
  * Edits that only count once they are committed: dialogs bind to `pending`, everybody else reads the record.
+ * With fields, `pending` holds these alone. Without, it is a record of its own, whose worked-out values follow the edits.
  * Records among the fields are copied too; their constructors take stored data.
  */
-export class Draft<T extends object, K extends keyof T> {
+export class Draft<T extends object, K extends keyof T = keyof T> {
   readonly pending: Pick<T, K>
+  private readonly fields: readonly K[]
   /** What the fields held when the edit began, as JSON. */
   private before = new Map<K, string>()
 
   constructor(
     private readonly record: T,
-    private readonly fields: readonly K[],
+    fields?: readonly K[],
   ) {
-    this.pending = reactive({} as Pick<T, K>) as Pick<T, K>
+    this.fields = fields ?? (Object.keys(record).filter((key) => isField(record, key)) as K[])
+    this.pending = reactive(fields ? {} : copyOf(record)) as Pick<T, K>
     this.cancel()
   }
 

@@ -16,11 +16,11 @@ export const progress = {
   blocked: computed(() => state.full || state.blocks),
 }
 
-/** Shows a process in the header and keeps taps away until the same text ends it. While one shows, others wait unseen. */
+/** Shows a process in the header and keeps taps away until the same text ends it. While one does, others wait unseen. */
 export function myProcess(text: string, on: boolean): void {
   if (!on) {
     if (state.text === text) clearProcess()
-  } else if (!state.text) {
+  } else if (!state.text || !state.blocks) {
     state.text = text
     state.blocks = true
   }

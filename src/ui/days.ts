@@ -1,4 +1,4 @@
-import { dayjs, localText, readDate, type Dayjs, type WallTime } from '@/core/dates'
+import { dayjs, readDate, type Dayjs } from '@/core/dates'
 
 /** No screen takes a date before this one. */
 export const earliest = '1990-01-01'
@@ -16,12 +16,17 @@ export function isOffered(day: string, { min, max }: DayRange): boolean {
   return day >= earliest && day >= (dayOf(min) ?? earliest) && (!last || day <= last)
 }
 
-/** The start of a calendar day ("2027-03-28"), which is not midnight where the clocks change at night. */
-export const startText = (day: string): WallTime => localText(dayjs(`${day}T12:00`).startOf('day'))
+/** The day itself, or the nearest one on offer. */
+export function nearestOffered(day: string, range: DayRange): string {
+  const [first, last] = [dayOf(range.min) ?? earliest, dayOf(range.max)]
+  return last && day > last ? last : day < first ? first : day
+}
 
-/** The moment rounded to full steps of minutes, half a step up. */
+/** The moment rounded to full steps of minutes, half a step up, but never into the next day. */
 export function roundedTo(minutes: number, moment: Dayjs = dayjs()): Dayjs {
   const whole = moment.startOf('minute')
   const over = whole.minute() % minutes
-  return whole.add(over * 2 >= minutes && over ? minutes - over : -over, 'minute')
+  const below = whole.subtract(over, 'minute')
+  const above = below.add(minutes, 'minute')
+  return over && over * 2 >= minutes && above.isSame(moment, 'day') ? above : below
 }

@@ -1,47 +1,65 @@
-import { readDate } from '@/core/dates'
+import { long, readDate } from '@/core/dates'
 import { resCode } from '@/core/texts'
 import { fold, patternFor } from './matching'
 
-interface Shared {
+export type Cell = string | number | null | undefined
+
+/** A variable of the theme, "--due", or a colour of the record's own, "#0d5b46". */
+export type Colour = `--${string}` | `#${string}`
+
+interface Shown<T> {
+  /** The heading. */
   label: string
+  /** Numbers and dates stand in the order of their values, texts in the order in which they read. */
+  kind?: 'text' | 'number' | 'date'
+  /** What the cell says when that isn't the value itself, or for dates DD/MM/YYYY. Text, never markup; it may hold line breaks. */
+  text?: (row: T) => string
   align?: 'left' | 'center' | 'right'
+  /** Marks the cell; in the column that the rows are grouped by, the heading of the group. */
+  colour?: (row: T) => Colour | null
+  /** What stands below the column, in a last row that no search and no order moves. Told the rows on show. */
+  total?: (rows: readonly T[]) => string
+  /** Not on show: there to group or to sort by. */
+  hidden?: boolean
 }
 
-/** A column over a field of the rows. The same list serves the screen and the documents. */
-export type Column<T> =
-  | { [K in keyof T & string]: Shared & {
-      key: K
-      /** `hidden` ones are there to group and to sort by. */
-      kind?: 'text' | 'number' | 'date' | 'hidden'
-      /** The text of the cell; by default the value, and DD/MM/YYYY for dates. */
-      format?: (value: T[K], row: T) => string
-      /** False for none; a function gives what to sort by instead of the value. */
-      sort?: false | ((row: T) => string | number | null)
-    } }[keyof T & string]
-  | (Shared & { key: 'actions'; kind: 'actions' })
+type CellField<T> = { [K in keyof T]-?: T[K] extends Cell ? K : never }[keyof T] & string
+
+/** A column over a field of the rows, or over a value worked out from them. One list serves the screen and the documents. */
+export type Column<T> = Shown<T> & ({ key: CellField<T>; value?: undefined } | { key: string; value: (row: T) => Cell })
 
 export interface Order {
   key: string
   descending?: boolean
 }
 
-export const isSortable = <T>(column: Column<T>): boolean => column.kind !== 'actions' && column.sort !== false
+/** A line of a table as it stands on a screen or a page: the heading of a group, or a row. */
+export type Line<T> = { heading: string; colour: Colour | null; row?: undefined } | { row: T; heading?: undefined }
 
-export function cellText<T>(column: Column<T>, row: T): string {
-  if (column.kind === 'actions') return ''
-  const value = row[column.key]
-  if (column.format) return column.format(value, row)
-  if (column.kind === 'date') return readDate(value as string | null)?.format('DD/MM/YYYY') ?? ''
-  return value == null ? '' : String(value)
+export interface Arrangement {
+  /** The first counts most. An order of the grouping column puts the groups in order. */
+  orders?: readonly Order[]
+  /** The column whose equal texts stand together under a heading. */
+  groupBy?: string
 }
 
+const valueOf = <T>(column: Column<T>, row: T): Cell => (column.value ? column.value(row) : (row[column.key as keyof T] as Cell))
+
+export function cellText<T>(column: Column<T>, row: T): string {
+  if (column.text) return column.text(row)
+  const value = valueOf(column, row)
+  if (column.kind === 'date') return long(String(value ?? '')) ?? ''
+  return String(value ?? '')
+}
+
+export const alignOf = <T>({ align, kind }: Column<T>): 'left' | 'center' | 'right' => align ?? (kind === 'number' ? 'right' : 'left')
+
 function sortValue<T>(column: Column<T>, row: T): string | number | null {
-  if (column.kind === 'actions') return null
-  if (column.sort) return column.sort(row)
-  const value: unknown = row[column.key]
-  if (column.kind === 'date') return readDate(value as string | null)?.valueOf() ?? null
-  if (column.kind === 'number') return value == null || value === '' || Number.isNaN(Number(value)) ? null : Number(value)
-  return cellText(column, row) || null
+  if (!column.kind || column.kind === 'text') return cellText(column, row) || null
+  const value = valueOf(column, row)
+  if (value == null || value === '') return null
+  const number = column.kind === 'date' ? readDate(String(value))?.valueOf() : Number(value)
+  return number === undefined || Number.isNaN(number) ? null : number
 }
 
 /** The rows in order, by the first of the orders and within it by the next. Cells without a value come last, either way. */
@@ -67,9 +85,33 @@ export function sortRows<T>(rows: readonly T[], columns: readonly Column<T>[], o
   return keyed.map(({ row }) => row)
 }
 
+/** The rows in order, those of a group together under its heading. */
+export function arrange<T>(rows: readonly T[], columns: readonly Column<T>[], { orders = [], groupBy }: Arrangement): Line<T>[] {
+  const column = columns.find(({ key }) => key === groupBy)
+  const inOrder = sortRows(rows, columns, orders.filter(({ key }) => key !== groupBy))
+  if (!column) return inOrder.map((row) => ({ row }))
+
+  const groups = new Map<string, T[]>()
+  for (const row of inOrder) {
+    const text = cellText(column, row)
+    const group = groups.get(text)
+    if (group) group.push(row)
+    else groups.set(text, [row])
+  }
+  const firsts = sortRows([...groups.values()].map(([first]) => first!), columns, [orders.find(({ key }) => key === groupBy) ?? { key: column.key }])
+  return firsts.flatMap((first): Line<T>[] => {
+    const heading = cellText(column, first)
+    return [{ heading, colour: column.colour?.(first) ?? null }, ...groups.get(heading)!.map((row) => ({ row }))]
+  })
+}
+
+/** The texts of the last row, one for each column; null for a table without totals. */
+export const totalsOf = <T>(rows: readonly T[], columns: readonly Column<T>[]): string[] | null =>
+  columns.some(({ total }) => total) ? columns.map(({ total }) => total?.(rows) ?? '') : null
+
 /** What a search looks through: the cells on show. */
 export const searchText = <T>(columns: readonly Column<T>[], row: T): string =>
-  fold(columns.filter(({ kind }) => kind !== 'hidden').map((column) => cellText(column, row)).join('|'))
+  fold(columns.filter(({ hidden }) => !hidden).map((column) => cellText(column, row)).join('|'))
 
 /** Fits rows that hold every typed word, in any cell and order. */
 export function rowFilter(typed: string): (text: string) => boolean {

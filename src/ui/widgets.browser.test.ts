@@ -7,17 +7,23 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { _setRes } from '@/core/texts'
 import './theme.css'
+import ChoiceButtons from './ChoiceButtons.vue'
 import DataTable from './DataTable.vue'
 import DateTimeField from './DateTimeField.vue'
 import DayField from './DayField.vue'
 import HideOnLock from './HideOnLock.vue'
 import LockBlock from './LockBlock.vue'
 import { bestMatches, type LookupItem } from './matching'
+import MonthField from './MonthField.vue'
+import MultiSelect from './MultiSelect.vue'
 import NumberField from './NumberField.vue'
+import SelectField from './SelectField.vue'
 import SignaturePad from './SignaturePad.vue'
 import SliderField from './SliderField.vue'
-import type { Column } from './tableRows'
+import SwitchField from './SwitchField.vue'
+import { arrange, type Column, type Line } from './tableRows'
 import TextField from './TextField.vue'
+import TickBox from './TickBox.vue'
 import TypeAhead from './TypeAhead.vue'
 
 usePlatform(scriptedPlatform())
@@ -81,6 +87,68 @@ test.each([
   await expect.element(page.getByLabelText('Client')).toHaveValue(text)
 })
 
+const field = () => page.getByLabelText('Field').first()
+const typing = (text: string) => () => userEvent.type(field(), text)
+const offers = [{ ID: '', Name: 'None' }, { ID: 'a', Name: 'Lame' }]
+const choose = (name: string) => async () => {
+  await page.getByText('Field', { exact: true }).click({ force: true })
+  await page.getByRole('option', { name }).click()
+  await userEvent.keyboard('{Escape}')
+}
+const today = async () => {
+  await field().click()
+  await page.getByRole('button', { name: 'Today' }).click()
+  await userEvent.keyboard('{Escape}')
+}
+const typeAndTake = async () => {
+  await typing('chil')()
+  await page.getByRole('option').click()
+}
+
+test.each<[string, Component, object, unknown, () => Promise<void>]>([
+  ['text', TextField, {}, '', typing('thin')],
+  ['number', NumberField, { decimals: 1 }, null, typing('2.75')],
+  ['slider at its lowest', SliderField, { max: 3 }, null, () => page.getByRole('slider').click({ position: { x: 0, y: 2 } })],
+  ['switch', SwitchField, {}, false, () => page.getByRole('switch').click()],
+  ['tick box', TickBox, {}, false, () => page.getByRole('checkbox').click()],
+  ['buttons', ChoiceButtons, { options: offers }, null, () => page.getByRole('button', { name: 'Lame' }).click()],
+  ['select', SelectField, { options: offers }, null, choose('Lame')],
+  ['select with an empty answer', SelectField, { options: offers }, null, choose('None')],
+  ['several', MultiSelect, { options: offers }, [], choose('Lame')],
+  ['day', DayField, {}, null, today],
+  ['month', MonthField, {}, null, today],
+  ['moment', DateTimeField, {}, null, today],
+  ['type-ahead', TypeAhead, { lookup: farms, onlyFromList: true }, null, typeAndTake],
+])('what a form took away shows again when it sets the same: %s', async (_, widget, props, blank, enter) => {
+  const state = show<unknown>(widget, { label: 'Field', ...props }, blank)
+  const look = async () => {
+    await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+    await nextTick()
+    const inputs = [...document.querySelectorAll('input')].map(({ value }) => value)
+    const states = [...document.querySelectorAll('[aria-checked], [aria-pressed]')].map((one) => one.ariaChecked ?? one.ariaPressed)
+    return [document.querySelector<HTMLElement>('[data-v-app]')!.innerText, ...inputs, ...states].join('|')
+  }
+  const empty = await look()
+  await enter()
+  const [entered, filled] = [state.value, await look()]
+  expect(entered).not.toEqual(blank)
+  expect(filled).not.toBe(empty)
+  state.value = blank
+  expect(await look()).toBe(empty)
+  state.value = entered
+  expect(await look()).toBe(filled)
+})
+
+test('an exact name counts although its answer comes after the user has left', async () => {
+  let answer = (_: LookupItem[]) => {}
+  const state = show<LookupItem | string | null>(TypeAhead, { label: 'Client', onlyFromList: true, search: () => new Promise<LookupItem[]>((found) => (answer = found)) }, null)
+  await userEvent.type(page.getByLabelText('Client'), 'chill')
+  await userEvent.tab()
+  answer(farms)
+  await expect.poll(() => state.value).toEqual(farms[6])
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
+})
+
 test('a slow answer to an earlier key never replaces a later one', async () => {
   const answers = new Map<string, (found: LookupItem[]) => void>()
   const search = (typed: string) => new Promise<LookupItem[]>((resolve) => answers.set(typed, resolve))
@@ -131,13 +199,25 @@ test('a date-time dialog stays open while the form refuses its value', async () 
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 })
 
-test('a number is typed with a comma, and no number is said to be none', async () => {
+test('a time without a day counts for the nearest day on offer', async () => {
+  const state = show<string | null>(DateTimeField, { label: 'Seen', max: '2026-06-05T18:00:00.0000000' }, null)
+  await page.getByLabelText('Seen').click()
+  await page.getByRole('tab').last().click()
+  await page.getByRole('button', { name: '14', exact: true }).click()
+  expect(state.value).toMatch(/^2026-06-05T14/)
+})
+
+test('a number shows as it is stored; text that is none is told to the form, and goes with a reset', async () => {
   const state = show<number | null>(NumberField, { label: 'Weight', max: 50 }, null)
   await userEvent.type(page.getByLabelText('Weight'), '2,50')
   expect(state.value).toBe(2.5)
   await userEvent.type(page.getByLabelText('Weight'), 'x')
-  expect(state.value).toBeNull()
+  expect(state.value).toBeNaN()
   await expect.element(page.getByRole('alert')).toHaveTextContent('Enter a number')
+  state.value = null
+  await expect.element(page.getByLabelText('Weight')).toHaveValue('')
+  state.value = 0.1 + 0.2
+  await expect.element(page.getByLabelText('Weight')).toHaveValue('0.3')
 })
 
 interface Row { tag: string; group: string; seen: string | null }
@@ -147,27 +227,54 @@ const rows: Row[] = [
   { tag: '<i>7</i>', group: 'Dry', seen: null },
   { tag: '8', group: 'Dry', seen: '2026-12-31T00:00:00.0000000' },
 ]
-const columns: Column<Row>[] = [{ key: 'tag', label: 'Animal' }, { key: 'group', label: 'Group', kind: 'hidden' }, { key: 'seen', label: 'Seen', kind: 'date' }]
+const columns: Column<Row>[] = [
+  { key: 'tag', label: 'Animal', total: (all) => `${all.length} animals` },
+  { key: 'group', label: 'Group' },
+  { key: 'seen', label: 'Seen', kind: 'date' },
+]
 
-test('a table groups its rows, sorts dates as dates and tells the rows as shown', async () => {
-  const told = vi.fn<(rows: Row[]) => void>()
+test('a table groups its rows, sorts dates as dates, ends with the totals and tells the lines on show', async () => {
+  const told = vi.fn<(lines: Line<Row>[]) => void>()
   const tapped = vi.fn()
-  mount(() => h(DataTable as Component, { rows, columns, groupBy: 'group', search: true, onRows: told, onRow: tapped }))
-  const lines = () => [...document.querySelectorAll('tbody tr')].map((line) => line.textContent?.trim()).filter(Boolean)
-  const shown = () => told.mock.lastCall![0].map(({ tag }) => tag)
+  mount(() => h(DataTable as Component, { rows, columns, groupBy: 'group', search: true, onLines: told, onRow: tapped }))
+  const texts = () => [...document.querySelectorAll('tbody tr, tfoot tr')].map((line) => line.textContent?.trim()).filter(Boolean)
+  const shown = () => told.mock.lastCall![0].map(({ heading, row }) => heading ?? row.tag)
 
   await page.getByRole('button', { name: 'Seen' }).click()
-  expect(lines()).toEqual(['Dry', '831/12/2026', '1002/01/2027', '<i>7</i>', 'Milking', '901/02/2027'])
+  expect(texts()).toEqual(['Dry', '831/12/2026', '1002/01/2027', '<i>7</i>', 'Milking', '901/02/2027', '4 animals'])
   await page.getByRole('button', { name: 'Seen' }).click()
-  expect(shown()).toEqual(['10', '8', '<i>7</i>', '9'])
+  expect(shown()).toEqual(['Dry', '10', '8', '<i>7</i>', 'Milking', '9'])
   await page.getByRole('button', { name: 'Dry' }).click()
-  expect(shown()).toEqual(['9', '10', '8', '<i>7</i>'])
+  expect(shown()).toEqual(['Milking', '9', 'Dry', '10', '8', '<i>7</i>'])
   expect(tapped).not.toHaveBeenCalled()
   await page.getByText('<i>7</i>').click()
   expect(tapped).toHaveBeenCalledExactlyOnceWith(rows[2])
 
   await userEvent.type(page.getByRole('searchbox'), '2027 10')
-  await expect.poll(shown).toEqual(['10'])
+  await expect.poll(shown).toEqual(['Dry', '10'])
+  expect(texts().at(-1)).toBe('1 animals')
+})
+
+test('rows stand by several columns, groups by what their value means', () => {
+  const stages = ['Dry', 'Fresh', 'dry']
+  const scored = [[2, 3], [1, 2], [0, 3], [1, 4], [0, 1]].map(([stage, score]) => ({ stage: stage!, score: score! }))
+  const by: Column<(typeof scored)[number]>[] = [{ key: 'Stage', label: 'Stage', kind: 'number', value: ({ stage }) => -stage, text: ({ stage }) => stages[stage]! }, { key: 'score', label: 'Score', kind: 'number' }]
+  const told = (lines: Line<(typeof scored)[number]>[]) => lines.map(({ heading, row }) => heading ?? `${row.stage}:${row.score}`)
+  expect(told(arrange(scored, by, { orders: [{ key: 'score', descending: true }, { key: 'Stage' }] }))).toEqual(['1:4', '2:3', '0:3', '1:2', '0:1'])
+  expect(told(arrange(scored, by, { orders: [{ key: 'score' }], groupBy: 'Stage' }))).toEqual(['dry', '2:3', 'Fresh', '1:2', '1:4', 'Dry', '0:1', '0:3'])
+})
+
+test('in a locked record a table is searched and opened, and its buttons change nothing', async () => {
+  const removed = vi.fn()
+  mount(() => h(LockBlock, { locked: true }, () => h(DataTable as Component, { rows, columns, search: true }, {
+    child: ({ row }: { row: Row }) => `Born in ${row.group}`,
+    actions: () => h('button', { onClick: removed }, 'Remove'),
+  })))
+  await userEvent.type(page.getByRole('searchbox'), 'milking')
+  await page.getByRole('button', { name: 'Details' }).click()
+  await expect.element(page.getByText('Born in Milking')).toBeVisible()
+  await page.getByText('Remove').click({ force: true })
+  expect(removed).not.toHaveBeenCalled()
 })
 
 test('a signature is written, read back stroke for stroke, and undone', async () => {

@@ -120,8 +120,8 @@ export class SettingsModel extends Model {
 
   constructor(stored?: object | null) {
     super()
-    // A missing value means the default. A new version brings new libraries: forgotten dates fetch them all.
-    const known = Object.entries(stored ?? {}).filter(([name, value]) => value !== null && !(session.firstTime && (libraryDates as readonly string[]).includes(name)))
+    // A new version brings new libraries: forgotten dates fetch them all.
+    const known = Object.entries(stored ?? {}).filter(([name]) => !(session.firstTime && (libraryDates as readonly string[]).includes(name)))
     load(this, Object.fromEntries(known))
     this.ReportRes = this.Res
     this.Cancel()

@@ -6,7 +6,7 @@ import { fullName, holdingNames } from '@/data/clientRow'
 import type { ClientRecord, HerdData } from '@/data/contract'
 import { Address } from './Address'
 import { AnimalReference } from './AnimalReference'
-import { given, Holding } from './Holding'
+import { Holding } from './Holding'
 
 /** A farm business that the practice serves. Lists read its row's columns; a record is built when one is opened. */
 export class Client extends Model implements ClientRecord {
@@ -55,12 +55,12 @@ export class Client extends Model implements ClientRecord {
 
   constructor(stored?: Partial<ClientRecord> | null) {
     super()
-    const { Address: address, Holdings = [], AnimalReferences = [], ...fields } = given(stored)
+    const { Address: address, Holdings, AnimalReferences, ...fields } = stored ?? {}
     load(this, fields)
     this.Animals = TryParseInt(this.Animals, 0)
     this.Address = new Address(address)
-    this.Holdings = Holdings.map((holding) => new Holding(holding))
-    this.AnimalReferences = AnimalReferences.map((reference) => new AnimalReference(reference))
+    this.Holdings = (Holdings ?? []).map((holding) => new Holding(holding))
+    this.AnimalReferences = (AnimalReferences ?? []).map((reference) => new AnimalReference(reference))
     this.ConfirmedPassword = this.Password
     this.ResetPassword = false
   }

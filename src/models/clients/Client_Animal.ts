@@ -1,9 +1,9 @@
 import { markRaw } from 'vue'
-import { dayjs, daysBetween, readDate, utcText } from '@/core/dates'
+import { ageWords, dayjs, localText, long, readDate, utcText, wholeDays } from '@/core/dates'
 import { emptyGuid, upper } from '@/core/ids'
 import { derived, Draft, load, Model } from '@/core/model'
 import { session } from '@/core/session'
-import { format, hasText, res, resCode, type TextKey } from '@/core/texts'
+import { format, hasText, res, type TextKey } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract'
 import { drain } from '@/data/outbox'
 import { inBatch } from '@/data/store'
@@ -51,7 +51,8 @@ export class Client_Animal extends Model {
   Manure: AnimalRecord['Manure'] = []
   DDS: AnimalRecord['DDS'] = []
   ICSCCStats: AnimalRecord['ICSCCStats'] = []
-  LamenessScores: AnimalRecord['LamenessScores'] = []
+  /** Null while the practice has sent no list. */
+  LamenessScores: AnimalRecord['LamenessScores'] | null = null
   MobilityScores: AnimalRecord['MobilityScores'] = []
   FertilityStats: AnimalRecord['FertilityStats'] = null
   TCMStats: AnimalRecord['TCMStats'] = null
@@ -104,18 +105,18 @@ export class Client_Animal extends Model {
   }
 
   get Birthday(): string {
-    return readDate(this.DOB)?.format('DD/MM/YYYY') ?? ''
+    return long(this.DOB) ?? ''
   }
 
   get _DateIn(): string {
-    return readDate(this.DateIn)?.format('DD/MM/YYYY') ?? ''
+    return long(this.DateIn) ?? ''
   }
 
   get NameWithAge(): string {
     const name = this.AnimalID ? this.Name : res.CurrentAnimal
-    const born = readDate(this.DOB)
-    if (!born) return name
-    return format(res.FORMATO0FORMATCFORMATO1FORMATCOldFORMATO2FORMATCDays, name, born.locale(resCode.slice(0, 2)).fromNow(true), daysBetween(this.DOB))
+    const now = localText()
+    const age = ageWords(this.DOB, now)
+    return age ? format(res.FORMATO0FORMATCFORMATO1FORMATCOldFORMATO2FORMATCDays, name, age, wholeDays(this.DOB, now) ?? 0) : name
   }
 
   /** The day that the user chose, as the moment at which it begins here. */

@@ -1,4 +1,4 @@
-import { readDate } from '@/core/dates'
+import { long } from '@/core/dates'
 import { layout, xlsMargin } from '@/core/screen'
 import { res, type TextKey } from '@/core/texts'
 
@@ -37,7 +37,7 @@ export class HistoryTable {
 
   private textOf({ key, kind }: HistoryColumn, row: HistoryRow): string {
     const value = row[key]
-    return kind === 'date' ? (readDate(value as string)?.format('DD/MM/YYYY') ?? '') : String(value ?? '')
+    return kind === 'date' ? (long(value as string) ?? '') : String(value ?? '')
   }
 
   private height(): number {

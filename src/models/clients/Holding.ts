@@ -32,7 +32,7 @@ export class Holding extends Model implements HoldingRecord {
 
   constructor(stored?: Partial<HoldingRecord> | null) {
     super()
-    const { Address: address, ...fields } = given(stored)
+    const { Address: address, ...fields } = stored ?? {}
     load(this, fields)
     this.ID = upper(this.ID)
     this.Animals = TryParseInt(this.Animals, 0)
@@ -44,7 +44,3 @@ export class Holding extends Model implements HoldingRecord {
     return format('{0} ({1} {2})', this.Name, this.Animals, res.Animals)
   }
 }
-
-/** Without the fields that hold nothing: those keep their defaults. */
-export const given = <T extends object>(stored: T | null | undefined): Partial<T> =>
-  Object.fromEntries(Object.entries(stored ?? {}).filter(([, value]) => value !== null && value !== undefined)) as Partial<T>

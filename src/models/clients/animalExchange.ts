@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { dayjs, localText, startOfDay, toServerString, utcText, type UtcTime } from '@/core/dates'
+import { dayjs, localText, startOfToday, toServerString, utcText, type UtcTime } from '@/core/dates'
 import { ErrorToString, tryAddBreadcrumb } from '@/core/errors'
 import { upper } from '@/core/ids'
 import { fullScreenProgress, whileSaving } from '@/core/progress'
@@ -138,7 +138,7 @@ async function clientsOfToday(): Promise<string[]> {
   const client = getCurrentClient()
   const tasks = await read<{ ID: string }>(
     "SELECT DISTINCT UPPER(ClientID) AS ID FROM Tasks WHERE UPPER(TaskManagerID) = ? AND Scheduled >= ? AND Scheduled < ? AND COALESCE(SyncDate, '') = '' AND COALESCE(ClientID, '') <> ''",
-    [upper(session.currentUser), startOfDay(), localText(dayjs().add(1, 'day'))],
+    [upper(session.currentUser), startOfToday(), localText(dayjs().add(1, 'day'))],
   )
   const ids = session.isBrisvo ? tasks.map(({ ID }) => ID) : []
   return [...new Set(client ? [upper(client.ID), ...ids] : ids)]

@@ -1,9 +1,8 @@
 // The tables of an animal's history, each made from what the practice has sent.
-import { readDate, startOfDay } from '@/core/dates'
+import { long, startOfToday, wholeDays } from '@/core/dates'
 import { format, hasText, res } from '@/core/texts'
 import type { AnimalRecord, AreaScore, DatedScore, LamenessScore } from '@/data/contract'
 import { DataEntryFormTypeNames } from '@/static/forms'
-import { wholeDays } from './animalStats'
 import { HistoryTable, type Cell, type HistoryColumn, type HistoryRow } from './HistoryTable'
 
 const date: HistoryColumn = { key: 'Date', kind: 'date' }
@@ -12,14 +11,13 @@ const number = (key: HistoryColumn['key']): HistoryColumn => ({ key, kind: 'numb
 const text = (key: HistoryColumn['key']): HistoryColumn => ({ key })
 const source = text('Source')
 
-const day = (value: string | null): string => readDate(value)?.format('DD/MM/YYYY') ?? ''
 /** The text of a key that came with the data; what we have no text for is shown as it came. */
 const named = (key: string | null | undefined): string => (key && hasText(key) ? res[key] : (key ?? ''))
 
 /** Rows of entries that carry a date, with the days since. */
 function dated<T>(list: readonly T[] | null | undefined, dateOf: (entry: T) => string, cells: (entry: T) => HistoryRow): HistoryRow[] {
-  const today = startOfDay()
-  return (list ?? []).map((entry) => ({ Date: dateOf(entry), Days: dateOf(entry) ? wholeDays(dateOf(entry), today) : null, ...cells(entry) }))
+  const today = startOfToday()
+  return (list ?? []).map((entry) => ({ Date: dateOf(entry), Days: wholeDays(dateOf(entry), today), ...cells(entry) }))
 }
 
 export const scoringTable = (scores: readonly DatedScore[] | undefined): HistoryTable =>
@@ -70,7 +68,7 @@ export const fertilityTable = (stats: AnimalRecord['FertilityStats']): HistoryTa
 
 type MobilityScore = AnimalRecord['MobilityScores'][number]
 
-const caption = (when: string, about: string): string => format('{0} ({1} {2}): {3}', day(when), wholeDays(when), res.Days, about)
+const caption = (when: string, about: string): string => format('{0} ({1} {2}): {3}', long(when) ?? '', wholeDays(when, startOfToday()) ?? 0, res.Days, about)
 
 /** A lesion with its score from 1, light, to 4. */
 const lesion = ({ Name, Score }: { Name: string; Score: string }): string => (Score ? `${Name} (${Score})` : Name)
@@ -113,7 +111,7 @@ export function transitionTable(stats: Transition | null): HistoryTable | undefi
   const { Preventions, Diagnoses, KetoTable } = stats
   const lists = [Preventions, Diagnoses, KetoTable].map((list) => list ?? []) as [Transition['Preventions'], Transition['Diagnoses'], Transition['KetoTable']]
   const dates = new Set(lists.flat().map((entry) => entry.Date))
-  const today = startOfDay()
+  const today = startOfToday()
   const rows = [...dates].flatMap((when) => {
     const [prevented, diagnosed, tests] = lists.map((list) => (list as { Date: string }[]).filter((entry) => entry.Date === when)) as typeof lists
     return Array.from({ length: Math.max(1, tests.length) }, (_, index): HistoryRow => {
@@ -177,7 +175,7 @@ export function milkCurve({ ICSCCStats, FertilityStats }: Pick<AnimalRecord, 'IC
   const calved = FertilityStats?.Calved
   if (!calved) return []
   return (ICSCCStats ?? [])
-    .map(({ DateAdded, Yield }) => ({ x: wholeDays(calved, DateAdded), y: Number(Yield) }))
+    .map(({ DateAdded, Yield }) => ({ x: wholeDays(calved, DateAdded) ?? NaN, y: Number(Yield) }))
     .filter(({ x }) => x >= 0 && x <= 360)
     .sort((one, other) => one.x - other.x)
 }
@@ -189,5 +187,5 @@ export const yieldTop = (yields: readonly number[]): number => Math.max(20, (Mat
 export function recheckMessage(stats: AnimalRecord['FertilityStats']): string {
   if (!stats?.IsRecheckFertilityTag || !stats.LastScan) return ''
   const tag = (title: string, key: string | null): string => (key ? ` ${title}: ${named(key)}` : '')
-  return format(res.TaggedForRecheckFORMATO0FORMATCDaysAgo, wholeDays(stats.LastScan)) + tag(res.TagAtRecheck, stats.RecheckFertilityTag) + tag(res.Current, stats.IgnoringRecheckFertilityTag)
+  return format(res.TaggedForRecheckFORMATO0FORMATCDaysAgo, wholeDays(stats.LastScan, startOfToday()) ?? 0) + tag(res.TagAtRecheck, stats.RecheckFertilityTag) + tag(res.Current, stats.IgnoringRecheckFertilityTag)
 }

@@ -1,4 +1,4 @@
-import { daysBetween, startOfDay, type WallTime } from '@/core/dates'
+import { startOfToday, wholeDays, type WallTime } from '@/core/dates'
 import { TryParseInt } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract'
 
@@ -40,17 +40,6 @@ export interface AnimalStats {
 /** An animal of the lookup. */
 export type Animal = AnimalRecord & AnimalStats
 
-const wallTime = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d(\.\d+)?$/
-
-/**
- * Whole days from one time to another, or to the start of today, cut toward zero. Both are read off the wall, where
- * no clock ever changes, so that plain arithmetic will do: a herd has tens of thousands of these dates.
- */
-export function wholeDays(from: string, to: string = startOfDay()): number {
-  if (!wallTime.test(from) || !wallTime.test(to)) return daysBetween(from, to)
-  return Math.trunc((Date.parse(`${to.slice(0, 19)}Z`) - Date.parse(`${from.slice(0, 19)}Z`)) / 86_400_000) || 0
-}
-
 export function createMGTTag(text: string): string {
   if (/[a-z]/i.test(text)) return text.replace(' ', '').slice(0, 16).toUpperCase()
   return text.slice(-4).padStart(4, '0').toUpperCase()
@@ -67,10 +56,10 @@ function latest<T>(list: readonly T[] | null | undefined, date: (entry: T) => st
 }
 
 /** Gives a record from the practice its flat fields. Figures that the practice has sent itself are kept. */
-export function addFlatAnimalStats(record: AnimalRecord & Partial<AnimalStats>, today: string = startOfDay()): Animal {
+export function addFlatAnimalStats(record: AnimalRecord & Partial<AnimalStats>, today: string = startOfToday()): Animal {
   const animal = record as Animal
   const fertility = animal.FertilityStats
-  const since = (date: string | null | undefined): number => (date ? wholeDays(date, today) : 0)
+  const since = (date: string | null | undefined): number => wholeDays(date, today) ?? 0
   animal.Name = animalName(animal)
   animal.MGT = createMGTTag((animal.ManagementID || animal.AnimalID || '').replace(/\s/g, ''))
   animal.Selected = false

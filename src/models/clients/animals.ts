@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { startOfDay } from '@/core/dates'
+import { startOfToday } from '@/core/dates'
 import { upper } from '@/core/ids'
 import type { AnimalRecord } from '@/data/contract'
 import { addFlatAnimalStats, type Animal } from './animalStats'
@@ -45,7 +45,7 @@ export const getOfficialAnimalIDFromID = (id: string): string => _getAnimal(id)?
 
 /** Enters records, each in place of the one with its ID, and takes out those that have left. */
 export function updateLookup(records: readonly AnimalRecord[], gone: (id: string) => boolean = () => false): void {
-  const today = startOfDay()
+  const today = startOfToday()
   const entered = new Map(records.map((record) => [upper(record.ID), record]))
   const kept = animalsLookup.value.filter(({ ID }) => !entered.has(upper(ID)) && !gone(upper(ID)))
   animalsLookup.value = [...kept, ...[...entered.values()].map((record) => addFlatAnimalStats(record, today))]

@@ -127,7 +127,8 @@ export function envelope(lists: Partial<Pick<TaskManager, 'UserID' | 'Tasks' | '
 export async function loadTaskManager(): Promise<string | null> {
   const row = await TaskManagers.find([session.currentUser])
   const stored = row && (JSON.parse(row.Data) as Partial<TaskManager>)
-  Object.assign(viewModel, { UserType: defaultType(), IsBot: false })
+  // Nothing of the user before stays.
+  Object.assign(viewModel, pick(new TaskManager(), loadedFields), { UserType: defaultType(), IsBot: false })
   load(viewModel, stored && pick(stored, loadedFields))
   viewModel.share()
   const savedBy = stored ? viewModel.Version : null
