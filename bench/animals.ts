@@ -38,7 +38,7 @@ async function openHerd(page: Page, practice: Practice): Promise<void> {
   await page.getByLabel('Search', { exact: true }).fill(`${client.Forename} ${client.Surname} ${client.Address.Line1}`)
   await page.locator(`a[href="#ClientActions/${client.ID}"]`).click()
   await page.getByRole('button', { name: /^Animals/ }).click()
-  await page.getByText(/^20 of \d+ Animal/).waitFor({ timeout: 60_000 })
+  await page.getByText(/^20 of \d+ animals/).waitFor({ timeout: 60_000 })
 }
 
 function onScreen(): Promise<Figure[]> {
@@ -55,7 +55,7 @@ function onScreen(): Promise<Figure[]> {
     const opened: number[] = []
     const milk: number[] = []
     for (let round = 0; round < 5; round++) {
-      opened.push(await page.evaluate(painted, { action: 'click|.who|', selector: '.animal-history .rows' }))
+      opened.push(await page.evaluate(painted, { action: 'click|.buttons .q-btn|History', selector: '.animal-history .rows' }))
       milk.push(await page.evaluate(painted, { action: 'click|.animal-history .tabs button|Milk', selector: '.animal-history tbody .text-right' }))
       await page.getByRole('button', { name: 'Close' }).click()
       await page.locator('.animal-history').waitFor({ state: 'detached' })

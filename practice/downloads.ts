@@ -64,7 +64,8 @@ function herdOf(office: Office, client: ClientRecord, culture: Culture, since: n
   const added = [...corrections].filter(([id]) => !known.has(id)).map(([, held]) => ({ ...blankAnimal, ...held.value }))
   const animals = [...herd.map((animal) => ({ ...animal, ...corrections.get(animal.ID)?.value })), ...added]
   const recent = isNew ? animals : animals.filter((animal) => (corrections.get(animal.ID.toUpperCase())?.changed ?? -Infinity) > since)
-  const criteria = groups.map(({ value }) => ({ Criteria: JSON.stringify(value) }))
+  const first = isNew ? office.demo.groups(client, herd).filter(({ id }) => !office.store.get('group', id)) : []
+  const criteria = [...first, ...groups.map(({ value }) => value)].map((group) => ({ Criteria: JSON.stringify(group) }))
   return {
     live: client.Holdings.flatMap((holding, index) => {
       const live = recent.filter((animal) => animal.HoldingID === holding.ID && animal.Status === 'Live')

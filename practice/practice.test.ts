@@ -153,6 +153,8 @@ test('what one device sends, another finds after a restart, and nothing else', a
   await second.post('SyncClients', { clients: { Clients: [{ ...client, Surname: name, Phone: '5' }] } })
   const { AnimalsList } = await first.ask('GetAnimals', { clients: [client.ID], full: true, culture: 'en' })
   const [cow, sold] = AnimalsList[0]!.Animals
+  const [list] = AnimalsList[0]!.Groups.map((group) => JSON.parse(group.Criteria) as { id: string; animals: string[] })
+  expect(AnimalsList.flatMap((entry) => entry.Animals).filter((animal) => animal.Groups.includes(list!.id)).map(({ ID }) => ID)).toEqual(list!.animals)
   await first.post('AutoSyncAnimal', { animal: { ...cow!, ManagementID: '4711', Treatments: [] } })
   await first.post('AutoSyncAnimal', { animal: { ...sold!, Status: 'Sold' } })
   await first.post('SyncManagementGroups', { groups: { Groups: [{ id: 'g1', name: 'Heifers', UserID: client.UserID, DateModified: '', Historic: false }] } })

@@ -10,13 +10,16 @@ const locales = ['en', 'de-at', 'de-ch', 'de-de', 'es-es', 'fr-be', 'fr-ch', 'fr
 
 const placeholders = (text) => [...new Set(text.match(/\{\d\}/g) ?? [])].sort().join(' ')
 
+/** A text that puts an address together has a name of its own, and all parts of an address in each language's order. */
+const named = { AddressLayout: '{0} {1} {2} {3} {4} {5}' }
+
 /** What is wrong with one key's texts, in words. */
 export function problemsOf(key, texts) {
-  const named = [...new Set([...key.matchAll(/FORMATO(\d)FORMATC/g)].map(([, number]) => `{${number}}`))].sort().join(' ')
+  const expected = named[key] ?? [...new Set([...key.matchAll(/FORMATO(\d)FORMATC/g)].map(([, number]) => `{${number}}`))].sort().join(' ')
   return Object.entries({ ...Object.fromEntries(languages.map((language) => [language, texts[language]])), ...texts }).flatMap(([language, text]) => {
     if (!languages.includes(language) && !locales.includes(language)) return [`${key}: there is no language "${language}"`]
     if (typeof text !== 'string' || !text.trim()) return [`${key}: no text in "${language}"`]
-    if (placeholders(text) !== named) return [`${key}: the placeholders in "${language}" are "${placeholders(text)}", not "${named}"`]
+    if (placeholders(text) !== expected) return [`${key}: the placeholders in "${language}" are "${placeholders(text)}", not "${expected}"`]
     return []
   })
 }

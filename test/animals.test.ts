@@ -9,11 +9,11 @@ async function openHerd(page: Page, { ID, Surname }: ClientRecord): Promise<void
   await page.getByLabel('Search', { exact: true }).fill(Surname)
   await page.locator(`a[href="#ClientActions/${ID}"]`).click()
   await page.getByRole('button', { name: /^Animals/ }).click()
-  await page.getByText(/^20 of \d+ Animal/).waitFor()
+  await page.getByText(/^20 of \d+ animals/).waitFor()
 }
 
 const find = (page: Page, digits: string) => page.getByRole('textbox', { name: 'Search' }).fill(digits)
-const lines = (page: Page) => page.locator('.animal .number')
+const lines = (page: Page) => page.locator('.animal .number > :first-child')
 
 test('an animal is found by two digits and corrected without a network; the practice hears of it once, and tells the other vet', async () => {
   const practice = await openPractice()
@@ -28,9 +28,13 @@ test('an animal is found by two digits and corrected without a network; the prac
   await find(page, '36')
   await expect.poll(() => lines(page).first().textContent()).toBe('36')
   await lines(page).first().click()
+  await page.getByText(/^In milk/).waitFor()
+  await page.getByRole('button', { name: 'Correct' }).click()
   await page.getByLabel('Management ID', { exact: true }).fill('9036')
   await page.getByLabel('Colour').fill('<b>x</b>')
   await page.getByRole('button', { name: 'Save' }).click()
+  await page.locator('.big-number', { hasText: '9036' }).waitFor()
+  await page.getByRole('button', { name: 'Close' }).click()
   // Until it is gone, the dialog keeps the keyboard to itself.
   await page.getByRole('dialog').waitFor({ state: 'detached' })
   await find(page, '903')
@@ -49,22 +53,20 @@ test('an animal is found by two digits and corrected without a network; the prac
   await openHerd(other.page, client)
   await find(other.page, '9036')
   await lines(other.page).first().click()
-  await expect.poll(() => other.page.getByLabel('Colour').inputValue()).toBe('<b>x</b>')
+  await other.page.getByText('<b>x</b>').waitFor()
   expect(practice.received('AutoSyncAnimal')).toHaveLength(1)
 })
 
-test('a farmer sees the history of a cow, and what is not saved is nobody\'s', async () => {
+test('a farmer sees how a cow stands beside the herd, reads her history, and finds the next one by large keys', async () => {
   const practice = await openPractice()
   const { page } = await openDevice(`${practice.url}/farm/`, { screen: screens.tablet })
   await logIn(page, demoLogins.farmer)
   await page.getByRole('button', { name: /^Animals/ }).first().click()
-  await page.getByText(/^20 of \d+ Animal/).waitFor()
+  await page.getByText(/^20 of \d+ animals/).waitFor()
 
-  // The first animal is open already; its number changes for everybody when it is saved.
-  await page.getByLabel('Management ID', { exact: true }).fill('777')
-  await page.getByRole('button', { name: 'Cancel' }).click()
-  await expect.poll(() => page.getByLabel('Management ID', { exact: true }).inputValue()).toBe('1')
-
+  // The first animal is open already.
+  const number = page.locator('.big-number')
+  await expect.poll(() => number.textContent()).toBe('1')
   await page.getByRole('button', { name: /History/ }).click()
   const dialog = page.getByRole('dialog').last()
   await dialog.getByRole('tab', { name: 'Fertility' }).click()
@@ -74,15 +76,17 @@ test('a farmer sees the history of a cow, and what is not saved is nobody\'s', a
   await dialog.getByRole('button', { name: 'Close' }).click()
   await dialog.waitFor({ state: 'hidden' })
 
-  // A tap on another animal doesn't lose what was typed.
-  await page.getByLabel('Management ID', { exact: true }).fill('778')
-  await lines(page).nth(1).click()
-  await page.getByText(/^Save the changes to 1 /).waitFor()
-  await page.getByRole('button', { name: 'Yes' }).click()
-  // Large digits stand below the list, in reach at any time.
+  // Large digits stand below the list, in reach at any time. Once they have led to a cow, they begin the next number.
   const keys = page.getByRole('group', { name: 'Search' })
   const place = (await keys.boundingBox())!
   expect(place.y + place.height).toBeLessThan(800)
-  for (const digit of '778') await keys.getByRole('button', { name: digit }).click()
-  await expect.poll(() => lines(page).first().textContent()).toBe('778')
+  for (const wanted of ['77', '105']) {
+    for (const digit of wanted) await keys.getByRole('button', { name: digit }).click()
+    await expect.poll(() => lines(page).first().textContent()).toBe(wanted)
+    await lines(page).first().click()
+    await expect.poll(() => number.textContent()).toBe(wanted)
+  }
+  await keys.getByRole('button', { name: 'Keyboard' }).click()
+  await page.keyboard.type('uk')
+  await expect.poll(() => page.getByRole('textbox', { name: 'Search' }).inputValue()).toBe('uk')
 })

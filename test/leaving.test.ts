@@ -29,7 +29,7 @@ test('Back closes one thing at a time, and typed work goes only when its owner s
   await heading(page, name).waitFor()
   await button(page, /^Animals/).click()
   await heading(page, 'Animals').waitFor()
-  await page.getByText(/^20 of \d+ Animal/).waitFor()
+  await page.getByText(/^20 of \d+ animals/).waitFor()
   await page.evaluate(() => window.scrollTo(0, 900))
   await back()
   await heading(page, name).waitFor()

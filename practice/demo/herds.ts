@@ -1,10 +1,10 @@
-import type { AnimalLabResult, AnimalRecord, AnimalTreatment, ClientRecord, ClinicalExamination, Culture, DatedScore, FertilityStats, HerdSummary, HoldingRecord, Limb, MilkRecording } from '@/data/contract'
-import type { WallTime } from '@/core/dates'
+import type { AnimalLabResult, AnimalRecord, AnimalTreatment, BCSStats, ClientRecord, ClinicalExamination, Culture, DatedScore, FertilityStats, GroupRecord, HerdSummary, HoldingRecord, Limb, MilkRecording } from '@/data/contract'
+import { utcText, type WallTime } from '@/core/dates'
 import { Chance } from './chance'
 import { isDairy } from './clients'
 import type { Calendar } from './days'
 import { productName } from './products'
-import { say } from './texts'
+import { idOf, say } from './texts'
 
 /** What one animal's history is told with. */
 interface Teller {
@@ -19,9 +19,39 @@ export function makeHerd(client: ClientRecord, culture: Culture, calendar: Calen
   return client.Holdings.flatMap((holding) => {
     const gone = Math.ceil(holding.Animals * 0.06)
     const herd = Array.from({ length: holding.Animals + gone }, (_, index) => makeAnimal(holding, index, culture, calendar))
+    const dams = herd.filter(({ FertilityStats: stats }) => stats)
+    for (const animal of herd) if (!animal.FertilityStats) animal.DamID = new Chance(animal.ID).pick(dams).AnimalID
+    for (const animal of herd.slice(0, holding.Animals)) animal.Groups = lists.filter(({ holds }) => holds(animal, calendar)).map(({ name }) => groupID(client, name).toLowerCase())
     for (const animal of herd.slice(holding.Animals)) letGo(animal, calendar, culture)
     if (longHistory && herd[0]) herd[0].ICSCCStats = dailyYields(calendar, say('Milk recording', culture))
     return herd
+  })
+}
+
+/** The lists that the practice keeps of each herd. */
+const lists: { name: string; holds: (animal: AnimalRecord, calendar: Calendar) => boolean }[] = [
+  { name: 'Routine Fertility Animal Selector', holds: ({ FertilityStats: stats }, calendar) => !!stats?.Calved && stats.Result !== '+' && stats.Calved < calendar.ago(50) },
+  { name: 'Dry cows', holds: ({ FertilityStats: stats }) => isDry(stats) },
+  { name: 'Chronic cell counts', holds: (animal) => animal.SCCCategory === 'Chronic' },
+]
+
+const groupID = (client: ClientRecord, name: string): string => idOf(`group ${client.ID} ${name}`)
+
+/** The client's lists that have members, as groups of picked animals. */
+export function makeGroups(client: ClientRecord, herd: readonly AnimalRecord[], calendar: Calendar): GroupRecord[] {
+  const condition = (animal: AnimalRecord) => ({
+    templateName: 'condition-template', selectedField: { ID: '$.ID', Value: 'Animal ID', Type: 'autocomplete', Template: 'autocomplete-template' },
+    selectedComparison: { ID: '==', Value: 'Is' }, value: { value: `${animal.ManagementID} (${animal.AnimalID})`, data: animal.ID }, secondaryValue: '',
+  })
+  return lists.flatMap(({ name }) => {
+    const id = groupID(client, name).toLowerCase()
+    const members = herd.filter((animal) => animal.Groups.includes(id))
+    if (!members.length) return []
+    return [{
+      id, templateName: 'group-template', children: members.map(condition), selectedLogicalOperator: { ID: '||', Value: 'OR' }, name, total: members.length,
+      Basic: true, UptoDate: false, Visible: true, Historic: false, Mating: false, StartDate: null, EndDate: null, GroupBy: '', DateModified: utcText(calendar.start),
+      UserID: client.UserID, animals: members.map((animal) => animal.ID),
+    }]
   })
 }
 
@@ -48,6 +78,7 @@ function makeIdentity({ chance, ago }: Teller, holding: HoldingRecord, index: nu
     Sex: kind === 'cow' ? 'Female' : kind === 'bull' ? 'Bull' : chance.is(dairy ? 0.85 : 0.5) ? 'Female' : 'Male',
     BreedCode: chance.pick(breeds),
     BreedGroup: dairy ? 'Dairy' : 'Suckler/Beef',
+    BreedType: dairy ? 'Dairy' : 'Suckler/Beef',
     Colour: dairy ? chance.pick(['Black and white', 'Black and white', 'Red and white']) : chance.pick(['Black', 'White', 'Red']),
     DateModified: ago(1, 6),
   }
@@ -72,6 +103,8 @@ interface Lactation {
 }
 
 const gestation = 282
+/** Days after a service. */
+const firstScan = 33
 const interval = 395
 
 function makeLactation(chance: Chance): Lactation {
@@ -96,19 +129,25 @@ function cowHistory(teller: Teller, dairy: boolean): Partial<AnimalRecord> {
   const { number, calved, dried } = lactation
   const recordings = dairy ? milkRecordings(teller, lactation) : []
   const [last, previous] = recordings.toReversed()
+  const condition = conditionScores(teller, lactation)
+  const backFat = condition.AllBackFat.at(-1)
+  const breeding = fertility(teller, lactation)
   const johnes = chance.is(0.35) ? (chance.is(0.05) ? '2' : chance.is(0.06) ? '1' : '0') : null
   return {
     DOB: ago(calved + 760 + (number - 1) * interval, 4),
     DateIn: chance.is(0.1) ? ago(calved + 200) : null,
     Johnes: johnes,
-    BCSStats: conditionScores(teller, lactation),
+    BCSStats: condition,
+    LastBackFat: backFat?.Score ?? null,
+    LastBackFatDate: backFat?.Date ?? null,
     HeightWeights: dairy ? [] : weighings(teller, 900),
     ICSCCStats: recordings,
     SCCCategory: last ? categoryOf(last.Result, previous?.Result) : null,
     DryOffSCC: dried === null ? null : (last?.Result ?? null),
     DryOffDue: lactation.conceived === null ? null : ago(lactation.conceived - (gestation - 56)),
-    FertilityStats: fertility(teller, lactation),
-    FertilityStatus: word(dried !== null ? 'Dried off' : lactation.conceived !== null && lactation.conceived > 33 ? 'Pregnant' : lactation.services.length ? 'Served' : 'Calved'),
+    FertilityStats: breeding,
+    Tag: breeding.RecheckRequired ? word('Recheck') : null,
+    FertilityStatus: word(dried !== null ? 'Dried off' : lactation.conceived !== null && lactation.conceived > firstScan ? 'Pregnant' : lactation.services.length ? 'Served' : 'Calved'),
     MobilityScores: [200, 110, 20].filter((day) => day < calved + 100 && chance.is(0.8)).map((day) => mobilityScore(teller, day)),
     LamenessScores: chance.is(0.15) ? [lameness(teller)] : [],
     TCMStats: dairy ? transition(teller, lactation) : null,
@@ -129,7 +168,7 @@ const lastDryOff = (ago: Teller['ago'], { number, calved, dried }: Lactation): W
 function fertility({ chance, ago, say: word }: Teller, lactation: Lactation): FertilityStats {
   const { number, calved, services, conceived, dried } = lactation
   const event = (days: number, name: string, details = '', source = 'Farm') => ({ Date: ago(days), Event: word(name), BCS: null, Details: details, Source: word(source) })
-  const scans = services.filter((day) => day >= 33).map((day) => ({ day: day - 33, pregnant: day === conceived }))
+  const scans = services.filter((day) => day >= firstScan).map((day) => ({ day: day - firstScan, pregnant: day === conceived }))
   const lastScan = scans.at(-1)
   const heat = services.length ? services.at(-1)! : calved > 30 ? calved - 30 : null
   const isPregnant = !!lastScan?.pregnant
@@ -144,7 +183,8 @@ function fertility({ chance, ago, say: word }: Teller, lactation: Lactation): Fe
     DryOff: lastDryOff(ago, lactation),
     Conception: isPregnant ? ago(conceived!, 10) : null,
     Result: lastScan ? (isPregnant ? '+' : '-') : '',
-    DaysPregnant: isPregnant ? conceived! : 0,
+    DaysPregnant: isPregnant ? firstScan : 0,
+    Scans: scans.toReversed().map((scan) => ({ Date: ago(scan.day), Multiple: scan.pregnant && chance.is(0.04) ? ['Female', 'Male'] : [] })),
     RecheckRequired: recheck,
     LastProtocol: lastScan && !isPregnant ? 'Ovsynch' : '',
     IsRecheckFertilityTag: false,
@@ -185,7 +225,7 @@ function categoryOf(last: number, previous = 0): AnimalRecord['SCCCategory'] {
   return previous >= 200 ? 'Cured' : 'Clear'
 }
 
-function conditionScores({ chance, ago, say: word }: Teller, lactation: Lactation): AnimalRecord['BCSStats'] {
+function conditionScores({ chance, ago, say: word }: Teller, lactation: Lactation): BCSStats {
   const { calved, conceived } = lactation
   const score = (days: number, value: number, before: number | null): DatedScore => ({ Date: ago(days, 7), Score: value, Variance: before === null ? null : Number((value - before).toFixed(2)), Source: word('Practice') })
   const scores: DatedScore[] = []
@@ -194,7 +234,10 @@ function conditionScores({ chance, ago, say: word }: Teller, lactation: Lactatio
     scores.push(score(calved - milked, Math.round(chance.around(usual, 0.9, 2) * 4) / 4, scores.at(-1)?.Score ?? null))
   }
   const backFat = chance.is(0.2) && calved > 20 ? [score(calved - 20, chance.around(14, 5, 1), null)] : []
-  return { Scores: scores, AllBackFat: backFat, LatestScores: scores.slice(-1), DryOff: lastDryOff(ago, lactation), PredictedCalving: conceived === null ? null : ago(conceived - gestation) }
+  return {
+    Scores: scores, AllBackFat: backFat, LatestScores: scores.slice(-1), BackFat: backFat.map(({ Score }) => ({ Score, DIM: 20 })), LastBackFat: backFat[0]?.Score ?? null,
+    Calved: ago(calved, 3), DryOff: lastDryOff(ago, lactation), PredictedCalving: conceived === null ? null : ago(conceived - gestation),
+  }
 }
 
 function transition({ chance, ago, say: word }: Teller, lactation: Lactation): AnimalRecord['TCMStats'] {
@@ -205,6 +248,8 @@ function transition({ chance, ago, say: word }: Teller, lactation: Lactation): A
     Calved: ago(calved, 3),
     DryOff: lastDryOff(ago, lactation),
     KetoTable: calved < 120 ? [7, 14].filter((milked) => milked <= calved).map(test) : [],
+    ...(number > 1 && chance.is(0.1) && { Historic_MilkFever: true }),
+    ...(number > 1 && chance.is(0.06) && { Historic_Twins: true }),
     Diagnoses: chance.is(0.08) && calved > 5 ? [{ Date: ago(calved - 4, 8), Name: word(chance.pick(['Milk fever', 'Ketosis', 'Retained placenta'])), DIM: 4, Source: word('Farm') }] : [],
     Preventions: number > 2 && calved < 200 ? [{ Date: ago(calved, 8), Name: word('Calcium bolus at calving'), DIM: 0, Source: word('Farm') }] : [],
   }
@@ -243,7 +288,7 @@ const johnesTest = ({ chance, ago, say: word }: Teller, outcome: number): Animal
 function lameness({ chance, ago, say: word }: Teller): AnimalRecord['LamenessScores'][number] {
   const limb = (): AnimalRecord['LamenessScores'][number]['LamenessScoreLimbs'][number] => ({
     Limb: chance.pick<Limb>(['BL', 'BR', 'BL', 'BR', 'FL', 'FR']),
-    Recheck: chance.is(0.3),
+    Recheck: chance.is(0.3) ? ago(-chance.whole(1, 28)) : null,
     LamenessAreas: [{
       Name: word(chance.pick(['Sole', 'Abaxial wall'])),
       Diagnoses: [{ Name: word(chance.pick(['Sole ulcer', 'White line disease', 'Digital dermatitis', 'Sole haemorrhage'])), Score: chance.pick(['1', '2', '3']) }],
@@ -309,10 +354,12 @@ const dailyYields = (calendar: Calendar, source: string): MilkRecording[] => {
   }))
 }
 
+const isDry = (stats: FertilityStats | null): boolean => !!stats?.DryOff && !!stats.Calved && stats.DryOff > stats.Calved
+
 export function summarise(animals: AnimalRecord[]): HerdSummary {
   const live = animals.filter((animal) => animal.Status === 'Live')
   const cows = live.filter((animal) => animal.FertilityStats?.Calved)
-  const dry = cows.filter(({ FertilityStats: stats }) => stats!.DryOff !== null && stats!.DryOff > stats!.Calved!)
+  const dry = cows.filter(({ FertilityStats: stats }) => isDry(stats))
   const recordings = cows.flatMap((cow) => cow.ICSCCStats.slice(-1))
   const average = (values: number[]): number | null => (values.length ? Math.round(values.reduce((sum, value) => sum + value, 0) / values.length) : null)
   return {

@@ -1,4 +1,4 @@
-import type { AbsenceRecord, AnimalRecord, BranchRecord, ClientDataRecord, ClientRecord, Culture, HerdSummary, Library, ModuleLists, VetRecord } from '@/data/contract'
+import type { AbsenceRecord, AnimalRecord, BranchRecord, ClientDataRecord, ClientRecord, Culture, GroupRecord, HerdSummary, Library, ModuleLists, VetRecord } from '@/data/contract'
 import { solutions } from '@/static/modules'
 import { hashPassword, type Accounts, type User } from '../accounts'
 import type { Login } from '../settings'
@@ -6,7 +6,7 @@ import type { Store } from '../store'
 import { alertOn } from './alerts'
 import { isDairy, makeClientData, makeClients } from './clients'
 import { addDays, Calendar, dateText, dayNumber, startOfWeek } from './days'
-import { makeHerd, summarise } from './herds'
+import { makeGroups, makeHerd, summarise } from './herds'
 import { makeLibrary } from './library'
 import { mainLocation } from './products'
 import { cultures, idOf } from './texts'
@@ -25,6 +25,7 @@ export interface Demo {
   /** Fills the store with the clients, tasks and alerts that it lacks, and opens the accounts. */
   fill(store: Store, accounts: Accounts, logins: Record<'vet' | 'vet2' | 'farmer', Login>): Promise<void>
   herd(client: ClientRecord, culture: Culture): AnimalRecord[]
+  groups(client: ClientRecord, herd: readonly AnimalRecord[]): GroupRecord[]
   summary(animals: AnimalRecord[]): HerdSummary
   clientData(client: ClientRecord): ClientDataRecord[]
   library(culture: Culture): Library
@@ -68,6 +69,7 @@ export function makeDemo(large: boolean): Demo {
     begun: week.getTime(),
     counted: today.getTime(),
     herd,
+    groups: (client, animals) => makeGroups(client, animals, calendar),
     summary: summarise,
     clientData: (client) => makeClientData(client, calendar),
     library(culture) {

@@ -4,7 +4,7 @@ import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { settings } from '@/data/user/settings'
 import { leaveAnimals, openAnimals } from '@/logic/clients/animals'
-import { openClientMenu } from '@/logic/clients/clientMenu'
+import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
 import { historyDialog } from '@/logic/clients/history'
 import { currentClient } from '@/models/clients/current'
 import { platform } from '@/platform'
@@ -31,7 +31,7 @@ export function addRoutes(): void {
   })
   // A farmer's device may hold the records of others who have logged in on it.
   if (session.isBrisvo) addRoute('#Clients', { page: () => import('@/pages/clients/ClientList.vue'), title: () => res.Clients })
-  addRoute('#ClientActions/', { page: () => import('@/pages/clients/ClientMenu.vue'), enter: openClientMenu })
+  addRoute('#ClientActions/', { page: () => (isBesideList() ? import('@/pages/clients/ClientList.vue') : import('@/pages/clients/ClientMenu.vue')), enter: openClientMenu })
   addRoute('#Animals', { page: () => import('@/pages/clients/animals/Animals.vue'), title: () => res.Animals, enter: openAnimals })
   historyDialog.show = (animal) => void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal)).catch(BrisvoErrorHandler)
   addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), title: () => res.Permissions })

@@ -86,6 +86,12 @@ export function wholeDays(from: Maybe, to: Maybe): number | null {
   return Number.isNaN(days) ? null : Math.trunc(days) || 0
 }
 
+/** Days from one date to another as a calendar counts them: who calved late last night calved a day ago. */
+export function calendarDays(from: Maybe, to: Maybe): number | null {
+  const days = Math.floor(onTheWall(to) / 86_400_000) - Math.floor(onTheWall(from) / 86_400_000)
+  return Number.isNaN(days) ? null : days
+}
+
 /** DD/MM/YY */
 export const short = (date: Maybe): string | null => readDate(date)?.format('DD/MM/YY') ?? null
 

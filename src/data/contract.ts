@@ -352,6 +352,7 @@ export interface AnimalRecord {
   Sex: string
   BreedCode: string
   BreedGroup: string
+  BreedType?: 'Dairy' | 'Suckler/Beef' | 'Unknown'
   ManagementGroup: string
   DOB: WallTime
   DateIn: WallTime | null
@@ -365,6 +366,13 @@ export interface AnimalRecord {
   DateModified?: WallTime
   /** The electronic tag; empty when the animal has none. */
   RFID?: string
+  /** The mother's official ID. */
+  DamID?: string
+  /** The fertility tag, a text in the language of the record. */
+  Tag?: string | null
+  /** In mm. */
+  LastBackFat?: number | null
+  LastBackFatDate?: WallTime | null
   BCSStats: BCSStats | null
   HeightWeights: { WeighDate: WallTime; Weight: number; Height: number | null; Stage: string; Note: string; Source: string }[]
   Cleanliness: AreaScore[]
@@ -402,6 +410,10 @@ export interface BCSStats {
   Scores: DatedScore[]
   AllBackFat: DatedScore[]
   LatestScores: DatedScore[]
+  /** In mm, by days in milk. */
+  BackFat?: { Score: number; DIM: number }[]
+  LastBackFat?: number | null
+  Calved?: WallTime | null
   DryOff: WallTime | null
   PredictedCalving: WallTime | null
 }
@@ -436,7 +448,8 @@ export interface LamenessScore {
   Source: string
   LamenessScoreLimbs: {
     Limb: Limb
-    Recheck: boolean
+    /** The day on which to look at it again. */
+    Recheck: WallTime | null
     LamenessAreas: { Name: string; Diagnoses: { Name: string; Score: string }[]; Treatments: string[] }[]
   }[]
 }
@@ -452,7 +465,10 @@ export interface FertilityStats {
   Conception: WallTime | null
   /** "+", "-" or empty. */
   Result: string
+  /** At the last scan. */
   DaysPregnant: number
+  /** Latest first. `Multiple` has the key of a text for each foetus that was told apart. */
+  Scans?: { Date: WallTime; Multiple: string[] }[]
   RecheckRequired: boolean
   LastProtocol: string
   IsRecheckFertilityTag: boolean
@@ -461,8 +477,12 @@ export interface FertilityStats {
   FertilityEvents: { Date: WallTime; Event: string; BCS: number | null; Details: string; Source: string }[]
 }
 
-export interface TCMStats {
-  Preventions: { Date: WallTime; Name: string; DIM: number | null; Source: string }[]
+type TransitionTrouble =
+  | 'Twins' | 'DifficultCalving' | 'Abortion' | 'MilkFever' | 'RetainedPlacenta' | 'Metritis' | 'Mastitis' | 'DisplacedAbomasum' | 'ClinicalKetosis' | 'Lameness' | 'DigestiveUpset'
+
+/** A trouble is on record when its `Historic_` field is there. */
+export interface TCMStats extends Partial<Record<`Historic_${TransitionTrouble}`, unknown>> {
+  Preventions: { Date: WallTime; Name: string; DIM: number | null; Source: string; Historic?: boolean }[]
   Diagnoses: { Date: WallTime; Name: string; DIM: number | null; Source: string }[]
   KetoTable: { Date: WallTime; SampleType: string; Result: number; Threshold: number; DIM: number | null; Source: string }[]
   Lactation: number

@@ -29,5 +29,8 @@ export const holdingTypeJSON: readonly { ID: string; Name: TextKey }[] = [
   { ID: 'ad757fec-ef6e-4c4c-8929-40c9a5a1961f', Name: 'YoungStock' },
 ]
 
-/** What a holding becomes when its species is chosen; the other species leave the type as it is. */
-export const usualHoldingType: Readonly<Record<string, TextKey>> = { Cattle: 'DairyHerd', Horses: 'DairyHerd', Pigs: 'PigHerd', Poultry: 'PoultryUnit', Sheep: 'SheepFlock' }
+/** The other species say nothing about the type. */
+const usualHoldingType: Readonly<Record<string, TextKey>> = { Cattle: 'DairyHerd', Horses: 'DairyHerd', Pigs: 'PigHerd', Poultry: 'PoultryUnit', Sheep: 'SheepFlock' }
+
+/** The ID of the type that a holding of this species usually has. */
+export const holdingTypeOf = (species: string): string | undefined => holdingTypeJSON.find(({ Name }) => Name === usualHoldingType[species])?.ID

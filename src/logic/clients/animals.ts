@@ -1,9 +1,8 @@
 import { computed, reactive, ref, shallowRef, watch } from 'vue'
-import { choose, toast } from '@/core/dialogs'
+import { toast } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
-import { guardEdits, type Edits } from '@/core/leaving'
-import { sameId, upper } from '@/core/ids'
+import { upper } from '@/core/ids'
 import type { RouteContext } from '@/core/routing'
 import { isPhone } from '@/core/screen'
 import { session } from '@/core/session'
@@ -11,6 +10,7 @@ import { format, res } from '@/core/texts'
 import { drain } from '@/data/outbox'
 import { GetAnimalsForClientsQueue, mergedAnimals, modifiedAnimals } from '@/models/clients/animalExchange'
 import { idFilter } from '@/models/clients/animals'
+import { addFlatAnimalStats, type Animal } from '@/models/clients/animalStats'
 import { _getAnimalFromDB, closeLookup, readHerd, type AnimalRow } from '@/models/clients/animalStore'
 import type { Client } from '@/models/clients/Client'
 import { Client_Animal } from '@/models/clients/Client_Animal'
@@ -30,9 +30,11 @@ const blankFilter = () => ({ text: '', managementOnly: false, statuses: ['Live']
 /** The animals screen of one client. It stays as it was left until another client's animals are opened. */
 export const clientAnimals = reactive({ clientID: '', ...blankFilter() })
 const rows = shallowRef<readonly AnimalRow[] | null>(null)
-const current = shallowRef<Client_Animal | null>(null)
+const current = shallowRef<Animal | null>(null)
 /** The animal that was chosen last; its record may still be on its way. */
 let chosen = ''
+/** The search has led to an animal: the next digit begins another one. */
+let isFound = false
 /** News of the herd are on their way. */
 const fetching = ref(false)
 
@@ -59,7 +61,7 @@ export async function openAnimals(_: string | null, { redirect }: RouteContext):
   fetching.value = true
   void GetAnimalsForClientsQueue.add(client.ID).finally(() => (fetching.value = false))
   await readRows()
-  if (!isPhone() && !current.value) await select(shown.value[0])
+  if (!isPhone() && !current.value) await selectFirst()
   return () => void (entryState.currentFormType = DataEntryFormTypes.Animal)
 }
 
@@ -69,67 +71,56 @@ async function readRows(): Promise<void> {
   if (client === clientAnimals.clientID) rows.value = read
 }
 
-/** As many as a list shows; typing finds the others. */
-const listed = 20
-
-/** The animals that fit the filters, those found by their management ID before those found by their official one. */
-const shown = computed<AnimalRow[]>(() => {
-  const { text, managementOnly, statuses, holdingIDs } = clientAnimals
-  const all = rows.value ?? []
+/** The animals of the chosen holdings that stand as wanted. */
+const offered = computed<readonly AnimalRow[]>(() => {
+  const { statuses, holdingIDs } = clientAnimals
   const holdings = new Set(holdingIDs.map(upper))
-  const isOffered = ({ Status, HoldingID }: AnimalRow): boolean => (!statuses.length || statuses.includes(String(Status))) && (!holdings.size || holdings.has(upper(String(HoldingID))))
-  const [byManagementID, byAnyID] = [idFilter(all, text, true), idFilter(all, text, false)]
-  const best = all.filter((row, index) => byManagementID(index) && isOffered(row)).slice(0, listed)
-  if (managementOnly || best.length === listed) return best
-  return [...best, ...all.filter((row, index) => !byManagementID(index) && byAnyID(index) && isOffered(row))].slice(0, listed)
+  return (rows.value ?? []).filter(({ Status, HoldingID }) => (!statuses.length || statuses.includes(String(Status))) && (!holdings.size || holdings.has(upper(String(HoldingID)))))
 })
 
-/** Opens an animal in the editor, in place of the one before. */
-async function select(row: AnimalRow | undefined): Promise<void> {
-  const id = (chosen = String(row?.ID ?? ''))
+/** Those of them that fit what is typed, found by their management ID before those found by their official one. */
+const found = computed<readonly AnimalRow[]>(() => {
+  const { text, managementOnly } = clientAnimals
+  const all = offered.value
+  const byManagementID = idFilter(all, text, true)
+  const best = all.filter((_, index) => byManagementID(index))
+  if (managementOnly) return best
+  const byAnyID = idFilter(all, text, false)
+  return [...best, ...all.filter((_, index) => !byManagementID(index) && byAnyID(index))]
+})
+
+/** As many as a list shows; typing finds the others. */
+const listed = 20
+const shown = computed(() => found.value.slice(0, listed))
+
+/** Shows an animal in place of the one before. */
+async function select(id: string): Promise<void> {
+  chosen = id
   const record = id ? await _getAnimalFromDB(id) : null
-  // By now the user may have chosen another one, or begun to type.
-  if (id !== chosen || current.value?.isChanged()) return
-  current.value = record && new Client_Animal(record)
+  // By now the user may have chosen another one.
+  if (id === chosen) current.value = record && addFlatAnimalStats(record)
 }
 
-/** The user turns to something else: what they have typed is saved or dropped as they say. False when they want to go on with it. */
-async function settle(): Promise<boolean> {
-  const edited = current.value
-  if (!edited?.isChanged()) return true
-  const answer = await choose(format(res.SaveTheChangesToFORMATO0FORMATC, edited.Name), [res.Yes, res.No])
-  if (answer === 1) edited.Cancel()
-  return answer === 0 ? save() : answer === 1
+const selectFirst = (): Promise<void> => select(String(shown.value[0]?.ID ?? ''))
+
+/** The record to be corrected, as it is stored now. */
+async function correction(): Promise<Client_Animal | null> {
+  const record = await _getAnimalFromDB(chosen)
+  return record && new Client_Animal(record)
 }
 
-/** The corrections of the animal in the editor. */
-const edits: Edits = {
-  isChanged: () => !!current.value?.isChanged(),
-  cancel: () => current.value?.Cancel(),
+async function save(animal: Client_Animal): Promise<void> {
+  await animal.Save()
+  await readRows()
+  await select(animal.ID)
 }
 
-async function turnTo(row: AnimalRow): Promise<void> {
-  if (await settle()) await select(row)
-}
-
-async function save(): Promise<boolean> {
-  try {
-    await current.value?.Save()
-    await readRows()
-    return true
-  } catch (failure) {
-    BrisvoErrorHandler(failure)
-    return false
-  }
-}
-
-/** News of the herd: the list follows. An animal that is being corrected stays in the editor as the user has it. */
+/** News of the herd: the list follows, and the animal on show. */
 async function followMerge(): Promise<void> {
   if (!mergedAnimals.value.counts.some(({ ClientID }) => ClientID === clientAnimals.clientID)) return
   await readRows()
-  if (current.value?.isChanged()) return
-  if (chosen) await select(rows.value?.find(({ ID }) => sameId(String(ID), chosen)))
-  else if (!isPhone()) await select(shown.value[0])
+  if (chosen) await select(chosen)
+  if (!current.value && !isPhone()) await selectFirst()
 }
 
 /** Sends the corrections and fetches the herd. The user is told when it is done, or why not. */
@@ -138,14 +129,13 @@ async function syncAnimals(): Promise<void> {
   if (await GetAnimalsForClientsQueue.addByHand(clientAnimals.clientID)) toast.success(`${res.SyncAnimals}: ${res.Done}`)
 }
 
-function enterData(row: AnimalRow): void {
-  entryState.currentAnimalUID = String(row.ID)
-  entryState.currentAnimalID = String(row.AnimalID ?? '').replace(/\s/g, '')
+function enterData({ ID, AnimalID }: Pick<AnimalRow, 'ID' | 'AnimalID'>): void {
+  entryState.currentAnimalUID = String(ID)
+  entryState.currentAnimalID = String(AnimalID ?? '').replace(/\s/g, '')
   dataEntry.open?.()
 }
 
 export function useAnimals() {
-  guardEdits(edits)
   watch(mergedAnimals, () => void followMerge().catch(RecordError))
   return {
     client: computed(shownClient),
@@ -153,15 +143,29 @@ export function useAnimals() {
     shown,
     current,
     fetching,
-    information: computed(() => format(res.FORMATO0FORMATCOfFORMATO1FORMATCAnimals, shown.value.length, rows.value?.length ?? 0)),
+    /** Counts what the client's tile counts, unless the filters are set otherwise. */
+    information: computed(() => format(res.FORMATO0FORMATCOfFORMATO1FORMATCAnimals, shown.value.length, offered.value.length)),
+    /** Animals that fit and are not listed. */
+    unlisted: computed(() => found.value.length - shown.value.length),
     /** A herd whose numbers have no letters needs no more than a phone's digits. */
     hasDigitsOnly: computed(() => !!rows.value?.length && rows.value.every(({ ManagementID }) => !/[a-z]/i.test(String(ManagementID)))),
-    select: (row: AnimalRow) => turnTo(row).catch(BrisvoErrorHandler),
-    edits,
+    /** What the keys below the list make of the search. */
+    typed: computed({
+      get: () => clientAnimals.text,
+      set(text) {
+        clientAnimals.text = isFound ? text.slice(clientAnimals.text.length) : text
+        isFound = false
+      },
+    }),
+    select(row: AnimalRow): void {
+      isFound = true
+      void select(String(row.ID)).catch(BrisvoErrorHandler)
+    },
     close(): void {
       chosen = ''
       current.value = null
     },
+    correction,
     save,
     enterData,
     syncAnimals,

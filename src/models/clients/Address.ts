@@ -1,4 +1,5 @@
 import { load, Model } from '@/core/model'
+import { res } from '@/core/texts'
 import type { AddressRecord } from '@/data/contract'
 import { fullAddress } from '@/data/clientRow'
 
@@ -23,3 +24,6 @@ export class Address extends Model implements AddressRecord {
     return fullAddress(this)
   }
 }
+
+/** How the language on screen writes an address: name, three lines, postcode and county, each in its place. */
+export const getAddressLayoutString = (): string => res.AddressLayout.replace(/ ?\\ ?n ?/g, '\n')

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
+import { res } from '@/core/texts'
 import type { ClientRecord } from '@/data/contract'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { Client } from './Client'
+import { Holding } from './Holding'
 import { openPasswords, sealPasswords } from './secrets'
 
 usePlatform(scriptedPlatform())
@@ -66,6 +68,7 @@ test('what is missing or empty keeps its default', () => {
   const client = new Client(stored as unknown as ClientRecord)
   expect(client).toMatchObject({ FullName: '', VWP: 42, SCC_Threshold: 200, AGP: 282, Animals: 0, ResetPassword: false, ConfirmedPassword: 'p', FullAddress: '' })
   expect(client.Holdings[0]).toMatchObject({ ID: 'H-2', Animals: 7, VWP: 42, Species: 'Cattle', Type: '', IsSelected: true, Bulls: [] })
+  expect(['Sheep', 'Goats', 'Cattle'].map((Species) => new Holding({ Species }).Type)).toEqual(['d2e1b96c-022c-496b-9b77-e40aca41865d', '', ''])
 })
 
 test('the names that lists and letters show', () => {
@@ -73,6 +76,9 @@ test('the names that lists and letters show', () => {
   expect([client.FullName, client.FullAddress, client.AllHoldings, client.AllHoldingsNoAnimals, client.HoldingIDs]).toEqual([
     'Ann Byrne', 'Kilmore Farm, Duleek, A92 NY76, Meath, Ireland', 'Home (120), Hill (35)', 'Home, Hill', 'H-1, H-2',
   ])
+  Object.assign(res, { AddressLayout: '{0}\\n{1}\\n{2}\\n{3}\\n{5}\\n{4}' })
+  expect(client.NameAddressLocalised).toBe('Ann Byrne, Kilmore Farm, Duleek, Meath, A92 NY76, Ireland')
+  expect(new Client({ Surname: 'Gray', Address: { ...address('Mill'), Line2: ' ', Postcode: '', Country: '' } }).NameAddressLocalised).toBe('Gray, Mill, Meath')
   expect([new Client({ Forename: 'Hill Farm Ltd' }).FullName, new Client({ Surname: 'Gray' }).FullName]).toEqual(['Hill Farm Ltd', ' Gray'])
   expect([client.findHolding('h-2')?.Name, client.findHolding('')]).toEqual(['Hill', null])
 })

@@ -3,6 +3,7 @@ import { load, Model } from '@/core/model'
 import { format, res } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import type { HoldingRecord, TargetGrowthRate } from '@/data/contract'
+import { holdingTypeOf } from '@/static/clients'
 import { Address } from './Address'
 
 /** A farm unit of a client: a herd or flock at a place, with its official number. Stored and sent inside its client. */
@@ -38,6 +39,8 @@ export class Holding extends Model implements HoldingRecord {
     this.Animals = TryParseInt(this.Animals, 0)
     this.VWP = TryParseInt(this.VWP, 42)
     this.Address = new Address(address)
+    // Cattle is what a holding keeps when nobody said so: then nothing is known of its type either.
+    if (!this.Type && this.Species !== 'Cattle') this.Type = holdingTypeOf(this.Species) ?? ''
   }
 
   get NameWithAnimals(): string {

@@ -1,12 +1,19 @@
 import { newGuid } from '@/core/ids'
 import { Draft } from '@/core/model'
 import type { TextKey } from '@/core/texts'
-import { holdingTypeJSON, usualHoldingType } from '@/static/clients'
+import { read } from '@/data/store'
+import { holdingTypeOf } from '@/static/clients'
 import type { Client } from './Client'
 import { Holding } from './Holding'
 import { saveClient } from './store'
 
 const fields = ['Name', 'Species', 'Area', 'Number', 'CustomerID', 'BusinessID', 'Type', 'Address', 'Sloc', 'CTS_UserID', 'CTS_Password', 'CTS_ConfirmedPassword'] as const
+
+/** The areas of all holdings on this device, to choose from. */
+export async function knownAreas(): Promise<string[]> {
+  const rows = await read<{ Area: string }>("SELECT DISTINCT holding.value ->> 'Area' AS Area FROM Clients, json_each(Clients.Data, '$.Holdings') AS holding WHERE Area <> '' ORDER BY Area COLLATE NOCASE")
+  return rows.map(({ Area }) => Area)
+}
 
 /** A new or known holding while it is being edited. What isn't saved reaches neither the client nor a later save. */
 export class HoldingForm {
@@ -35,7 +42,7 @@ export class HoldingForm {
   chooseSpecies(species: string): void {
     if (species === this.pending.Species) return
     this.pending.Species = species
-    this.pending.Type = holdingTypeJSON.find((type) => type.Name === usualHoldingType[species])?.ID ?? this.pending.Type
+    this.pending.Type = holdingTypeOf(species) ?? this.pending.Type
   }
 
   /** A holding without a name is called by its number. */

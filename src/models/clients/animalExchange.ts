@@ -16,7 +16,7 @@ import { permissions } from '@/data/user/permissions'
 import { animalsMark, type MergedAnimals } from '@/data/worker/animals'
 import { ANIMALLOAD } from '@/static/clients'
 import type { OneOf } from '@/static/options'
-import { getAnimalsLastModifiedDate, loadLookup, lookupOwner, refreshLookup } from './animalStore'
+import { expectAnimals, getAnimalsLastModifiedDate, loadLookup, lookupOwner, refreshLookup } from './animalStore'
 import { currentClient, getCurrentClient, TamselClient } from './current'
 // The log-in brings the clients before the animals, whose number goes into the client's row.
 import './store'
@@ -70,9 +70,18 @@ const waiting = new Map<string, Promise<boolean>>()
 /** Downloads wait for each other, and a second wish for the same herd joins the first as long as that hasn't begun. True once it is stored. */
 function enqueue(clientID: string, anew: boolean, quiet: boolean, byHand = false): Promise<boolean> {
   const key = `${upper(clientID)} ${anew} ${byHand}`
-  const known = waiting.get(key)
-  if (known) return known
-  const run = async (): Promise<boolean> => {
+  const result = waiting.get(key) ?? begin()
+  expectAnimals(clientID, result)
+  return result
+
+  function begin(): Promise<boolean> {
+    const download = last.then(run)
+    last = download
+    waiting.set(key, download)
+    return download
+  }
+
+  async function run(): Promise<boolean> {
     waiting.delete(key)
     if (!permissions?.getPermission('GetAnimals', permissions.GetAnimals, byHand)) return false
     try {
@@ -83,10 +92,6 @@ function enqueue(clientID: string, anew: boolean, quiet: boolean, byHand = false
       return false
     }
   }
-  const result = last.then(run)
-  last = result
-  waiting.set(key, result)
-  return result
 }
 
 async function behindSpinner<T>(download: Promise<T>): Promise<T> {
@@ -122,8 +127,9 @@ export async function _getAnimals(clientID: string, holdingIDs: readonly string[
 export async function getAnimalsAndWaitIfFullLoad(clientID: string, holdingIDs: readonly string[] = [], force = false): Promise<void> {
   const date = await getAnimalsLastModifiedDate(clientID)
   if (date && !force) return void _getAnimals(clientID, holdingIDs).catch(() => {})
-  await GetAnimalsForClientsQueue.addWithSyncDate(clientID, date, ANIMALLOAD.AFTER_WITH_SPINNER)
+  // The lookup knows whose herd it waits for, and the download fills it.
   await loadLookup(clientID, holdingIDs)
+  await GetAnimalsForClientsQueue.addWithSyncDate(clientID, date, ANIMALLOAD.AFTER_WITH_SPINNER)
 }
 
 /** Makes sure that a farmer's own animals are at hand; a vet's come with the client. */

@@ -46,7 +46,7 @@ describe('the stored and sent animal', () => {
 })
 
 describe('hoof trimming', () => {
-  const trimmed = (ScoreDate: string, Limb: string) => ({ ScoreDate, CowComment: 'Calm', Source: 'Practice', LamenessScoreLimbs: [{ Limb, Recheck: false, LamenessAreas: [{ Name: 'Sole', Diagnoses: [{ Name: 'Ulcer', Score: '2' }], Treatments: ['Trim', 'Block'] }] }] }) as AnimalRecord['LamenessScores'][number]
+  const trimmed = (ScoreDate: string, Limb: string) => ({ ScoreDate, CowComment: 'Calm', Source: 'Practice', LamenessScoreLimbs: [{ Limb, Recheck: null, LamenessAreas: [{ Name: 'Sole', Diagnoses: [{ Name: 'Ulcer', Score: '2' }], Treatments: ['Trim', 'Block'] }] }] }) as AnimalRecord['LamenessScores'][number]
   const scored = (ScoreDate: string, Score: string, ...FeetList: string[]) => ({ ScoreDate, Score, Feet: FeetList.join(), FeetList, Source: 'Farm' }) as AnimalRecord['MobilityScores'][number]
 
   it('joins the mobility of the same day and limb; what is left has rows of its own', () => {

@@ -1,5 +1,5 @@
 // The tables of an animal's history, each made from what the practice has sent.
-import { long, startOfToday, wholeDays } from '@/core/dates'
+import { calendarDays, long, startOfToday } from '@/core/dates'
 import { format, hasText, res } from '@/core/texts'
 import type { AnimalRecord, AreaScore, DatedScore, LamenessScore } from '@/data/contract'
 import { DataEntryFormTypeNames } from '@/static/forms'
@@ -17,7 +17,7 @@ const named = (key: string | null | undefined): string => (key && hasText(key) ?
 /** Rows of entries that carry a date, with the days since. */
 function dated<T>(list: readonly T[] | null | undefined, dateOf: (entry: T) => string, cells: (entry: T) => HistoryRow): HistoryRow[] {
   const today = startOfToday()
-  return (list ?? []).map((entry) => ({ Date: dateOf(entry), Days: wholeDays(dateOf(entry), today), ...cells(entry) }))
+  return (list ?? []).map((entry) => ({ Date: dateOf(entry), Days: calendarDays(dateOf(entry), today), ...cells(entry) }))
 }
 
 export const scoringTable = (scores: readonly DatedScore[] | undefined): HistoryTable =>
@@ -68,7 +68,7 @@ export const fertilityTable = (stats: AnimalRecord['FertilityStats']): HistoryTa
 
 type MobilityScore = AnimalRecord['MobilityScores'][number]
 
-const caption = (when: string, about: string): string => format('{0} ({1} {2}): {3}', long(when) ?? '', wholeDays(when, startOfToday()) ?? 0, res.Days, about)
+const caption = (when: string, about: string): string => format('{0} ({1} {2}): {3}', long(when) ?? '', calendarDays(when, startOfToday()) ?? 0, res.Days, about)
 
 /** A lesion with its score from 1, light, to 4. */
 const lesion = ({ Name, Score }: { Name: string; Score: string }): string => (Score ? `${Name} (${Score})` : Name)
@@ -118,7 +118,7 @@ export function transitionTable(stats: Transition | null): HistoryTable | undefi
       const [preventions, diagnoses, test] = [index ? [] : prevented, index ? [] : diagnosed, tests[index]]
       const entries = [...preventions, ...diagnoses, ...(test ? [test] : [])]
       return {
-        Diagnoses: diagnoses.map(({ Name }) => Name).join(', '), Prevention: preventions.map(({ Name }) => Name).join(', '), Date: when, Days: wholeDays(when, today),
+        Diagnoses: diagnoses.map(({ Name }) => Name).join(', '), Prevention: preventions.map(({ Name }) => Name).join(', '), Date: when, Days: calendarDays(when, today),
         DIM: entries.find(({ DIM }) => DIM != null)?.DIM, SampleType: test?.SampleType, Result: test?.Result, Threshold: test?.Threshold,
         Source: [...new Set(entries.map((entry) => entry.Source).filter(Boolean))].join(','),
       }
@@ -175,7 +175,7 @@ export function milkCurve({ ICSCCStats, FertilityStats }: Pick<AnimalRecord, 'IC
   const calved = FertilityStats?.Calved
   if (!calved) return []
   return (ICSCCStats ?? [])
-    .map(({ DateAdded, Yield }) => ({ x: wholeDays(calved, DateAdded) ?? NaN, y: Number(Yield) }))
+    .map(({ DateAdded, Yield }) => ({ x: calendarDays(calved, DateAdded) ?? NaN, y: Number(Yield) }))
     .filter(({ x }) => x >= 0 && x <= 360)
     .sort((one, other) => one.x - other.x)
 }
@@ -187,5 +187,5 @@ export const yieldTop = (yields: readonly number[]): number => Math.max(20, (Mat
 export function recheckMessage(stats: AnimalRecord['FertilityStats']): string {
   if (!stats?.IsRecheckFertilityTag || !stats.LastScan) return ''
   const tag = (title: string, key: string | null): string => (key ? ` ${title}: ${named(key)}` : '')
-  return format(res.TaggedForRecheckFORMATO0FORMATCDaysAgo, wholeDays(stats.LastScan, startOfToday()) ?? 0) + tag(res.TagAtRecheck, stats.RecheckFertilityTag) + tag(res.Current, stats.IgnoringRecheckFertilityTag)
+  return format(res.TaggedForRecheckFORMATO0FORMATCDaysAgo, calendarDays(stats.LastScan, startOfToday()) ?? 0) + tag(res.TagAtRecheck, stats.RecheckFertilityTag) + tag(res.Current, stats.IgnoringRecheckFertilityTag)
 }

@@ -1,4 +1,4 @@
-import { startOfToday, wholeDays, type WallTime } from '@/core/dates'
+import { calendarDays, startOfToday, type WallTime } from '@/core/dates'
 import { TryParseInt } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract'
 
@@ -13,7 +13,8 @@ export interface AnimalStats {
   LastMobilityDate: WallTime | null
   LastMobilityScore: string | null
   LastLamenessDate: WallTime | null
-  LamenessRecheckRequired?: boolean | null
+  /** The day on which the trimmed hoof has to be looked at again. */
+  LamenessRecheckRequired?: WallTime | null
   LastBCSDate: WallTime | null
   LastBCSScore: number | null
   LastTreatmentDate: WallTime | null
@@ -40,6 +41,12 @@ export interface AnimalStats {
 /** An animal of the lookup. */
 export type Animal = AnimalRecord & AnimalStats
 
+/** Counted on from the last scan; null for an animal that isn't known to be pregnant. */
+export function daysPregnant(stats: AnimalRecord['FertilityStats']): number | null {
+  const scanned = calendarDays(stats?.LastScan, startOfToday())
+  return stats && scanned !== null && stats.DaysPregnant > 0 ? stats.DaysPregnant + scanned : null
+}
+
 export function createMGTTag(text: string): string {
   if (/[a-z]/i.test(text)) return text.replace(' ', '').slice(0, 16).toUpperCase()
   return text.slice(-4).padStart(4, '0').toUpperCase()
@@ -49,7 +56,7 @@ export const animalName = ({ ManagementID, AnimalID }: Pick<AnimalRecord, 'Manag
   ManagementID ? `${ManagementID} (${AnimalID ?? ''})` : (AnimalID ?? '')
 
 /** The entry with the latest date. */
-function latest<T>(list: readonly T[] | null | undefined, date: (entry: T) => string): T | undefined {
+export function latest<T>(list: readonly T[] | null | undefined, date: (entry: T) => string): T | undefined {
   let found: T | undefined
   for (const entry of list ?? []) if (!found || date(entry) > date(found)) found = entry
   return found
@@ -59,7 +66,7 @@ function latest<T>(list: readonly T[] | null | undefined, date: (entry: T) => st
 export function addFlatAnimalStats(record: AnimalRecord & Partial<AnimalStats>, today: string = startOfToday()): Animal {
   const animal = record as Animal
   const fertility = animal.FertilityStats
-  const since = (date: string | null | undefined): number => wholeDays(date, today) ?? 0
+  const since = (date: string | null | undefined): number => calendarDays(date, today) ?? 0
   animal.Name = animalName(animal)
   animal.MGT = createMGTTag((animal.ManagementID || animal.AnimalID || '').replace(/\s/g, ''))
   animal.Selected = false

@@ -8,7 +8,7 @@ import { animalsMark } from '@/data/worker/animals'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { _getAnimal, animalsLookup } from './animals'
-import { _getAnimalFromDB, getAnimalsLastModifiedDate, loadLookup, refreshLookup } from './animalStore'
+import { _getAnimalFromDB, expectAnimals, getAnimalsLastModifiedDate, loadLookup, lookupLoaded, lookupState, refreshLookup } from './animalStore'
 import { Client_Animal } from './Client_Animal'
 
 beforeAll(async () => {
@@ -61,6 +61,25 @@ test('a sold animal leaves the herd, the last one too', async () => {
   await refreshLookup(sold.saveDate)
   expect(animalsLookup.value).toEqual([])
   expect((await Clients.find(['c1']))!.Animals).toBe(0)
+})
+
+test('a herd counts as empty only once neither the device nor the practice can have more of it', async () => {
+  const loading = loadLookup('c1')
+  expect(lookupState.value).toBe('loading')
+  let arrive = () => {}
+  expectAnimals('c1', new Promise<void>((done) => (arrive = done)))
+  await loading
+  expect(lookupState.value).toBe('loading')
+  arrive()
+  await lookupLoaded()
+  expect(lookupState.value).toBe('empty')
+
+  // What is still on its way for one client holds up nobody who waits for another.
+  expectAnimals('c1', new Promise(() => {}))
+  await merge({ AnimalsList: [entry([animal('a')], { ClientID: 'c2' })] })
+  void loadLookup('c2')
+  await lookupLoaded()
+  expect([lookupState.value, animalsLookup.value.length]).toEqual(['ready', 1])
 })
 
 test('a correction keeps the electronic tag, waits once, and shows in the lookup', async () => {

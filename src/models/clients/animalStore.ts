@@ -1,3 +1,4 @@
+import { computed, shallowReactive, watch } from 'vue'
 import { localText, readDate, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { whileSaving } from '@/core/progress'
@@ -6,10 +7,29 @@ import { pause } from '@/core/values'
 import type { AnimalRecord, HerdSummary } from '@/data/contract'
 import { read, type Value } from '@/data/store'
 import { Animals, type Row } from '@/data/tables'
-import { emptyLookup, inOrder, updateLookup } from './animals'
+import { animalsLookup, emptyLookup, inOrder, updateLookup } from './animals'
 
 /** Whose animals the lookup holds. */
 export const lookupOwner = { clientID: '', holdingIDs: [] as readonly string[] }
+
+/** What may still bring the first animals of this herd: the device, or a download. */
+const expected = shallowReactive(new Set<Promise<unknown>>())
+
+/** An empty list alone doesn't tell a herd that is still on its way from a client without animals. */
+export const lookupState = computed(() => (animalsLookup.value.length ? 'ready' : expected.size ? 'loading' : 'empty'))
+
+/** Resolves once the open client's animals are known, or known to be none. */
+export async function lookupLoaded(): Promise<void> {
+  while (lookupState.value === 'loading') await new Promise((changed) => void watch(lookupState, changed, { once: true, flush: 'sync' }))
+}
+
+/** The lookup counts as loading until this has ended, unless it holds animals or has turned to another client by then. */
+export function expectAnimals(clientID: string, coming: Promise<unknown>): void {
+  if (upper(clientID) !== lookupOwner.clientID) return
+  expected.add(coming)
+  const end = (): void => void expected.delete(coming)
+  coming.then(end, end)
+}
 
 const marks = (list: readonly unknown[]): string => list.map(() => '?').join(', ')
 
@@ -47,7 +67,9 @@ export function loadLookup(clientID: string, holdingIDs: readonly string[] = [])
   closeLookup()
   Object.assign(lookupOwner, { clientID: upper(clientID), holdingIDs })
   const load = loads
-  return (loading = fill())
+  loading = fill()
+  expectAnimals(clientID, loading)
+  return loading
 
   async function fill(): Promise<void> {
     try {
@@ -64,6 +86,7 @@ export function loadLookup(clientID: string, holdingIDs: readonly string[] = [])
 /** No client is open any more. */
 export function closeLookup(): void {
   loads++
+  expected.clear()
   emptyLookup()
   Object.assign(lookupOwner, { clientID: '', holdingIDs: [] })
 }

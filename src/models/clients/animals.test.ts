@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
 import { layout, layoutFor } from '@/core/screen'
 import type { AnimalRecord } from '@/data/contract'
+import { _defaultGroups } from '@/static/groups'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { doesUnknownIDMatchExistingAnimal } from './animalIDs'
 import { _animalsLookup, _getAnimal, animalsLookup, emptyLookup, getAnimalByTag, getFilteredAnimals, getOfficialAnimalIDFromID, updateLookup } from './animals'
@@ -40,10 +41,9 @@ describe('an animal of the lookup', () => {
     expect(stats).not.toHaveProperty('LamenessRecheckRequired')
   })
 
-  it('counts the days since its breeding events to the start of today', () => {
+  it('counts the days since its breeding events as a calendar does', () => {
     const breeding = (fields: object) => addFlatAnimalStats(animal({ FertilityStats: fields as AnimalRecord['FertilityStats'] }))
-    // At ten in the morning: the day of the event itself is not a whole one.
-    expect(breeding({ Heat: ago(10), Result: '+', Conception: day(45), Services: '2' })).toMatchObject({ LastHeat: 9, LastCalved: 0, Result: '+45', Services: 2, LastProtocol: 'N/A' })
+    expect(breeding({ Heat: ago(10), Result: '+', Conception: ago(45), Services: '2' })).toMatchObject({ LastHeat: 10, LastCalved: 0, Result: '+45', Services: 2, LastProtocol: 'N/A' })
     expect(breeding({ Heat: day(10), Result: '-', Conception: day(45), LastProtocol: 'Ovsynch' })).toMatchObject({ LastHeat: 10, Result: '-', LastProtocol: 'Ovsynch' })
   })
 
@@ -55,7 +55,10 @@ describe('an animal of the lookup', () => {
 
 it('is found by ID, tag and typed digits, and a changed one takes its own place', () => {
   updateLookup([...Array(12).keys()].map((index) => animal({ ID: `a${index}`, ManagementID: String(index * 10), AnimalID: `UK 1 70${String(index).padStart(2, '0')}`, RFID: `82600${index}`, Groups: index % 2 ? ['g'] : [] })))
-  updateLookup([animal({ ID: 'A3', ManagementID: '31', AnimalID: 'UK 1 7003' })], (id) => id === 'A4')
+  // Worked out here; the practice has never heard of it.
+  _getAnimal('a3')!.Groups.push(_defaultGroups[0]!)
+  updateLookup([animal({ ID: 'A3', ManagementID: '31', AnimalID: 'UK 1 7003', Groups: ['new'] })], (id) => id === 'A4')
+  expect(_getAnimal('a3')!.Groups).toEqual(['new', _defaultGroups[0]])
   expect(animalsLookup.value).toHaveLength(11)
   expect(_animalsLookup.value.filter(({ data }) => data.toUpperCase() === 'A3')).toEqual([{ value: '31 (UK 1 7003)', data: 'A3' }])
   expect(_getAnimal('A4')).toBeNull()

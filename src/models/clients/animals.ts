@@ -2,6 +2,7 @@ import { computed, shallowRef } from 'vue'
 import { startOfToday } from '@/core/dates'
 import { upper } from '@/core/ids'
 import type { AnimalRecord } from '@/data/contract'
+import { _defaultGroups } from '@/static/groups'
 import { addFlatAnimalStats, type Animal } from './animalStats'
 
 export type { Animal } from './animalStats'
@@ -48,7 +49,13 @@ export function updateLookup(records: readonly AnimalRecord[], gone: (id: string
   const today = startOfToday()
   const entered = new Map(records.map((record) => [upper(record.ID), record]))
   const kept = animalsLookup.value.filter(({ ID }) => !entered.has(upper(ID)) && !gone(upper(ID)))
-  animalsLookup.value = [...kept, ...[...entered.values()].map((record) => addFlatAnimalStats(record, today))]
+  animalsLookup.value = [...kept, ...[...entered.values()].map((record) => withOwnGroups(addFlatAnimalStats(record, today)))]
+}
+
+/** A record from outside knows nothing of the groups that were worked out here. */
+function withOwnGroups(animal: Animal): Animal {
+  const own = _getAnimal(animal.ID)?.Groups.filter((id) => _defaultGroups.includes(id)) ?? []
+  return own.length ? Object.assign(animal, { Groups: [...new Set([...animal.Groups, ...own])] }) : animal
 }
 
 export function emptyLookup(): void {

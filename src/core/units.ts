@@ -1,0 +1,18 @@
+import { calendarDays, startOfToday } from './dates'
+import { resCode } from './texts'
+
+/** "351 days", "1 day", "34.2 kg" in the language on screen. */
+export const withUnit = (value: number, unit: 'day' | 'kilogram'): string =>
+  new Intl.NumberFormat(resCode, { style: 'unit', unit, unitDisplay: unit === 'day' ? 'long' : 'short' }).format(value)
+
+/** The time since a date, "351 days"; null without one. */
+export function daysSince(date: string | null | undefined): string | null {
+  const days = calendarDays(date, startOfToday())
+  return days === null ? null : withUnit(days, 'day')
+}
+
+/** "today", "yesterday", "12 days ago", "in 3 days"; empty without a date. */
+export function daysAgo(date: string | null | undefined): string {
+  const days = calendarDays(startOfToday(), date)
+  return days === null ? '' : new Intl.RelativeTimeFormat(resCode, { numeric: 'auto' }).format(days, 'day')
+}

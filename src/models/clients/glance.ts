@@ -1,0 +1,97 @@
+// What a vet wants to know of an animal at first sight.
+import { minusDays, short, startOfToday } from '@/core/dates'
+import { format, res } from '@/core/texts'
+import { daysAgo, daysSince, withUnit } from '@/core/units'
+import type { AnimalRecord } from '@/data/contract'
+import { daysPregnant, latest, type Animal } from './animalStats'
+import type { Client } from './Client'
+
+export interface Figure {
+  figure: string
+  caption: string
+  /** Calls for the vet's attention, or is as it should be. */
+  look?: 'due' | 'good'
+}
+
+type Limits = Pick<Client, 'AGP' | 'SCC_Threshold'>
+
+const dated = (caption: string, date: string): string => `${caption}, ${daysAgo(date)}`
+
+/** Where the animal stands, then its last scores. What was never recorded is left out. */
+export const figuresOf = (animal: Animal, limits: Limits): Figure[] =>
+  [lactation(animal), pregnancy(animal, limits), ...milk(animal, limits), condition(animal), mobility(animal), weight(animal)].filter((figure) => figure !== null)
+
+function lactation({ FertilityStats: stats, TCMStats }: Animal): Figure | null {
+  const milked = daysSince(stats?.Calved)
+  if (!stats?.Calved || !milked) return null
+  const dry = daysSince(stats.DryOff)
+  if (dry && stats.DryOff! > stats.Calved) return { figure: dry, caption: res.Dry }
+  const number = TCMStats?.Lactation
+  return { figure: milked, caption: number ? format(res.InMilkLactationFORMATO0FORMATC, number) : res.InMilk }
+}
+
+/** What happened last says most: a service after a scan without a calf starts anew. */
+function pregnancy({ FertilityStats: stats }: Animal, { AGP }: Limits): Figure | null {
+  if (!stats) return null
+  const { Calved, LastService, LastScan, Result, Conception, RecheckRequired } = stats
+  if (Result === '+') {
+    const days = daysPregnant(stats)
+    const due = short(minusDays(Conception, -AGP))
+    return { figure: days === null ? res.Pregnant : withUnit(days, 'day'), caption: due ? format(res.PregnantDueFORMATO0FORMATC, due) : res.Pregnant, look: 'good' }
+  }
+  if (RecheckRequired && LastScan) return { figure: res.RecheckRequired, caption: format(res.ScannedFORMATO0FORMATC, daysAgo(LastScan)), look: 'due' }
+  const served = daysSince(LastService)
+  if (served && LastService! > (LastScan ?? '')) return { figure: served, caption: res.SinceTheLastService }
+  if (Result === '-' && LastScan) return { figure: res.NotPregnant, caption: format(res.ScannedFORMATO0FORMATC, daysAgo(LastScan)) }
+  return Calved ? { figure: res.NotServed, caption: res.SinceTheLastCalving } : null
+}
+
+function milk({ ICSCCStats }: Animal, { SCC_Threshold }: Limits): Figure[] {
+  const recording = latest(ICSCCStats, ({ DateAdded }) => DateAdded)
+  if (!recording) return []
+  const { DateAdded, Yield, Result } = recording
+  const figures: Figure[] = []
+  // Some laboratories count cells without knowing the yield.
+  if (Yield) figures.push({ figure: withUnit(Yield, 'kilogram'), caption: dated(res.Milk, DateAdded) })
+  if (Result) figures.push({ figure: String(Result), caption: dated(res.CellCount, DateAdded), look: Result >= SCC_Threshold ? 'due' : undefined })
+  return figures
+}
+
+const condition = ({ LastBCSDate, LastBCSScore }: Animal): Figure | null =>
+  LastBCSDate && LastBCSScore ? { figure: LastBCSScore.toFixed(2), caption: dated(res.Condition, LastBCSDate) } : null
+
+/** From 2 on, a cow is lame. */
+const mobility = ({ LastMobilityDate, LastMobilityScore }: Animal): Figure | null =>
+  LastMobilityDate && LastMobilityScore ? { figure: LastMobilityScore, caption: dated(res.MobilityScore, LastMobilityDate), look: parseInt(LastMobilityScore) >= 2 ? 'due' : undefined } : null
+
+const weight = ({ LastWeighDate, LastWeight }: Animal): Figure | null =>
+  LastWeighDate && LastWeight ? { figure: withUnit(LastWeight, 'kilogram'), caption: dated(res.Weight, LastWeighDate) } : null
+
+// ---------------------------------------------------------------- events
+
+export interface AnimalEvent {
+  date: string
+  text: string
+  detail: string
+}
+
+const joined = (...parts: (string | null | undefined)[]): string => parts.filter(Boolean).join(', ')
+
+/** What was done to the animal and found lately, newest first. Milk recordings come every month and tell nothing of their own. */
+export function latestEvents(animal: AnimalRecord, count = 6): AnimalEvent[] {
+  const events: AnimalEvent[] = [
+    ...(animal.FertilityStats?.FertilityEvents ?? []).map(({ Date, Event, Details }) => ({ date: Date, text: Event, detail: Details })),
+    ...(animal.Treatments ?? []).map(({ StartDate, Treatment, TreatmentReason }) => ({ date: StartDate, text: Treatment, detail: TreatmentReason })),
+    ...(animal.ClinicalExaminations ?? []).map((found) => ({ date: found.EventDate, text: joined(...(found.DiagnosesList ?? [])) || res.ClinicalExaminations, detail: joined(...(found.TreatmentList ?? []), found.Notes) })),
+    ...(animal.LamenessScores ?? []).map(({ ScoreDate, LamenessScoreLimbs, CowComment }) => ({ date: ScoreDate, text: res.HoofTrimming, detail: joined(...lesionsOf(LamenessScoreLimbs), CowComment) })),
+    ...(animal.TCMStats?.Diagnoses ?? []).map(({ Date, Name }) => ({ date: Date, text: Name, detail: '' })),
+    ...(animal.Labs ?? []).map(({ DateSubmitted, TestName, ResultText }) => ({ date: DateSubmitted, text: TestName, detail: ResultText })),
+    ...(animal.Notes ?? []).map(({ Date, Notes }) => ({ date: Date, text: Notes, detail: '' })),
+  ]
+  // Planned treatments lie among those that were given.
+  const today = startOfToday().slice(0, 10)
+  return events.filter(({ date }) => date && date.slice(0, 10) <= today).sort((one, other) => (one.date < other.date ? 1 : one.date > other.date ? -1 : 0)).slice(0, count)
+}
+
+const lesionsOf = (limbs: AnimalRecord['LamenessScores'][number]['LamenessScoreLimbs']): string[] =>
+  limbs.flatMap(({ Limb, LamenessAreas }) => LamenessAreas.flatMap(({ Diagnoses }) => Diagnoses.map(({ Name }) => `${Name} (${res[Limb]})`)))
