@@ -37,4 +37,5 @@ export function addRoutes(): void {
   addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), title: () => res.Permissions })
   addRoute('#ReportLanguages', { page: () => import('@/pages/settings/ReportLanguages.vue'), title: () => res.ReportLanguages })
   if (platform.debug) addRoute('#Widgets', { open: true, page: () => import('@/pages/debug/Widgets.vue'), title: () => 'Widgets' })
+  if (platform.debug) addRoute('#AnimalSelector', { page: () => import('@/pages/debug/Selector.vue'), title: () => 'Body condition' })
 }

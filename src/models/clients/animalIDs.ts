@@ -1,32 +1,39 @@
 import { isPhone } from '@/core/screen'
 import { removeHyphensSpacesAndLowerCase } from '@/core/values'
-import { animalsLookup } from './animals'
+import { type Animal, animalsWithIDs } from './animals'
 
-const withoutZeros = (text: string): string => text.replace(/\b0+/g, '')
+const withoutZeros = (text: string): string => text.replace(/^0+/, '')
 
-const count = <T>(list: readonly T[], fits: (item: T) => boolean): number => list.reduce((sum, item) => sum + (fits(item) ? 1 : 0), 0)
+/** Official IDs are told apart by their ends: a whole herd shares the beginning. */
+const shortestEnding = 5
 
-/** Whether a short typed text is the management ID of exactly one animal; leading zeros only count when it is nobody's as typed. */
-export function doesUnknownIDMatchExistingAnimalManagementGroup(text: string): boolean {
-  const known = animalsLookup.value.flatMap(({ ManagementID }) => (ManagementID == null ? [] : [ManagementID]))
-  const same = count(known, (id) => id.toLowerCase() === text)
-  if (same) return same === 1
-  const bare = withoutZeros(text)
-  return !!bare && count(known, (id) => withoutZeros(removeHyphensSpacesAndLowerCase(id)) === bare) === 1
+const onlyOne = (animals: readonly Animal[]): Animal | null => (animals.length === 1 ? animals[0]! : null)
+
+/** Leading zeros only count when the number is nobody's as typed. */
+function withManagementID(text: string): Animal | null {
+  const same = text ? animalsWithIDs((ids) => ids.startsWith(`${text}\n`)) : []
+  const number = `${withoutZeros(text)}\n`
+  if (same.length || number === '\n') return onlyOne(same)
+  return onlyOne(animalsWithIDs((ids) => (ids.startsWith('0') ? withoutZeros(ids) : ids).startsWith(number)))
 }
 
-/** Whether a longer typed text ends the official ID of exactly one animal. Its own beginning is dropped until one fits. */
-export function doesUnknownIDMatchExistingAnimalID(text: string): boolean {
-  const known = animalsLookup.value.flatMap(({ AnimalID }) => (AnimalID == null ? [] : [removeHyphensSpacesAndLowerCase(AnimalID)]))
-  let found = count(known, (id) => id === text)
-  for (let ending = text; !found && ending.length > 4; ending = ending.slice(1)) found = count(known, (id) => id.endsWith(ending))
-  return found === 1
-}
+const withOfficialID = (ending: string): Animal[] => (ending.length < shortestEnding ? [] : animalsWithIDs((ids) => ids.endsWith(ending)))
 
-/** Whether an animal that is about to be recorded as unknown is a known one. */
-export function doesUnknownIDMatchExistingAnimal(typed: unknown): boolean {
-  if (isPhone() || typeof typed !== 'string') return false
+/** The one animal that a typed text names: by its management ID, or by the end of its official ID. */
+export function findTypedAnimal(typed: string): Animal | null {
   const text = removeHyphensSpacesAndLowerCase(typed)
-  if (!text) return false
-  return text.length <= 4 ? doesUnknownIDMatchExistingAnimalManagementGroup(text) : doesUnknownIDMatchExistingAnimalID(text)
+  return withManagementID(text) ?? onlyOne(withOfficialID(text))
+}
+
+/**
+ * Whether an animal that is about to be recorded as unknown is a known one; tablets refuse it then. The beginning of a
+ * typed official ID is dropped until one fits: countries are written in many ways.
+ */
+export function doesUnknownIDMatchExistingAnimal(typed: string): boolean {
+  if (isPhone()) return false
+  const text = removeHyphensSpacesAndLowerCase(typed)
+  if (withManagementID(text)) return true
+  let found = withOfficialID(text)
+  for (let start = 1; !found.length && text.length - start >= shortestEnding; start++) found = withOfficialID(text.slice(start))
+  return found.length === 1
 }

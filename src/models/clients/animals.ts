@@ -1,6 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { startOfToday } from '@/core/dates'
 import { upper } from '@/core/ids'
+import { removeHyphensSpacesAndLowerCase } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract'
 import { _defaultGroups } from '@/static/groups'
 import { addFlatAnimalStats, type Animal } from './animalStats'
@@ -16,7 +17,7 @@ export const animalsLookup = shallowRef<readonly Animal[]>([])
 /** The same as entries of a type-ahead list. */
 export const _animalsLookup = computed(() => animalsLookup.value.map(({ Name, ID }) => ({ value: Name, data: ID })))
 
-const plain = (text: string | null | undefined): string => (text ?? '').replace(/\s/g, '').toLowerCase()
+const plain = (text: string | null | undefined): string => removeHyphensSpacesAndLowerCase(text ?? '')
 
 /** A wand reads the digits of an electronic tag; some put letters or blanks between them. */
 const digits = (tag: string): string => tag.replace(/\D/g, '')
@@ -36,7 +37,7 @@ const maps = computed(() => {
 
 export const _getAnimal = (id: string | null | undefined): Animal | null => maps.value.byID.get(upper(id)) ?? null
 
-/** All animals with this management ID, blanks and case apart: nothing keeps a farm from giving one twice. */
+/** All animals with this management ID, blanks, hyphens and case apart: nothing keeps a farm from giving one twice. */
 export const getAnimalsByManagementID = (id: string): readonly Animal[] => maps.value.byManagementID.get(plain(id)) ?? []
 
 /** The animal that wears this electronic tag. */
@@ -82,29 +83,57 @@ function textsOf(list: readonly { [Field in keyof Identity]: unknown }[]): strin
   return known
 }
 
-/** Tells by its place in the list whether an animal's management or official ID holds the typed text, blanks and case apart. */
+const ranks = { none: -1, beginsManagementID: 0, inManagementID: 1, endsOfficialID: 2, inOfficialID: 3 } as const
+
+function rankOf(ids: string, typed: string): number {
+  const place = ids.indexOf(typed)
+  if (place <= 0) return place
+  if (place < ids.indexOf('\n')) return ranks.inManagementID
+  return ids.endsWith(typed) ? ranks.endsOfficialID : ranks.inOfficialID
+}
+
+/** Tells by its place in the list whether an animal's management or official ID holds the typed text, blanks, hyphens and case apart. */
 export function idFilter(list: readonly { [Field in keyof Identity]: unknown }[], text: string, managementOnly: boolean): (index: number) => boolean {
   const typed = plain(text)
   const texts = textsOf(list)
   if (!typed) return () => true
   return (index) => {
-    const place = texts[index]!.indexOf(typed)
-    return place >= 0 && (!managementOnly || place < texts[index]!.indexOf('\n'))
+    const rank = rankOf(texts[index]!, typed)
+    return rank > ranks.none && (!managementOnly || rank < ranks.endsOfficialID)
   }
 }
 
 const orders = new WeakMap<readonly Animal[], Animal[]>()
 
-/** The animals that fit the typed text, which counts from its second character on; the first ten unless all are wanted. */
+/** The animals in the order in which lists show them, sorted once. */
+function ordered(records: readonly Animal[]): readonly Animal[] {
+  const known = orders.get(records) ?? inOrder(records)
+  orders.set(records, known)
+  return known
+}
+
+/**
+ * The animals that fit the typed text, which counts from its second character on; the first ten unless all are wanted.
+ * Those whose management ID begins with it come first: the next digit is then one tap.
+ */
 export function getFilteredAnimals(text: string, managementOnly = false, groupID: string | null = null, all = false, records: readonly Animal[] = animalsLookup.value): Animal[] {
-  const ordered = orders.get(records) ?? inOrder(records)
-  orders.set(records, ordered)
-  const fits = idFilter(ordered, plain(text).length > 1 ? text : '', managementOnly)
-  const found: Animal[] = []
-  for (const [index, animal] of ordered.entries()) {
-    if ((groupID && !animal.Groups.includes(groupID)) || !fits(index)) continue
-    found.push(animal)
-    if (!all && found.length === 10) break
+  const herd = ordered(records)
+  const texts = textsOf(herd)
+  const typed = plain(text).length > 1 ? plain(text) : ''
+  const limit = all ? Infinity : 10
+  const found: Animal[][] = [[], [], [], []]
+  for (let index = 0; index < herd.length && found[0]!.length < limit; index++) {
+    const animal = herd[index]!
+    const rank = rankOf(texts[index]!, typed)
+    if (rank === ranks.none || (managementOnly && rank >= ranks.endsOfficialID) || (groupID && !animal.Groups.includes(groupID))) continue
+    if (found[rank]!.length < limit) found[rank]!.push(animal)
   }
-  return found
+  return found.flat().slice(0, limit)
+}
+
+/** The animals of the lookup whose IDs fit, given as the management ID, a line break and the official ID. */
+export function animalsWithIDs(fit: (ids: string) => boolean): Animal[] {
+  const herd = ordered(animalsLookup.value)
+  const texts = textsOf(herd)
+  return herd.filter((_, index) => fit(texts[index]!))
 }

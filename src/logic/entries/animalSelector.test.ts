@@ -1,0 +1,109 @@
+import { beforeEach, expect, it } from 'vitest'
+import { effectScope, nextTick } from 'vue'
+import { speaker } from '@/core/dialogs'
+import { entryState } from '@/core/entryState'
+import { emptyGuid } from '@/core/ids'
+import { layout, layoutFor } from '@/core/screen'
+import type { AnimalRecord } from '@/data/contract'
+import { updateLookup } from '@/models/clients/animals'
+import { closeLookup, expectAnimals, lookupOwner } from '@/models/clients/animalStore'
+import { blankAnimal } from '../../../practice/demo/herds'
+import { useAnimalSelector, type Recorded } from './animalSelector'
+
+const phone = layoutFor(412, 915)
+const tablet = layoutFor(1280, 800)
+
+const enterHerd = (...numbers: (number | string)[]): void =>
+  updateLookup(numbers.map((number, index) => structuredClone<AnimalRecord>({ ...blankAnimal, ID: `a${index}`, ManagementID: String(number), AnimalID: `UK 1 ${700_000 + index}`, Groups: index % 2 ? ['odd'] : [] })))
+
+function open(recorded: Recorded[] = []) {
+  const told: string[] = []
+  const selector = effectScope().run(() => useAnimalSelector(() => recorded, (animal, id) => told.push(animal ? `cow ${animal.ManagementID}` : id || 'nobody')))!
+  return { ...selector, told, offers: () => selector.animals.value.map(({ ManagementID }) => ManagementID).join(' ') }
+}
+
+beforeEach(() => {
+  closeLookup()
+  Object.assign(layout, phone)
+  Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null, currentGroup: null })
+})
+
+it.each([
+  { typed: '4', chosen: 'cow 4' },
+  { typed: '45', chosen: 'cow 45' },
+  { typed: '045', chosen: 'cow 45' },
+  { typed: '459', chosen: 'nobody' },
+  { typed: '12', chosen: 'nobody', why: 'two wear it' },
+  { typed: '123456', chosen: 'cow 123456' },
+  { typed: '700 002', chosen: 'cow 12' },
+  { typed: 'b-7', chosen: 'cow B 7' },
+  { typed: 'UK 2 700002', chosen: 'nobody', why: 'another herd has the same number' },
+])('typed "$typed" chooses $chosen', ({ typed, chosen }) => {
+  enterHerd(4, 45, 12, 12, 123456, 'B 7')
+  const { type, told } = open()
+  type(typed)
+  expect(told).toEqual([chosen])
+})
+
+it('has the animal from before back when the typed text is deleted, and forgets the text when the form goes on', () => {
+  enterHerd(4, 45)
+  const { take, type, animals, text, told } = open()
+  take(animals.value[1]!)
+  type('4')
+  type('')
+  expect(told).toEqual(['cow 45', 'cow 4', 'cow 45'])
+  expect(entryState).toMatchObject({ currentAnimalUID: 'a1', currentAnimalID: 'UK 1 700001' })
+  type('4')
+  Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null })
+  expect(text.value).toBe('')
+})
+
+it('offers the ten after the animal recorded last, what the next digit may bring, or a whole group', () => {
+  enterHerd(...Array.from({ length: 130 }, (_, index) => index + 1))
+  const record = (UID: string): Recorded => ({ UID, ID: '', text: '3.00', entry: UID })
+  const { type, offers } = open([record('a99'), record('a119'), record(emptyGuid())])
+  expect(offers()).toBe('121 122 123 124 125 126 127 128 129 130')
+  expect(open([record('a126')]).offers()).toBe('128 129 130 1 2 3 4 5 6 7')
+  type('1')
+  expect(offers()).toBe('121 122 123 124 125 126 127 128 129 130')
+  type('11')
+  expect(offers()).toBe('11 110 111 112 113 114 115 116 117 118')
+  type('')
+  entryState.currentGroup = 'odd'
+  expect(offers().split(' ')).toHaveLength(65)
+})
+
+it('records an unknown ID when it is nobody else\'s; a tablet says why not', () => {
+  const warnings: string[] = []
+  speaker.toast = (_kind, text) => void warnings.push(text)
+  enterHerd(45)
+  const { type, takeUnknown, isUnknownOffered, told } = open()
+  type('45')
+  expect(isUnknownOffered.value).toBe(false)
+  type('9999')
+  expect(isUnknownOffered.value).toBe(true)
+  takeUnknown()
+  expect(told).toEqual(['cow 45', 'nobody', '9999'])
+
+  Object.assign(layout, tablet)
+  type('45')
+  expect(isUnknownOffered.value).toBe(true)
+  takeUnknown()
+  expect(told.at(-1)).toBe('cow 45')
+  expect(warnings).toHaveLength(1)
+})
+
+it('waits with unknown IDs while the herd is loading, and takes any where there is none', async () => {
+  lookupOwner.clientID = 'C'
+  expectAnimals('c', new Promise(() => {}))
+  const { type, isUnknownOffered, told } = open()
+  type('45')
+  expect([told, isUnknownOffered.value]).toEqual([['nobody'], false])
+  enterHerd(45)
+  await nextTick()
+  expect(told.at(-1)).toBe('cow 45')
+
+  closeLookup()
+  type('46')
+  expect(told.at(-1)).toBe('46')
+})

@@ -1,0 +1,121 @@
+import { computed, ref, watch } from 'vue'
+import { ageWords, startOfToday } from '@/core/dates'
+import { toast } from '@/core/dialogs'
+import { entryState } from '@/core/entryState'
+import { BrisvoErrorHandler } from '@/core/errors'
+import { emptyGuid, upper } from '@/core/ids'
+import { isPhone } from '@/core/screen'
+import { format, res } from '@/core/texts'
+import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '@/models/clients/animalIDs'
+import { _getAnimal, animalsLookup, getFilteredAnimals, type Animal } from '@/models/clients/animals'
+import { lookupState } from '@/models/clients/animalStore'
+import { loadGroups } from '@/models/clients/groups'
+
+/** What the open form has recorded during this visit. */
+export interface Recorded {
+  /** The animal's; the empty ID for an unknown animal. */
+  UID: string
+  /** The official ID, or what was typed for an unknown animal. */
+  ID: string
+  /** What there is to say in a few letters: the score. */
+  text: string
+  /** The ID of the entry. */
+  entry: string
+}
+
+const offered = 10
+
+/** What one reads on the animal: its management ID, or the digits that are printed large on its ear tag. */
+export const numberOf = ({ ManagementID, AnimalID }: Pick<Animal, 'ManagementID' | 'AnimalID'>): string => ManagementID || AnimalID.replace(/\s/g, '').slice(-6)
+
+/** On the day of the record. */
+export function ageOf({ DOB }: Animal): string {
+  const age = ageWords(DOB, entryState.currentDateTime || startOfToday())
+  return age ? format(res.FORMATO0FORMATCOld, age) : ''
+}
+
+export const inRows = <T>(list: readonly T[], columns: number): T[][] => Array.from({ length: Math.ceil(list.length / columns) }, (_, row) => list.slice(row * columns, (row + 1) * columns))
+
+/** The animals that come after the one recorded last, in the order of the herd; after its end it begins again. */
+export function following(herd: readonly Animal[], recorded: readonly Recorded[]): Animal[] {
+  const last = recorded.findLast(({ UID }) => _getAnimal(UID))
+  const start = last ? herd.indexOf(_getAnimal(last.UID)!) + 1 : 0
+  const next = herd.slice(start, start + offered)
+  return [...next, ...herd.slice(0, Math.min(start, offered - next.length))]
+}
+
+/**
+ * Which animal the open form is about. Every key and every tap tells it at once: a known animal, the ID of an unknown
+ * one, or neither while the typed text fits nobody.
+ */
+export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (animal: Animal | null, id: string) => void) {
+  const text = ref('')
+  const typed = computed(() => text.value.trim())
+  /** The animal on which the typing began: it is back when all is deleted. */
+  let before = { UID: emptyGuid(), ID: '' }
+  let choosing = false
+
+  function choose(chosen: Animal | null, id: string): void {
+    choosing = true
+    entryState.currentAnimalUID = chosen?.ID ?? emptyGuid()
+    entryState.currentAnimalID = id || null
+    choosing = false
+    tell(chosen, id)
+  }
+
+  function identify(): void {
+    if (!typed.value) return choose(_getAnimal(before.UID), before.ID)
+    const found = findTypedAnimal(typed.value)
+    // Where no animals can be had, every ID is taken as it is typed.
+    choose(found, found?.AnimalID ?? (lookupState.value === 'empty' ? typed.value : ''))
+  }
+
+  // The form has gone on to another animal.
+  watch(() => [entryState.currentAnimalUID, entryState.currentAnimalID], () => choosing || (text.value = ''), { flush: 'sync' })
+  // A number that was typed while the herd was on its way.
+  watch(lookupState, () => text.value && identify())
+  watch(animalsLookup, () => void loadGroups().catch(BrisvoErrorHandler), { immediate: true })
+
+  const animal = computed(() => _getAnimal(entryState.currentAnimalUID))
+  const herd = computed(() => getFilteredAnimals('', false, entryState.currentGroup, true))
+  const marks = computed(() => new Map(recorded().map((entry) => [upper(entry.UID), entry])))
+  /** On a phone a known ID has chosen its animal by now; a tablet says why it can't be recorded as an unknown one. */
+  const isUnknownOffered = computed(() => !!typed.value && lookupState.value === 'ready' && !(isPhone() && animal.value))
+
+  const animals = computed(() => {
+    // A single letter fits too many.
+    if (typed.value.length > 1) return getFilteredAnimals(typed.value, false, entryState.currentGroup)
+    return entryState.currentGroup ? herd.value : following(herd.value, recorded())
+  })
+
+  return {
+    text,
+    animal,
+    animals,
+    last: computed(() => {
+      const entry = recorded().at(-1)
+      return entry && { ...entry, animal: _getAnimal(entry.UID) ?? { ManagementID: '', AnimalID: entry.ID } }
+    }),
+    isUnknownOffered,
+    isUnknownRefused: computed(() => isUnknownOffered.value && doesUnknownIDMatchExistingAnimal(typed.value)),
+    recordOf: ({ ID }: Animal): Recorded | undefined => marks.value.get(upper(ID)),
+
+    type(now: string): void {
+      if (!text.value) before = { UID: entryState.currentAnimalUID, ID: entryState.currentAnimalID ?? '' }
+      text.value = now
+      identify()
+    },
+
+    take(tapped: Animal): void {
+      text.value = ''
+      choose(tapped, tapped.AnimalID)
+    },
+
+    takeUnknown(): void {
+      const id = typed.value
+      if (doesUnknownIDMatchExistingAnimal(id)) return toast.again('warning', res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID)
+      text.value = ''
+      choose(null, id)
+    },
+  }
+}

@@ -1,0 +1,74 @@
+import { dayStart, localText, minusDays, readDate, wholeDays, type DateText } from '@/core/dates'
+import { res, type TextKey } from '@/core/texts'
+import type { AnimalRecord } from '@/data/contract'
+
+interface StageEntry {
+  /** The place on a chart's axis. */
+  num: number
+  /** What most records store. */
+  key: string
+  /** The key of the text; some records store this one. */
+  res: TextKey
+}
+
+/** A cow's way from one calving to the next. */
+export const stages = [
+  { num: 1, key: 'Unknown', res: 'Unknown' },
+  { num: 2, key: 'Far off Dry', res: 'FarOffDry' },
+  { num: 3, key: 'Close up Dry', res: 'CloseUpDry' },
+  { num: 4, key: 'Fresh Calved', res: 'FreshCalved' },
+  { num: 5, key: 'Peak Lactation', res: 'PeakLactation' },
+  { num: 6, key: 'Mid Lactation', res: 'MidLactation' },
+  { num: 7, key: 'Stale Cow', res: 'StaleCow' },
+] as const satisfies readonly StageEntry[]
+
+export type Stage = (typeof stages)[number]
+
+const find = (fits: (stage: Stage) => boolean): Stage | null => stages.find(fits) ?? null
+
+/** A stored stage in the language on screen; any other text as it is. */
+export function tryTranslateKey(key: string): string {
+  const stage = find((one) => one.key === key)
+  return stage ? res[stage.res] : key
+}
+
+export const getKeyForRes = (text: string): Stage['key'] | null => find((stage) => stage.res === text)?.key ?? null
+
+export const getNumForKey = (key: string): number | null => find((stage) => stage.key === key)?.num ?? null
+
+export const getResForNum = (num: number | string): Stage['res'] | null => find((stage) => stage.num === Number(num))?.res ?? null
+
+export const getNumForTranslatedKey = (text: string): number | null => find((stage) => res[stage.res] === text)?.num ?? null
+
+/** The place of a stored stage, which some records keep in the language in which they were made. */
+export const getStageNumber = (text: string): number => getNumForKey(text) ?? getNumForTranslatedKey(text) ?? 1
+
+type Maybe = DateText | null | undefined
+
+/** Days that a dry period takes when nobody has predicted the calving. */
+const dryPeriod = 60
+
+function stageInMilk(days: number | null): Stage['res'] {
+  if (days === null || days < 0) return 'Unknown'
+  if (days < 60) return 'FreshCalved'
+  if (days < 120) return 'PeakLactation'
+  return days < 180 ? 'MidLactation' : 'StaleCow'
+}
+
+/** The stage on a day. Without a date of drying off, the day on which the animal is due for it tells whether she is dry. */
+export function calculateLactationStage(date: Maybe, calvingDate: Maybe, dryOffDate: Maybe, predictedCalving: Maybe, animal?: Pick<AnimalRecord, 'DryOffDue'> | null): Stage['res'] {
+  const day = dayStart(date)
+  const calved = readDate(calvingDate)
+  const driedOff = readDate(dryOffDate) ?? readDate(animal?.DryOffDue)
+  if (!driedOff || (calved && !driedOff.isAfter(calved))) return stageInMilk(wholeDays(calvingDate, day))
+  const nextCalving = readDate(predictedCalving) ? predictedCalving : minusDays(dryOffDate, -dryPeriod)
+  const sinceCalving = wholeDays(nextCalving, day)
+  if (sinceCalving === null) return 'Unknown'
+  return sinceCalving < -30 ? 'FarOffDry' : 'CloseUpDry'
+}
+
+/** The stage of an animal of the lookup today. */
+export function getLactationStage(animal: Pick<AnimalRecord, 'BCSStats' | 'FertilityStats' | 'DryOffDue'>): Stage['res'] {
+  const condition = animal.BCSStats
+  return calculateLactationStage(localText(), condition && animal.FertilityStats?.Calved, condition?.DryOff, condition?.PredictedCalving, animal)
+}

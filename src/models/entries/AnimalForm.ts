@@ -1,0 +1,80 @@
+import type { WallTime } from '@/core/dates'
+import { emptyGuid, sameId } from '@/core/ids'
+import { derived, dropNames, load, Model } from '@/core/model'
+import { _getAnimal, type Animal } from '@/models/clients/animals'
+
+/** An entry that belongs to another one, as a treatment to the score that led to it. */
+export interface ChildDataEntry {
+  Type: number | null
+  DataEntryID: string | null
+}
+
+/** The stored shape of a record. */
+export interface Mapping<Record> {
+  /** What is stored, in this order. */
+  keys: readonly (keyof Record)[]
+  /** What the animal in it is stored without. */
+  dropped: readonly string[]
+}
+
+/** What is recorded about one animal on one day. Its entry stores the payload. */
+export abstract class AnimalForm extends Model {
+  /** The empty ID for an animal that is not in the herd's list. */
+  UID = emptyGuid()
+  /** The official ID, or what was typed for an unknown animal. */
+  ID = ''
+  ManagementID = ''
+  EventDate: WallTime = ''
+  /** Left from an earlier way to choose the animal; the practice knows the fields. */
+  _AnimalID: unknown = ''
+  CategoriseAnimals = true
+  ShowCategoriseOption = false
+  UseTime = false
+  AnimalSelector = {}
+  ChildDataEntries: ChildDataEntry[] = []
+  /** As the herd's list has it now. One that has left the herd since stays as it was chosen. */
+  readonly Animal = derived(() => _getAnimal(this.UID) ?? (sameId(this.#chosen?.ID, this.UID) ? this.#chosen : undefined))
+
+  #chosen: Animal | undefined
+  #isTakenOver = false
+
+  protected restore(payload: object): void {
+    const { Animal: chosen, ...fields } = payload as { Animal?: Animal }
+    this.#chosen = chosen
+    load(this, fields)
+  }
+
+  /** Starts on the animal of the form before. That alone is nothing to be stored: nobody has chosen it here. */
+  takeOver(uid: string, id: string | null): this {
+    const animal = _getAnimal(uid)
+    Object.assign(this, { UID: uid, ID: animal?.AnimalID ?? id ?? '', ManagementID: animal?.ManagementID ?? '' })
+    this.#isTakenOver = true
+    return this
+  }
+
+  /** Takes the chosen animal; without one the ID stands for an unknown animal, or for none. */
+  addAnimal(animal: Animal | null, id = ''): void {
+    this.#chosen = animal ?? undefined
+    this.UID = animal?.ID ?? emptyGuid()
+    this.ID = animal?.AnimalID ?? id
+    this.ManagementID = animal?.ManagementID ?? ''
+    this.#isTakenOver = false
+  }
+
+  /** Whether there is an animal to record. A calf may still be without its official ID. */
+  ValidityCheck(): boolean {
+    return !!this.ID || !sameId(this.UID, emptyGuid())
+  }
+
+  /** Nothing has been entered that would be lost. */
+  isDefault(): boolean {
+    return this.#isTakenOver || !this.ValidityCheck()
+  }
+
+  /** The text under which an entry stores the record. */
+  abstract toPayload(): string
+
+  protected write({ keys, dropped }: Mapping<this>): string {
+    return JSON.stringify(Object.fromEntries(keys.map((key) => [key, this[key]])), dropNames(dropped))
+  }
+}

@@ -1,0 +1,14 @@
+import { dayStart, readDate, wholeDays, type WallTime } from '@/core/dates'
+
+export interface DateInForce {
+  date: WallTime
+  /** Whole days from then to the start of the day of the record; empty without a date. */
+  days: number | ''
+}
+
+/** The practice's date of a calving or a drying off, unless the user has added a later one. */
+export function dateInForce(official: WallTime | null | undefined, added: readonly WallTime[], day: WallTime): DateInForce {
+  const newest = added.toSorted().at(-1)
+  const date = (newest && (!readDate(official) || readDate(newest)!.isAfter(readDate(official))) ? newest : official) || ''
+  return { date, days: wholeDays(date, dayStart(day)) ?? '' }
+}

@@ -1,0 +1,66 @@
+import { Quasar } from 'quasar'
+import 'quasar/dist/quasar.css'
+import '@/ui/theme.css'
+import { page, userEvent } from 'vitest/browser'
+import { expect, test } from 'vitest'
+import { createApp, h, shallowRef } from 'vue'
+import { speaker } from '@/core/dialogs'
+import { entryState } from '@/core/entryState'
+import { emptyGuid } from '@/core/ids'
+import { _setRes } from '@/core/texts'
+import type { AnimalRecord } from '@/data/contract'
+import { openStore } from '@/data/opening'
+import { Management_Groups } from '@/data/tables'
+import type { Recorded } from '@/logic/entries/animalSelector'
+import { updateLookup } from '@/models/clients/animals'
+import { Client } from '@/models/clients/Client'
+import { currentClient } from '@/models/clients/current'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import AnimalSelector from './AnimalSelector.vue'
+
+const storeGroup = (id: string, name: string, fields: object = {}): Promise<void> =>
+  Management_Groups.put(['FARMER', id, JSON.stringify({ id, name, UserID: 'FARMER', DateModified: '2027-01-01', Historic: false, ...fields }), ''])
+
+test('brings up cow after cow by number, by list and by group, and the one before with one tap', async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await storeGroup('g1', 'Dry cows')
+  await storeGroup('g2', 'Treatment Animal Selector', { DateModified: '2026-12-01' })
+  await storeGroup('g3', 'Treatment Animal Selector')
+  await storeGroup('g4', 'Sold', { Historic: true })
+  await storeGroup('g5', 'Without animals')
+  currentClient.value = new Client({ ID: 'c', UserID: 'farmer' })
+  const groupsOf = (number: number): string[] => (number % 20 ? [] : ['g1', 'g2', 'g3', 'g4'])
+  updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}`, Groups: groupsOf(index + 1) }) as AnimalRecord))
+
+  const recorded = shallowRef<Recorded[]>([])
+  const opened: string[] = []
+  const selector = () => h(AnimalSelector, { recorded: recorded.value, onOpen: (entry: string) => void opened.push(entry) })
+  createApp(selector).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).first())
+  const chosen = page.getByRole('textbox')
+  function save(text: string): void {
+    recorded.value = [...recorded.value, { UID: entryState.currentAnimalUID, ID: entryState.currentAnimalID ?? '', text, entry: `entry of ${entryState.currentAnimalUID}` }]
+    Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null })
+  }
+
+  await tap('3')
+  await tap('9')
+  await expect.element(chosen).toHaveValue('39')
+  save('2.75')
+  await expect.element(chosen).toHaveValue('')
+  await tap(/^40/)
+  await expect.element(chosen).toHaveValue('40')
+  save('3.00')
+  await tap(/^40\s*3.00/)
+  expect(opened).toEqual(['entry of a40'])
+
+  let offered: readonly string[] = []
+  speaker.ask = async (_text, buttons) => (offered = buttons).indexOf('Dry cows (3 animals)')
+  await tap('Management Groups')
+  await expect.element(page.getByRole('button', { name: /^20/ })).toBeVisible()
+  expect(offered).toEqual(['All Animals', 'Dry cows (3 animals)', 'Treatment Animal Selector (3 animals)'])
+  expect(page.getByRole('button', { name: /^\d\d\s/ }).elements().map((tile) => tile.textContent.trim().slice(0, 2))).toEqual(['20', '40', '60', '40'])
+})

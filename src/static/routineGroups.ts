@@ -1,0 +1,14 @@
+/**
+ * The lists of animals that the practice makes anew for each routine visit, by the names that it gives them in its
+ * languages. A line holds the names of one list.
+ */
+export const routineGroupNames: readonly string[] = [
+  'Observe for Heat / Bulling Due Animal Selector', 'Selectie Vastzetlijst Tochtdetectie', 'Observeer Bronst / Stieren Dierselector', 'Sélecteur d’animaux Observe for Heat / Bulling Due', 'Sélection des animaux observés en chaleur', 'Auf Hitze / Bulling Due Animal Selector achten', 'Selektion Brunstbeobachtung/überfällige Brunst', 'Observe o seletor de animais devido ao calor / touro', 'Observar por calor / Bulling Due Animal Selector',
+  'Routine Fertility Animal Selector', 'Selectie Vastzetlijst Vruchtbaarheidsbegeleiding', 'Vastzetlijst: Fertiliteit', 'Animaux de routine fertilité Sélecteur', 'Animaux à voir en suivi reproduction', 'Routine Fertilität Tier Selector', 'Selektion Reproduktion', 'Seletor rotineiro de animais para fertilidade', 'Selector de animales de fertilidad de rutina',
+  'Routine Hoof Trimming Animal Selector', 'Vastzetlijst klauwverzorging', 'Klauwverzorging-vastzetlijst', "Sélecteur d'animaux de coupe de sabot de routine", "Sélecteur d'animaux à parer", 'Routine Huftrimmen Tierauswahl', 'Klauenpflege Routine Tierauswahl', 'Seletor de rotina para aparar cascos', 'Selector de animales para el recorte de pezuñas de rutina',
+  'Routine Lameness Animal Selector', 'Selectie Vastzetlijst Klauwgezondheid', 'Vastzetlijst: Kreupelheid', "Sélecteur d'animaux de routine boiterie", "Sélection d'animaux pour parage", 'Routine Lahmheit Animal Selector', 'Routineselektionen Lahmheit', 'Seletor de rotina de animais com claudicação', 'Selector de animales de cojera de rutina',
+  'Outlier Animal Selector', 'Selectie Vastzetlijst Uitschieters', 'Uitschieter Dierselector', "Sélecteur d'animaux", 'Ausreißer Animal Selector', 'Fruchtbarkeit-Sonderfälle-Selektion', 'Seletor de Animais Outlier', 'Selector de animales atípicos',
+  'Treatment Animal Selector', 'Selectie Vastzetlijst Behandeling', 'Behandeling Dierenselector', "Sélecteur d'animaux de traitement", 'Sélection des animaux en traitement', 'Behandlung Animal Selector', 'Selektion Behandlungen Tier', 'Seletor de Tratamento Animal', 'Tratamiento Animal Selector',
+  'Ketosis Risk Animal Selector', 'Selectie vastzetlijst ketose-risico', 'Ketose Risico Dierenselector', "Sélecteur d'animaux à risque de cétose", 'Ketose Risiko Tier Selektor', 'Seletor de animais de risco de cetose', 'Selector de animales de riesgo de cetosis',
+  'SDCT Target List Animal Selector', 'SDCT-doellijst vastzetlijst', 'SDCT-vastzetlijst', "Sélecteur d'animaux de la liste cible SDCT", "Sélection des animaux pour 'choix de tarissement'", 'SDCT-Ziellisten-Tierauswahl', 'Selektives Trockenstellen-Liste', 'Seletor da lista de alvos SDCT', 'Selector de animales de la lista de objetivos SDCT',
+]
