@@ -34,8 +34,8 @@ async function emptyFrame(): Promise<number> {
   return performance.now() - start
 }
 
-export async function run(): Promise<Figure[]> {
-  return withApp({ large: true }, async (page, practice) => {
+async function search(slower: number): Promise<{ keys: number[]; frame: number }> {
+  return withApp({ large: true, slower }, async (page, practice) => {
     await logIn(page, practice)
     await page.getByRole('button', { name: /^Clients/ }).first().click()
     await page.locator('.client').first().waitFor()
@@ -49,10 +49,16 @@ export async function run(): Promise<Figure[]> {
         frames.push(await page.evaluate(emptyFrame))
       }
     }
-    const times = keys.filter((all) => all.length).map(median)
-    return [
-      { name: 'Client search over 5,000, the slowest key on screen', figure: Math.max(...times), unit: 'ms', limit: 50, beside: 'aim' },
-      { name: 'The middle key, beside a frame in which nothing is searched', figure: median(times), unit: 'ms', limit: median(frames) + 50, beside: 'frame + 50 =' },
-    ]
+    return { keys: keys.filter((all) => all.length).map(median), frame: median(frames) }
   })
+}
+
+export async function run(): Promise<Figure[]> {
+  const [computer, phone] = [await search(1), await search(4)]
+  return [
+    { name: 'Client search over 5,000, the slowest key on screen', figure: Math.max(...computer.keys), unit: 'ms', limit: 50, beside: 'aim' },
+    { name: 'The middle key, beside a frame in which nothing is searched', figure: median(computer.keys), unit: 'ms', limit: computer.frame + 50, beside: 'frame + 50 =' },
+    { name: 'The slowest key on a phone', figure: Math.max(...phone.keys), unit: 'ms', limit: 50, beside: 'aim' },
+    { name: 'The middle key on a phone, beside a frame', figure: median(phone.keys), unit: 'ms', limit: phone.frame + 50, beside: 'frame + 50 =' },
+  ]
 }

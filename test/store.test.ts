@@ -174,7 +174,7 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
     tab = await openPage(context, server.address)
     const damagedPages = 40
     const size = await tab.evaluate(async (damaged) => {
-      const { file, handle } = await page.largestFile()
+      const { file, handle } = await page.storedFile('VetQUARVEL.db')
       const stream = await handle.createWritable({ keepExistingData: true })
       // Behind the pool's own header, from the middle on: there are only rows and their indexes.
       for (let index = 0; index < damaged; index++) await stream.write({ type: 'write', position: 4096 + 8192 * (4000 + index * 50), data: new Uint8Array(8192).fill(0x5a) })
@@ -197,6 +197,34 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
     const rows = await count(tab, 'DataEntries')
     expect(rows).toBeLessThan(105_000)
     expect(rows).toBeGreaterThanOrEqual(105_000 - damagedPages * 13)
+    await context.close()
+  })
+
+  test.each([
+    ['its header', 20],
+    ['a frame', 32 + 3 * 8216 + 5000],
+  ])('keeps the saves behind a wrong byte in %s of its log', async (_where, place) => {
+    const context = await openProfile()
+    let tab = await openPage(context, server.address)
+    await tab.evaluate(async () => {
+      await page.open()
+      for (let index = 0; index < 40; index++) await page.tables.Errors.put(['U', `${index}`, JSON.stringify('x'.repeat(2000)), ''])
+    })
+    await tab.close()
+    tab = await openPage(context, server.address)
+    await tab.evaluate(async (at) => {
+      const { file, handle } = await page.storedFile('VetQUARVEL.db-wal')
+      const [byte] = new Uint8Array(await file.slice(4096 + at, 4097 + at).arrayBuffer())
+      const stream = await handle.createWritable({ keepExistingData: true })
+      await stream.write({ type: 'write', position: 4096 + at, data: new Uint8Array([byte! ^ 1]) })
+      await stream.close()
+    }, place)
+    const repaired = tab.waitForEvent('framenavigated')
+    await tab.evaluate(() => page.open()).catch(() => {})
+    await repaired
+    await loaded(tab)
+    expect(await tab.evaluate(() => page.open())).toBe('ready')
+    expect(await count(tab, 'Errors')).toBeGreaterThanOrEqual(39)
     await context.close()
   })
 

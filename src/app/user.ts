@@ -11,7 +11,7 @@ import { pause } from '@/core/values'
 import { loadUserData, storeLoginPayload } from '@/data/exchange'
 import { commsErrorHandler, credentials, post, ServerFailure } from '@/data/server'
 import { UserPermissions, Users } from '@/data/tables'
-import { LogMeIn, type LoggedIn } from '@/data/user/login'
+import { LogMeIn, untilOffline, type LoggedIn } from '@/data/user/login'
 import { _getPermissions, PermissionsModel } from '@/data/user/permissions'
 import { _getSettings, settings, surroundings } from '@/data/user/settings'
 import { startTelemetry, telemetry } from '@/data/user/telemetry'
@@ -54,7 +54,9 @@ export async function _logIn(form: LoginModel): Promise<void> {
   animateLoginStart(false)
   const user = await userNamed(form.Username)
   const fits = !!user && (await passwordFits(form.Password, user.Password))
-  const answered = (await mayAskPractice(fits ? user : null)) ? await LogMeIn(form, user, fits).catch(onlyServerFailures) : null
+  // With the right password the device's own records will do, should the line be dead or slow.
+  const signal = fits ? AbortSignal.timeout(untilOffline) : undefined
+  const answered = (await mayAskPractice(fits ? user : null)) ? await LogMeIn(form, user, fits, signal).catch(onlyServerFailures) : null
   if (answered && !(answered instanceof ServerFailure)) return _loadUser(answered.user, form, answered)
   if (fits && !answered?.refusesUser) {
     await setActive(form.Active ? String(user.ID) : null)

@@ -105,9 +105,10 @@ export function ageWords(born: Maybe, day: Maybe): string | null {
 }
 
 /** The same moment on the server's clock. Both offsets are today's, as the server expects, not those of the date. */
-export function toServerString(date: Dayjs | Date, zone = dayjs.tz.guess()): DublinTime {
+export function toServerString(date: Dayjs | Date, zone?: string): DublinTime {
   const now = dayjs()
-  const shift = now.tz('Europe/Dublin').utcOffset() - now.tz(zone).utcOffset()
+  // The device's own offset is known. To ask for a zone the first time takes a phone a tenth of a second.
+  const shift = now.tz('Europe/Dublin').utcOffset() - (zone ? now.tz(zone) : now).utcOffset()
   return localText(dayjs(date).add(shift, 'minute')) as string
 }
 

@@ -2,14 +2,14 @@ import { reactive } from 'vue'
 import { ask, choose, toast } from '@/core/dialogs'
 import { RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { dayjs } from '@/core/dates'
-import { during, myProcess } from '@/core/progress'
+import { during, whileSaving } from '@/core/progress'
 import { restartAt } from '@/core/routing'
 import { packageType, session } from '@/core/session'
 import { res } from '@/core/texts'
 import { pause } from '@/core/values'
 import { platform } from '@/platform'
 import { toBeRead } from './opening'
-import { credentials, myURL } from './server'
+import { ServerFailure, upload } from './server'
 import { call } from './store'
 
 const folder = 'Brisvo/Archives'
@@ -28,6 +28,8 @@ export const transfer = reactive({
   /** The archives to choose from, while the user chooses. */
   choices: null as Archive[] | null,
   chosen: (_archive: Archive | null): void => {},
+  /** Ends the upload that runs. */
+  cancel: (): void => {},
 })
 
 const liveName = (): string => (session.isBrisvo ? 'VetQUARVEL.db' : 'ReduDADIZEZ.db')
@@ -105,46 +107,35 @@ export const _uploadThisDB = (silent: boolean): Promise<void> => uploadDatabase(
 export async function uploadDatabase(archive: string | null, silent: boolean): Promise<void> {
   if (!(await ask(res.AreYouSureYouWantToUploadThisDatabase, res.OK, res.Cancel))) return
   const leave = silent ? () => {} : tryAddBreadcrumb
+  const control = new AbortController()
   leave('Uploading Database', 'Start')
-  myProcess(res.UploadingDatabase, true)
+  // Its dialog keeps the user from other work, and has the way out.
+  Object.assign(transfer, { percent: 0, heading: res.UploadingDatabase, cancel: () => control.abort() })
   try {
-    const file = archive ? await platform.files.read(`${folder}/${archive}.db`) : new Blob([await call('exportFile')])
-    if (!file) throw new Error(`There is no archive ${archive}`)
-    transfer.percent = 0
-    transfer.heading = res.UploadingDatabase
-    await send(file, archive ? `${archive}.db` : liveName())
-    leave('Uploading Database', `Complete (Code: 200, Sent: ${file.size})`)
+    const size = await whileSaving(res.UploadingDatabase, sendDatabase(archive, control.signal))
+    leave('Uploading Database', `Complete (Code: 200, Sent: ${size})`)
   } catch (failure) {
-    leave(failure instanceof Refused ? 'Uploading Database Server Error Code' : 'Uploading Database', (failure as Error).message)
-    toast.error(res.ErrorUploadingDatabase)
+    if (control.signal.aborted) return leave('Uploading Aborted')
+    leave(failure instanceof ServerFailure && failure.status ? 'Uploading Database Server Error Code' : 'Uploading Database', (failure as Error).message)
+    toast.error(failure instanceof ServerFailure ? `${res.ErrorUploadingDatabase} ${failure.text}` : res.ErrorUploadingDatabase)
     return
   } finally {
     transfer.heading = ''
-    myProcess(res.UploadingDatabase, false)
   }
   toast.success(res.DatabaseUploadedSuccessfully)
   if (await ask(res.WouldYouLikeToResetTheApplication, res.Yes, res.No)) await _deleteManager()
 }
 
-class Refused extends Error {}
-
-/** Only the server's answer tells whether it has the file. */
-async function send(file: Blob, name: string): Promise<void> {
+/** Gives the bytes that the practice has now. */
+async function sendDatabase(archive: string | null, signal: AbortSignal): Promise<number> {
+  const file = archive ? await platform.files.read(`${folder}/${archive}.db`) : new Blob([await call('exportFile')])
+  if (!file) throw new Error(`There is no archive ${archive}`)
   const form = new FormData()
   form.append('User', session.currentUser)
-  form.append('file', new Blob([file], { type: 'application/binary' }), name)
-  const request = new XMLHttpRequest()
-  request.open('POST', myURL('upload'))
-  if (credentials.token) request.setRequestHeader('Authorization', `Bearer ${credentials.token}`)
-  request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
-    if (lengthComputable) transfer.percent = (loaded / total) * 100
-  }
-  await new Promise<void>((resolve, reject) => {
-    request.onload = () => (request.status === 200 ? resolve() : reject(new Refused(String(request.status))))
-    request.onerror = () => reject(new Error('No connection'))
-    request.onabort = () => reject(new Error('Aborted'))
-    request.send(form)
-  })
+  form.append('file', new Blob([file], { type: 'application/binary' }), archive ? `${archive}.db` : liveName())
+  signal.throwIfAborted()
+  await upload(form, (percent) => (transfer.percent = percent), signal)
+  return file.size
 }
 
 /** Deletes the database and starts at the log-in with a new one. */

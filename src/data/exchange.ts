@@ -2,9 +2,10 @@ import { readDate, utcText, type UtcTime } from '@/core/dates'
 import { RecordError } from '@/core/errors'
 import { whileSaving } from '@/core/progress'
 import { res, type TextKey } from '@/core/texts'
-import type { Download, LoginPayload } from './contract'
+import type { Download } from './contract'
 import { countQueue, drain, explain, type Queue, type Run, type SentRow } from './outbox'
 import { commsErrorHandler } from './server'
+import type { ReceivedPayload } from './user/login'
 import { permissions, type PermissionField } from './user/permissions'
 import { forgotten, settings, type SyncDate } from './user/settings'
 
@@ -20,7 +21,7 @@ export interface Incoming<Payload = never> {
   every?: 'hour' | 'day'
   fetch(since: UtcTime | null): Promise<Payload & Download>
   /** Its part of the log-in's payload. */
-  fromLogin?(payload: LoginPayload): Payload | null
+  fromLogin?(payload: ReceivedPayload): Payload | null
   /** Stores it completely, or throws. With no date, it is everything that there is. */
   store(payload: Payload, since: UtcTime | null): Promise<void>
 }
@@ -64,7 +65,7 @@ const lastTime = (kind: Incoming<never> | Incoming<unknown>): UtcTime | null => 
 export type Asked = Partial<Record<SyncDate, UtcTime | null>>
 
 /** Stores what came with the log-in. A kind that fails keeps its old date, and so is fetched again. */
-export async function storeLoginPayload(payload: LoginPayload, time: UtcTime, asked: Asked): Promise<void> {
+export async function storeLoginPayload(payload: ReceivedPayload, time: UtcTime, asked: Asked): Promise<void> {
   for (const kind of incoming) {
     const part = kind.fromLogin?.(payload)
     const from = (kind.date && asked[kind.date]) ?? null

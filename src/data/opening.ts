@@ -1,11 +1,14 @@
 import { toast } from '@/core/dialogs'
-import { feedback, tryAddBreadcrumb } from '@/core/errors'
+import { feedback, RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { restartAt } from '@/core/routing'
+import { session } from '@/core/session'
 import { getDefaultLanguageCode, libraryCulture, res } from '@/core/texts'
 import { pause } from '@/core/values'
 import { platform } from '@/platform'
+import { exchangeAll } from './exchange'
 import { getBaseUrl, myBase } from './server'
 import { call, repair, StoreFailure, storeState, work } from './store'
+import { settings as userSettings } from './user/settings'
 import type { Edition, OpenSettings } from './worker/messages'
 
 export interface Servers {
@@ -66,8 +69,13 @@ export async function openStore(edition: Edition, progress: (percent: number) =>
 function checkWhenAway(): void {
   const done = platform.on('pause', () => {
     done()
-    work('checkTables').catch(() => {})
+    work('checkTables').then(repair.fetch, () => {})
   })
+}
+
+/** Without their dates, the downloads bring everything that there is. */
+repair.fetch = (dates) => {
+  if (dates.length && session.currentUser) void userSettings.clear(...dates).then(exchangeAll).catch(RecordError)
 }
 
 /** The user wants the app in this window. The other one shows that it was continued here. */

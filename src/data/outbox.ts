@@ -5,6 +5,7 @@ import { format, res, type TextKey } from '@/core/texts'
 import { pause } from '@/core/values'
 import type { Value } from './statements'
 import { commsErrorHandler, ServerFailure } from './server'
+import { forgetRefusals, noteRefusals, refusals, tellRefusals } from './refusals'
 import type { Row as StoredRow, Table } from './tables'
 import { afterWrite, read, write } from './store'
 import { permissions, type PermissionField } from './user/permissions'
@@ -26,6 +27,8 @@ export interface Queue<Row extends SentRow = SentRow> {
   send(rows: Row[]): Promise<unknown>
   /** Deletes the sent rows or marks them clean, each only if it is still as it was sent. */
   accepted(rows: Row[]): Promise<void>
+  /** What the user calls a record that the practice doesn't accept. */
+  name?(row: Row): string
   /** Once, after a run that sent something. */
   finished?(): Promise<void> | void
   /** How many of the user's records wait, for the header. Left out for usage data, which is none of their business. */
@@ -70,7 +73,9 @@ export async function drain<Row extends SentRow>(queue: Queue<Row>, byHand = fal
 /** Tells the user why something is left. */
 export function explain<Row extends SentRow>(queue: Queue<Row>, { stopped, failure }: Run): void {
   if (stopped === 'permission') isPermitted(queue, true)
-  if (stopped === 'failure') commsErrorHandler(failure, true)
+  if (stopped !== 'failure') return
+  if (failure instanceof ServerFailure && failure.isFinal && refusals.value.length) void tellRefusals()
+  else commsErrorHandler(failure, true)
 }
 
 const isPermitted = (queue: Pick<Queue, 'operation' | 'permission'>, byHand = false): boolean =>
@@ -91,6 +96,7 @@ async function send<Row extends SentRow>(queue: Queue<Row>, line: Line): Promise
 
 async function sendRows<Row extends SentRow>(queue: Queue<Row>, line: Line, run: Run): Promise<void> {
   const refused = new Set<SentRow['ID']>()
+  forgetRefusals(queue.operation)
   for (let again = false; ; ) {
     const rows = await queue.next([...refused])
     if (!rows.length || rows.some(({ ID }) => refused.has(ID))) break
@@ -103,6 +109,7 @@ async function sendRows<Row extends SentRow>(queue: Queue<Row>, line: Line, run:
       if (failure) {
         // The others must not wait for what the practice will never take. The next run tries it again.
         for (const { ID } of unsent) refused.add(ID)
+        if (queue.name) noteRefusals(queue.operation, unsent.map(queue.name))
         Object.assign(run, { stopped: 'failure', failure })
         continue
       }
@@ -161,7 +168,10 @@ let due: ReturnType<typeof setTimeout> | undefined
 export const waiting = computed(() => [...counts.values()].reduce((sum, count) => sum + count, 0))
 
 /** The same in words; empty when nothing waits. */
-export const waitingText = computed(() => (waiting.value ? format(res.FORMATO0FORMATCToSend, waiting.value) : ''))
+export const waitingText = computed(() => {
+  if (!waiting.value) return ''
+  return format(refusals.value.length < waiting.value ? res.FORMATO0FORMATCToSend : res.FORMATO0FORMATCNotAccepted, waiting.value)
+})
 
 export function countQueue(queue: Queue): void {
   if (queue.count) counted.push(queue)

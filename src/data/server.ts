@@ -3,6 +3,9 @@ import { BrisvoErrorHandler, outlets, RecordError, tryAddBreadcrumb } from '@/co
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
 import { actionPath, encodedFields, isAnswer, type Action, type ActionAnswer, type ActionRequest, type Refusal, type RefusalReason } from './contract'
+import { Patience } from './patience'
+import { work } from './store'
+import { join } from './worker/cut'
 
 export type Environment = 'live' | 'test'
 
@@ -19,10 +22,12 @@ export const isTestEnvironment = (): boolean => myBase() === getBaseUrl('test')
 
 export const myURL = (action: Action): string => new URL(action, myBase()).href
 
-/** Milliseconds after which a request counts as lost. */
+/** Milliseconds in which nothing has moved after which a request counts as lost. */
 export const midTimeout = 60_000
-/** For downloads that may hold a whole practice. */
+/** For downloads that may hold a whole practice, which has to be put together first. */
 export const longTimeout = 300_000
+/** Bytes that the worst line still carries in a millisecond. The browser doesn't tell how far a request has gone up. */
+const worstLine = 2
 
 /** network, timeout: no answer came. stranger: somebody else answered, such as a hotel's log-in page. */
 export type FailureReason = RefusalReason | 'network' | 'timeout' | 'stranger'
@@ -83,38 +88,105 @@ export const credentials = {
 
 interface Options {
   timeout?: number
+  /** Ends the request, also while data flow. */
+  signal?: AbortSignal
 }
 
 /** Sends one action and gives the practice's answer. Anything else, a hotel's log-in page too, is a failure. */
-export async function post<A extends Action>(action: A, fields: ActionRequest<A>, { timeout = midTimeout }: Options = {}): Promise<ActionAnswer<A>> {
-  return exchange(action, myURL(action), { method: 'POST', body: encodeFields({ ...fields, isBrisvo: session.isBrisvo }) }, timeout)
+export async function post<A extends Action>(action: A, fields: ActionRequest<A>, options: Options = {}): Promise<ActionAnswer<A>> {
+  return exchange(action, myURL(action), sending(fields), options)
 }
 
-export async function exchange<A extends Action>(action: A, address: string, request: RequestInit, timeout = midTimeout): Promise<ActionAnswer<A>> {
-  const answer = await reach(action, address, request, timeout)
-  const body = await readJson(action, answer)
-  return answer.ok && isAnswerTo(action, body) ? (body as ActionAnswer<A>) : refuse(action, answer.status, body)
+export async function exchange<A extends Action>(action: A, address: string, request: RequestInit, options: Options = {}): Promise<ActionAnswer<A>> {
+  return conclude(action, await reach(action, address, request, options))
+}
+
+/** The answer as it came, for the worker to read: parsing a whole herd would hold up the screen. */
+export const postForBytes = async <A extends Action>(action: A, fields: ActionRequest<A>, options?: Options): Promise<ArrayBuffer> => join(await postForPieces(action, fields, options)).buffer
+
+async function postForPieces<A extends Action>(action: A, fields: ActionRequest<A>, { timeout = longTimeout, signal }: Options = {}): Promise<Received['pieces']> {
+  const answer = await reach(action, myURL(action), sending(fields), { timeout, signal })
+  return answer.ok && answer.isJson ? answer.pieces : refuse(action, answer.status, readJson(answer))
+}
+
+/** An answer in which the members with these names stay as they came. */
+export type InParts<Whole, Name extends string> = Whole extends string | number | boolean | null | undefined | readonly unknown[]
+  ? Whole
+  : { [Key in keyof Whole]: Key extends Name ? ArrayBuffer : InParts<Whole[Key], Name> }
+
+/** The answer with its large parts as bytes, for the worker to read. The small rest is for the screen. */
+export async function postInParts<A extends Action, Name extends string>(action: A, fields: ActionRequest<A>, names: readonly Name[], options?: Options): Promise<InParts<ActionAnswer<A>, Name>> {
+  const [answer] = await work('takeAnswerApart', await postForPieces(action, fields, options), names)
+  return isAnswer(answer) ? (answer as unknown as InParts<ActionAnswer<A>, Name>) : refuse(action, 200, answer)
+}
+
+const sending = (fields: object): RequestInit => ({ method: 'POST', body: encodeFields({ ...fields, isBrisvo: session.isBrisvo }) })
+
+interface Received {
+  ok: boolean
+  status: number
+  isJson: boolean
+  pieces: Uint8Array<ArrayBuffer>[]
+}
+
+async function reach(action: Action, address: string, request: RequestInit, { timeout = midTimeout, signal }: Options): Promise<Received> {
+  const patience = new Patience(timeout, signal)
+  patience.renew(String(request.body ?? '').length / worstLine)
+  const headers = credentials.token ? { Authorization: `Bearer ${credentials.token}` } : undefined
+  // The practice sends nobody elsewhere: who does is a stranger, and must not get what was sent.
+  const options: RequestInit = { ...request, headers, signal: patience.signal, redirect: 'manual', cache: 'no-store' }
+  try {
+    const answer = await fetch(address, options)
+    return { ok: answer.ok, status: answer.status, isJson: !!answer.headers.get('Content-Type')?.includes('json'), pieces: await patience.read(answer) }
+  } catch (failure) {
+    return lose(action, failure)
+  } finally {
+    patience.end()
+  }
+}
+
+/**
+ * Sends the database and tells how far it is, which only this older kind of request knows. It follows to other addresses:
+ * a stranger's gets nothing, because the browser asks there first, and no answer from elsewhere counts.
+ */
+export async function upload(body: FormData, progress: (percent: number) => void, signal: AbortSignal): Promise<ActionAnswer<'upload'>> {
+  const address = myURL('upload')
+  const patience = new Patience(midTimeout, signal)
+  const request = new XMLHttpRequest()
+  request.open('POST', address)
+  if (credentials.token) request.setRequestHeader('Authorization', `Bearer ${credentials.token}`)
+  request.upload.onprogress = ({ lengthComputable, loaded, total }) => {
+    patience.renew()
+    if (lengthComputable) progress((loaded / total) * 100)
+  }
+  patience.signal.onabort = () => request.abort()
+  const answered = new Promise<string>((resolve, reject) => {
+    request.onload = () => resolve(request.responseURL === address ? request.responseText : '')
+    request.onerror = () => reject(new TypeError('No connection'))
+    request.onabort = () => reject(patience.signal.reason as Error)
+  })
+  patience.renew()
+  request.send(body)
+  const text = await answered.catch((failure: unknown) => lose('upload', failure)).finally(() => patience.end())
+  return conclude('upload', { ok: request.status === 200, status: request.status, pieces: [new TextEncoder().encode(text)] })
+}
+
+/** Null for a page that isn't JSON. */
+function readJson({ pieces }: Pick<Received, 'pieces'>): unknown {
+  try {
+    return JSON.parse(new TextDecoder().decode(join(pieces)))
+  } catch {
+    return null
+  }
 }
 
 const isAnswerTo = (action: Action, body: unknown): boolean => (action === 'CheckUsername' ? typeof body === 'boolean' : isAnswer(body))
 
-/** The answer as it came, for the worker to read: parsing a whole herd would hold up the screen. */
-export async function postForBytes<A extends Action>(action: A, fields: ActionRequest<A>, { timeout = longTimeout }: Options = {}): Promise<ArrayBuffer> {
-  const answer = await reach(action, myURL(action), { method: 'POST', body: encodeFields({ ...fields, isBrisvo: session.isBrisvo }) }, timeout)
-  if (!answer.ok || !answer.headers.get('Content-Type')?.includes('json')) return refuse(action, answer.status, await readJson(action, answer))
-  return answer.arrayBuffer().catch((failure: unknown) => lose(action, failure))
+/** Only the practice's own word counts, whatever the status. */
+function conclude<A extends Action>(action: A, answer: Omit<Received, 'isJson'>): ActionAnswer<A> {
+  const body = readJson(answer)
+  return answer.ok && isAnswerTo(action, body) ? (body as ActionAnswer<A>) : refuse(action, answer.status, body)
 }
-
-function reach(action: Action, address: string, request: RequestInit, timeout: number): Promise<Response> {
-  const headers = credentials.token ? { Authorization: `Bearer ${credentials.token}` } : undefined
-  // The practice sends nobody elsewhere: who does is a stranger, and must not get what was sent.
-  const options: RequestInit = { ...request, headers, signal: AbortSignal.timeout(timeout), redirect: 'manual', cache: 'no-store' }
-  return fetch(address, options).catch((failure: unknown) => lose(action, failure))
-}
-
-/** Null for a page that isn't JSON. */
-const readJson = (action: Action, answer: Response): Promise<unknown> =>
-  answer.json().catch((failure: unknown) => (failure instanceof SyntaxError ? null : lose(action, failure)))
 
 function lose(action: Action, failure: unknown): never {
   throw new ServerFailure(action, 0, failure instanceof DOMException && failure.name === 'TimeoutError' ? 'timeout' : 'network')

@@ -6,7 +6,8 @@ import { res } from '@/core/texts'
 import { platform } from '@/platform'
 import { StoreFailure, type Failure } from './failures'
 import { Batch, connection, type Statement, type Value } from './statements'
-import type { Message, PackedStatements, Request } from './worker/messages'
+import type { SyncDate } from './user/settings'
+import { bytesIn, type Message, type PackedStatements, type Request } from './worker/messages'
 import type { WorkerTasks } from './worker/tasks'
 import type { Calls } from './worker/worker'
 
@@ -25,8 +26,12 @@ export const storeState = reactive({
 /** True while the page StoreState has to stand in for every other. */
 export const isStoreBlocked = (): boolean => !['closed', 'opening', 'open'].includes(storeState.phase)
 
-/** What happens when damage shows while the app is in use; set by whoever opens the database. */
-export const repair = { start: (_report: string): void => {} }
+/** What happens when damage shows while the app is in use; set by whoever can mend it. */
+export const repair = {
+  start: (_report: string): void => {},
+  /** Rows were lost that these downloads bring back. */
+  fetch: (_dates: SyncDate[]): void => {},
+}
 
 interface Waiting {
   resolve(value: never): void
@@ -57,6 +62,7 @@ function rejectAll(failure: StoreFailure): void {
 function receive(message: Message): void {
   if ('event' in message) {
     if (message.event === 'progress') storeState.percent = message.percent
+    else if (message.event === 'lost') repair.fetch(message.dates)
     else {
       storeState.phase = 'taken'
       rejectAll(new StoreFailure('elsewhere', 'The app was continued in another window'))
@@ -77,7 +83,7 @@ export function call<Name extends keyof Calls>(name: Name, ...args: Parameters<C
     const id = ++lastId
     waiting.set(id, { resolve, reject })
     worker ??= startWorker()
-    worker.postMessage({ id, name, args } satisfies Request)
+    worker.postMessage({ id, name, args } satisfies Request, bytesIn(...args))
   })
 }
 

@@ -23,6 +23,7 @@ const recordsOf = (index: number, field: string) => JSON.parse(decodeURIComponen
 beforeAll(async () => {
   usePlatform(phone)
   speaker.toast = (_kind, text) => void toasts.push(text)
+  speaker.ask = async (text) => toasts.push(text)
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
     const action = String(address).split('/').at(-1)!
     requests.push({ action, fields: options!.body as URLSearchParams })

@@ -40,6 +40,7 @@ export const emailQueue = registerOutgoing<Row<typeof Emails.columns>>({
     }
   },
   accepted: (rows) => removeSent(Emails, rows),
+  name: (row) => emailOf(row).emails,
   async count() {
     return (viewModel.Emails = await countRows(Emails))
   },
@@ -75,6 +76,7 @@ export const treatmentQueue = registerOutgoing<Row<typeof Treatments.columns>>({
     for (const { ID } of rows) syncedTreatmentIds.add(upper(String(ID)))
   },
   accepted: (rows) => removeSent(Treatments, rows),
+  name: () => res.Treatment,
   count: () => getDirtyTreatmentCount(),
 })
 

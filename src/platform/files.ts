@@ -1,49 +1,50 @@
 import type { Files } from './types'
+import type { Writing } from './writer'
 
 /** Files in the browser's private file system, below a folder of the edition's own. */
 export function browserFiles(root: string): Files {
-  // One after another: two appends at once would each write over the other's text.
-  let last: Promise<unknown> = Promise.resolve()
-  const inOrder = <T>(work: () => Promise<T>): Promise<T> => {
-    const next = last.then(work, work)
-    last = next.catch(() => {})
-    return next
-  }
+  // One after another, also with those of other windows: a file that is being written is closed to everybody else.
+  const inOrder = <T>(work: () => Promise<T>): Promise<T> => navigator.locks.request(`files ${root}`, work) as Promise<T>
+  const namesIn = (path: string): string[] => [root, ...path.split('/').filter(Boolean)]
+  let writer: Worker | undefined
 
-  async function folder(path: string[], create: boolean): Promise<FileSystemDirectoryHandle> {
+  async function folder(names: string[]): Promise<FileSystemDirectoryHandle> {
     let handle = await navigator.storage.getDirectory()
-    for (const name of [root, ...path]) handle = await handle.getDirectoryHandle(name, { create })
+    for (const name of names) handle = await handle.getDirectoryHandle(name)
     return handle
   }
 
-  async function file(path: string, create: boolean): Promise<FileSystemFileHandle> {
-    const names = path.split('/').filter(Boolean)
-    const name = names.pop() ?? ''
-    return (await folder(names, create)).getFileHandle(name, { create })
-  }
-
-  async function write(path: string, content: string | Blob, append: boolean): Promise<void> {
-    const handle = await file(path, true)
-    const stream = await handle.createWritable({ keepExistingData: append })
-    if (append) await stream.seek((await handle.getFile()).size)
-    await stream.write(content)
-    await stream.close()
+  function write(path: string, content: string | Blob, append: boolean): Promise<void> {
+    const asked = (writer ??= new Worker(new URL('./writer.ts', import.meta.url), { type: 'module', name: 'files' }))
+    return new Promise((resolve, reject) => {
+      asked.onmessage = ({ data }: MessageEvent<unknown>) => (data ? reject(data as Error) : resolve())
+      asked.onerror = (event) => {
+        writer = undefined
+        reject(new Error(event.message || 'The files could not be reached'))
+      }
+      asked.postMessage({ path: namesIn(path), content, append } satisfies Writing)
+    })
   }
 
   return {
-    read: (path) => inOrder(() => file(path, false).then((handle) => handle.getFile(), missing(null))),
+    read: (path) =>
+      inOrder(async () => {
+        const names = namesIn(path)
+        const name = names.pop() ?? ''
+        return folder(names).then((parent) => parent.getFileHandle(name)).then((handle) => handle.getFile()).catch(missing(null))
+      }),
     write: (path, content) => inOrder(() => write(path, content, false)),
     append: (path, text) => inOrder(() => write(path, text, true)),
     remove: (path) =>
       inOrder(async () => {
-        const names = path.split('/').filter(Boolean)
+        const names = namesIn(path)
         const name = names.pop() ?? ''
-        await folder(names, false).then((parent) => parent.removeEntry(name, { recursive: true })).catch(missing(undefined))
+        await folder(names).then((parent) => parent.removeEntry(name, { recursive: true })).catch(missing(undefined))
       }),
     list: (path) =>
       inOrder(async () => {
         const names: string[] = []
-        const parent = await folder(path.split('/').filter(Boolean), false).catch(missing(null))
+        const parent = await folder(namesIn(path)).catch(missing(null))
         if (parent) for await (const [name, entry] of parent.entries()) if (entry.kind === 'file') names.push(name)
         return names.sort()
       }),

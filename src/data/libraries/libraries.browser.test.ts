@@ -7,7 +7,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import type { Libraries, Library } from '../contract'
 import { download } from '../exchange'
 import { openStore } from '../opening'
-import { read, work, write } from '../store'
+import { read, write } from '../store'
 import { _getPermissions } from '../user/permissions'
 import { SettingsModel, settings, useSettings } from '../user/settings'
 import { libraryNames, staticData } from './list'
@@ -49,6 +49,9 @@ function libraryIn(text: string): Library {
   }
 }
 
+const bytes = (libraries: object): ArrayBuffer => new TextEncoder().encode(JSON.stringify(libraries)).buffer
+const receive = (libraries: Libraries): Promise<void> => updateMyLibrary(bytes(libraries))
+
 const withoutEntries = (library: Library): Library => JSON.parse(JSON.stringify(library, (_, value: unknown) => (Array.isArray(value) ? [] : value))) as Library
 
 /** The text of everything that screens can read, by its name. */
@@ -73,7 +76,7 @@ beforeEach(async () => {
 })
 
 test('each language has its own lists, and every list follows the language', async () => {
-  await updateMyLibrary({ en: libraryIn('english'), 'fr-fr': libraryIn('français') })
+  await receive({ en: libraryIn('english'), 'fr-fr': libraryIn('français') })
   const stored = await rows()
   expect(stored).toHaveLength(2 * (libraryNames.length - former.length))
   expect(await _getStaticCultures()).toEqual(['en', 'fr-fr'])
@@ -84,7 +87,7 @@ test('each language has its own lists, and every list follows the language', asy
   expect(inLanguage('english').sort()).toEqual(lists.sort())
   expect(inLanguage('français')).toEqual([])
 
-  await updateMyLibrary({ en: withoutEntries(libraryIn('')), 'fr-fr': { Lameness: null } })
+  await receive({ en: withoutEntries(libraryIn('')), 'fr-fr': { Lameness: null } })
   expect(await rows()).toEqual(stored)
   expect([...lookups.staleLibraries]).toEqual([])
 
@@ -99,7 +102,7 @@ test('each language has its own lists, and every list follows the language', asy
 })
 
 test('a screen that opens while the language changes gets the new language', async () => {
-  await updateMyLibrary({ en: libraryIn('english'), 'fr-fr': libraryIn('français') })
+  await receive({ en: libraryIn('english'), 'fr-fr': libraryIn('français') })
   lookups.forgetLibraries()
   // Keeps the database busy until the language has changed.
   const busy = read('WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000000) SELECT max(i) FROM n')
@@ -111,9 +114,9 @@ test('a screen that opens while the language changes gets the new language', asy
 })
 
 test('the next screen shows a renewed library; task types and vets count at once', async () => {
-  await updateMyLibrary({ en: libraryIn('old') })
+  await receive({ en: libraryIn('old') })
   await applyDatabaseDataForPage('Mobility')
-  await updateMyLibrary({ en: libraryIn('new'), 'fr-fr': libraryIn('français') })
+  await receive({ en: libraryIn('new'), 'fr-fr': libraryIn('français') })
   expect([lookups.mobilityCommentsJson, lookups.taskTypesLookup].map((list) => list.value[0]?.Name)).toEqual(['old', 'new'])
   await applyDatabaseDataForPage('HeightsWeights')
   expect([lookups.mobilityCommentsJson, lookups.hwStages].map((list) => list.value[0]?.Name)).toEqual(['new', 'new'])
@@ -121,35 +124,29 @@ test('the next screen shows a renewed library; task types and vets count at once
   expect(currentVet.value).toBe('V2')
 })
 
-test('a download is stored as it came; one that the practice did not send, or a damaged language, changes nothing', async () => {
-  const owner = { user: 'USER', practice: 'PRACTICE', now: '2027-01-01T00:00:00.0000000' }
-  const send = (body: object) => work('storeLibraries', new TextEncoder().encode(JSON.stringify(body)).buffer, owner)
+test('a damaged language changes nothing, and costs no other', async () => {
   const en = libraryIn('english')
-  const damaged: Libraries = { en, 'fr-fr': { ...en, LabTest: { ...en.LabTest!, Packages: ['{'] } } }
-  await expect(send({ Libraries: { en } })).rejects.toThrow()
-  expect(await rows()).toEqual([])
-  await expect(send({ practice: 1, time: '2027-01-01T00:00:00.000Z', Libraries: damaged })).rejects.toThrow()
+  await expect(receive({ en, 'fr-fr': { ...en, LabTest: { ...en.LabTest!, Packages: ['{'] } } })).rejects.toThrow()
   expect(await _getStaticCultures()).toEqual(['en'])
-  expect(await send({ practice: 1, time: '2027-01-01T00:00:00.000Z', Libraries: { en: { Mobility: en.Mobility } } })).toMatchObject({ time: '2027-01-01T00:00:00.000Z', renewed: { en: ['Mobility_Comments'] } })
 })
 
 test('each download asks for its languages, and its date counts only once everything is stored', async () => {
   await _getPermissions()
   const time = '2027-01-01T00:00:00.000Z'
-  const answers = [{ practice: 1, time, Libraries: { en: { LabTest: { Packages: ['{'] } } } }, { practice: 1, time, Libraries: { en: libraryIn('english') } }]
+  const answers = [{ Libraries: { en: libraryIn('a stranger’s') } }, { practice: 1, time, Libraries: { en: { LabTest: { Packages: ['{'] } } } }, { practice: 1, time, Libraries: { en: libraryIn('english') } }]
   const asked: (string | null)[] = []
   const network = vi.spyOn(globalThis, 'fetch').mockImplementation(async (_, request) => {
     asked.push((request?.body as URLSearchParams).get('cultures'))
     return Response.json(answers.shift() ?? { practice: 1, time, Libraries: {} })
   })
   try {
-    expect([await download(GetLibrary), settings.LastGetLibraryDate]).toEqual([false, null])
+    for (const answer of ['a stranger’s', 'damaged']) expect([await download(GetLibrary), settings.LastGetLibraryDate, await rows()], answer).toEqual([false, null, []])
     expect([await download(GetLibrary), settings.LastGetLibraryDate]).toEqual([true, time])
     expect(await GetReportingLanguageLibraries()).toBe(true)
-    expect(asked).toEqual(['en', 'en'])
+    expect(asked).toEqual(['en', 'en', 'en'])
     settings.ReportLanguages = ['fr-fr', 'en-gb']
     await GetReportingLanguageLibraries()
-    expect(asked.slice(2)).toEqual(['fr-fr,', 'fr-fr,'])
+    expect(asked.slice(3)).toEqual(['fr-fr,', 'fr-fr,'])
     // What comes for the languages of before is no complete set for those chosen meanwhile.
     await settings.toggleReportLanguage('de-de')
     const running = GetReportingLanguageLibraries()
@@ -162,7 +159,7 @@ test('each download asks for its languages, and its date counts only once everyt
 })
 
 test('entries of the user\'s own are added in every language, also two at once', async () => {
-  await updateMyLibrary({ en: libraryIn('english') })
+  await receive({ en: libraryIn('english') })
   const entries = [{ ID: 'x', Name: "Dry cow's 1" }, { ID: 'y', Name: 'Two' }]
   await Promise.all(entries.map((entry) => _addEntryToUsersStatic(staticData.LabTest_DryOffProtocols, entry)))
   await _getStaticData([staticData.LabTest_DryOffProtocols])

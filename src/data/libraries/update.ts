@@ -1,25 +1,23 @@
 import { localText, utcText, type UtcTime } from '@/core/dates'
 import { session } from '@/core/session'
 import { libraryCulture } from '@/core/texts'
-import type { Download, Libraries, LoginPayload } from '../contract'
+import type { Download } from '../contract'
 import { download, registerIncoming, registerLoader, type Incoming } from '../exchange'
-import { postForBytes } from '../server'
+import { postInParts } from '../server'
 import { work } from '../store'
+import type { ReceivedPayload } from '../user/login'
 import { settings, type SyncDate } from '../user/settings'
-import type { StoredLibraries } from '../worker/libraries'
 import { libraries, staticData, type LibraryName } from './list'
 import { _getStaticData, always } from './load'
 import { staleLibraries } from './lookups'
 import { _getVets } from './vets'
 
-const store = (source: ArrayBuffer | Libraries): Promise<StoredLibraries> =>
-  work('storeLibraries', source, { user: session.currentUser, practice: session.currentPractice, now: localText() })
-
-/** Stores the practice's libraries, each under its language, and tells the memory about those on screen. */
-export const updateMyLibrary = async (source: Libraries): Promise<void> => follow(await store(source))
-
-/** Screens keep the lists that they show; the next screen reads the new ones. */
-async function follow({ renewed, supportEmail }: StoredLibraries): Promise<void> {
+/**
+ * Stores the practice's libraries, each under its language. Screens keep the lists that they show; the next screen reads
+ * the new ones.
+ */
+export async function updateMyLibrary(source: ArrayBuffer): Promise<void> {
+  const { renewed, supportEmail } = await work('storeLibraries', source, { user: session.currentUser, practice: session.currentPractice, now: localText() })
   const names = renewed[libraryCulture()] ?? []
   const isAtOnce = (name: LibraryName): boolean => !!libraries[name].atOnce
   for (const name of names) if (!isAtOnce(name)) staleLibraries.add(name)
@@ -29,14 +27,17 @@ async function follow({ renewed, supportEmail }: StoredLibraries): Promise<void>
   if (Object.keys(renewed).length) await settings.updateAvailableReportLanguages()
 }
 
-type Received = StoredLibraries | { fromLogin: Libraries }
+interface Received {
+  /** As they came. */
+  Libraries: ArrayBuffer
+}
 
 interface Source {
   operation: string
   action: 'GetLibrary' | 'GetBillingLibrary'
   date: SyncDate
   cultures(): string
-  fromLogin?(payload: LoginPayload): Libraries | null
+  fromLogin?(payload: ReceivedPayload): ArrayBuffer
 }
 
 function libraryDownload({ operation, action, date, cultures, fromLogin }: Source): Incoming<Received> {
@@ -47,16 +48,14 @@ function libraryDownload({ operation, action, date, cultures, fromLogin }: Sourc
     date,
     every: 'day',
     fetch: (since) => fetchLibraries(action, cultures(), since),
-    fromLogin: fromLogin && ((payload) => ({ fromLogin: fromLogin(payload) ?? {} })),
-    store: (received) => ('fromLogin' in received ? updateMyLibrary(received.fromLogin) : follow(received)),
+    fromLogin: fromLogin && ((payload) => ({ Libraries: fromLogin(payload) })),
+    store: ({ Libraries }) => updateMyLibrary(Libraries),
   })
 }
 
-/** A download goes straight from the network to the database's worker. */
-async function fetchLibraries(action: Source['action'], cultures: string, since: UtcTime | null): Promise<StoredLibraries & Download> {
-  const stored = cultures ? await store(await postForBytes(action, { cultures, since })) : { renewed: {}, supportEmail: '', time: null }
-  return { ...stored, practice: 1, time: stored.time ?? utcText() }
-}
+const fetchLibraries = async (action: Source['action'], cultures: string, since: UtcTime | null): Promise<Received & Download> =>
+  // Without a language there is nothing to ask for.
+  cultures ? postInParts(action, { cultures, since }, ['Libraries']) : { practice: 1, time: utcText(), Libraries: new TextEncoder().encode('{}').buffer }
 
 export const GetLibrary = libraryDownload({
   operation: 'GetLibrary',

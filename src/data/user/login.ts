@@ -3,7 +3,7 @@ import { RecordError } from '@/core/errors'
 import { libraryCulture, resCode } from '@/core/texts'
 import type { LogMeInAnswer } from '../contract'
 import { practiceTime, type Asked } from '../exchange'
-import { longTimeout, midTimeout, post, ServerFailure } from '../server'
+import { postInParts, ServerFailure, type InParts } from '../server'
 import { Users, UserSettings } from '../tables'
 import type { SettingsModel } from './settings'
 import { _logUserIn, refuseUser, saveToken, type User } from './users'
@@ -18,23 +18,32 @@ export interface Credentials {
   Res: string | null
 }
 
+/** What each area stores for itself. A large practice's would stop the screen for seconds. */
+const large = ['Clients', 'MyAnimals', 'Tasks', 'Alerts', 'MyMultiLanguageLibrary', 'MyMultiLanguageBillingLibrary'] as const
+
+type Answer = InParts<LogMeInAnswer, (typeof large)[number]>
+export type ReceivedPayload = Answer['payload']
+
 export interface LoggedIn {
   user: User
-  answer: LogMeInAnswer
+  answer: Answer
   asked: Asked
 }
+
+/** Milliseconds that the practice has to let in somebody whom the device can let in itself. */
+export const untilOffline = 7000
 
 /**
  * Logs in at the practice and keeps user, token and modules. `user` is whom the device knows by that name, `fits` whether
  * the typed password is theirs: only then does the practice send no more than the news.
  */
-export async function LogMeIn(typed: Credentials, user: User | null, fits: boolean): Promise<LoggedIn> {
+export async function LogMeIn(typed: Credentials, user: User | null, fits: boolean, signal?: AbortSignal): Promise<LoggedIn> {
   const settings = user && (await storedSettings(user))
   const language = typed.Res ?? settings?.Res ?? resCode
   const stored = fits ? settings : null
   const asked = stored ? datesOf(stored, language) : {}
   try {
-    const answer = await post('LogMeIn', {
+    const fields = {
       username: typed.Username.trim(),
       password: typed.Password,
       culture: libraryCulture(language),
@@ -45,8 +54,8 @@ export async function LogMeIn(typed: Credentials, user: User | null, fits: boole
       lastGetLibraryDate: asked.LastGetLibraryDate,
       lastGetBillingLibraryDate: asked.LastGetBillingLibraryDate,
       signatureModified: stored?.SignatureModifiedServerDate as DublinTime | null | undefined,
-      // With the right password the device's own records will do, should the line be dead.
-    }, { timeout: fits ? midTimeout : longTimeout })
+    }
+    const answer = await postInParts('LogMeIn', fields, large, { signal })
     const { UserID, FullName, Username } = answer.payload
     // Without it, the practice asks for the password once more at the next start.
     await saveToken(UserID, answer.token).catch(RecordError)

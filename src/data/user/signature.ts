@@ -1,3 +1,4 @@
+import { res } from '@/core/texts'
 import { registerOutgoing } from '../exchange'
 import { post } from '../server'
 import { settings } from './settings'
@@ -14,5 +15,6 @@ export const signatureQueue = registerOutgoing({
     // One that was drawn while the request was out still has to go.
     if (settings.SignatureModifiedServerDate === row!.DateModified) await settings.stamp('LastSyncSettings')
   },
+  name: () => res.Signature,
   count: async () => (isWaiting() ? 1 : 0),
 })

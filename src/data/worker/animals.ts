@@ -10,6 +10,8 @@ export interface AnimalsMerge {
   clients: readonly string[]
   /** The payload holds every live animal of these clients: those that it lacks have left. */
   full: boolean
+  /** The payload is part of an answer that was looked at before. */
+  isPart?: boolean
   /** Marks the rows of this download. */
   saveDate: DublinTime
   now: WallTime
@@ -37,7 +39,7 @@ type Payload = Omit<AnimalsPayload, 'AnimalsList' | 'HistoricList'> & { AnimalsL
  * correction has not been sent yet keep it.
  */
 export function* mergeAnimals(database: TaskDatabase, answer: ArrayBuffer, merge: AnimalsMerge): Generator<void, MergedAnimals> {
-  const payload = yield* readPayload(answer)
+  const payload = yield* readPayload(answer, merge.isPart)
   yield
   const rows: Write[] = []
   yield* inSlices(writes(payload, merge), (write) => void rows.push(write))
@@ -75,10 +77,10 @@ function* inSlices<T>(items: Iterable<T>, work: (item: T) => void, begin: () => 
   }
 }
 
-function* readPayload(answer: ArrayBuffer): Generator<void, Payload> {
+function* readPayload(answer: ArrayBuffer, isPart = false): Generator<void, Payload> {
   const { rest, pieces } = yield* cutOut(new Uint8Array(answer), 'Animals')
   const payload: unknown = JSON.parse(rest)
-  if (!isAnswer(payload)) throw new Error('Not an answer of the practice')
+  if (!isPart && !isAnswer(payload)) throw new Error('Not an answer of the practice')
   const { AnimalsList, HistoricList, ...others } = payload as unknown as AnimalsPayload
   const filled = (list: HoldingEntry[]): Entry[] => (list ?? []).map((entry) => ({ ...entry, Animals: (entry.Animals as unknown as number[]).map((place) => pieces[place]!) }))
   return { ...others, AnimalsList: filled(AnimalsList), HistoricList: filled(HistoricList) }

@@ -2,15 +2,25 @@ import { upper } from '@/core/ids'
 import { clientColumns, passwordFields } from '../clientRow'
 import type { ClientRecord } from '../contract'
 import { Clients } from '../tables'
+import { itemsOf } from './cut'
 import type { Rewrite } from './rewrites'
 import type { TaskDatabase } from './tasks'
 
 const slice = 100
+const decoder = new TextDecoder()
 
 /** Empty records: what is stored has exactly their fields, in their order. */
 export interface BlankClient {
   client: ClientRecord
   holding: ClientRecord['Holdings'][number]
+}
+
+export interface ClientsMerge {
+  practice: string
+  /** Who left the practice. */
+  left: string[]
+  /** Whoever isn't in the list has left too. */
+  isComplete: boolean
 }
 
 interface Known {
@@ -22,12 +32,17 @@ interface Known {
  * Takes over the practice's copies. A client with changes that the practice hasn't seen keeps its own copy whole, and one
  * that left the practice stays until they are sent.
  */
-export function* mergeClients(database: TaskDatabase, practice: string, clients: ClientRecord[], left: string[], blank: BlankClient): Generator<void, void> {
-  for (let start = 0; start < clients.length; start += slice) {
-    for (const client of clients.slice(start, start + slice)) mergeClient(database, practice, client, blank)
-    yield
+export function* mergeClients(database: TaskDatabase, list: ArrayBuffer, { practice, left, isComplete }: ClientsMerge, blank: BlankClient): Generator<void, void> {
+  const listed = new Set<string>()
+  for (const item of itemsOf(new Uint8Array(list))) {
+    const client = JSON.parse(decoder.decode(item)) as ClientRecord
+    mergeClient(database, practice, client, blank)
+    if (listed.add(upper(client.ID)).size % slice === 0) yield
   }
-  for (const id of left) database.run("DELETE FROM Clients WHERE UPPER(ID) = ? AND Dirty IS NOT 'true'", [upper(id)])
+  // A list without anybody is a mistake.
+  const known = isComplete && listed.size ? database.query<{ ID: string }>('SELECT ID FROM Clients WHERE PracticeID = ?', [practice]) : []
+  const missing = known.map(({ ID }) => ID).filter((id) => !listed.has(upper(id)))
+  for (const id of [...left, ...missing]) database.run("DELETE FROM Clients WHERE UPPER(ID) = ? AND Dirty IS NOT 'true'", [upper(id)])
 }
 
 function mergeClient(database: TaskDatabase, practice: string, incoming: ClientRecord, blank: BlankClient): void {

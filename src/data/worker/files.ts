@@ -2,7 +2,8 @@ import type { SAHPoolUtil } from '@sqlite.org/sqlite-wasm'
 import { StoreFailure } from '../failures'
 import { loadEngine } from './database'
 import type { Edition } from './messages'
-import { Pages } from './pages'
+import { readLog } from './log'
+import { Pages, pageSize } from './pages'
 
 const names = { vet: '/VetQUARVEL.db', farm: '/ReduDADIZEZ.db' }
 /** Where a new file is built that will replace the database. */
@@ -33,9 +34,17 @@ export class Files {
 
   /** The file's pages as they are with its log. */
   read(path: string): Pages {
-    const log = `${path}-wal`
-    const bytes = (name: string) => this.pool.exportFile(name) as Uint8Array<ArrayBuffer>
-    return new Pages(bytes(path), this.has(log) ? bytes(log) : undefined)
+    return new Pages(this.pool.exportFile(path) as Uint8Array<ArrayBuffer>, this.logOf(path))
+  }
+
+  /** To be called before the engine opens the database: it drops the saves behind a wrong byte of the log for good. */
+  checkLog(): void {
+    const log = this.logOf(this.live)
+    if (log && readLog(log, pageSize(new Uint8Array(), log)).isDamaged) throw new StoreFailure('damaged', 'A byte in the log is wrong')
+  }
+
+  private logOf(path: string): Uint8Array<ArrayBuffer> | undefined {
+    return this.has(`${path}-wal`) ? (this.pool.exportFile(`${path}-wal`) as Uint8Array<ArrayBuffer>) : undefined
   }
 
   remove(path: string): void {

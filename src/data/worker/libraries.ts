@@ -1,5 +1,5 @@
-import type { UtcTime, WallTime } from '@/core/dates'
-import { isAnswer, type Culture, type Download, type Libraries, type Library } from '../contract'
+import type { WallTime } from '@/core/dates'
+import type { Culture, Libraries, Library } from '../contract'
 import { libraries, libraryNames, type LibraryName } from '../libraries/list'
 import type { Statement } from '../statements'
 import { Static, Users_Static, Vets } from '../tables'
@@ -12,8 +12,6 @@ export interface LibraryOwner {
 }
 
 export interface StoredLibraries {
-  /** The practice's time of a download. */
-  time: UtcTime | null
   /** What was renewed, by culture. */
   renewed: Record<Culture, LibraryName[]>
   supportEmail: string
@@ -24,13 +22,13 @@ const long = 1_000_000
 
 /**
  * Stores the libraries that hold something, each language in one transaction. A list that is empty or missing changes
- * nothing. A download comes as it was received, so that the screen never has to read it.
+ * nothing. They come as they were received, so that the screen never has to read them.
  */
-export function* storeLibraries(database: TaskDatabase, source: ArrayBuffer | Libraries, owner: LibraryOwner): Generator<void, StoredLibraries> {
-  const answer = source instanceof ArrayBuffer ? read(new TextDecoder().decode(source)) : null
+export function* storeLibraries(database: TaskDatabase, source: ArrayBuffer, owner: LibraryOwner): Generator<void, StoredLibraries> {
+  const received = JSON.parse(new TextDecoder().decode(source)) as Libraries
   yield
-  const result: StoredLibraries = { time: answer?.time ?? null, renewed: {}, supportEmail: '' }
-  for (const [culture, library] of Object.entries(answer?.Libraries ?? (source as Libraries))) {
+  const result: StoredLibraries = { renewed: {}, supportEmail: '' }
+  for (const [culture, library] of Object.entries(received)) {
     if (!library) continue
     const names: LibraryName[] = []
     const statements = vetsOf(library, owner)
@@ -48,12 +46,6 @@ export function* storeLibraries(database: TaskDatabase, source: ArrayBuffer | Li
     yield
   }
   return result
-}
-
-function read(text: string): Download & { Libraries: Libraries } {
-  const body: unknown = JSON.parse(text)
-  if (!isAnswer(body)) throw new Error('Not an answer of the practice')
-  return body as Download & { Libraries: Libraries }
 }
 
 function insertion(name: LibraryName, culture: Culture, data: string, { user, now }: LibraryOwner): Statement {

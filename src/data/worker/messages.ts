@@ -1,5 +1,6 @@
 import type { Failure } from '../failures'
 import type { Value } from '../statements'
+import type { SyncDate } from '../user/settings'
 
 export type Edition = 'vet' | 'farm'
 
@@ -34,3 +35,9 @@ export type Message =
   | { event: 'progress'; percent: number }
   /** Another window has the database now. */
   | { event: 'taken' }
+  /** Rows couldn't be read and are gone; these downloads bring them back. */
+  | { event: 'lost'; dates: SyncDate[] }
+
+/** The bytes among these values and in their lists, which change hands instead of being copied. */
+export const bytesIn = (...values: unknown[]): ArrayBuffer[] =>
+  values.flat(2).flatMap((value) => (value instanceof ArrayBuffer ? [value] : value instanceof Uint8Array ? [value.buffer as ArrayBuffer] : []))

@@ -1,5 +1,7 @@
 /** Reads a database file without the engine, which gives up on a damaged one. Whatever doesn't add up is passed over. */
 
+import { readLog } from './log'
+
 export type Cell = string | number | null | Uint8Array
 export interface Record {
   rowid: number
@@ -24,7 +26,7 @@ export class Pages {
     log: Uint8Array<ArrayBuffer> = new Uint8Array(),
   ) {
     this.size = pageSize(file, log)
-    this.logged = readLog(log, this.size)
+    this.logged = readLog(log, this.size).pages
     this.count = Math.max(Math.floor(file.length / this.size), ...this.logged.keys())
   }
 
@@ -155,28 +157,11 @@ function slice(page: Uint8Array, at: number, length: number): Uint8Array {
   return page.subarray(at, at + length)
 }
 
-function pageSize(file: Uint8Array, log: Uint8Array): number {
+/** As the file or its log says; the usual one where both can't be right. */
+export function pageSize(file: Uint8Array, log: Uint8Array): number {
   const stated = file.length > 18 ? (file[16]! << 8) | file[17]! : 0
-  const size = stated === 1 ? 65536 : stated
-  const isSound = size >= 512 && (size & (size - 1)) === 0
-  if (isSound) return size
-  return log.length > 32 ? readPageNumber(log, 8) : defaultPageSize
-}
-
-/** The pages of all transactions that were completed in the log. */
-function readLog(log: Uint8Array, size: number): Map<number, Uint8Array> {
-  const pages = new Map<number, Uint8Array>()
-  let open = new Map<number, Uint8Array>()
-  for (let at = 32; at + 24 + size <= log.length; at += 24 + size) {
-    // Frames from before the log was last begun anew carry other salts.
-    const isCurrent = [0, 1, 2, 3, 4, 5, 6, 7].every((index) => log[at + 8 + index] === log[16 + index])
-    if (!isCurrent) break
-    open.set(readPageNumber(log, at), log.subarray(at + 24, at + 24 + size))
-    if (readPageNumber(log, at + 4) === 0) continue
-    for (const [number, page] of open) pages.set(number, page)
-    open = new Map()
-  }
-  return pages
+  const sizes = [stated === 1 ? 65536 : stated, log.length > 32 ? readPageNumber(log, 8) : 0]
+  return sizes.find((size) => size >= 512 && size <= 65536 && (size & (size - 1)) === 0) ?? defaultPageSize
 }
 
 /** The engine's packed numbers: seven bits in a byte, the ninth byte whole. */

@@ -4,6 +4,7 @@ import type { Files } from './files'
 import type { OpenSettings } from './messages'
 import type { Cell, Pages, Record } from './pages'
 import { applySchema, catalogKey } from './schema'
+import { forgetDownloads } from './unreadable'
 
 /** Where each table and its primary key's index begin. */
 interface Place {
@@ -94,6 +95,8 @@ export async function recover(files: Files, settings: OpenSettings, progress: (p
       count += rows.length
       progress(Math.min(99, (++done / tables.length) * 100))
     }
+    // What lay on the damaged pages comes from the practice again.
+    database.transaction(() => forgetDownloads(database))
     database.check('integrity_check')
     return count
   } finally {

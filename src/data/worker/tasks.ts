@@ -1,11 +1,14 @@
 import { StoreFailure } from '../failures'
 import { tables } from '../tables'
+import type { SyncDate } from '../user/settings'
 import { mergeAnimals } from './animals'
 import { mergeClients } from './clients'
+import { join, takeApart } from './cut'
 import type { Database, StoredRow } from './database'
 import { storeLibraries } from './libraries'
 import { rewrites } from './rewrites'
 import { rewriteMark } from './schema'
+import { dropUnreadable } from './unreadable'
 
 /** What a task may do with the database. Each slice is one transaction. */
 export type TaskDatabase = Pick<Database, 'query' | 'run'>
@@ -44,16 +47,25 @@ function* rewriteRows(database: TaskDatabase): Generator<void, number> {
   return count
 }
 
-/** Compares every row with its indexes, for which there is no time at the start. */
-function* checkTables(database: TaskDatabase): Generator<void, void> {
+/**
+ * Compares every row with its indexes, and looks whether it can be read, for which there is no time at the start. Gives the
+ * downloads that bring back what was lost.
+ */
+function* checkTables(database: TaskDatabase): Generator<void, SyncDate[]> {
   for (const { name } of tables) {
     const answer = database.query(`PRAGMA integrity_check(${name})`)[0]?.integrity_check
     if (answer !== 'ok') throw new StoreFailure('damaged', String(answer))
     yield
   }
+  return dropUnreadable(database)
+}
+
+/** For answers that would hold up the screen, in the pieces in which they arrived. Needs no database. */
+function* takeAnswerApart(_database: TaskDatabase, answer: readonly Uint8Array[], names: readonly string[]): Generator<void, ReturnType<typeof takeApart>> {
+  return takeApart(join(answer), names)
 }
 
 /** Every task under the name by which `work` starts it. */
-export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, storeLibraries } satisfies Record<string, Task>
+export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, storeLibraries, takeAnswerApart } satisfies Record<string, Task>
 
 export type WorkerTasks = typeof tasks

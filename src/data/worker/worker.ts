@@ -2,11 +2,12 @@ import { StoreFailure, type Failure } from '../failures'
 import type { Value } from '../statements'
 import { Database, isQuota, refusal } from './database'
 import { Files } from './files'
-import type { Message, OpenSettings, PackedStatements, Request } from './messages'
+import { bytesIn, type Message, type OpenSettings, type PackedStatements, type Request } from './messages'
 import { Owner } from './owner'
 import { recover } from './recovery'
 import { applySchema, storedBase } from './schema'
 import { tasks, type Task } from './tasks'
+import { dropUnreadable } from './unreadable'
 
 let owner: Owner | undefined
 let files: Files | undefined
@@ -66,7 +67,24 @@ const turn = (): Promise<void> =>
 
 let lastTask: Promise<unknown> = Promise.resolve()
 
+/** Rows that can't be read count as missing: without them, what failed because of them is done once more. */
+function dropRows(failure: unknown, sql?: string): void {
+  const isUnreadable = failure instanceof SyntaxError || String(failure).includes('malformed JSON')
+  const dates = isUnreadable ? opened().transaction(() => dropUnreadable(opened(), sql)) : []
+  if (!dates.length) throw failure
+  send({ event: 'lost', dates })
+}
+
 async function runTask(task: Task, args: never[]): Promise<unknown> {
+  try {
+    return await runSlices(task, args)
+  } catch (failure) {
+    dropRows(failure)
+    return runSlices(task, args)
+  }
+}
+
+async function runSlices(task: Task, args: never[]): Promise<unknown> {
   const slices = task({ query: (sql, params) => opened().query(sql, params), run: (sql, params) => opened().run(sql, params) }, ...args)
   for (;;) {
     const slice = opened().lazily(() => slices.next())
@@ -90,13 +108,21 @@ const calls = {
     }
     if (!files) throw new StoreFailure('elsewhere', 'Another window took over at once')
     close()
+    files.checkLog()
     database = Database.open(files.pool, files.live)
     database.check('quick_check')
     applySchema(database, settings)
     return storedBase(database, settings.live)
   },
 
-  read: (sql: string, params: readonly Value[]) => opened().query(sql, params),
+  read(sql: string, params: readonly Value[]) {
+    try {
+      return opened().query(sql, params)
+    } catch (failure) {
+      dropRows(failure, sql)
+      return opened().query(sql, params)
+    }
+  },
 
   write({ texts, statements }: PackedStatements): void {
     const all = statements.map(([text, params]) => ({ sql: texts[text]!, params }))
@@ -185,7 +211,7 @@ onmessage = async ({ data: { id, name, args } }: MessageEvent<Request>) => {
     const result = call(...args)
     // Without waiting for what is ready: answers keep the order of the questions.
     const value = result instanceof Promise ? await result : result
-    send({ id, value }, value instanceof Uint8Array ? [value.buffer] : [])
+    send({ id, value }, bytesIn(value))
   } catch (failure) {
     send({ id, failure: describe(failure) })
   }

@@ -6,7 +6,7 @@ import { fullScreenProgress, whileSaving } from '@/core/progress'
 import { session } from '@/core/session'
 import { libraryCulture, res } from '@/core/texts'
 import { clientsChanged } from '@/data/clients'
-import type { AnimalRecord, AnimalsPayload } from '@/data/contract'
+import type { AnimalRecord } from '@/data/contract'
 import { registerIncoming, registerOutgoing } from '@/data/exchange'
 import { countRows, removeSent, waitingRows } from '@/data/outbox'
 import { commsErrorHandler, post, postForBytes } from '@/data/server'
@@ -31,13 +31,15 @@ interface Herds {
   source: ArrayBuffer
   clients: readonly string[]
   full: boolean
+  /** Of the log-in's answer. */
+  isPart?: boolean
 }
 
 /** Stores the practice's animals and brings everything on screen up to date. */
-async function storeHerds({ source, clients, full }: Herds): Promise<void> {
+async function storeHerds({ source, ...asked }: Herds): Promise<void> {
   const saveDate = toServerString(new Date())
   const now = localText()
-  const merged = await work('mergeAnimals', source, { clients, full, saveDate, now }).catch((failure: unknown) => {
+  const merged = await work('mergeAnimals', source, { ...asked, saveDate, now }).catch((failure: unknown) => {
     tryAddBreadcrumb('AnimalSyncError - updateDatabase', ErrorToString(failure))
     throw failure
   })
@@ -150,8 +152,6 @@ async function clientsOfToday(): Promise<string[]> {
   return [...new Set(client ? [upper(client.ID), ...ids] : ids)]
 }
 
-const asAnswer = (animals: AnimalsPayload): ArrayBuffer => new TextEncoder().encode(JSON.stringify({ practice: 1, ...animals })).buffer
-
 /** The animals that will be needed next. The log-in brings them, later they are kept up to date. */
 export const todaysAnimals = registerIncoming<{ herds: Herds[] }>({
   operation: 'GetTodaysAnimals',
@@ -164,7 +164,7 @@ export const todaysAnimals = registerIncoming<{ herds: Herds[] }>({
     for (const client of await clientsOfToday()) herds.push(await fetchHerd(client, !since))
     return { practice: 1, time, herds }
   },
-  fromLogin: ({ MyAnimals }) => ({ herds: [{ source: asAnswer(MyAnimals), clients: [], full: false }] }),
+  fromLogin: ({ MyAnimals }) => ({ herds: [{ source: MyAnimals, clients: [], full: false, isPart: true }] }),
   async store({ herds }) {
     for (const herd of herds) await storeHerds(herd)
   },
@@ -184,5 +184,9 @@ export const modifiedAnimals = registerOutgoing<Correction>({
     await post('AutoSyncAnimal', { animal, userID: session.currentUser })
   },
   accepted: (rows) => removeSent(Modified_Animals, rows),
+  name({ Data }) {
+    const { ManagementID, AnimalID } = JSON.parse(Data) as AnimalRecord
+    return `${ManagementID || ''} (${AnimalID})`.trim()
+  },
   count: () => countRows(Modified_Animals),
 })

@@ -49,7 +49,7 @@ beforeEach(async () => {
 afterEach(() => void vi.restoreAllMocks())
 
 const record = (ID: string, more: Partial<ClientRecord> = {}) => ({ ID, Forename: 'Ann', Surname: 'Byrne', Phone: '1', Holdings: [{ ID: `${ID}-h`, Name: 'Home', Animals: 3 }], Animals: 3, ...more }) as ClientRecord
-const receive = (clients: ClientRecord[], since: string | null = '2027-01-01T00:00:00.000Z', DeletedClients: string[] = []) => clientsDownload.store({ Clients: clients, DeletedClients }, since)
+const receive = (clients: ClientRecord[], since: string | null = '2027-01-01T00:00:00.000Z', DeletedClients: string[] = []) => clientsDownload.store({ Clients: new TextEncoder().encode(JSON.stringify(clients)).buffer, DeletedClients }, since)
 const ids = async () => (await read<{ ID: string }>('SELECT ID FROM Clients ORDER BY ID')).map(({ ID }) => ID)
 
 test('the practice’s copy replaces a known one, but not what was changed here and is still to be sent', async () => {

@@ -8,7 +8,7 @@ import type { ClientRecord, ClientsPayload, HerdData } from '@/data/contract'
 import { download, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
 import { changeFields } from '@/data/fields'
 import { drain } from '@/data/outbox'
-import { longTimeout, post } from '@/data/server'
+import { post, postInParts, type InParts } from '@/data/server'
 import { read, work, write } from '@/data/store'
 import { Animals, Clients, type Row, type Table } from '@/data/tables'
 import type { BlankClient } from '@/data/worker/clients'
@@ -86,6 +86,7 @@ export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>
     await write([cleaned(row!)], '')
     await clientsWereStored()
   },
+  name: ({ FullName }) => String(FullName),
   // The practice adds what it knows, and may have refused a user name.
   finished: async () => void (await download(clientsDownload)),
   async count() {
@@ -107,35 +108,22 @@ function cleaned({ ID, Data, DateModified }: Row<(typeof Clients)['columns']>) {
   }
 }
 
-export const clientsDownload = registerIncoming<ClientsPayload>({
+export const clientsDownload = registerIncoming<InParts<ClientsPayload, 'Clients'>>({
   operation: 'GetClients',
   permission: 'GetClients',
   text: 'UpdatingClients',
   date: 'LastGetClientsDate',
-  fetch: (since) => post('GetClients', { since }, { timeout: longTimeout }),
+  fetch: (since) => postInParts('GetClients', { since }, ['Clients']),
   fromLogin: ({ MyClients }) => MyClients,
-  async store({ Clients: clients, DeletedClients }, since) {
-    for (let start = 0; start < clients.length; start += handful) await merge(clients.slice(start, start + handful), [])
-    await merge([], since ? DeletedClients : [...DeletedClients, ...(await missingFrom(clients))])
+  async store({ Clients: list, DeletedClients: left }, since) {
+    // A farmer's list is never complete: others may use the same device.
+    await work('mergeClients', list, { practice: session.currentPractice, left, isComplete: session.isBrisvo && !since }, blank())
     await clientsWereStored()
   },
 })
 
-/** Handing thousands to the worker at once would hold up the screen. */
-const handful = 250
-
-const merge = (clients: ClientRecord[], left: string[]): Promise<void> => work('mergeClients', session.currentPractice, clients, left, blank())
-
 const blank = (): BlankClient => ({ client: plain(new Client()), holding: plain(new Holding()) })
 const plain = <T>(record: T): T => JSON.parse(JSON.stringify(record)) as T
-
-/** Clients of which a complete list says nothing. A farmer's list is never complete: others may use the same device. */
-async function missingFrom(clients: ClientRecord[]): Promise<string[]> {
-  if (!session.isBrisvo || !clients.length) return []
-  const listed = new Set(clients.map(({ ID }) => upper(ID)))
-  const rows = await read<{ ID: string }>('SELECT ID FROM Clients WHERE PracticeID = ?', [session.currentPractice])
-  return rows.map(({ ID }) => ID).filter((id) => !listed.has(upper(id)))
-}
 
 /** Brings the menu's count, the lists and the open client up to date. */
 async function clientsWereStored(): Promise<void> {

@@ -3,8 +3,9 @@ import type { Error as ErrorRecord } from '@/core/errors'
 import { newGuid, upper } from '@/core/ids'
 import { derived, dropNames, load, Model } from '@/core/model'
 import { appVersion, session } from '@/core/session'
-import { userType, type AbsenceRecord, type AlertRecord, type Envelope, type LoginPayload, type Named, type TaskRecord, type UserDetails } from '@/data/contract'
+import { userType, type AbsenceRecord, type AlertRecord, type Envelope, type Named, type TaskRecord, type UserDetails } from '@/data/contract'
 import { TaskManagers } from '@/data/tables'
+import type { ReceivedPayload } from '@/data/user/login'
 import { platform } from '@/platform'
 import { alertDuration } from '@/static/alerts'
 
@@ -78,7 +79,7 @@ export class TaskManager extends Model {
   SolutionVersion = 1
 
   /** Who the user is, as the practice says. */
-  identify(payload: LoginPayload): void {
+  identify(payload: ReceivedPayload): void {
     const { BranchID, PracticeID, UserID, Username, FullName, UserType } = payload
     Object.assign(this, { BranchID, PracticeID, UserID, Username, FullName, UserType })
     if (session.isBrisvo) this.OfficialVetID = payload.OfficialVetID

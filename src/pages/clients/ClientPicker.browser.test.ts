@@ -18,7 +18,7 @@ test('three letters find a client, whose name shows as it is; the value is the r
   await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
   session.currentPractice = 'P'
   const stored = { ID: 'picked', Forename: '<b>x</b>', Surname: 'Mühle', Holdings: [{ ID: 'h', Name: 'Home', Animals: 3 }], Address: { Line1: 'Mill Lane' } }
-  await clientsDownload.store({ Clients: [stored as never], DeletedClients: [] }, null)
+  await clientsDownload.store({ Clients: new TextEncoder().encode(JSON.stringify([stored])).buffer, DeletedClients: [] }, null)
   const client = shallowRef<Client | null>(null)
   createApp(() => h(ClientPicker, { modelValue: client.value, 'onUpdate:modelValue': (now: Client | null) => void (client.value = now) })).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
 
