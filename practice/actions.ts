@@ -78,7 +78,8 @@ async function logMeIn(office: Office, fields: Fields): Promise<Omit<LogMeInAnsw
   const { demo, store } = office
   const culture = text(fields, 'culture') || 'en'
   const signature = store.get('signature', user.id)?.value
-  const isKnown = !signature || text(fields, 'signatureModified') >= signature.SignatureModified
+  // Dates come from the devices' clocks: a later one tells nothing.
+  const isKnown = !signature || text(fields, 'signatureModified') === signature.SignatureModified
   return {
     time: now(office),
     token,

@@ -3,9 +3,10 @@ import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { encodedFields, userType, type Action, type ActionAnswer, type ActionRequest, type ClientRecord, type TaskRecord } from '@/data/contract'
+import { encodedFields, userType, type Action, type ActionAnswer, type ActionRequest, type AnimalRecord, type ClientRecord, type TaskRecord } from '@/data/contract'
 import { startPractice, type Practice, type PracticeOptions } from './server'
 import { demoLogins } from './settings'
+import { Store } from './store'
 
 let practice: Practice
 let dataDir: string
@@ -177,6 +178,49 @@ test('what one device sends, another finds after a restart, and nothing else', a
   expect(herd.AnimalsList.flatMap((entry) => entry.Animals)).toEqual([{ ...cow!, ManagementID: '4711' }])
   expect(herd.PreviousHistoricAnimals).toEqual([{ ID: sold!.ID }])
   expect(herd.AnimalsList.flatMap((entry) => entry.Groups.map((group) => JSON.parse(group.Criteria) as object))).toMatchObject([{ name: 'Heifers' }])
+})
+
+test('what is edited on two devices and in the office holds, whatever comes twice or late', async () => {
+  const tablet = await device('vet')
+  const phone = await device('vet2')
+  const [client, gone] = tablet.payload.MyClients.Clients as [ClientRecord, ClientRecord]
+  const [cow] = (await tablet.ask('GetAnimals', { clients: [client.ID], full: true, culture: 'en' })).AnimalsList[0]!.Animals as [AnimalRecord]
+  const now = async () => (await phone.ask('GetClients', {})).Clients.find(({ ID }) => ID === client.ID)!
+  const save = (from: typeof tablet, record: ClientRecord, edits: Record<string, string>) => from.post('SyncClients', { clients: { Clients: [record] }, edits: { [record.ID]: edits } })
+
+  const first = { ...client, Phone: '1', Address: { ...client.Address, Line1: 'Tablet' } }
+  await save(tablet, first, { 'Phone': 'a', 'Address.Line1': 'a' })
+  await save(phone, { ...client, Phone: '2', Address: { ...client.Address, Line2: 'Phone' } }, { 'Phone': 'b', 'Address.Line2': 'b' })
+  await restart()
+  const before = await phone.ask('GetClients', {})
+  // The answer was lost: it comes again, with a new edit.
+  await save(tablet, { ...first, Email: 'new' }, { 'Phone': 'a', 'Address.Line1': 'a', 'Email': 'c' })
+  expect(await now()).toMatchObject({ Phone: '2', Email: 'new', Address: { Line1: 'Tablet', Line2: 'Phone' } })
+  await save(tablet, first, { Phone: 'a' })
+  expect((await tablet.ask('GetClients', { since: before.time })).Clients.map(({ ID }) => ID), 'the next download settles it').toEqual([client.ID])
+
+  await tablet.post('AutoSyncAnimal', { animal: { ...cow, Status: 'Sold' }, edits: { [cow.ID]: { Status: 'd' } } })
+  await phone.post('AutoSyncAnimal', { animal: { ...cow, Colour: 'Red' }, edits: { [cow.ID]: { Colour: 'e' } } })
+  const { HistoricList } = await phone.ask('GetAnimals', { clients: [client.ID], since: before.time, full: false, culture: 'en' })
+  expect(HistoricList.flatMap(({ Animals }) => Animals)).toMatchObject([{ ID: cow.ID, Status: 'Sold', Colour: 'Red' }])
+
+  await practice.remove('client', gone.ID)
+  await save(tablet, { ...gone, Phone: '3' }, { Phone: 'f' })
+  expect(await tablet.ask('GetClients', { since: before.time })).toMatchObject({ Clients: [{ ID: client.ID }], DeletedClients: [gone.ID] })
+})
+
+test('a download that misses a change which is just being written down gets it the next time', async () => {
+  const store = new Store()
+  await store.open(join(dataDir, 'other'))
+  const saved = store.save(() => [{ kind: 'farmEvent', id: 'calving', value: { ID: 'calving' } }])
+  while (!store.get('farmEvent', 'calving')) {
+    const time = store.now()
+    const seen = store.get('farmEvent', 'calving')
+    await new Promise(setImmediate)
+    if (!seen) expect(store.get('farmEvent', 'calving')?.changed ?? Infinity).toBeGreaterThan(time)
+  }
+  await saved
+  await store.close()
 })
 
 test('a task is numbered once, finished once, and follows its vet', async () => {

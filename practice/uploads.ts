@@ -1,8 +1,9 @@
 import type { AlertRecord, AnimalRecord, ClientRecord, Envelope, GroupRecord, HoldingRecord, SignatureRecord, TaskRecord, TreatmentDecision } from '@/data/contract'
 import { localText } from '@/core/dates'
+import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { hashPassword, passwordFits, type User } from './accounts'
-import type { Fields } from './http'
+import { Refused, type Fields } from './http'
 import { checked, clientOfHolding, clientsOf, findTask, forbid, isAnothers, list, nextNumber, object, records, type Office } from './office'
 import { alertShape, animalShape, clientShape, decisionShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
 import type { Change, Held, Kind, Store } from './store'
@@ -12,14 +13,35 @@ type Upload = (office: Office, user: User, fields: Fields) => Promise<void>
 /** Whether nobody else holds a record under this ID. */
 const isOwnOrNew = (store: Store, kind: Kind, id: string, user: User): boolean => (store.get(kind, id)?.owner ?? user.id) === user.id
 
+// ---------------------------------------------------------------- edits
+
+function editsIn(fields: Fields, id: string): Edits {
+  const edits = object(object(fields.edits ?? {}, 'edits')[id] ?? {}, 'edits')
+  if (Object.values(edits).every((save) => typeof save === 'string')) return edits as Edits
+  throw new Refused('request', 'Edits name the saves that made them.')
+}
+
+/**
+ * The practice's record with what a device has edited. Edits that came before change nothing, nor do those of a record that is
+ * gone; saving it again lets the next download settle it on the device. A device that names no edits sends a whole record.
+ */
+function edited<T extends object>(held: Held<T> | undefined, sent: T, edits: Edits): T {
+  if (held?.deleted) return held.value
+  if (!held || !Object.keys(edits).length) return sent
+  return mergeRecord(sent, held.value, Object.fromEntries(Object.entries(edits).filter(([, save]) => !held.saves?.includes(save))))
+}
+
 // ---------------------------------------------------------------- clients
 
 export const syncClients: Upload = async (office, user, fields) => {
   const incoming = records<ClientRecord>(object(fields.clients, 'clients').Clients, 'ID', clientShape)
   forbid(!user.clientID || incoming.every((client) => sameId(client.ID, user.clientID)))
-  const passwords = (await Promise.all(incoming.map((client) => passwordChanges(office, client)))).flat()
+  const now = (client: ClientRecord): ClientRecord => edited(office.store.get('client', client.ID), client, editsIn(fields, client.ID))
+  const passwords = (await Promise.all(incoming.map((client) => passwordChanges(office, now(client))))).flat()
   await office.store.save(() => [
-    ...incoming.map((client): Change => ({ kind: 'client', id: client.ID, value: mergeClient(office, client) })),
+    ...incoming.map((client): Change => ({
+      kind: 'client', id: client.ID, value: mergeClient(office, now(client)), deleted: office.store.get('client', client.ID)?.deleted, saves: Object.values(editsIn(fields, client.ID)),
+    })),
     ...passwords,
     ...passwords.filter(({ kind }) => kind === 'password').flatMap(({ id }) => office.accounts.othersOf(office.store.get('client', id)?.value.UserID ?? '', user)),
   ])
@@ -87,13 +109,20 @@ export const syncAnimal: Upload = async (office, user, fields) => {
   const client = clientOfHolding(office, user, animal.HoldingID)
   forbid(!user.clientID || (!!client && office.demo.herd(client, 'en').some(({ ID }) => sameId(ID, animal.ID))))
   const corrected = Object.fromEntries(correctable.filter((field) => field in animal).map((field) => [field, animal[field]]))
-  await office.store.save(() => [{ kind: 'animal', id: animal.ID, value: { ...corrected, ID: animal.ID, HoldingID: animal.HoldingID } }])
+  const edits = editsIn(fields, animal.ID)
+  await office.store.save(() => {
+    const value = edited(office.store.get('animal', animal.ID), corrected, edits)
+    return [{ kind: 'animal', id: animal.ID, value: { ...value, ID: animal.ID, HoldingID: animal.HoldingID }, saves: Object.values(edits) }]
+  })
 }
 
 export const syncGroups: Upload = async (office, user, fields) => {
   const groups = records<GroupRecord>(object(fields.groups, 'groups').Groups, 'id', groupShape)
   forbid(groups.every((group) => sameId(group.UserID, office.store.get('group', group.id)?.owner ?? group.UserID) && (!user.clientID || sameId(group.UserID, user.id))))
-  await office.store.save(() => groups.map((group) => ({ kind: 'group', id: group.id, value: group, owner: upper(group.UserID) })))
+  await office.store.save(() => groups.map((group) => {
+    const edits = editsIn(fields, group.id)
+    return { kind: 'group', id: group.id, value: edited(office.store.get('group', group.id), group, edits), owner: upper(group.UserID), saves: Object.values(edits) }
+  }))
 }
 
 // ---------------------------------------------------------------- tasks

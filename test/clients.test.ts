@@ -12,7 +12,7 @@ async function openClient(page: Page, typed: string, name: string): Promise<void
 
 const save = (page: Page) => page.getByRole('button', { name: 'Save' }).click()
 
-test('an address corrected without a network goes up once, also after a restart, and reaches the other device', async () => {
+test('an address corrected on two devices, on one without a network, has both corrections on both', async () => {
   const practice = await openPractice()
   const [client] = practice.held('client')
   const name = `${client!.Surname}, ${client!.Forename}`
@@ -32,19 +32,25 @@ test('an address corrected without a network goes up once, also after a restart,
   await atHome(page)
   expect(practice.received('SyncClients')).toHaveLength(0)
 
-  await context.setOffline(false)
-  await expect.poll(() => practice.received('SyncClients').length, { timeout: 30_000 }).toBe(1)
-  const { Clients } = practice.received('SyncClients')[0]!.fields.clients as { Clients: { ID: string }[] }
-  expect(Clients.map(({ ID }) => ID)).toEqual([client!.ID])
-  await expect.poll(() => page.getByText('to send').count()).toBe(0)
-  await page.reload()
-  await atHome(page)
-
   const other = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })
   await logIn(other.page, demoLogins.vet2)
-  await openClient(other.page, 'x behind', `<b>x</b>, ${client!.Forename}`)
-  await other.page.getByText('Behind the Mill').waitFor()
-  expect(practice.received('SyncClients')).toHaveLength(1)
+  await openClient(other.page, `${client!.Forename} ${client!.Surname} ${client!.Address.Line1}`, name)
+  await other.page.getByRole('button', { name: 'Edit Details' }).click()
+  await other.page.getByLabel('Address line 3').fill('Upper Valley')
+  await save(other.page)
+  await expect.poll(() => practice.received('SyncClients').length, { timeout: 30_000 }).toBe(1)
+
+  await context.setOffline(false)
+  await expect.poll(() => practice.received('SyncClients').length, { timeout: 30_000 }).toBe(2)
+  await expect.poll(() => page.getByText('to send').count()).toBe(0)
+  await openClient(page, 'x behind upper', `<b>x</b>, ${client!.Forename}`)
+  // Any later correction of the other device brings the news there first.
+  await other.page.getByRole('button', { name: 'Edit Details' }).click()
+  await other.page.getByLabel('Email').fill('mill@farm.example')
+  await save(other.page)
+  await other.page.getByText('Behind the Mill, Upper Valley').waitFor()
+  await expect.poll(() => practice.held('client').find(({ ID }) => ID === client!.ID)).toMatchObject({ Surname: '<b>x</b>', Email: 'mill@farm.example', Address: { Line2: 'Behind the Mill', Line3: 'Upper Valley' } })
+  expect(practice.received('SyncClients')).toHaveLength(3)
 })
 
 test('a search shows its best hundred as they are scrolled to, and stays for the way back', async () => {

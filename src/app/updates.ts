@@ -5,10 +5,12 @@ import { sendKeptFeedback } from '@/data/feedback'
 
 // The app exchanges by itself when a user is loaded, when it comes back to the front or online, and every hour.
 
-let last: Promise<void> = Promise.resolve()
+/** Sending doesn't wait for a download that hangs on a network of before. */
+const sending = { last: Promise.resolve() }
+const fetching = { last: Promise.resolve() }
 
 /** Rounds never overlap, and of each kind at most one waits: a farm's network may come and go every minute. */
-function inTurn(work: (force: boolean) => Promise<void>): (force?: boolean) => Promise<void> {
+function inTurn(work: (force: boolean) => Promise<void>, rounds = fetching): (force?: boolean) => Promise<void> {
   let next: Promise<void> | null = null
   let forced = false
   const begin = () => {
@@ -20,15 +22,15 @@ function inTurn(work: (force: boolean) => Promise<void>): (force?: boolean) => P
   return (force = false) => {
     if (!session.currentUser) return Promise.resolve()
     forced ||= force
-    return (next ??= last = last.then(begin).catch((failure: unknown) => void RecordError(failure)))
+    return (next ??= rounds.last = rounds.last.then(begin).catch((failure: unknown) => void RecordError(failure)))
   }
 }
 
 /** What waited for any connection at all. */
-export const onOnlineUpdates = inTurn(sendKeptFeedback)
+export const onOnlineUpdates = inTurn(sendKeptFeedback, sending)
 
 /** Sends everything that waits. */
-export const autoUpdate = inTurn(() => sendAll())
+export const autoUpdate = inTurn(() => sendAll(), sending)
 
 /** Fetches what is due once a day. */
 export const automaticUpdates = inTurn(() => downloadAll('day'))

@@ -6,9 +6,10 @@ import { mayLeave } from '@/core/leaving'
 import { during } from '@/core/progress'
 import { appRouting, restartAt } from '@/core/routing'
 import { session } from '@/core/session'
-import { res, resCode } from '@/core/texts'
+import { format, res, resCode } from '@/core/texts'
 import { pause } from '@/core/values'
 import { loadUserData, storeLoginPayload } from '@/data/exchange'
+import { waiting } from '@/data/outbox'
 import { commsErrorHandler, credentials, post, ServerFailure } from '@/data/server'
 import { UserPermissions, Users } from '@/data/tables'
 import { LogMeIn, untilOffline, type LoggedIn } from '@/data/user/login'
@@ -119,8 +120,9 @@ async function renewLogin(user: User, password: string): Promise<string> {
   const typed = { Username: String(user.Username), Password: password, Active: user.Active === 'true', Res: resCode }
   try {
     const { answer, asked } = await LogMeIn(typed, user, await passwordFits(password, user.Password))
-    credentials.token = answer.token
+    // Nothing can be sent before this is stored, which would bring back what was there.
     await storeLoginPayload(answer.payload, answer.time, asked)
+    credentials.token = answer.token
     return ''
   } catch (failure) {
     commsErrorHandler(failure)
@@ -189,7 +191,8 @@ const endLogin = (): Promise<unknown> => post('LogOut', {}, { timeout: 3000 }).c
 
 /** Nothing is deleted: the user's data stay for the next log-in. */
 export async function _logOut(): Promise<void> {
-  if (!(await ask(res.AreYouSureYouWantToLogOut, res.Logout, res.Cancel)) || !(await mayLeave())) return
+  const question = waiting.value ? format(res.NotSentYetFORMATO0FORMATCThisWaitsHereForYourNextLogIn, waiting.value) : res.AreYouSureYouWantToLogOut
+  if (!(await ask(question, res.Logout, res.Cancel)) || !(await mayLeave())) return
   telemetry?.logout()
   try {
     await during(res.LoggingOut, () => Promise.all([setActive(null), endLogin()]))

@@ -1,4 +1,5 @@
 import { computed, isRef, reactive, toRaw, watch } from 'vue'
+import { changedParts, mergeRecord } from './edits'
 
 /**
  * A record whose fields screens can bind to. Fields are plain properties; worked-out values are `readonly` and
@@ -62,10 +63,19 @@ export class Draft<T extends object, K extends keyof T = keyof T> {
     }
   }
 
-  /** The edited fields alone: in the others the record may have newer values by now. */
-  changes(): Partial<Pick<T, K>> {
+  /** The edited fields alone: in the others the record may have newer values by now. So may the copy of it that is given. */
+  changes(record: Pick<T, K> = this.record): Partial<Pick<T, K>> {
     const edited = this.fields.filter((field) => JSON.stringify(this.pending[field]) !== this.before.get(field))
-    return Object.fromEntries(edited.map((field) => [field, copyOf(this.pending[field])])) as Partial<Pick<T, K>>
+    return Object.fromEntries(edited.map((field) => [field, this.onTopOf(record, field)])) as Partial<Pick<T, K>>
+  }
+
+  /** A record inside the record, such as an address, is edited field by field too. */
+  private onTopOf(record: Pick<T, K>, field: K): T[K] {
+    const edited = copyOf(this.pending[field])
+    if (!(edited instanceof Model)) return edited
+    const [own, now] = [edited, record[field]].map((value) => JSON.parse(JSON.stringify(value)) as object)
+    const parts = changedParts(JSON.parse(this.before.get(field)!), own)
+    return another(edited, mergeRecord(own!, now!, Object.fromEntries(parts.map((part) => [part, '']))))
   }
 
   commit(): void {
@@ -82,9 +92,12 @@ export class Draft<T extends object, K extends keyof T = keyof T> {
 function copyOf<V>(value: V): V {
   if (Array.isArray(value)) return value.map(copyOf) as V
   if (!value || typeof value !== 'object') return value
-  const data = JSON.parse(JSON.stringify(value)) as V
-  return value instanceof Model ? new (value.constructor as new (stored: V) => V)(data) : data
+  const data = JSON.parse(JSON.stringify(value)) as V & object
+  return value instanceof Model ? another(value, data) : data
 }
+
+/** A record of the same kind. */
+const another = <V extends object>(record: V, data: object): V => new (record.constructor as new (stored: object) => V)(data)
 
 /** Tells the new value and the one before, at once after each change. */
 export const subscribeChanged = <T>(read: () => T, told: (now: T, before: T) => void): (() => void) => watch(read, told, { flush: 'sync' })

@@ -1,5 +1,6 @@
 // What app and practice say to each other. Field names are the practice's own, also where their spelling varies.
 import type { DublinTime, UtcTime, WallTime } from '@/core/dates'
+import type { Edits } from '@/core/edits'
 
 /** Every action is one request to this path followed by its name. */
 export const actionPath = '/practice/'
@@ -72,9 +73,9 @@ export interface Actions {
   LogOut: { request: Record<never, never>; answer: Accepted }
 
   SyncAlerts: { request: User & SyncAlertsRequest; answer: Accepted }
-  SyncClients: { request: User & { clients: { Clients: ClientRecord[] } }; answer: Accepted }
-  SyncManagementGroups: { request: User & { groups: { Groups: GroupRecord[] } }; answer: Accepted }
-  AutoSyncAnimal: { request: User & { animal: AnimalRecord }; answer: Accepted }
+  SyncClients: { request: User & Edited & { clients: { Clients: ClientRecord[] } }; answer: Accepted }
+  SyncManagementGroups: { request: User & Edited & { groups: { Groups: GroupRecord[] } }; answer: Accepted }
+  AutoSyncAnimal: { request: User & Edited & { animal: AnimalRecord }; answer: Accepted }
   AutoSyncTasks: { request: User & { tasks: TaskRecord[]; culture: string }; answer: Accepted }
   /** Completed tasks, deleted task IDs, or farm events, each in an envelope. */
   SyncAllCompleted: { request: User & { taskList: Envelope; culture: string }; answer: Accepted }
@@ -98,9 +99,18 @@ interface User {
   userID: string
 }
 
+/** Records go up whole. */
+interface Edited {
+  /**
+   * What was edited on the device, by the record's ID. The practice takes over these parts alone, each save once: an upload
+   * that comes again after a lost answer undoes nobody's newer edit. Without them the whole record counts.
+   */
+  edits?: Record<string, Edits>
+}
+
 /** Fields that are percent-encoded once more before the form encoding: all that hold JSON, and free text. */
 export const encodedFields: ReadonlySet<string> = new Set([
-  'alerts', 'animal', 'clients', 'comments', 'device', 'deviceID', 'emails', 'error', 'errors', 'groups', 'signature', 'taskList', 'tasks', 'telemetry', 'treatments',
+  'alerts', 'animal', 'clients', 'comments', 'device', 'deviceID', 'edits', 'emails', 'error', 'errors', 'groups', 'signature', 'taskList', 'tasks', 'telemetry', 'treatments',
 ])
 
 // ---------------------------------------------------------------- log-in

@@ -3,7 +3,7 @@ import { RecordError } from '@/core/errors'
 import { whileSaving } from '@/core/progress'
 import { res, type TextKey } from '@/core/texts'
 import type { Download } from './contract'
-import { countQueue, drain, explain, type Queue, type Run, type SentRow } from './outbox'
+import { countQueue, drain, explain, inTurn, type Queue, type Run, type SentRow } from './outbox'
 import { commsErrorHandler } from './server'
 import type { ReceivedPayload } from './user/login'
 import { permissions, type PermissionField } from './user/permissions'
@@ -17,6 +17,8 @@ export interface Incoming<Payload = never> {
   text?: TextKey
   /** The date of the last complete one. Without it, everything comes each time. */
   date?: SyncDate
+  /** Shared with the upload of the same records: see `Queue`. */
+  turn?: string
   /** How often it is fetched by itself: every hour when not given. */
   every?: 'hour' | 'day'
   fetch(since: UtcTime | null): Promise<Payload & Download>
@@ -86,7 +88,7 @@ const fetched = new Map<string, number>()
 /** Fetches one kind of data. True when it is stored. By hand, the user is told why it isn't. */
 export async function download<Payload>(kind: Incoming<Payload>, byHand = false): Promise<boolean> {
   if (!permissions?.getPermission(kind.operation, permissions[kind.permission], byHand)) return false
-  const work = running.get(kind.operation) ?? fetchKind(kind)
+  const work = running.get(kind.operation) ?? inTurn(kind.turn, () => fetchKind(kind))
   running.set(kind.operation, work)
   try {
     await work
@@ -100,8 +102,8 @@ export async function download<Payload>(kind: Incoming<Payload>, byHand = false)
   }
 }
 
-/** The screen stays free: what comes is merged while the user works. */
-function fetchKind<Payload>(kind: Incoming<Payload>): Promise<void> {
+/** Fetches and stores what is new of a kind, or throws. The screen stays free: what comes is merged while the user works. */
+export function fetchKind<Payload>(kind: Incoming<Payload>): Promise<void> {
   const from = lastTime(kind)
   const before = forgotten
   // Even a complete one may have been asked for in the languages of before.
@@ -114,7 +116,9 @@ const hours = { hour: 1, day: 24 }
 /** Whether a kind's time has come again. */
 function isDue(kind: Incoming<unknown>): boolean {
   const last = kind.date ? readDate(settings[kind.date])?.valueOf() : fetched.get(kind.operation)
-  return !last || Date.now() - last >= hours[kind.every ?? 'hour'] * 3_600_000
+  const age = Date.now() - (last ?? -Infinity)
+  // A date in the future comes from a clock that was wrong.
+  return age < 0 || age >= hours[kind.every ?? 'hour'] * 3_600_000
 }
 
 /** Sends everything that waits. By hand, the user is told what keeps their records here. */

@@ -2,7 +2,6 @@ import { computed, reactive } from 'vue'
 import { whileSaving } from '@/core/progress'
 import { session } from '@/core/session'
 import { format, res, type TextKey } from '@/core/texts'
-import { pause } from '@/core/values'
 import type { Value } from './statements'
 import { commsErrorHandler, ServerFailure } from './server'
 import { forgetRefusals, noteRefusals, refusals, tellRefusals } from './refusals'
@@ -22,7 +21,11 @@ export interface Queue<Row extends SentRow = SentRow> {
   permission: PermissionField
   /** What the header shows while a request is out. */
   text?: TextKey
-  /** The rows of the next request; none ends the run. Without those that the practice has just refused for good, so that the others pass. */
+  /** Shared with the downloads of the same records: none of them overlaps an upload, after which its older answer would undo what was sent. */
+  turn?: string
+  /** Fetches and merges what others have changed, before a run sends the first row. */
+  news?(): Promise<void>
+  /** The rows of the next request; none ends the run. Without those that the practice has just refused, so that the others pass. */
   next(refused: readonly SentRow['ID'][]): Promise<Row[]>
   send(rows: Row[]): Promise<unknown>
   /** Deletes the sent rows or marks them clean, each only if it is still as it was sent. */
@@ -45,8 +48,9 @@ export interface Run {
 /** What is remembered of a queue while the app runs. */
 class Line {
   run: Promise<Run> | null = null
-  /** Failures since the last request that was accepted. */
+  /** Runs that failed one after the other, each begun by the one before. */
   failures = 0
+  retry: ReturnType<typeof setTimeout> | undefined
   /** Rows that the practice holds but that couldn't be removed yet: they are not sent again. */
   readonly accepted = new Set<string>()
 }
@@ -65,7 +69,9 @@ function lineOf({ operation }: Pick<Queue, 'operation'>): Line {
 export async function drain<Row extends SentRow>(queue: Queue<Row>, byHand = false): Promise<Run> {
   if (byHand && !isPermitted(queue, true)) return { sent: 0, stopped: 'permission' }
   const line = lineOf(queue)
-  const run = await (line.run ??= send(queue, line).finally(() => (line.run = null)))
+  // Something new to send, or a network that is back: the waits grow from the start again.
+  line.failures = 0
+  const run = await begin(queue, line)
   if (byHand) explain(queue, run)
   return run
 }
@@ -74,81 +80,126 @@ export async function drain<Row extends SentRow>(queue: Queue<Row>, byHand = fal
 export function explain<Row extends SentRow>(queue: Queue<Row>, { stopped, failure }: Run): void {
   if (stopped === 'permission') isPermitted(queue, true)
   if (stopped !== 'failure') return
-  if (failure instanceof ServerFailure && failure.isFinal && refusals.value.length) void tellRefusals()
+  if (isFinal(failure) && refusals.value.length) void tellRefusals()
   else commsErrorHandler(failure, true)
 }
 
 const isPermitted = (queue: Pick<Queue, 'operation' | 'permission'>, byHand = false): boolean =>
   !!permissions?.getPermission(queue.operation, permissions[queue.permission], byHand)
 
+function begin<Row extends SentRow>(queue: Queue<Row>, line: Line): Promise<Run> {
+  clearTimeout(line.retry)
+  return (line.run ??= send(queue, line))
+}
+
 async function send<Row extends SentRow>(queue: Queue<Row>, line: Line): Promise<Run> {
   const run: Run = { sent: 0, stopped: null }
   try {
-    await sendRows(queue, line, run)
+    // What is saved once the last row has gone needs a run of its own.
+    await sendWaiting(queue, line, run).finally(() => (line.run = null))
     if (run.sent) await queue.finished?.()
   } catch (failure) {
     Object.assign(run, { stopped: 'failure', failure })
     commsErrorHandler(failure)
-    if (!(failure instanceof ServerFailure) || failure.passing) void retry(queue, line)
+    // A bad line that lets some through is worth another try soon.
+    if (run.sent) line.failures = 0
   }
+  if (run.stopped === 'failure' && isPassing(run.failure)) retry(queue, line)
   return run
+}
+
+async function sendWaiting<Row extends SentRow>(queue: Queue<Row>, line: Line, run: Run): Promise<void> {
+  forgetRefusals(queue.operation)
+  // Who has nothing to send needn't wait for a slow download.
+  if ((await queue.next([])).length) await inTurn(queue.turn, () => sendRows(queue, line, run))
 }
 
 async function sendRows<Row extends SentRow>(queue: Queue<Row>, line: Line, run: Run): Promise<void> {
   const refused = new Set<SentRow['ID']>()
-  forgetRefusals(queue.operation)
+  let { news } = queue
   for (let again = false; ; ) {
     const rows = await queue.next([...refused])
     if (!rows.length || rows.some(({ ID }) => refused.has(ID))) break
+    if (news) {
+      if (!isPermitted(queue)) return void (run.stopped = 'permission')
+      // Records that can't be fetched or merged must not keep others from leaving.
+      await tryOut(news())
+      news = undefined
+      continue
+    }
     const unsent = rows.filter((row) => !line.accepted.has(markOf(row)))
     if (!unsent.length && again) throw new Error(`${queue.operation}: a sent row could not be removed`)
     again = !unsent.length
     if (unsent.length) {
       if (!isPermitted(queue)) return void (run.stopped = 'permission')
-      const failure = await offer(queue, unsent)
+      const failure = await tryOut(whileSaving(queue.text ? res[queue.text] : '', queue.send(unsent)))
       if (failure) {
-        // The others must not wait for what the practice will never take. The next run tries it again.
+        // The others must not wait for what the practice can't take. The next run tries it again.
         for (const { ID } of unsent) refused.add(ID)
-        if (queue.name) noteRefusals(queue.operation, unsent.map(queue.name))
-        Object.assign(run, { stopped: 'failure', failure })
+        if (queue.name && isFinal(failure.cause)) noteRefusals(queue.operation, unsent.map(queue.name))
+        // One that may still pass is worth another run.
+        if (!run.failure || isPassing(failure.cause)) Object.assign(run, { stopped: 'failure', failure: failure.cause })
         continue
       }
       for (const row of unsent) line.accepted.add(markOf(row))
       run.sent += unsent.length
-      line.failures = 0
     }
     await queue.accepted(rows)
   }
   line.accepted.clear()
 }
 
-/** Gives the failure when the practice can't take these rows at all. */
-async function offer<Row extends SentRow>(queue: Queue<Row>, rows: Row[]): Promise<ServerFailure | null> {
+/** No answer, no valid log-in, too many requests, closed. */
+const endsRun: ReadonlySet<number> = new Set([0, 401, 429, 503])
+
+/** Gives the failure when it is about these records. One of the line, the practice or the log-in would meet the others too, and ends the run. */
+async function tryOut(work: Promise<unknown>): Promise<{ cause: unknown } | null> {
   try {
-    await whileSaving(queue.text ? res[queue.text] : '', queue.send(rows))
+    await work
     return null
   } catch (failure) {
-    if (!(failure instanceof ServerFailure) || !failure.isFinal) throw failure
+    if (failure instanceof ServerFailure && (failure.reason === 'stranger' || endsRun.has(failure.status))) throw failure
     commsErrorHandler(failure)
-    return failure
+    return { cause: failure }
   }
 }
+
+const isFinal = (failure: unknown): boolean => failure instanceof ServerFailure && failure.isFinal
+
+const isPassing = (failure: unknown): boolean => !(failure instanceof ServerFailure) || failure.passing
 
 const markOf = (row: SentRow): string => `${row.ID} ${row.DateModified}`
 
 /** After a failure the run starts again by itself: after two seconds, then at growing intervals. */
-async function retry<Row extends SentRow>(queue: Queue<Row>, line: Line): Promise<void> {
-  const failures = ++line.failures
-  await pause(Math.min(firstWait * 2 ** (failures - 1), longestWait))
-  if (line.failures === failures) await drain(queue)
+function retry<Row extends SentRow>(queue: Queue<Row>, line: Line): void {
+  clearTimeout(line.retry)
+  line.retry = setTimeout(() => void begin(queue, line), Math.min(firstWait * 2 ** line.failures++, longestWait))
 }
 
-/** The user's oldest rows in a queue's table, without those refused. */
-export const waitingRows = <Columns extends readonly string[]>(table: Table<Columns>, limit: number, refused: readonly SentRow['ID'][]): Promise<StoredRow<Columns>[]> =>
-  read(`SELECT * FROM ${table.name} WHERE UPPER(${table.owner}) = ? AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ${limit}`, [session.currentUser, JSON.stringify(refused)])
+const turns = new Map<string, Promise<unknown>>()
 
-export async function countRows(table: Table): Promise<number> {
-  const [row] = await read<{ count: number }>(`SELECT COUNT(*) AS count FROM ${table.name} WHERE UPPER(${table.owner}) = ?`, [session.currentUser])
+/** One after the other, in the order in which they ask. Without a name there is nothing to wait for. */
+export function inTurn<T>(name: string | undefined, work: () => Promise<T>): Promise<T> {
+  if (!name) return work()
+  const result = (turns.get(name) ?? Promise.resolve()).then(work)
+  turns.set(name, result.catch(() => {}))
+  return result
+}
+
+/** Whose rows go: those of the user who is logged in, or everybody's. */
+type Whose = 'own' | 'all'
+
+const belonging = (table: Pick<Table, 'owner'>, whose: Whose) => (whose === 'all' ? { sql: 'TRUE', params: [] } : { sql: `UPPER(${table.owner}) = ?`, params: [session.currentUser] })
+
+/** The oldest rows in a queue's table, without those refused. */
+export function waitingRows<Columns extends readonly string[]>(table: Table<Columns>, limit: number, refused: readonly SentRow['ID'][], whose: Whose = 'own'): Promise<StoredRow<Columns>[]> {
+  const { sql, params } = belonging(table, whose)
+  return read(`SELECT * FROM ${table.name} WHERE ${sql} AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ${limit}`, [...params, JSON.stringify(refused)])
+}
+
+export async function countRows(table: Pick<Table, 'name' | 'owner'>, whose: Whose = 'own'): Promise<number> {
+  const { sql, params } = belonging(table, whose)
+  const [row] = await read<{ count: number }>(`SELECT COUNT(*) AS count FROM ${table.name} WHERE ${sql}`, params)
   return row?.count ?? 0
 }
 

@@ -93,6 +93,8 @@ const ofUser = ['TaskManagerID', 'ID', 'Data', 'DateModified'] as const
 const ofTask = ['TaskID', 'ID', 'Data', 'DateModified'] as const
 const ofNote = ['DeliveryNoteID', 'ID', 'Data', 'DateModified'] as const
 const queue = ['UserID', 'ID', 'Data', 'DateModified'] as const
+/** `Edited` tells which parts of a record were edited here since the practice last had it: see `core/edits.ts`. */
+const edits = [...queue, 'Edited'] as const
 const perUser = ['ID', 'Data', 'DateModified'] as const
 
 const userRecord = { parent: 'TaskManagers' } as const
@@ -110,7 +112,7 @@ export const Medicines = new Table('Medicines', ofUser, userRecord)
 export const Deleted_Medicines = new Table('Deleted_Medicines', ofUser, userRecord)
 export const Disposed_Medicines = new Table('Disposed_Medicines', ofUser, userRecord)
 
-export const Tasks = new Table('Tasks', ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty'], { ...userRecord, copies: true })
+export const Tasks = new Table('Tasks', ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty', 'Edited'], { ...userRecord, copies: true })
 export const DataEntries = new Table('DataEntries', ofTask, taskRecord)
 export const VetTechs = new Table('VetTechs', ofTask, taskRecord)
 export const VetTechs_DataEntries = new Table('VetTechs_DataEntries', ['VetTechID', 'ID', 'Data', 'DateModified'], { parent: 'VetTechs', cascade: true })
@@ -138,7 +140,7 @@ export const NewDeliveryNote_ClinicalNote = new Table('NewDeliveryNote_ClinicalN
 export const Errors = new Table('Errors', ofUser, userRecord)
 export const Alerts = new Table(
   'Alerts',
-  ['TaskManagerID', 'ID', 'Data', 'DateModified', 'IsAlert', 'IsLab', 'IsPre', 'IsOpp', 'IsTre', 'IsDoc', 'IsArchive', 'Complete', 'Date', 'Dirty', 'ClientID', 'Type'],
+  ['TaskManagerID', 'ID', 'Data', 'DateModified', 'IsAlert', 'IsLab', 'IsPre', 'IsOpp', 'IsTre', 'IsDoc', 'IsArchive', 'Complete', 'Date', 'Dirty', 'ClientID', 'Type', 'Edited'],
   { ...userRecord, copies: true },
 )
 export const Alerts_Data = new Table('Alerts_Data', ['AlertID', 'ID', 'Data', 'DateModified'], { parent: 'Alerts', cascade: true })
@@ -152,7 +154,7 @@ export const MobilityGroups = new Table('MobilityGroups', perUser)
 export const ClientSheds = new Table('ClientSheds', ['UserID', 'ClientID', 'Data', 'DateModified'], { key: ['UserID', 'ClientID'] })
 export const BatchHistory = new Table('BatchHistory', ['UserID', 'ProductID', 'BatchNo', 'Expiration', 'DateModified'], { key: ['UserID', 'ProductID', 'BatchNo'] })
 export const Management_Groups = new Table('Management_Groups', queue, queued)
-export const Sync_Management_Groups = new Table('Sync_Management_Groups', queue, queued)
+export const Sync_Management_Groups = new Table('Sync_Management_Groups', edits, queued)
 
 export const Feeds = new Table('Feeds', ofUser, userRecord)
 export const Deleted_Feeds = new Table('Deleted_Feeds', ofUser, userRecord)
@@ -162,7 +164,7 @@ export const Deleted_Feedings = new Table('Deleted_Feedings', ofUser, userRecord
 
 export const Clients = new Table(
   'Clients',
-  ['PracticeID', 'ID', 'Data', 'DateModified', 'Forename', 'Surname', 'Holdings', 'Address', 'Favourite', 'Animals', 'FullName', 'HoldingIDs', 'Dirty', 'Search'],
+  ['PracticeID', 'ID', 'Data', 'DateModified', 'Forename', 'Surname', 'Holdings', 'Address', 'Favourite', 'Animals', 'FullName', 'HoldingIDs', 'Dirty', 'Search', 'Edited'],
   // Searches read this index alone: the rows are long, and thousands are looked through at each key.
   { copies: true, indexes: ['PracticeID, Search, Holdings, Animals, Favourite, Dirty'] },
 )
@@ -182,7 +184,7 @@ export const Users_Static = new Table('Users_Static', ['UserID', 'ID', 'Culture'
 export const Branches = new Table('Branches', perUser)
 export const Vets = new Table('Vets', perUser)
 export const Emails = new Table('Emails', queue, queued)
-export const Modified_Animals = new Table('Modified_Animals', queue, queued)
+export const Modified_Animals = new Table('Modified_Animals', edits, queued)
 export const Treatments = new Table('Treatments', queue, queued)
 
 /** Values of the device. "BaseUrl" is the server that the database belongs to. */

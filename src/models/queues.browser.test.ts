@@ -113,13 +113,36 @@ test('on mobile data without permission nothing goes; only who asked for it is t
   await vi.waitFor(() => expect(waiting.value).toBe(1))
 })
 
-test('what the practice will never take holds up nobody, and is tried again by the next run', async () => {
+test.each([
+  ['what the practice will never take holds up nobody', 400, 'request', ['A']],
+  ['what the practice fails on holds up nobody', 500, 'server', ['A']],
+  ['a practice that is closed gets no more requests', 503, 'server', ['C', 'B', 'A']],
+])('%s, and is tried again by the next run', async (_name, status, refused, left) => {
   await queueEmails('A', 'B', 'C')
-  answer = () => (recordsOf(requests.length - 1, 'emails').Emails[0].ID === 'A' ? Response.json({ practice: 1, refused: 'request', message: '' }, { status: 400 }) : accepted())
-  expect(await drain(emailQueue)).toMatchObject({ sent: 2, stopped: 'failure' })
-  expect((await Emails.load('ANN')).map(({ ID }) => ID)).toEqual(['A'])
+  answer = () => (recordsOf(requests.length - 1, 'emails').Emails[0].ID === 'A' ? Response.json({ practice: 1, refused, message: '' }, { status }) : accepted())
+  expect(await drain(emailQueue)).toMatchObject({ sent: 3 - left.length, stopped: 'failure' })
+  expect((await Emails.load('ANN')).map(({ ID }) => ID)).toEqual(left)
   answer = accepted
-  expect(await drain(emailQueue)).toEqual({ sent: 1, stopped: null })
+  expect(await drain(emailQueue)).toEqual({ sent: left.length, stopped: null })
+})
+
+test('what is saved while a run only fetches what has changed goes at once', async () => {
+  let left = ['A']
+  const sent: string[] = []
+  const queue: Queue = {
+    operation: 'Closing',
+    permission: 'Login',
+    next: async () => left.slice(0, 1).map((ID) => ({ ID, DateModified: '1' })),
+    send: async ([row]) => sent.push(String(row!.ID)),
+    accepted: async () => void left.shift(),
+    async finished() {
+      if (sent.length > 1) return
+      left = ['B']
+      await drain(queue)
+    },
+  }
+  await drain(queue)
+  expect(sent).toEqual(['A', 'B'])
 })
 
 test('a row that was accepted but can’t be removed is not sent again', async () => {

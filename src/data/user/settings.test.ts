@@ -34,7 +34,7 @@ const vetFields = [
   'LastSyncTelemetryDate', 'LastGetLibraryDate', 'LastGetBillingLibraryDate', 'LastGetMultiLanguageLibraryDate', 'LastGetMultiLanguageBillingLibraryDate',
   'LastLoggedIn', 'LastUnsyncedDate', 'LastGetAbsencesDate', 'LastSyncSettings', 'LastSyncGroups', 'LastGetAnimalsDate', 'LastGetBranchDate',
   'LastUserDetailsDate', 'SignatureModifiedServerDate', 'ProductImportTime', 'BackupExpiration', 'AlertExpiration', 'LabExpiration', 'PreExpiration',
-  'TasksExpiration', 'TaskExpiration', 'EmptyTasksExpiration', 'AnimalTasksExpiration', 'Signature', 'SignatureImage', 'Title', 'ReportFooter', 'DateModified',
+  'TasksExpiration', 'TaskExpiration', 'EmptyTasksExpiration', 'AnimalTasksExpiration', 'Signature', 'SignatureImage', 'SignatureUnsent', 'Title', 'ReportFooter', 'DateModified',
   'ReleaseNotes', 'Version', 'VetQuarvelSupportEmail', 'Theme', 'Res', 'ReportLanguages',
 ]
 
@@ -87,16 +87,19 @@ it('stays in its language when there are no texts for another', async () => {
 })
 
 it('never loses a signature that has not reached the practice', async () => {
+  // The clock was ahead when the one before was sent.
+  await settings.stamp('LastSyncSettings', '2099-01-01T09:00:00.0000000')
   await settings.saveSignature('1,2,3', 'data:image/png;drawn')
-  await settings.resetSyncDates()
   const drawn = settings.SignatureModifiedServerDate!
   expect(settings.isSignaturePendingSync()).toBe(true)
-  await settings.saveServerSignature({ Signature: 'data:image/png;old', SignatureModified: '2026-12-01T09:00:00.0000000' })
+  await settings.saveServerSignature({ Signature: 'data:image/png;old', SignatureModified: '2098-12-01T09:00:00.0000000' })
   expect(settings).toMatchObject({ Signature: '1,2,3', SignatureImage: 'data:image/png;drawn', SignatureModifiedServerDate: drawn })
 
-  await settings.stamp('LastSyncSettings')
-  expect(settings.isSignaturePendingSync()).toBe(false)
-  await settings.saveServerSignature({ Signature: 'data:image/png;new', SignatureModified: '2099-01-01T09:00:00.0000000' })
+  await settings.resetSyncDates()
+  expect(settings.SignatureModifiedServerDate).toBe(drawn)
+
+  settings.SignatureUnsent = false
+  await settings.saveServerSignature({ Signature: 'data:image/png;new', SignatureModified: '2027-01-01T09:00:00.0000000' })
   expect(settings).toMatchObject({ Signature: '', SignatureImage: 'data:image/png;new' })
   await settings.resetSyncDates()
   expect(settings.SignatureModifiedServerDate).toBeNull()

@@ -77,6 +77,8 @@ export class SettingsModel extends Model {
   /** The strokes; empty when the signature came from the practice. */
   Signature: string | null = null
   SignatureImage: string | null = null
+  /** Drawn or deleted here, and not sent yet. */
+  SignatureUnsent = false
   Title = surroundings.fullName()
   ReportFooter = false
   DateModified: DateText = localText()
@@ -123,6 +125,8 @@ export class SettingsModel extends Model {
     // A new version brings new libraries: forgotten dates fetch them all.
     const known = Object.entries(stored ?? {}).filter(([name]) => !(session.firstTime && (libraryDates as readonly string[]).includes(name)))
     load(this, Object.fromEntries(known))
+    // An older version told it by the dates.
+    if (stored && !('SignatureUnsent' in stored)) this.SignatureUnsent = !!this.Signature && (this.SignatureModifiedServerDate ?? '') > (tryConvertToServerString(this.LastSyncSettings) ?? '')
     this.ReportRes = this.Res
     this.Cancel()
   }
@@ -262,6 +266,7 @@ export class SettingsModel extends Model {
     this.Confirm()
     this.Signature = strokes
     this.SignatureImage = image
+    this.SignatureUnsent = true
     await this.stamp('SignatureModifiedServerDate', toServerString(dayjs()))
   }
 
@@ -271,19 +276,12 @@ export class SettingsModel extends Model {
   }
 
   isSignaturePendingSync(): boolean {
-    return !!this.Signature && this.isSignatureNew()
+    return !!this.Signature && this.SignatureUnsent
   }
 
-  /** Whether the signature changed after the practice last took it. */
-  isSignatureNew(): boolean {
-    const sent = tryConvertToServerString(this.LastSyncSettings)
-    return !!this.SignatureModifiedServerDate && (!sent || this.SignatureModifiedServerDate > sent)
-  }
-
-  /** Takes the practice's signature, unless a newer one was drawn here and has not been sent. */
+  /** Takes the practice's signature, unless one was drawn here and has not been sent. */
   async saveServerSignature({ Signature, SignatureModified }: Pick<LoginPayload, 'Signature' | 'SignatureModified'>): Promise<void> {
-    if (!Signature) return
-    if (this.isSignaturePendingSync() && (SignatureModified ?? '') <= (this.SignatureModifiedServerDate ?? '')) return
+    if (!Signature || this.SignatureUnsent) return
     this.SignatureModifiedServerDate = SignatureModified
     if (this.SignatureImage !== Signature) {
       this.Signature = ''

@@ -5,6 +5,7 @@ import { restartAt } from '@/core/routing'
 import { session } from '@/core/session'
 import { platform } from '@/platform'
 import type { ModuleLists } from '../contract'
+import { editsOf } from '../fields'
 import { inBatch, read, write, type Batch } from '../store'
 import { Emails, Modified_Animals, Treatments, Users, Users_Data, type Row } from '../tables'
 import type { Theme } from './settings'
@@ -103,7 +104,11 @@ export async function restartApp(): Promise<void> {
 export const userData = { Emails: 0, Solutions: 1, Animals: 2, Treatments: 3, AccessibleSolutions: 4 } as const
 
 /** Queues that an older version kept as one list each. */
-const oldQueues = new Map([[userData.Emails, Emails], [userData.Animals, Modified_Animals], [userData.Treatments, Treatments]] as const)
+const oldQueues = new Map<unknown, (row: [user: string, id: string, data: string, date: string], batch: Batch) => void>([
+  [userData.Emails, (row, batch) => Emails.put(row, batch)],
+  [userData.Animals, (row, batch) => Modified_Animals.put([...row, editsOf()], batch)],
+  [userData.Treatments, (row, batch) => Treatments.put(row, batch)],
+])
 
 /** Loads the module lists, and moves what still waits in an old list into its queue. */
 export async function _getUsersData(): Promise<void> {
@@ -113,9 +118,9 @@ export async function _getUsersData(): Promise<void> {
   session.myAccessibleSolutions = listOf(userData.AccessibleSolutions)
   await inBatch('', (batch) => {
     for (const { ID, Data, DateModified } of rows) {
-      const queue = oldQueues.get(Number(ID) as 0 | 2 | 3)
+      const queue = oldQueues.get(Number(ID))
       const items = queue ? (JSON.parse(Data) as object[]) : []
-      for (const item of items.reverse()) queue?.put([session.currentUser, upper(newGuid()), JSON.stringify(item), DateModified], batch)
+      for (const item of items.reverse()) queue?.([session.currentUser, upper(newGuid()), JSON.stringify(item), String(DateModified)], batch)
       if (items.length) Users_Data.put([session.currentUser, ID, '[]', localText()], batch)
     }
   })

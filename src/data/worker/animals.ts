@@ -1,7 +1,8 @@
 import type { DublinTime, UtcTime, WallTime } from '@/core/dates'
 import { isAnswer, type AnimalRecord, type AnimalsPayload, type GroupRecord, type HoldingEntry } from '../contract'
-import { Animals, AnimalSummaries, Management_Groups } from '../tables'
-import type { Value } from '../statements'
+import { applyQueued } from '../fields'
+import { Animals, AnimalSummaries, Management_Groups, Modified_Animals, Sync_Management_Groups } from '../tables'
+import type { Statement, Value } from '../statements'
 import { cutOut } from './cut'
 import type { TaskDatabase } from './tasks'
 
@@ -35,8 +36,8 @@ type Entry = Omit<HoldingEntry, 'Animals'> & { Animals: Uint8Array[] }
 type Payload = Omit<AnimalsPayload, 'AnimalsList' | 'HistoricList'> & { AnimalsList: Entry[]; HistoricList: Entry[]; time?: UtcTime }
 
 /**
- * Stores what the practice knows of some clients' animals, from its answer as it was received. Animals whose
- * correction has not been sent yet keep it.
+ * Stores what the practice knows of some clients' animals, from its answer as it was received. Corrections that have not
+ * been sent yet stay.
  */
 export function* mergeAnimals(database: TaskDatabase, answer: ArrayBuffer, merge: AnimalsMerge): Generator<void, MergedAnimals> {
   const payload = yield* readPayload(answer, merge.isPart)
@@ -49,9 +50,11 @@ export function* mergeAnimals(database: TaskDatabase, answer: ArrayBuffer, merge
   yield
   let changed = 0
   let waiting: Set<string>
-  const store = ({ sql, params, animal }: Write): void => {
-    if (waiting.has(animal)) return
+  const store = ({ sql, params, animal, leaves }: Write): void => {
+    const isWaiting = waiting.has(animal)
+    if (isWaiting && leaves) return
     database.run(sql, params)
+    if (isWaiting) applyCorrection(database, animal)
     if (animal) changed++
   }
   // The user may correct an animal between two slices.
@@ -89,15 +92,21 @@ function* readPayload(answer: ArrayBuffer, isPart = false): Generator<void, Payl
 const waitingIn = (database: TaskDatabase, queue: 'Modified_Animals' | 'Sync_Management_Groups'): Set<string> =>
   new Set(database.query<{ ID: string }>(`SELECT UPPER(ID) AS ID FROM ${queue}`).map(({ ID }) => ID))
 
-/** `animal` is the key of the one whose row it changes; empty for a summary. */
+function applyCorrection(database: TaskDatabase, id: string): void {
+  for (const { sql, params } of [...applyQueued(Animals, Modified_Animals, id), animalColumns(id)]) database.run(sql, params)
+}
+
 interface Write {
   sql: string
   params: readonly (Value | Uint8Array)[]
+  /** The key of the one whose row it changes; empty for a summary. */
   animal: string
+  /** The animal is no longer in the herd. */
+  leaves?: boolean
 }
 
 function* writes({ AnimalsList, HistoricList, PreviousHistoricAnimals, Culture }: Payload, { saveDate, now }: AnimalsMerge): Generator<Write> {
-  for (const { ID } of PreviousHistoricAnimals ?? []) yield { sql: 'DELETE FROM Animals WHERE UPPER(ID) = ? AND Historic = 0', params: [ID.toUpperCase()], animal: ID.toUpperCase() }
+  for (const { ID } of PreviousHistoricAnimals ?? []) yield { sql: 'DELETE FROM Animals WHERE UPPER(ID) = ? AND Historic = 0', params: [ID.toUpperCase()], animal: ID.toUpperCase(), leaves: true }
   for (const entry of HistoricList) for (const animal of entry.Animals) yield row(entry, animal, 1, Culture, saveDate)
   for (const entry of AnimalsList) {
     if (entry.Animals.length) yield { ...AnimalSummaries.insertion([entry.ClientID.toUpperCase(), entry.HoldingID.toUpperCase(), JSON.stringify(entry.Summary), now]), animal: '' }
@@ -108,12 +117,20 @@ function* writes({ AnimalsList, HistoricList, PreviousHistoricAnimals, Culture }
 const decoder = new TextDecoder()
 const insertion = `INSERT OR REPLACE INTO Animals (${Animals.columns.join(', ')}) VALUES (${Animals.columns.map((column) => (column === 'Data' ? 'CAST(? AS TEXT)' : '?')).join(', ')})`
 
+/** The columns that repeat fields of the record. */
+const copies = ['AnimalID', 'ManagementID', 'DOB', 'BreedCode', 'Status', 'Johnes'] as const
+
 function row({ ClientID, HoldingID }: Entry, data: Uint8Array, historic: 0 | 1, culture: string, saveDate: DublinTime): Write {
-  const { ID, AnimalID, ManagementID, DOB, BreedCode, Status, Johnes, DateModified } = JSON.parse(decoder.decode(data)) as AnimalRecord
-  const animal = ID.toUpperCase()
-  const copies = [AnimalID, ManagementID, DOB, BreedCode, Status, Johnes].map((value) => value ?? '')
-  return { sql: insertion, params: [ClientID.toUpperCase(), HoldingID.toUpperCase(), animal, data, historic, DateModified, ...copies, culture, saveDate], animal }
+  const record = JSON.parse(decoder.decode(data)) as AnimalRecord
+  const animal = record.ID.toUpperCase()
+  return { sql: insertion, params: [ClientID.toUpperCase(), HoldingID.toUpperCase(), animal, data, historic, record.DateModified, ...copies.map((field) => record[field] ?? ''), culture, saveDate], animal }
 }
+
+/** For an animal whose record was changed in its row. */
+export const animalColumns = (id: string): Statement => ({
+  sql: `UPDATE Animals SET ${copies.map((field) => `${field} = COALESCE(Data ->> '${field}', '')`).join(', ')} WHERE UPPER(ID) = UPPER(?)`,
+  params: [id],
+})
 
 /** The management groups that came with the animals. One that was changed here and not sent yet stays. */
 function mergeGroups(database: TaskDatabase, entries: readonly Entry[]): void {
@@ -121,9 +138,10 @@ function mergeGroups(database: TaskDatabase, entries: readonly Entry[]): void {
   for (const { Criteria } of entries.flatMap((entry) => (entry.Groups ?? []).toReversed())) {
     const group = JSON.parse(Criteria) as GroupRecord
     const id = group.id.toUpperCase()
-    if (waiting.has(id)) continue
+    if (waiting.has(id) && group.Historic) continue
     const { sql, params } = group.Historic ? Management_Groups.deletion(['ID'], [id]) : Management_Groups.insertion([group.UserID.toUpperCase(), id, Criteria, group.DateModified])
     database.run(sql, params)
+    if (waiting.has(id)) for (const own of applyQueued(Management_Groups, Sync_Management_Groups, id)) database.run(own.sql, own.params)
   }
 }
 

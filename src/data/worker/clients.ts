@@ -1,3 +1,4 @@
+import { mergeRecord, type Edits } from '@/core/edits'
 import { upper } from '@/core/ids'
 import { clientColumns, passwordFields } from '../clientRow'
 import type { ClientRecord } from '../contract'
@@ -25,13 +26,10 @@ export interface ClientsMerge {
 
 interface Known {
   Data: string
-  Dirty: string
+  Edited: string | null
 }
 
-/**
- * Takes over the practice's copies. A client with changes that the practice hasn't seen keeps its own copy whole, and one
- * that left the practice stays until they are sent.
- */
+/** Takes over the practice's copies, less what was edited here and not sent yet. A client that left the practice stays until that is sent. */
 export function* mergeClients(database: TaskDatabase, list: ArrayBuffer, { practice, left, isComplete }: ClientsMerge, blank: BlankClient): Generator<void, void> {
   const listed = new Set<string>()
   for (const item of itemsOf(new Uint8Array(list))) {
@@ -47,16 +45,17 @@ export function* mergeClients(database: TaskDatabase, list: ArrayBuffer, { pract
 
 function mergeClient(database: TaskDatabase, practice: string, incoming: ClientRecord, blank: BlankClient): void {
   const ID = upper(incoming.ID)
-  const [known] = database.query<Known>('SELECT Data, Dirty FROM Clients WHERE UPPER(ID) = ?', [ID])
-  if (known?.Dirty === 'true') return
+  const [known] = database.query<Known>('SELECT Data, Edited FROM Clients WHERE UPPER(ID) = ?', [ID])
   const before = known ? (JSON.parse(known.Data) as ClientRecord) : null
-  const client = fill(blank.client, incoming)
-  client.Holdings = client.Holdings.map((holding) => fill(blank.holding, holding))
+  const edits = JSON.parse(known?.Edited ?? '{}') as Edits
+  const theirs = fill(blank.client, incoming)
+  theirs.Holdings = theirs.Holdings.map((holding) => fill(blank.holding, holding))
+  theirs.Dirty = false
+  const client = before ? mergeRecord(before, theirs, edits) : theirs
   // The practice doesn't know when this device fetched the animals.
   client.LastGetAnimals = before?.LastGetAnimals ?? null
-  client.Dirty = false
   removeGoneHoldings(database, before, client)
-  const row = { ...clientColumns(client), PracticeID: practice, ID, Data: JSON.stringify(client), DateModified: client.DateModified, Dirty: false }
+  const row = { ...clientColumns(client), PracticeID: practice, ID, Data: JSON.stringify(client), DateModified: client.DateModified, Dirty: client.Dirty, Edited: known?.Edited }
   database.run(Clients.insertion(Clients.columns as never).sql, Clients.columns.map((column) => row[column]))
 }
 

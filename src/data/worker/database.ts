@@ -1,4 +1,5 @@
-import sqlite3InitModule, { type Database as Connection, type PreparedStatement, type SAHPoolUtil, type Sqlite3Static } from '@sqlite.org/sqlite-wasm'
+import sqlite3InitModule, { type Database as Connection, type PreparedStatement, type SAHPoolUtil, type SqlValue, type Sqlite3Static } from '@sqlite.org/sqlite-wasm'
+import { mergeRecord, type Edits } from '@/core/edits'
 import { StoreFailure } from '../failures'
 import type { Statement, Value } from '../statements'
 
@@ -25,7 +26,9 @@ export function loadEngine(): Promise<Sqlite3Static> {
 export class Database {
   private prepared = new Map<string, PreparedStatement>()
 
-  constructor(readonly connection: Connection) {}
+  constructor(readonly connection: Connection) {
+    connection.createFunction('merge_record', mergeTexts, { deterministic: true })
+  }
 
   static open(pool: SAHPoolUtil, path: string): Database {
     const connection = new pool.OpfsSAHPoolDb(path)
@@ -145,5 +148,9 @@ export class Database {
     this.prepared.delete(sql)
   }
 }
+
+/** For statements that save some parts of a record: `merge_record(own, theirs, edits)`. */
+const mergeTexts = (_: number, own: SqlValue, theirs: SqlValue, edits: SqlValue): string =>
+  JSON.stringify(mergeRecord(JSON.parse(String(own)) as object, JSON.parse(String(theirs)) as object, JSON.parse(String(edits)) as Edits))
 
 const toStored = (value: Value | Uint8Array): string | number | Uint8Array | null => (typeof value === 'boolean' ? String(value) : (value ?? null))

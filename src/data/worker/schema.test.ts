@@ -26,7 +26,7 @@ function runRewrite(slices = Infinity): void {
 test('a new file has everything, and a second start changes nothing', () => {
   applySchema(database, settings)
   expect(database.query("SELECT name FROM sqlite_schema WHERE type = 'table'")).toHaveLength(61)
-  expect(columnsOf('Alerts')).toHaveLength(16)
+  expect(columnsOf('Alerts')).toHaveLength(17)
   expect(database.query("SELECT 1 FROM sqlite_schema WHERE name = 'idx_PracticeID'")).toHaveLength(1)
   expect(storedBase(database, settings.live)).toBe(settings.base)
 
@@ -86,5 +86,5 @@ test.each(['vet', 'farm'] as const)('an older file of the %s edition gets its co
   rewrites.Alerts = rewrite
   expect(rewritten).toBe(50)
   expect(database.query('SELECT DISTINCT Type, IsLab, IsAlert FROM Alerts')).toEqual([{ Type: 2, IsLab: 'true', IsAlert: 'false' }])
-  expect(database.query("SELECT ID, ClientID FROM Alerts WHERE Dirty = 'true'")).toEqual([{ ID: 'A3', ClientID: 'C3' }])
+  expect(database.query("SELECT ID, ClientID FROM Alerts WHERE Dirty = 'true' AND Edited <> '{}'")).toEqual([{ ID: 'A3', ClientID: 'C3' }])
 })

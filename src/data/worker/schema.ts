@@ -54,6 +54,8 @@ function addColumns(database: Database, table: Table, missing: string[]): void {
   for (const column of missing) database.run(`ALTER TABLE ${table.name} ADD COLUMN ${column}`)
   // A flag that the file had is kept: it tells what still has to be sent.
   if (missing.includes('Dirty')) database.run(`UPDATE ${table.name} SET Dirty = 'false'`)
+  // Nobody knows any more what was edited in records that wait: they go as they are.
+  if (missing.includes('Edited')) database.run(`UPDATE ${table.name} SET Edited = json_object('', hex(randomblob(16)))${table.columns.includes('Dirty') ? " WHERE Dirty = 'true'" : ''}`)
 }
 
 /** Without the date of the last download, the next one brings every client. */

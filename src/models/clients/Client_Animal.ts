@@ -5,9 +5,11 @@ import { derived, Draft, load, Model } from '@/core/model'
 import { session } from '@/core/session'
 import { format, hasText, res, type TextKey } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract'
+import { queueEdits } from '@/data/fields'
 import { drain } from '@/data/outbox'
-import { inBatch } from '@/data/store'
-import { Modified_Animals } from '@/data/tables'
+import { write } from '@/data/store'
+import { Animals, Modified_Animals } from '@/data/tables'
+import { animalColumns } from '@/data/worker/animals'
 import { modifiedAnimals } from './animalExchange'
 import * as tables from './animalHistory'
 import { animalsLookup, updateLookup } from './animals'
@@ -142,17 +144,13 @@ export class Client_Animal extends Model {
    */
   async Save(): Promise<void> {
     const stored = (await _getAnimalFromDB(this.ID)) ?? (JSON.parse(this._JSONify()) as AnimalRecord)
-    const saved = new Client_Animal({ ...stored, ...(this.#draft.changes() as Partial<AnimalRecord>) })
+    const changes = this.#draft.changes() as Partial<AnimalRecord>
+    const saved = new Client_Animal({ ...stored, ...changes })
     const data = saved._JSONify()
-    await inBatch(res.Saving, (batch) => {
-      batch.add({
-        sql: 'UPDATE Animals SET HoldingID = ?, Data = ?, AnimalID = ?, ManagementID = ?, DOB = ?, BreedCode = ?, Status = ?, Johnes = ? WHERE UPPER(ID) = ?',
-        params: [upper(saved.HoldingID), data, saved.AnimalID ?? '', saved.ManagementID ?? '', saved.DOB ?? '', saved.BreedCode ?? '', saved.Status ?? '', saved.Johnes ?? '', upper(saved.ID)],
-      })
-      Modified_Animals.put([session.currentUser, upper(saved.ID), data, utcText()], batch)
-    })
+    const id = upper(saved.ID)
+    await write([...queueEdits(Animals, Modified_Animals, [session.currentUser, id], data, Object.keys(changes), utcText()), animalColumns(id)])
     this.#draft.commit()
-    if (animalsLookup.value.some((animal) => upper(animal.ID) === upper(saved.ID))) updateLookup([JSON.parse(data) as AnimalRecord])
+    if (animalsLookup.value.some((animal) => upper(animal.ID) === id)) updateLookup([JSON.parse(data) as AnimalRecord])
     void drain(modifiedAnimals)
   }
 }

@@ -63,7 +63,7 @@ export class HoldingForm {
   async save(): Promise<void> {
     const { Holdings } = this.client
     const known = this.client.findHolding(this.holding.ID)
-    const saved = new Holding({ ...(known ?? this.holding), ...this.draft.changes(), ID: this.holding.ID || newGuid() })
+    const saved = new Holding({ ...(known ?? this.holding), ...this.draft.changes(known ?? this.holding), ID: this.holding.ID || newGuid() })
     await saveClient(this.client, { Holdings: known ? Holdings.map((other) => (other === known ? saved : other)) : [...Holdings, saved] })
   }
 }

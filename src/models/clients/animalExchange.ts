@@ -1,5 +1,6 @@
 import { shallowRef } from 'vue'
 import { dayjs, localText, startOfToday, toServerString, utcText, type UtcTime } from '@/core/dates'
+import type { Edits } from '@/core/edits'
 import { ErrorToString, tryAddBreadcrumb } from '@/core/errors'
 import { upper } from '@/core/ids'
 import { fullScreenProgress, whileSaving } from '@/core/progress'
@@ -8,15 +9,17 @@ import { libraryCulture, res } from '@/core/texts'
 import { clientsChanged } from '@/data/clients'
 import type { AnimalRecord } from '@/data/contract'
 import { registerIncoming, registerOutgoing } from '@/data/exchange'
-import { countRows, removeSent, waitingRows } from '@/data/outbox'
+import { editsAccepted } from '@/data/fields'
+import { countRows, inTurn, waitingRows } from '@/data/outbox'
 import { commsErrorHandler, post, postForBytes } from '@/data/server'
-import { read, work } from '@/data/store'
+import { read, work, write } from '@/data/store'
 import { GlobalInfo, Modified_Animals, type Row } from '@/data/tables'
 import { permissions } from '@/data/user/permissions'
 import { animalsMark, type MergedAnimals } from '@/data/worker/animals'
 import { ANIMALLOAD } from '@/static/clients'
 import type { OneOf } from '@/static/options'
 import { expectAnimals, getAnimalsLastModifiedDate, loadLookup, lookupOwner, refreshLookup } from './animalStore'
+import { Client_Animal } from './Client_Animal'
 import { currentClient, getCurrentClient, TamselClient } from './current'
 // The log-in brings the clients before the animals, whose number goes into the client's row.
 import './store'
@@ -66,7 +69,10 @@ async function fetchHerd(clientID: string, anew = false): Promise<Herds> {
   return { source, clients, full: !since }
 }
 
-let last: Promise<unknown> = Promise.resolve()
+/** Fetches and stores what is new of a herd. */
+const updateHerd = async (clientID: string, anew = false): Promise<void> => storeHerds(await fetchHerd(clientID, anew))
+
+const turn = 'animals'
 const waiting = new Map<string, Promise<boolean>>()
 
 /** Downloads wait for each other, and a second wish for the same herd joins the first as long as that hasn't begun. True once it is stored. */
@@ -77,8 +83,7 @@ function enqueue(clientID: string, anew: boolean, quiet: boolean, byHand = false
   return result
 
   function begin(): Promise<boolean> {
-    const download = last.then(run)
-    last = download
+    const download = inTurn(turn, run)
     waiting.set(key, download)
     return download
   }
@@ -87,7 +92,7 @@ function enqueue(clientID: string, anew: boolean, quiet: boolean, byHand = false
     waiting.delete(key)
     if (!permissions?.getPermission('GetAnimals', permissions.GetAnimals, byHand)) return false
     try {
-      await whileSaving(quiet ? '' : res.GettingAnimals, fetchHerd(clientID, anew).then(storeHerds))
+      await whileSaving(quiet ? '' : res.GettingAnimals, updateHerd(clientID, anew))
       return true
     } catch (failure) {
       commsErrorHandler(failure, byHand)
@@ -160,9 +165,9 @@ export const todaysAnimals = registerIncoming<{ herds: Herds[] }>({
   date: 'LastGetAnimalsDate',
   async fetch(since) {
     const time = utcText()
-    const herds: Herds[] = []
-    for (const client of await clientsOfToday()) herds.push(await fetchHerd(client, !since))
-    return { practice: 1, time, herds }
+    // Each is stored before the next is asked for: somebody may wait for a herd, or for a correction to leave.
+    for (const client of await clientsOfToday()) await inTurn(turn, () => updateHerd(client, !since))
+    return { practice: 1, time, herds: [] }
   },
   fromLogin: ({ MyAnimals }) => ({ herds: [{ source: MyAnimals, clients: [], full: false, isPart: true }] }),
   async store({ herds }) {
@@ -172,21 +177,34 @@ export const todaysAnimals = registerIncoming<{ herds: Herds[] }>({
 
 type Correction = Row<(typeof Modified_Animals)['columns']>
 
+/** A vet sends what colleagues have left behind on the device too; a farmer may change only their own herd. */
+const whose = () => (session.isBrisvo ? 'all' : 'own')
+
 /** Corrected animals, one for each request. */
 export const modifiedAnimals = registerOutgoing<Correction>({
   operation: 'AutoSyncAnimal',
   permission: 'SyncAnimals',
   text: 'SyncingAnimal',
-  next: (refused) => waitingRows(Modified_Animals, 1, refused),
-  async send([row]) {
-    const animal = JSON.parse(row!.Data) as AnimalRecord
-    tryAddBreadcrumb('AutoSyncAnimal', animal.AnimalID)
-    await post('AutoSyncAnimal', { animal, userID: session.currentUser })
+  turn,
+  async news() {
+    for (const client of await clientsOfCorrections()) await updateHerd(client)
   },
-  accepted: (rows) => removeSent(Modified_Animals, rows),
+  next: (refused) => waitingRows(Modified_Animals, 1, refused, whose()),
+  async send([row]) {
+    const animal = JSON.parse(new Client_Animal(JSON.parse(row!.Data) as AnimalRecord)._JSONify()) as AnimalRecord
+    tryAddBreadcrumb('AutoSyncAnimal', animal.AnimalID)
+    await post('AutoSyncAnimal', { animal, edits: { [animal.ID]: JSON.parse(String(row!.Edited)) as Edits }, userID: session.currentUser })
+  },
+  accepted: ([row]) => write(editsAccepted(Modified_Animals, row!), ''),
   name({ Data }) {
     const { ManagementID, AnimalID } = JSON.parse(Data) as AnimalRecord
     return `${ManagementID || ''} (${AnimalID})`.trim()
   },
-  count: () => countRows(Modified_Animals),
+  count: () => countRows(Modified_Animals, whose()),
 })
+
+/** Whose herds hold the corrected animals. A herd that the device was freed of doesn't come back for them. */
+async function clientsOfCorrections(): Promise<string[]> {
+  const rows = await read<{ ID: string }>('SELECT DISTINCT UPPER(ClientID) AS ID FROM Animals WHERE UPPER(ID) IN (SELECT UPPER(ID) FROM Modified_Animals WHERE ? OR UserID = ?)', [Number(session.isBrisvo), session.currentUser])
+  return rows.map(({ ID }) => ID)
+}

@@ -1,9 +1,11 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { session } from '@/core/session'
 import type { AnimalRecord, AnimalsPayload, GroupRecord, HoldingEntry } from '@/data/contract'
+import { editsOf } from '@/data/fields'
 import { openStore } from '@/data/opening'
+import { countRows, waitingRows } from '@/data/outbox'
 import { read, work, write } from '@/data/store'
-import { Animals, Clients, GlobalInfo, Management_Groups, Modified_Animals, Sync_Management_Groups } from '@/data/tables'
+import { Animals, Clients, GlobalInfo, Management_Groups, Modified_Animals, Sync_Management_Groups, type Row } from '@/data/tables'
 import { animalsMark } from '@/data/worker/animals'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
@@ -42,9 +44,10 @@ test('a full download removes what it lacks, but neither historic animals nor co
   edited.pending.ManagementID = 'mine'
   await edited.Save()
   // The practice has the older copy of c, and no longer knows b.
-  const { counts } = await merge({ AnimalsList: [entry([animal('a', { ManagementID: 'new' }), animal('c')])] }, true)
+  const { counts } = await merge({ AnimalsList: [entry([animal('a', { ManagementID: 'new' }), animal('c', { Colour: 'theirs', Status: 'Sold' })])] }, true)
   expect(await stored()).toEqual(['A new 0', 'C mine 0', 'OLD old 1'])
   expect(counts).toEqual([{ ClientID: 'C1', Animals: 2 }])
+  expect(await _getAnimalFromDB('C')).toMatchObject({ ManagementID: 'mine', Colour: 'theirs', Status: 'Sold' })
   // The number alone is changed in the client's row: the rest may have been edited meanwhile.
   expect(JSON.parse((await Clients.find(['c1']))!.Data)).toEqual({ ID: 'c1', Surname: 'Edited here', Animals: 2, Holdings: [], LastGetAnimals: 'now' })
 
@@ -92,9 +95,17 @@ test('a correction keeps the electronic tag, waits once, and shows in the lookup
     await write([{ sql: "UPDATE Animals SET Data = json_set(Data, '$.Colour', ?)", params: [`news ${ManagementID}`] }])
     await edited.Save()
   }
-  const queue = await Modified_Animals.load('vet')
+  const [mine] = await Modified_Animals.load('vet')
+  // A second vet on the same phone.
+  session.currentUser = 'OTHER'
+  const edited = new Client_Animal(await _getAnimalFromDB('a'))
+  edited.pending.Sex = 'Female'
+  await edited.Save()
+  session.currentUser = 'VET'
+  const queue = await read<Row<typeof Modified_Animals.columns>>('SELECT * FROM Modified_Animals')
   expect(queue).toHaveLength(1)
-  expect(JSON.parse(queue[0]!.Data)).toMatchObject({ ManagementID: '8', RFID: '826a', Colour: 'news 8' })
+  expect(JSON.parse(String(queue[0]!.Edited))).toEqual({ ...(JSON.parse(String(mine!.Edited)) as object), Sex: expect.any(String) as string })
+  expect(JSON.parse(queue[0]!.Data)).toMatchObject({ ManagementID: '8', RFID: '826a', Colour: 'news 8', Sex: 'Female' })
   expect(await _getAnimalFromDB('A')).toEqual(JSON.parse(queue[0]!.Data))
   expect(_getAnimal('A')).toMatchObject({ MGT: '0008', Name: '8 (UK a)' })
 })
@@ -103,9 +114,13 @@ test('management groups follow the practice unless they were changed here', asyn
   const group = (id: string, name: string, Historic = false) => ({ Criteria: JSON.stringify({ id, name, UserID: 'farmer', DateModified: 'd', Historic } as GroupRecord) })
   await Management_Groups.put(['FARMER', 'G1', '{"name":"old"}', ''])
   await Management_Groups.put(['FARMER', 'G2', '{"name":"mine"}', ''])
-  await Sync_Management_Groups.put(['VET', 'G2', '{}', ''])
+  await Sync_Management_Groups.put(['VET', 'G2', '{"name":"mine"}', '', editsOf(['name'])])
   await merge({ AnimalsList: [entry([], { Groups: [group('g1', '', true), group('g2', 'theirs'), group('g3', 'new')] })] })
-  expect((await Management_Groups.load('farmer')).map(({ ID, Data }) => [ID, (JSON.parse(Data) as { name: string }).name])).toEqual([['G3', 'new'], ['G2', 'mine']])
+  expect((await Management_Groups.load('farmer')).map(({ ID, Data }) => [ID, (JSON.parse(Data) as { name: string }).name])).toEqual([['G2', 'mine'], ['G3', 'new']])
+  // They belong to the farmer, and the vet's device sends them.
+  session.currentUser = 'OTHER'
+  expect([await countRows(Sync_Management_Groups), (await waitingRows(Sync_Management_Groups, 9, [], 'all')).map(({ ID }) => ID)]).toEqual([0, ['G2']])
+  session.currentUser = 'VET'
 })
 
 test('an answer of somebody else changes nothing, and a marked row has the herd fetched anew', async () => {

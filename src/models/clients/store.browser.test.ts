@@ -1,18 +1,22 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { localText } from '@/core/dates'
 import { session } from '@/core/session'
 import { searchClients } from '@/data/clients'
 import type { ClientRecord } from '@/data/contract'
+import { downloadAll } from '@/data/exchange'
+import { editsOf } from '@/data/fields'
 import { openStore } from '@/data/opening'
 import { drain } from '@/data/outbox'
 import { inBatch, read, write } from '@/data/store'
 import { Animals, Clients, Modified_Animals } from '@/data/tables'
 import { _getPermissions } from '@/data/user/permissions'
-import { useSettings, SettingsModel } from '@/data/user/settings'
+import { settings, useSettings, SettingsModel } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { ClientCats } from '@/static/clients'
 import { viewModel } from '../tasks/TaskManager'
 import { currentClient, TamselClient } from './current'
+import { Holding } from './Holding'
 import { HoldingForm } from './HoldingForm'
 import { _getClient, _getClientViaHoldings, changedClients, clientsDownload, saveClient } from './store'
 
@@ -52,13 +56,14 @@ const record = (ID: string, more: Partial<ClientRecord> = {}) => ({ ID, Forename
 const receive = (clients: ClientRecord[], since: string | null = '2027-01-01T00:00:00.000Z', DeletedClients: string[] = []) => clientsDownload.store({ Clients: new TextEncoder().encode(JSON.stringify(clients)).buffer, DeletedClients }, since)
 const ids = async () => (await read<{ ID: string }>('SELECT ID FROM Clients ORDER BY ID')).map(({ ID }) => ID)
 
-test('the practice’s copy replaces a known one, but not what was changed here and is still to be sent', async () => {
+test('the practice’s copy replaces a known one, less what was changed here and is still to be sent', async () => {
   await receive([record('a'), record('b')], null)
   expect(viewModel.Clients).toBe(2)
   const client = (await _getClient('A'))!
   await saveClient(client, { Phone: '2' })
   await receive([record('a', { Phone: 'old', Surname: 'Burke' }), record('b', { Phone: '3' })])
-  expect([(await _getClient('a'))!.Phone, (await _getClient('b'))!.Phone]).toEqual(['2', '3'])
+  expect(await _getClient('a')).toMatchObject({ Phone: '2', Surname: 'Burke', Dirty: true })
+  expect((await _getClient('b'))!.Phone).toBe('3')
   offline = false
   await drain(changedClients)
   expect(sent.map(({ ID, Phone }) => [ID, Phone])).toEqual([['a', '2']])
@@ -94,13 +99,13 @@ test('an edited holding keeps what has come since its form was opened, and is sa
   const client = (currentClient.value = await _getClient('a'))!
   const edit = (Name: string): HoldingForm => {
     const form = new HoldingForm(client, client.Holdings[0])
-    form.pending.Name = Name
+    form.pending.Name = form.pending.Address.Line1 = Name
     return form
   }
   const hill = edit('Hill')
-  await receive([record('a', { Holdings: [{ ID: 'a-h', Name: 'Home', Area: 'East', Animals: 9 }] as never })])
+  await receive([record('a', { Holdings: [{ ID: 'a-h', Name: 'Home', Area: 'East', Animals: 9, Address: { Line1: 'Lane', Line2: 'Cork' } }] as never })])
   await hill.save()
-  expect((await _getClient('a'))!.Holdings).toMatchObject([{ Name: 'Hill', Area: 'East', Animals: 9 }])
+  expect((await _getClient('a'))!.Holdings).toMatchObject([{ Name: 'Hill', Area: 'East', Animals: 9, Address: { Line1: 'Hill', Line2: 'Cork' } }])
 
   await write([{ sql: "UPDATE Clients SET Dirty = 'false'", params: [] }])
   const mill = edit('Mill')
@@ -114,7 +119,7 @@ test('passwords lie sealed in the row, reach the practice once, and are then for
   expect((await Clients.find(['a']))!.Data).not.toContain('secret')
   const client = (await _getClient('a'))!
   const [holding] = client.Holdings
-  await saveClient(client, { Password: 'farm secret', ConfirmedPassword: 'farm secret', Holdings: [Object.assign(holding!, { CTS_Password: 'cattle secret' })] })
+  await saveClient(client, { Password: 'farm secret', ConfirmedPassword: 'farm secret', Holdings: [new Holding({ ...holding, CTS_Password: 'cattle secret' })] })
   const stored = async () => String((await Clients.find(['a']))!.Data)
   expect(await stored()).not.toContain('secret')
   expect((await _getClient('a'))!.Password).toBe('farm secret')
@@ -144,7 +149,7 @@ test('a holding that is gone takes its animals along, but not a correction on it
   await receive([record('a')])
   await inBatch('', (batch) => {
     for (const id of ['1', '2']) Animals.put(Animals.columns.map((column) => ({ ClientID: 'A', HoldingID: 'A-H', ID: id, Data: '{}' })[column as string] ?? null) as never, batch)
-    Modified_Animals.put(['VET', '2', '{}', ''], batch)
+    Modified_Animals.put(['VET', '2', '{}', '', editsOf()], batch)
   })
   await receive([record('a', { Holdings: [{ ID: 'new', Name: 'New' }] as never })])
   expect((await read('SELECT ID FROM Animals')).map(({ ID }) => ID)).toEqual(['2'])
@@ -171,6 +176,16 @@ test('a farmer has the own client, also on a device that others use', async () =
   offline = false
   await drain(changedClients)
   expect(sent.map(({ ID }) => ID)).toEqual(['b'])
+})
+
+test('a clock that was set back doesn’t keep the news away', async () => {
+  offline = false
+  for (const [LastGetClientsDate, isAsked] of [[localText(), false], ['2099-01-01T00:00:00.000Z', true]] as const) {
+    Object.assign(settings, { LastGetClientsDate })
+    vi.mocked(fetch).mockClear()
+    await downloadAll('hour')
+    expect(vi.mocked(fetch).mock.calls.some(([address]) => String(address).endsWith('GetClients'))).toBe(isAsked)
+  }
 })
 
 test('a client that the practice never takes holds up no other', async () => {

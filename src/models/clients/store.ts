@@ -1,16 +1,17 @@
 import { localText } from '@/core/dates'
+import { changedParts, type Edits } from '@/core/edits'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { upper } from '@/core/ids'
 import { session } from '@/core/session'
 import { clientColumns } from '@/data/clientRow'
 import { clientsChanged, countClients } from '@/data/clients'
 import type { ClientRecord, ClientsPayload, HerdData } from '@/data/contract'
-import { download, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
-import { changeFields } from '@/data/fields'
+import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
+import { editRecord, editsAccepted } from '@/data/fields'
 import { drain } from '@/data/outbox'
 import { post, postInParts, type InParts } from '@/data/server'
-import { read, work, write } from '@/data/store'
-import { Animals, Clients, type Row, type Table } from '@/data/tables'
+import { read, work, write, type Statement } from '@/data/store'
+import { Animals, Clients, type Row } from '@/data/tables'
 import type { BlankClient } from '@/data/worker/clients'
 import { viewModel } from '../tasks/TaskManager'
 import { Client } from './Client'
@@ -44,18 +45,20 @@ export const _getClientViaHoldings = (holdingID: string): Promise<Client | null>
 type Fields = { -readonly [Field in keyof ClientRecord]?: Client[Field & keyof Client] }
 
 /**
- * Writes the changed fields and marks the client as changed: the practice gets it as soon as the connection allows.
- * The record takes them over once they are on disk.
+ * Writes what has changed and marks the client: the practice gets it as soon as the connection allows. The record takes it
+ * over once it is on disk.
  */
 export async function saveClient(client: Client, changes: Fields): Promise<void> {
-  const stamp = { DateModified: localText(), Dirty: true }
-  const fields = await sealPasswords({ ...changes, ...stamp } as Partial<ClientRecord>)
+  const before = Object.fromEntries(Object.keys(changes).map((field) => [field, client[field as keyof Client]]))
+  const parts = changedParts(plain(before), plain(changes))
+  if (!parts.length) return
   const columns: Partial<ReturnType<typeof clientColumns>> = clientColumns({ ...client, ...changes })
   // A download may have counted them anew since the record was read.
   delete columns.Animals
-  await write([changeFields(Clients as unknown as Table, client.ID, fields, { ...columns, ...stamp })])
+  const stamp = localText()
+  await write([editRecord(Clients, client.ID, await sealPasswords(changes as Partial<ClientRecord>), parts, columns, stamp)])
   if (!(await Clients.find([client.ID]))) throw new Error(`Client ${client.ID} has left the practice`)
-  Object.assign(client, changes, stamp)
+  Object.assign(client, changes, { DateModified: stamp, Dirty: true })
   clientsChanged.value++
   tryAddBreadcrumb('Update Client', client.FullName)
   void drain(changedClients)
@@ -77,13 +80,15 @@ export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>
   operation: 'SyncClients',
   permission: 'SyncClients',
   text: 'SyncClients',
+  turn: 'clients',
+  news: () => fetchKind(clientsDownload),
   next: (refused) => read(`SELECT * FROM Clients WHERE ${changed} AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT 1`, [...sender(), JSON.stringify(refused)]),
   async send([row]) {
     const client = new Client(await openPasswords(JSON.parse(row!.Data) as ClientRecord))
-    await post('SyncClients', { clients: { Clients: [client.sent()] }, userID: session.currentUser })
+    await post('SyncClients', { clients: { Clients: [client.sent()] }, edits: { [client.ID]: JSON.parse(String(row!.Edited)) as Edits }, userID: session.currentUser })
   },
   async accepted([row]) {
-    await write([cleaned(row!)], '')
+    await write([...editsAccepted(Clients, row!), withoutPasswords(row!)], '')
     await clientsWereStored()
   },
   name: ({ FullName }) => String(FullName),
@@ -95,23 +100,18 @@ export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>
   },
 })
 
-/**
- * Clears the mark unless the client has changed since. The passwords go too: the practice has them now, and sent once more
- * with some later correction they would undo a newer one.
- */
-function cleaned({ ID, Data, DateModified }: Row<(typeof Clients)['columns']>) {
+/** The practice has the passwords now. Sent once more with some later correction, they would undo newer ones. */
+function withoutPasswords({ ID, Data }: Row<(typeof Clients)['columns']>): Statement {
   const holdings = (JSON.parse(Data) as ClientRecord).Holdings ?? []
   const passwords = ['$.Password', '$.ConfirmedPassword', ...holdings.flatMap((_, index) => [`$.Holdings[${index}].CTS_Password`, `$.Holdings[${index}].CTS_ConfirmedPassword`])]
-  return {
-    sql: `UPDATE Clients SET Dirty = 'false', Data = json_replace(Data, '$.Dirty', json('false')${", ?, ''".repeat(passwords.length)}) WHERE ID = ? AND DateModified = ?`,
-    params: [...passwords, ID, DateModified],
-  }
+  return { sql: `UPDATE Clients SET Data = json_replace(Data${", ?, ''".repeat(passwords.length)}) WHERE ID = ? AND Edited = '{}'`, params: [...passwords, ID] }
 }
 
 export const clientsDownload = registerIncoming<InParts<ClientsPayload, 'Clients'>>({
   operation: 'GetClients',
   permission: 'GetClients',
   text: 'UpdatingClients',
+  turn: 'clients',
   date: 'LastGetClientsDate',
   fetch: (since) => postInParts('GetClients', { since }, ['Clients']),
   fromLogin: ({ MyClients }) => MyClients,

@@ -1,0 +1,52 @@
+import { upper } from './ids'
+
+/**
+ * What was edited here since the practice last had a record: each part with the ID of the save that changed it last.
+ * A part is a field, "Phone", a field of a record inside, "Address.Line1", or of one in a list, which its ID finds:
+ * "Holdings.<ID>.Name". The empty part is the record itself.
+ */
+export type Edits = Readonly<Record<string, string>>
+
+/** The parts in which two versions of a record differ. */
+export function changedParts(before: unknown, after: unknown, part = ''): string[] {
+  const [old, now] = [insideOf(before), insideOf(after)]
+  if (!old || !now) return isSame(before, after) ? [] : [part]
+  return union(old, now).flatMap((name) => {
+    const inner = join(part, name)
+    return old.has(name) && now.has(name) ? changedParts(old.get(name), now.get(name), inner) : isSame(old.get(name), now.get(name)) ? [] : [inner]
+  })
+}
+
+/** The practice's record with what was edited here. While something is, the stamps are the device's own. */
+export function mergeRecord<T extends object>(own: T, theirs: T, edits: Edits): T {
+  const parts = Object.keys(edits)
+  return parts.length ? (mergePart(own, theirs, [...parts, 'DateModified', 'Dirty'], '') as T) : theirs
+}
+
+function mergePart(own: unknown, theirs: unknown, edited: readonly string[], part: string): unknown {
+  if (edited.includes(part)) return own
+  const within = edited.filter((one) => one.startsWith(part && `${part}.`))
+  const [mine, others] = [insideOf(own), insideOf(theirs)]
+  if (!within.length || !mine) return theirs
+  // What was edited here is kept, though it is gone at the practice.
+  if (!others) return own
+  const merged = union(mine, others).map((name) => [name, mergePart(mine.get(name), others.get(name), within, join(part, name))] as const)
+  const kept = merged.filter(([, value]) => value !== undefined)
+  return Array.isArray(own) ? kept.map(([, value]) => value) : Object.fromEntries(kept)
+}
+
+type Inside = ReadonlyMap<string, unknown>
+
+/** The fields of a record, or the records of a list by their IDs. Null for everything that only changes as a whole. */
+function insideOf(value: unknown): Inside | null {
+  if (!value || typeof value !== 'object') return null
+  if (!Array.isArray(value)) return new Map(Object.entries(value))
+  const byID = new Map(value.map((item: { ID?: string | number } | null) => [upper(String(item?.ID ?? '')), item]))
+  return byID.size === value.length && !byID.has('') ? byID : null
+}
+
+const union = (one: Inside, other: Inside): string[] => [...new Set([...one.keys(), ...other.keys()])]
+
+const join = (part: string, name: string): string => (part ? `${part}.${name}` : name)
+
+const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other)
