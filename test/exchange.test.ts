@@ -180,8 +180,17 @@ test('on mobile data the library waits for Wi-Fi in silence, and says so to who 
 
   await page.getByRole('button', { name: 'Menu' }).click()
   await page.getByRole('button', { name: 'Cloud' }).click()
-  await page.getByRole('button', { name: 'Get Library' }).click()
-  await isShown(page, 'Please ensure you are connected to the internet or check your permissions.')
-  expect(await page.locator('.q-notification').count()).toBe(1)
+  const library = page.getByRole('button', { name: 'Get diagnoses and lists' })
+  await library.click()
+  await isShown(page, 'Waits for Wi-Fi.')
   expect(asked()).toBe(0)
+
+  // The way out lies beside the answer, and one choice serves all exchanges.
+  await page.getByRole('button', { name: 'Change' }).click()
+  await page.getByRole('group', { name: 'Everything', exact: true }).getByRole('button', { name: 'Any network' }).click()
+  await page.getByRole('button', { name: 'Save' }).click()
+  await page.getByRole('button', { name: 'Menu' }).click()
+  await page.getByRole('button', { name: 'Cloud' }).click()
+  await library.click()
+  await expect.poll(asked).toBe(1)
 })

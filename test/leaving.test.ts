@@ -57,8 +57,8 @@ test('Back closes one thing at a time, and typed work goes only when its owner s
   // A filled page, left through the menu, a link and Back.
   await button(page, 'Menu').click()
   await button(page, 'Settings').click()
-  await button(page, 'Update Permissions').click()
-  const none = page.getByRole('group', { name: 'Get Clients', exact: true }).getByRole('button', { name: 'None' })
+  await button(page, 'Wi-Fi and mobile data').click()
+  const none = page.getByRole('group', { name: 'Get clients', exact: true }).getByRole('button', { name: 'Never' })
   await none.click()
   // The restart of a new day waits for the form.
   const resume = () => page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))

@@ -40,9 +40,9 @@ test('language, look and permissions change at once and outlast a restart and a 
 
   const clients = page.getByRole('group', { name: french.GetClients!, exact: true })
   const chosen = clients.locator('[aria-pressed=true]')
-  for (const [end, expected] of [['Cancel', 'WIFIOnly'], ['Save', 'None']] as const) {
+  for (const [end, expected] of [['Cancel', 'WIFIOnly'], ['Save', 'Never']] as const) {
     await button(page, french.UpdatePermissions!).click()
-    await clients.getByRole('button', { name: french.None! }).click()
+    await clients.getByRole('button', { name: french.Never! }).click()
     expect(await leftInEnglish(page, 'fr-fr')).toEqual([])
     await button(page, french[end]!).click()
     if (end === 'Cancel') await button(page, french.Discard!).click()

@@ -26,13 +26,14 @@ const alerts = () => isOn(solutions.Alerts)
 const productModules = [solutions.DeliveryNotes, solutions.LabTests, solutions.ExDxTxPx, solutions.MedicineCupboard]
 const products = () => productModules.some(isOn) || (session.isBrisvo && isAccessible(solutions.NewDeliveryNotes))
 
+// What goes to the practice first: this is what somebody comes here for.
 const vet: readonly Entry[] = [
+  { label: 'SynchroniseTasks', date: 'LastSyncDate', operations: ['SyncAll', 'AutoSyncTasks', 'SyncAllCompleted'] },
+  { label: 'SynchroniseAlerts', date: 'LastSyncAlertDate', operations: ['SyncAlerts'], shown: alerts },
   { label: 'GetTasks', date: 'LastGetTasksDate', operations: ['GetTasks'] },
   { label: 'GetClients', date: 'LastGetClientsDate', operations: ['GetClients'] },
   { label: 'GetAlerts', date: 'LastGetAlertsDate', operations: ['GetAlerts'], shown: alerts },
   { label: 'GetAnimalsForTasks', date: 'LastGetAnimalsDate', operations: ['GetTodaysAnimals'], shown: () => isOn(solutions.Animals) },
-  { label: 'SynchroniseTasks', date: 'LastSyncDate', operations: ['SyncAll', 'AutoSyncTasks', 'SyncAllCompleted'] },
-  { label: 'SynchroniseAlerts', date: 'LastSyncAlertDate', operations: ['SyncAlerts'], shown: alerts },
   { label: 'GetLibrary', date: 'LastGetLibraryDate', operations: ['GetLibrary'] },
   { label: 'GetAbsences', date: 'LastGetAbsencesDate', operations: ['GetAbsences'] },
   { label: 'GetProducts', date: 'LastGetBillingLibraryDate', operations: ['GetBillingLibrary'], shown: products },

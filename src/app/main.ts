@@ -1,7 +1,6 @@
 import { Dialog, Notify, Quasar } from 'quasar'
 import iconSet from 'quasar/icon-set/svg-material-symbols-rounded.js'
 import { createApp } from 'vue'
-import 'quasar/dist/quasar.css'
 import '@/ui/theme.css'
 import { usePlatform } from '@/platform'
 import { browserPlatform } from '@/platform/browser'

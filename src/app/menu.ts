@@ -33,5 +33,7 @@ export function follow(hash: string): void {
   void appRouting.run(hash)
 }
 
-watch(isBeside, (beside) => (beside ? openNav() : closeNav()))
+watch(isBeside, (beside) => beside && openNav())
+// Not only the menu leads to pages: a question over it may, too.
+watch(current, () => isBeside() || closeNav())
 backCloses(() => menu.open && !isBeside(), closeNav)

@@ -1,4 +1,5 @@
 import { Dark } from 'quasar'
+import { onLanguage } from '@/core/texts'
 import { surroundings } from '@/data/user/settings'
 import { viewModel } from '@/models/tasks/TaskManager'
 
@@ -6,3 +7,4 @@ import { viewModel } from '@/models/tasks/TaskManager'
 surroundings.applyTheme = (theme) => Dark.set(theme === 'dark')
 surroundings.fullName = () => viewModel.FullName
 surroundings.showLastSync = (text) => void (viewModel.LastSync = text)
+onLanguage((code) => void (viewModel.Res = code))

@@ -10,6 +10,7 @@ import { _setRes, hasText, res } from '@/core/texts'
 import { connectFeedback } from '@/data/feedback'
 import { openStore } from '@/data/opening'
 import { settings } from '@/data/user/settings'
+import { telemetry } from '@/data/user/telemetry'
 import { platform } from '@/platform'
 import { addRoutes } from './routes'
 import './settings'
@@ -55,6 +56,7 @@ function orientationLockdown(): void {
   platform.lockOrientation(layout.orientation)
   if (layout.zoom < 1) platform.scalePage(Math.max(width, height) / layout.zoom)
   document.body.classList.add(`device-${layout.deviceType}`)
+  document.body.style.setProperty('--zoom', String(layout.zoom))
 }
 
 function listenToDevice(): void {
@@ -74,9 +76,13 @@ function listenToDevice(): void {
   platform.on('back', () => void (progress.blocked.value || goBack()))
   window.addEventListener('error', ({ message, filename, lineno, error }) => myErrorHandler(message, filename, lineno, error))
   window.addEventListener('unhandledrejection', ({ reason }) => myErrorHandler(String(reason), '', 0, reason))
+  let calling = false
+  window.addEventListener('click', ({ target }) => (calling = target instanceof Element && !!target.closest('a[href^="tel:"], a[href^="mailto:"]')), true)
+  // A call or an e-mail opens in another app, and this page stays.
   window.addEventListener('beforeunload', (event) => {
-    if (!isRestarting() && !splash.visible) event.preventDefault()
+    if (!isRestarting() && !splash.visible && !calling) event.preventDefault()
   })
+  window.addEventListener('pagehide', () => isRestarting() || telemetry?.exitBrisvo())
 }
 
 async function runUpdates(force: boolean): Promise<void> {

@@ -66,7 +66,7 @@ export async function _logIn(form: LoginModel): Promise<void> {
   closeSplashScreen(0)
   if (answered?.refusesUser) form.fail(answered.text, 'Password')
   else if (user) form.fail(res.PasswordNotValid, 'Password')
-  else form.fail(answered?.text ?? res.UsernameDoesNotExistPleaseEnsureYouAreConnectedToTheInternet)
+  else form.fail(answered?.text ?? res.TheFirstLogInOnThisDeviceNeedsTheInternet)
 }
 
 function onlyServerFailures(failure: unknown): ServerFailure {
@@ -144,6 +144,7 @@ export async function _loadUser(user: User, form: LoginModel | null, loggedIn?: 
   if (loggedIn) await storeLoginPayload(loggedIn.answer.payload, loggedIn.answer.time, loggedIn.asked)
   updateSplashProgress(40)
   await firstDownloads(!!loggedIn).catch(RecordError)
+  void telemetry?.getStats().catch(RecordError)
   await endSplashLoadingSequence()
 }
 

@@ -6,6 +6,7 @@ test.each([
   [412, 400, 'xs', 'xls', 'portrait'],
   [915, 412, 'xs', 'xls', 'portrait'],
   [600, 959, 'xs', 'xls', 'portrait'],
+  [1040, 480, 'xs', 'xls', 'portrait'],
   [600, 960, 'md', 'sm', 'landscape'],
   [1007, 640, 'md', 'sm', 'landscape'],
   [1008, 640, 'md', 'md', 'landscape'],

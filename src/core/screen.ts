@@ -16,11 +16,14 @@ export interface ScreenLayout {
 const frame = 78
 const body = 670
 
+/** A short side below this is a phone's, however long the phone is: no tablet's screen fits on it. */
+const narrow = 560
+
 /** Sorts a screen into its class; which way it is held doesn't matter. */
 export function layoutFor(width: number, height: number): ScreenLayout {
   const long = Math.max(width, height)
   const short = Math.min(width, height)
-  if (long < 960) return { orientation: 'portrait', deviceType: 'xs', _deviceType: long > 399 ? 'xls' : 'xs', zoom: 1 }
+  if (long < 960 || short < narrow) return { orientation: 'portrait', deviceType: 'xs', _deviceType: long > 399 ? 'xls' : 'xs', zoom: 1 }
   if (long < 1008) return { orientation: 'landscape', deviceType: 'md', _deviceType: 'sm', zoom: (short - frame) / body }
   if (long < 1200) return { orientation: 'landscape', deviceType: 'md', _deviceType: 'md', zoom: 1 }
   return { orientation: 'landscape', deviceType: 'lg', _deviceType: 'lg', zoom: 1 }

@@ -122,7 +122,7 @@ test.each([
   ['a browser that keeps the data', 'Android', false, true, null],
   ['one that doesn\'t', 'Android', false, false, 'refused'],
 ] as const)('on %s the user hears whether records are safe', async (_where, system, installed, keeps, expected) => {
-  usePlatform(scriptedPlatform({ device: { ...phone.device, platform: system }, storage: { keep: async () => keeps, installed: () => installed, free: async () => 1 } }))
+  usePlatform(scriptedPlatform({ device: { ...phone.device, platform: system }, storage: { keep: async () => keeps, installer: () => null, installed: () => installed, free: async () => 1 } }))
   expect(await storageWarning()).toBe(expected)
   usePlatform(phone)
 })

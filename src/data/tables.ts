@@ -16,6 +16,8 @@ interface Options<Column extends string> {
   indexes?: readonly string[]
   /** Columns repeat parts of `Data`, so that lists needn't read it: they are filled anew when one is added. */
   copies?: boolean
+  /** The ID is unique by itself too, beside a key of more columns. */
+  uniqueID?: boolean
   /** IDs must match in their case too. */
   exact?: boolean
   /** Writing shows nothing in the header. */
@@ -153,8 +155,8 @@ export const UserPermissions = new Table('UserPermissions', perUser)
 export const MobilityGroups = new Table('MobilityGroups', perUser)
 export const ClientSheds = new Table('ClientSheds', ['UserID', 'ClientID', 'Data', 'DateModified'], { key: ['UserID', 'ClientID'] })
 export const BatchHistory = new Table('BatchHistory', ['UserID', 'ProductID', 'BatchNo', 'Expiration', 'DateModified'], { key: ['UserID', 'ProductID', 'BatchNo'] })
-export const Management_Groups = new Table('Management_Groups', queue, queued)
-export const Sync_Management_Groups = new Table('Sync_Management_Groups', edits, queued)
+export const Management_Groups = new Table('Management_Groups', queue, { ...queued, uniqueID: true })
+export const Sync_Management_Groups = new Table('Sync_Management_Groups', edits, { ...queued, uniqueID: true })
 
 export const Feeds = new Table('Feeds', ofUser, userRecord)
 export const Deleted_Feeds = new Table('Deleted_Feeds', ofUser, userRecord)

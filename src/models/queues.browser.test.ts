@@ -102,13 +102,16 @@ test('two runs at once send each e-mail once', async () => {
   expect(requests.map((_, index) => recordsOf(index, 'emails').Emails[0].ID)).toEqual(['A', 'B', 'C'])
 })
 
-test('on mobile data without permission nothing goes; only who asked for it is told', async () => {
-  phone.network = 'cellular'
+test.each([
+  ['cellular', 'WaitsForWIFI'],
+  ['none', 'NoSignalSavedOnThisDevice'],
+] as const)('without permission for "%s" nothing goes; only who asked for it is told', async (network, told) => {
+  phone.network = network
   await queueEmails('A')
   expect(await drain(emailQueue)).toEqual({ sent: 0, stopped: 'permission' })
   expect(toasts).toEqual([])
   await drain(emailQueue, true)
-  expect(toasts).toEqual(['PleaseEnsureYouAreConnectedToTheInternetOrCheckYourRermissions'])
+  expect(toasts).toEqual([told])
   expect(requests).toEqual([])
   await vi.waitFor(() => expect(waiting.value).toBe(1))
 })

@@ -3,6 +3,11 @@ import { browserFiles } from './files'
 import { browserSecrets } from './secrets'
 import type { ConnectionType, DeviceInfo, Platform } from './types'
 
+/** The browser's own question whether to install the app. It can be asked once. */
+interface InstallQuestion extends Event {
+  prompt(): Promise<{ outcome: 'accepted' | 'dismissed' }>
+}
+
 interface NetworkInformation extends EventTarget {
   type?: string
   effectiveType?: string
@@ -30,7 +35,7 @@ export function browserPlatform(): Platform {
       lockable?.lock?.(orientation).catch(() => {})
     },
     scalePage(width) {
-      document.querySelector('meta[name=viewport]')?.setAttribute('content', `width=${Math.round(width)}, viewport-fit=cover`)
+      document.querySelector('meta[name=viewport]')?.setAttribute('content', `width=${Math.round(width)}, viewport-fit=cover, interactive-widget=resizes-content`)
     },
     position: () =>
       new Promise((resolve, reject) => {
@@ -44,6 +49,7 @@ export function browserPlatform(): Platform {
     storage: {
       keep: async () => (await navigator.storage?.persisted?.()) || ((await navigator.storage?.persist?.()) ?? false),
       installed: () => matchMedia('(display-mode: standalone)').matches || (navigator as { standalone?: boolean }).standalone === true,
+      installer: watchInstaller(),
       async free() {
         const { quota = 0, usage = 0 } = await navigator.storage.estimate()
         return quota - usage
@@ -78,6 +84,17 @@ function connectionType(): ConnectionType {
     default:
       return 'unknown'
   }
+}
+
+function watchInstaller(): () => (() => Promise<boolean>) | null {
+  let question: InstallQuestion | null = null
+  window.addEventListener('beforeinstallprompt', (event) => (question = event as InstallQuestion))
+  const install = async (): Promise<boolean> => {
+    const answer = await question?.prompt()
+    question = null
+    return answer?.outcome === 'accepted'
+  }
+  return () => question && install
 }
 
 function watchLifecycle(events: Events): void {

@@ -46,7 +46,7 @@ export function scriptedPlatform(settings: Partial<Platform> = {}): ScriptedPlat
       get: async (name) => secrets.get(name) ?? null,
       set: async (name, value) => void (value === null ? secrets.delete(name) : secrets.set(name, value)),
     },
-    storage: { keep: async () => true, installed: () => true, free: async () => 1e9 },
+    storage: { keep: async () => true, installed: () => true, installer: () => null, free: async () => 1e9 },
   }
   return Object.assign(phone, settings)
 }

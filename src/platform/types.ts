@@ -71,5 +71,7 @@ export interface Storage {
   keep(): Promise<boolean>
   /** Whether the app runs from the home screen and not in a browser's tab. */
   installed(): boolean
+  /** Shows the browser's own question whether to install the app, and gives the answer. Null when the browser has none. */
+  installer(): (() => Promise<boolean>) | null
   free(): Promise<number>
 }

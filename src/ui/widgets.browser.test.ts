@@ -1,5 +1,4 @@
 import { Dialog, Quasar } from 'quasar'
-import 'quasar/dist/quasar.css'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApp, defineComponent, h, nextTick, reactive, type App, type Component } from 'vue'

@@ -1,7 +1,8 @@
-import { toast } from '@/core/dialogs'
+import { ask, toast } from '@/core/dialogs'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { localText } from '@/core/dates'
 import { load, Model } from '@/core/model'
+import { appRouting } from '@/core/routing'
 import { isAccessible, session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
 import { platform, type ConnectionType } from '@/platform'
@@ -61,7 +62,8 @@ export class PermissionsModel extends Model {
     if (types === 'any' || types.includes(connection)) return true
     if (byHand) {
       tryAddBreadcrumb('Permission Denied', `${operation}: Current Connection - ${connection}, Permitted Connection - ${value}`)
-      toast.error(res.PleaseEnsureYouAreConnectedToTheInternetOrCheckYourRermissions)
+      if (connection === 'none') toast.info(res.NoSignalSavedOnThisDevice)
+      else void offerChange(value === 'WIFI' ? res.WaitsForWIFI : res.YouHaveSwitchedThisExchangeOff)
     }
     return false
   }
@@ -83,6 +85,11 @@ export class PermissionsModel extends Model {
       .map(([Field, key]) => ({ Title: res[key], Field }))
       .sort((one, other) => one.Title.localeCompare(other.Title))
   }
+}
+
+/** What keeps records here is the user's own choice, so the way to it lies beside the answer. */
+async function offerChange(reason: string): Promise<void> {
+  if (await ask(reason, res.Change, res.OK)) await appRouting.run('#Permissions')
 }
 
 export type PermissionField = Exclude<{ [Field in keyof PermissionsModel]: PermissionsModel[Field] extends PermissionValue ? Field : never }[keyof PermissionsModel], undefined>

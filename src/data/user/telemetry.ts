@@ -4,6 +4,7 @@ import { newGuid, upper } from '@/core/ids'
 import { appVersion, session } from '@/core/session'
 import { layout } from '@/core/screen'
 import { platform } from '@/platform'
+import { read } from '../store'
 import { Breadcrumbs } from '../tables'
 
 /** What the user did, step by step: it tells support what happened before a failure. */
@@ -26,6 +27,20 @@ export class TelemetryModel {
 
   logout(): void {
     this.addBreadcrumb('Logout')
+  }
+
+  exitBrisvo(): void {
+    this.addBreadcrumb('Exit')
+  }
+
+  /** How much the user has on the device: what is slow or missing often follows from that. */
+  async getStats(): Promise<void> {
+    const [counts] = await read(
+      `SELECT (SELECT COUNT(*) FROM Tasks WHERE UPPER(TaskManagerID) = ?1) AS Tasks, (SELECT COUNT(*) FROM DataEntries) AS DataEntries,
+        (SELECT COUNT(*) FROM Clients) AS Clients, (SELECT COUNT(*) FROM Alerts WHERE UPPER(TaskManagerID) = ?1) AS Alerts`,
+      [session.currentUser],
+    )
+    this.addBreadcrumb('Stats', JSON.stringify(counts))
   }
 }
 

@@ -12,7 +12,7 @@ const createTable = (table: Table): string => {
   const columns = table.columns.map((column) => (column === 'Data' ? 'Data json' : column))
   const cascade = table.options.cascade ? ' ON DELETE CASCADE ON UPDATE CASCADE' : ''
   const parent = table.options.parent && `FOREIGN KEY (${table.owner}) REFERENCES ${table.options.parent} (ID)${cascade}`
-  return `CREATE TABLE IF NOT EXISTS ${table.name} (${[...columns, `PRIMARY KEY (${table.key.join(', ')})`, parent].filter(Boolean).join(', ')})`
+  return `CREATE TABLE IF NOT EXISTS ${table.name} (${[...columns, table.options.uniqueID && 'UNIQUE (ID)', `PRIMARY KEY (${table.key.join(', ')})`, parent].filter(Boolean).join(', ')})`
 }
 
 function createIndexes(table: Table): string[] {
