@@ -2,6 +2,7 @@ import type { AlertRecord, AnimalRecord, ClientRecord, Envelope, GroupRecord, Ho
 import { localText } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
+import { taskKey } from '@/data/taskRow'
 import { hashPassword, passwordFits, type User } from './accounts'
 import { Refused, type Fields } from './http'
 import { checked, clientOfHolding, clientsOf, findTask, forbid, isAnothers, list, nextNumber, object, records, type Office } from './office'
@@ -129,7 +130,7 @@ export const syncGroups: Upload = async (office, user, fields) => {
 
 export const syncOpenTasks: Upload = async (office, user, fields) => {
   const tasks = records<TaskRecord>(fields.tasks, 'ID', taskShape)
-  await office.store.save(() => tasks.flatMap((task, index) => takeTask(office.store, user, task, index, false)))
+  await office.store.save(() => tasks.flatMap((task, index) => takeTask(office.store, user, task, index, false, editsIn(fields, taskKey(task)))))
 }
 
 export const syncEnvelope: Upload = async (office, user, fields) => {
@@ -146,19 +147,20 @@ export const syncEnvelope: Upload = async (office, user, fields) => {
 }
 
 /** What a device knows of a task. `withRecords`: a completed one comes with all that was recorded. */
-function takeTask(store: Store, user: User, incoming: TaskRecord, index: number, withRecords: boolean): Change[] {
+function takeTask(store: Store, user: User, incoming: TaskRecord, index: number, withRecords: boolean, edits: Edits = {}): Change[] {
   const held = findTask(store, incoming.Brisvo) ?? findTask(store, incoming.ID)
   const before = held?.value
   const isOwn = !held || held.owner === user.id
   forbid(isOwn || hadTask(user, held))
   // An older copy opens no finished or deleted task again, takes none back from the colleague who has it now, and undoes nothing when it comes twice.
-  const isKnown = !!incoming.DateModified && held?.saves?.includes(incoming.DateModified)
+  const saves = [...Object.values(edits), ...(incoming.DateModified ? [incoming.DateModified] : [])]
+  const isKnown = !!saves.length && saves.every((save) => held?.saves?.includes(save))
   if (!incoming.Complete && (!isOwn || before?.SyncDate || held?.deleted || isKnown)) return []
   // Work done before the device heard of the colleague counts, unless they were faster: then it comes again as a task of its own.
   if (!isOwn && before?.SyncDate) return []
   const value = withoutPasswords({
     ...before,
-    ...incoming,
+    ...edited(held, incoming, edits),
     ID: before?.ID ?? nextNumber(store) + index,
     Brisvo: before?.Brisvo ?? (incoming.Brisvo || String(incoming.ID)),
     UserID: isOwn && !user.clientID ? incoming.UserID || user.id : user.id,
@@ -169,7 +171,7 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
     IsResyncInProgress: false,
     Dirty: false,
   })
-  return [{ kind: 'task', id: value.Brisvo, value, owner: upper(value.UserID), saves: incoming.DateModified ? [incoming.DateModified] : [] }]
+  return [{ kind: 'task', id: value.Brisvo, value, owner: upper(value.UserID), saves }]
 }
 
 /** Whether the task was the user's, or planned by them for a colleague. */

@@ -114,7 +114,11 @@ export const Medicines = new Table('Medicines', ofUser, userRecord)
 export const Deleted_Medicines = new Table('Deleted_Medicines', ofUser, userRecord)
 export const Disposed_Medicines = new Table('Disposed_Medicines', ofUser, userRecord)
 
-export const Tasks = new Table('Tasks', ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty', 'Edited'], { ...userRecord, copies: true })
+export const Tasks = new Table(
+  'Tasks',
+  ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty', 'Due', 'Edited'],
+  { ...userRecord, copies: true, indexes: ['TaskManagerID, Scheduled', 'TaskManagerID, Due', 'Dirty, Complete', 'UPPER(TaskID)'] },
+)
 export const DataEntries = new Table('DataEntries', ofTask, taskRecord)
 export const VetTechs = new Table('VetTechs', ofTask, taskRecord)
 export const VetTechs_DataEntries = new Table('VetTechs_DataEntries', ['VetTechID', 'ID', 'Data', 'DateModified'], { parent: 'VetTechs', cascade: true })

@@ -1,4 +1,6 @@
+import type { TaskFields } from '../contract'
 import type { Value } from '../statements'
+import { taskColumns } from '../taskRow'
 import { rewriteClient } from './clients'
 import type { StoredRow } from './database'
 
@@ -10,6 +12,8 @@ const alertTypes = ['IsAlert', 'IsLabResult', 'IsPrescription', 'IsOpportunity',
 /** For the rows of a table that has gained columns. A table without an entry is rewritten once it has one. */
 export const rewrites: Record<string, Rewrite> = {
   Clients: rewriteClient,
+  // The mark of what still has to be sent is newer than the record.
+  Tasks: (task, { Dirty }) => ({ ...taskColumns(task as Partial<TaskFields>), Dirty }),
   Alerts: (alert) => ({
     IsAlert: !!alert.IsAlert,
     IsLab: !!alert.IsLabResult,

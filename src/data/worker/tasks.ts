@@ -9,6 +9,7 @@ import { storeLibraries } from './libraries'
 import { rewrites } from './rewrites'
 import { rewriteMark } from './schema'
 import { dropUnreadable } from './unreadable'
+import { cleanTasks, mergeTasks } from './visits'
 
 /** What a task may do with the database. Each slice is one transaction. */
 export type TaskDatabase = Pick<Database, 'query' | 'run'>
@@ -66,6 +67,6 @@ function* takeAnswerApart(_database: TaskDatabase, answer: readonly Uint8Array[]
 }
 
 /** Every task under the name by which `work` starts it. */
-export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, storeLibraries, takeAnswerApart } satisfies Record<string, Task>
+export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, mergeTasks, cleanTasks, storeLibraries, takeAnswerApart } satisfies Record<string, Task>
 
 export type WorkerTasks = typeof tasks

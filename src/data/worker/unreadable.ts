@@ -1,6 +1,6 @@
 import type { Value } from '../statements'
 import type { SyncDate } from '../user/settings'
-import { Absences, Alerts, Animals, AnimalSummaries, Branches, ClientData, Clients, Static, Users_Static, Vets } from '../tables'
+import { Absences, Alerts, Animals, AnimalSummaries, Branches, ClientData, Clients, Static, Tasks, Users_Static, Vets } from '../tables'
 import type { TaskDatabase } from './tasks'
 
 const libraryDates = ['LastGetLibraryDate', 'LastGetBillingLibraryDate', 'LastGetMultiLanguageLibraryDate', 'LastGetMultiLanguageBillingLibraryDate'] as const
@@ -11,6 +11,8 @@ const sources: readonly (readonly [table: string, dates: readonly SyncDate[]])[]
   [Animals.name, ['LastGetAnimalsDate']],
   [AnimalSummaries.name, ['LastGetAnimalsDate']],
   [ClientData.name, ['LastGetClientsDate']],
+  // What was recorded lies in other tables under the task's key, and finds it again.
+  [Tasks.name, ['LastGetTasksDate']],
   [Alerts.name, ['LastGetAlertsDate']],
   [Absences.name, ['LastGetAbsencesDate']],
   [Branches.name, ['LastGetBranchDate']],

@@ -147,7 +147,7 @@ export async function ensureTamselHasAnimals(force = false): Promise<void> {
 }
 
 /** The clients of today's visits and the one on screen; a farmer's own herd. */
-async function clientsOfToday(): Promise<string[]> {
+export async function clientsOfToday(): Promise<string[]> {
   const client = getCurrentClient()
   const tasks = await read<{ ID: string }>(
     "SELECT DISTINCT UPPER(ClientID) AS ID FROM Tasks WHERE UPPER(TaskManagerID) = ? AND Scheduled >= ? AND Scheduled < ? AND COALESCE(SyncDate, '') = '' AND COALESCE(ClientID, '') <> ''",

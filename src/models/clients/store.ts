@@ -133,7 +133,7 @@ async function clientsWereStored(): Promise<void> {
   clientsChanged.value++
 }
 
-async function refreshOpenClient(): Promise<void> {
+export async function refreshOpenClient(): Promise<void> {
   const open = currentClient.value
   if (!open) return
   const version = clientsChanged.value

@@ -4,6 +4,7 @@ import { newGuid, upper } from '@/core/ids'
 import { derived, dropNames, load, Model } from '@/core/model'
 import { appVersion, session } from '@/core/session'
 import { userType, type AbsenceRecord, type AlertRecord, type Envelope, type Named, type TaskRecord, type UserDetails } from '@/data/contract'
+import type { Batch } from '@/data/store'
 import { TaskManagers } from '@/data/tables'
 import type { ReceivedPayload } from '@/data/user/login'
 import { platform } from '@/platform'
@@ -109,9 +110,12 @@ export class TaskManager extends Model {
     return JSON.stringify(pick(this, sentFields), dropNames(['Stack']))
   }
 
-  async save(): Promise<void> {
+  save(): Promise<void>
+  save(batch: Batch): void
+  save(batch?: Batch): Promise<void> | void {
     this.DateModified = localText()
-    await TaskManagers.put([session.currentUser, this._JSONify(), this.DateModified])
+    const row = [session.currentUser, this._JSONify(), this.DateModified] as const
+    return batch ? TaskManagers.put(row, batch) : TaskManagers.put(row)
   }
 }
 

@@ -1,0 +1,42 @@
+import { connection, type Statement } from './statements'
+import { tables, type Table } from './tables'
+
+// What belongs to a row lies in other tables, which name it as their owner. Nothing goes or moves along by itself.
+
+const childrenOf = (table: Pick<Table, 'name'>): Table[] => tables.filter(({ options }) => options.parent === table.name)
+
+interface Part {
+  table: Table
+  /** Its parameter is the key of the outermost row. */
+  where: string
+}
+
+/** Everything that belongs to a row, table by table, the innermost first and the row itself last. */
+const partsOf = (table: Table): Part[] => [...below(table, 'UPPER(?)'), { table, where: 'UPPER(ID) = UPPER(?)' }]
+
+function below(parent: Table, keys: string): Part[] {
+  return childrenOf(parent).flatMap((table) => {
+    const where = `UPPER(${table.owner}) IN (${keys})`
+    return [...below(table, `SELECT UPPER(ID) FROM ${table.name} WHERE ${where}`), { table, where }]
+  })
+}
+
+/** Deletes a row with everything that belongs to it. */
+export const deletionWithOwned = (table: Table, key: string): Statement[] =>
+  partsOf(table).map((part) => ({ sql: `DELETE FROM ${part.table.name} WHERE ${part.where}`, params: [key] }))
+
+/** Gives a row another key, and everything that belongs to it. Some records have their owner's key as their own: it changes with it. */
+export function moveWithOwned(table: Table, from: string, to: string): Statement[] {
+  const rename = ({ name }: Table, column: string): Statement => ({ sql: `UPDATE ${name} SET ${column} = ? WHERE UPPER(${column}) = UPPER(?)`, params: [to, from] })
+  return partsOf(table).flatMap((part) => [...(part.table === table ? [] : [rename(part.table, part.table.owner)]), rename(part.table, 'ID')])
+}
+
+/** A condition that holds for rows to which anything belongs. */
+export const ownsAnything = (table: Table): string =>
+  `(${childrenOf(table).map((child) => `EXISTS (SELECT 1 FROM ${child.name} WHERE UPPER(${child.owner}) = UPPER(${table.name}.ID))`).join(' OR ')})`
+
+/** A row and everything that belongs to it, by the names of their tables. */
+export async function readWithOwned(table: Table, key: string): Promise<Record<string, Record<string, unknown>[]>> {
+  const found = await Promise.all(partsOf(table).map(async (part) => [part.table.name, await connection.read(`SELECT * FROM ${part.table.name} WHERE ${part.where}`, [key])] as const))
+  return Object.fromEntries(found.filter(([, rows]) => rows.length))
+}

@@ -1,0 +1,168 @@
+import type { WallTime } from '@/core/dates'
+import { mergeRecord, type Edits } from '@/core/edits'
+import { newGuid, upper } from '@/core/ids'
+import type { TaskFields, TaskRecord, TasksPayload } from '../contract'
+import { editsOf } from '../fields'
+import type { InParts } from '../server'
+import { deletionWithOwned, moveWithOwned, ownsAnything } from '../owned'
+import type { Value } from '../statements'
+import { Tasks, type Row, type Table } from '../tables'
+import { taskColumns, taskKey } from '../taskRow'
+import { itemsOf } from './cut'
+import type { TaskDatabase } from './tasks'
+
+// The user's tasks, as the practice sends them. (What the worker itself has to do is in `tasks.ts`.)
+
+const slice = 50
+const decoder = new TextDecoder()
+
+type TaskRow = Row<(typeof Tasks)['columns']>
+const table = Tasks as unknown as Table
+
+export interface TasksMerge {
+  user: string
+  /** Deleted here, which the practice may not know yet: they don't come back. */
+  deleted: readonly (string | number)[]
+  /** The task that is open: a form may be about to save into it. */
+  open: string | null
+  /** What is stored has exactly its fields. */
+  blank: TaskFields
+  /** Stands before the title of a task that others have taken over, while this device holds records of it. */
+  mark: string
+  now: WallTime
+}
+
+export interface MergedTasks {
+  changed: number
+  /** Tasks that go on under another key, because they belong to somebody else now. */
+  moved: Readonly<Record<string, string>>
+  /** Tasks that the practice has deleted but whose records it doesn't have. */
+  kept: string[]
+}
+
+/**
+ * Takes over the practice's copies. What was edited here stays, and so does every record that the practice doesn't have:
+ * if its task went to somebody else meanwhile, it gets a task of its own.
+ */
+export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayload, 'Tasks'>, merge: TasksMerge): Generator<void, MergedTasks> {
+  const result = { changed: 0, moved: {} as Record<string, string>, kept: [] as string[] }
+  const move = (row: TaskRow): void => void (result.moved[row.ID as string] = giveOwnTask(database, row, merge))
+  const gone = new Set(merge.deleted.map((id) => upper(String(id))))
+  for (const item of itemsOf(new Uint8Array(payload.Tasks))) {
+    const task = JSON.parse(decoder.decode(item)) as TaskRecord
+    if (gone.has(upper(String(task.ID))) || gone.has(upper(task.Brisvo))) continue
+    mergeTask(database, task, merge, move)
+    if (++result.changed % slice === 0) yield
+  }
+  for (const id of payload.ReassignedTasks ?? []) {
+    for (const row of rowsNamed(database, id, merge.user)) {
+      if (holdsUnsent(database, row, merge)) move(row)
+      else remove(database, row)
+      result.changed++
+    }
+  }
+  for (const id of payload.DeletedTasks ?? []) {
+    for (const row of rowsNamed(database, id, merge.user)) {
+      if (holdsUnsent(database, row, merge)) result.kept.push(String(row.ID))
+      else remove(database, row)
+      result.changed++
+    }
+  }
+  return result
+}
+
+/** By the practice's number or by the device's own ID. */
+const rowsNamed = (database: TaskDatabase, id: string | number, user: string): TaskRow[] =>
+  database.query<TaskRow>('SELECT * FROM Tasks WHERE TaskManagerID = ?1 AND (UPPER(TaskID) = ?2 OR ID = ?2)', [user, upper(String(id))])
+
+const holdsUnsent = (database: TaskDatabase, { ID, SyncDate }: TaskRow, { open }: TasksMerge): boolean =>
+  !SyncDate && (ID === open || database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [ID]).length > 0)
+
+const remove = (database: TaskDatabase, { ID }: TaskRow): void => deletionWithOwned(table, String(ID)).forEach(({ sql, params }) => database.run(sql, params))
+
+function mergeTask(database: TaskDatabase, incoming: TaskRecord, merge: TasksMerge, move: (row: TaskRow) => void): void {
+  const key = taskKey(incoming)
+  const rows = database.query<TaskRow>('SELECT * FROM Tasks WHERE UPPER(TaskID) = ?1 OR ID = ?2 ORDER BY UPPER(TaskID) = ?1 DESC', [upper(String(incoming.ID)), key])
+  const row = rows.find(({ TaskManagerID }) => TaskManagerID === merge.user)
+  // Another user of this device had it before.
+  const former = rows.find(({ ID }) => ID === key && ID !== row?.ID)
+  if (former) (holdsUnsent(database, former, merge) ? move : (one: TaskRow) => remove(database, one))(former)
+
+  const own = row && (JSON.parse(row.Data) as TaskFields)
+  if (own && incoming.SyncDate && !isSameCompletion(own, incoming) && holdsUnsent(database, row, merge)) {
+    move(row)
+    return put(database, merge.user, key, fill(merge.blank, incoming), null)
+  }
+  if (!own) return put(database, merge.user, key, fill(merge.blank, incoming), null)
+  const edits = JSON.parse(String(row.Edited ?? '{}')) as Edits
+  put(database, merge.user, String(row.ID), { ...mergeRecord(own, theirs(own, incoming), edits), ID: incoming.ID }, row.Edited)
+}
+
+/** The practice holds what this device completed, and not what somebody else did. */
+const isSameCompletion = (own: TaskFields, incoming: TaskRecord): boolean => !!own.SyncDate || own.IsServerCompletePending || (own.Complete && own.DateTimeComplete === incoming.DateTimeComplete)
+
+function put(database: TaskDatabase, user: string, key: string, task: TaskFields, edited: Value): void {
+  const row: Record<string, Value> = { ...taskColumns(task), TaskManagerID: user, ID: key, Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited }
+  database.run(Tasks.insertion(Tasks.columns as never).sql, Tasks.columns.map((column) => row[column]))
+}
+
+const fill = (blank: TaskFields, incoming: TaskRecord): TaskFields =>
+  Object.fromEntries(Object.entries(blank).map(([name, value]) => [name, incoming[name] ?? value])) as unknown as TaskFields
+
+/** What the practice decides. The other fields are the device's. */
+const decided = [
+  'ClientID', 'ClientName', 'HoldingID', 'HoldingName', 'Title', 'Notes', 'ScheduledStartDate', 'DurationType', 'DurationValue', 'FlexabilityType', 'FlexabilityValue',
+  'CreatedByUserID', 'CreatedByUserName', 'OverdueDateTime', 'Unscheduled', 'ClientAddress', 'IsReported', 'Type', 'Location', 'ManagementGroup',
+  'Repeat', 'RecurrenceType', 'RecurrenceIncrement', 'Expiration', 'Alert', 'AlertType', 'AlertIncrement',
+]
+
+function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
+  const { IsServerCompletePending: pending } = own
+  const keepsCompletion = pending || (own.Complete && !own.SyncDate && !incoming.Complete && !incoming.SyncDate)
+  return {
+    ...own,
+    ...Object.fromEntries(decided.filter((name) => incoming[name] !== undefined).map((name) => [name, incoming[name]])),
+    SubAccount: incoming.SubAccount ?? null,
+    // Times that were noted on the device are never cleared by a copy that lacks them.
+    ActualStartDate: incoming.ActualStartDate || own.ActualStartDate,
+    ActualFinishDate: incoming.ActualFinishDate || own.ActualFinishDate,
+    ...(keepsCompletion ? {} : { Complete: incoming.Complete, DateTimeComplete: incoming.DateTimeComplete ?? null }),
+    IsServerCompletePending: pending && !incoming.SyncDate,
+    SyncDate: incoming.SyncDate ?? null,
+  }
+}
+
+/** What was recorded for a task that isn't the user's any more goes on in a new one. Gives its key. */
+function giveOwnTask(database: TaskDatabase, { ID, Data }: TaskRow, { mark, now }: TasksMerge): string {
+  const key = upper(newGuid())
+  const before = JSON.parse(Data) as TaskFields
+  const task: TaskFields = { ...before, ID: key, Brisvo: key, Title: `(${mark}) ${before.Title}`, SyncDate: null, IsServerCompletePending: false, DateModified: now, Dirty: true }
+  for (const { sql, params } of moveWithOwned(table, String(ID), key)) database.run(sql, params)
+  put(database, upper(task.UserID), key, task, editsOf())
+  return key
+}
+
+/** Tasks before these days are no longer needed on the device. */
+export interface TaskLimits {
+  /** Those that the practice has had complete since before this day. */
+  synced: WallTime
+  /** Those planned for a day before this one. */
+  planned: WallTime
+  /** The same for tasks on which nothing was recorded. */
+  empty: WallTime
+}
+
+/** Frees the device of old tasks with all that belongs to them. What the practice doesn't have stays, however old. Gives how many went. */
+export function* cleanTasks(database: TaskDatabase, user: string, { synced, planned, empty }: TaskLimits): Generator<void, number> {
+  const old = database.query<TaskRow>(
+    `SELECT ID FROM Tasks WHERE TaskManagerID = ?1 AND Dirty IS NOT 'true' AND (
+      (coalesce(SyncDate, '') <> '' AND (SyncDate < ?2 OR Scheduled < ?3)) OR
+      (coalesce(SyncDate, '') = '' AND Complete = 'false' AND Scheduled < max(?3, ?4) AND (Due IS NULL OR Due < max(?3, ?4)) AND NOT ${ownsAnything(table)}))`,
+    [user, synced, planned, empty],
+  )
+  for (let start = 0; start < old.length; start += slice) {
+    for (const row of old.slice(start, start + slice)) remove(database, row)
+    yield
+  }
+  return old.length
+}

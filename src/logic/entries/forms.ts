@@ -1,0 +1,92 @@
+import { addRoute, type Route } from '@/core/routing'
+import { entryState, setCurrentDateTime } from '@/core/entryState'
+import { session } from '@/core/session'
+import { res, type TextKey } from '@/core/texts'
+import { taskModel } from '@/models/tasks/current'
+import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
+import type { Task } from '@/models/tasks/Task'
+import type { DataEntryFormTypes } from '@/static/forms'
+import type { OneOf } from '@/static/options'
+import type { Column } from '@/ui/tableRows'
+
+/** One thing that was recorded, as View Data lists it: an entry, or a part of a larger record. */
+export interface Item<Payload> {
+  ID: string
+  payload: Readonly<Payload>
+}
+
+/** A kind of data that is recorded during a task. Menus, counts and View Data come from the list of these; nobody keeps another. */
+export interface EntryForm<Payload extends object> {
+  /** The number under which entries are stored. */
+  type: OneOf<typeof DataEntryFormTypes>
+  title: TextKey
+  /** "#BCS"; with an entry's ID behind it, the form opens that one. */
+  route: `#${string}`
+  page: NonNullable<Route['page']>
+  /** Whether the user, or the task's client, has the module. */
+  isAvailable: (task: Task) => boolean
+  /** Place in the Enter Data menu of the vet's and the farmer's edition: 0 to 9 stand first, with a star. */
+  order?: readonly [vet: number, farm: number]
+  /** Of View Data, between the animal and the buttons. */
+  columns: () => readonly Column<Item<Payload>>[]
+  /** What View Data lists, for records that are no entries. */
+  items?: (task: Task) => Item<Payload>[]
+  /** Deletes one of these. */
+  remove?: (task: Task, id: string) => Promise<void>
+  /** What a finalised document has made unchangeable: it can only be looked at. */
+  isLocked?: (task: Task, item: Item<Payload>) => boolean
+}
+
+type AnyForm = EntryForm<object>
+const forms: AnyForm[] = []
+
+export function registerForm<Payload extends object>(form: EntryForm<Payload>): EntryForm<Payload> {
+  forms.push(form as unknown as AnyForm)
+  const route: Route = { page: form.page, title: () => res[form.title], enter: (id, { redirect }) => (mayOpen(id) ? () => open(form) : redirect('#Home')) }
+  addRoute(form.route, route)
+  addRoute(`${form.route}/`, route)
+  return form
+}
+
+/** A form needs a task, and an entry that is to be corrected has to be there. */
+const mayOpen = (id: string | null): boolean => !!taskModel.value && (!id || !!findDataEntry(taskModel.value, id))
+
+function open({ type, title }: Pick<AnyForm, 'type' | 'title'>): void {
+  entryState.currentFormType = type
+  entryState.currentFormName = title
+  setCurrentDateTime()
+}
+
+export const formOf = (type: number): AnyForm | undefined => forms.find((form) => form.type === type)
+
+const placeOf = ({ order }: AnyForm): number => order?.[session.isBrisvo ? 0 : 1] ?? 10
+
+/** In the order of the menus: the forms used most, then by the keys of their titles, so that the place is the same in every language. */
+const sorted = (): AnyForm[] => forms.toSorted((one, other) => placeOf(one) - placeOf(other) || Number(one.title > other.title) - Number(one.title < other.title))
+
+export interface MenuItem {
+  form: AnyForm
+  starred: boolean
+  count: number
+}
+
+export const itemsOf = (form: AnyForm, task: Task): Item<object>[] =>
+  form.items?.(task) ?? entriesOf(task, form.type).map((entry: DataEntry) => ({ ID: entry.ID, payload: payloadOf<object>(entry) }))
+
+/** The forms that may be filled in, with what the task holds of each. */
+export const DataEntryMenuItems = (task: Task): MenuItem[] =>
+  sorted().filter((form) => form.isAvailable(task)).map((form) => ({ form, starred: placeOf(form) < 10, count: countOf(form, task) }))
+
+/** What was recorded, also by forms that the user may no longer fill in. */
+export const recordedKinds = (task: Task): MenuItem[] =>
+  sorted().map((form) => ({ form, starred: false, count: countOf(form, task) })).filter(({ count }) => count > 0)
+
+const countOf = (form: AnyForm, task: Task): number => form.items?.(task).length ?? entriesOf(task, form.type).length
+
+/** Deletes what View Data lists, once that is on disk. */
+export async function removeItem(form: AnyForm, task: Task, id: string): Promise<void> {
+  if (form.remove) return form.remove(task, id)
+  const before = findDataEntry(task, id)
+  if (before) await changeEntries(task, [{ before }])
+}

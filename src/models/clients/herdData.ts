@@ -1,0 +1,33 @@
+import { upper } from '@/core/ids'
+import type { ClientDataRecord } from '@/data/contract'
+import { registerIncoming } from '@/data/exchange'
+import { post } from '@/data/server'
+import { inBatches } from '@/data/store'
+import { ClientData } from '@/data/tables'
+import { permissions } from '@/data/user/permissions'
+import { clientsOfToday } from './animalExchange'
+import { refreshOpenClient } from './store'
+
+/** The practice's figures on the herds of these clients: cell counts, mastitis, tubes. */
+const fetchFigures = (clients: string[]) => post('GetClientData', { clients })
+
+async function storeFigures(figures: readonly ClientDataRecord[]): Promise<void> {
+  await inBatches('', figures, ({ ClientID, HoldingID, Data, DateModified }, batch) => ClientData.put([upper(ClientID), upper(HoldingID), JSON.stringify(Data), DateModified], batch))
+  await refreshOpenClient()
+}
+
+/** For the clients whose animals are fetched, too. */
+registerIncoming<{ ClientData: ClientDataRecord[] }>({
+  operation: 'GetClientData',
+  permission: 'GetClients',
+  every: 'day',
+  fetch: async () => fetchFigures(await clientsOfToday()),
+  store: ({ ClientData: figures }) => storeFigures(figures),
+})
+
+/** Brings a client's figures up to date while somebody works with them. Out of reach, the device's own stay. */
+export async function getClientData(clientID: string): Promise<void> {
+  if (!permissions?.getPermission('GetClientData', permissions.GetClients)) return
+  const answer = await fetchFigures([upper(clientID)]).catch(() => null)
+  if (answer) await storeFigures(answer.ClientData)
+}

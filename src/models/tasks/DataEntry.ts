@@ -1,0 +1,47 @@
+import { markRaw } from 'vue'
+import { localText } from '@/core/dates'
+import { emptyGuid, newGuid, upper } from '@/core/ids'
+import type { DataEntryRecord } from '@/data/contract'
+
+/** One recorded form of a task. It never changes: a correction puts another one in its place. */
+export type DataEntry = Readonly<DataEntryRecord>
+
+/** What an entry needs to know of the form's record. */
+export interface Recorded {
+  /** The animal's record; the empty ID for one that isn't known. */
+  UID: string
+  /** The animal's official number, or what was typed. */
+  ID: string
+  /** As JSON. */
+  toPayload(): string
+}
+
+/** Makes an entry of a form's record: a new one, or the newer state of the one with this ID. */
+export const dataEntry = (type: number, record: Recorded, ID: string = newGuid()): DataEntry =>
+  markRaw({
+    ID,
+    DataEntryType: type,
+    Payload: record.toPayload(),
+    DateTimeStamp: localText(),
+    Known: !!record.UID && record.UID !== emptyGuid(),
+    Name: record.ID,
+    UID: record.UID,
+  })
+
+/** From its row. */
+export const storedEntry = (json: string): DataEntry => markRaw(JSON.parse(json) as DataEntry)
+
+/** As it lies in its row and goes to the practice: the payload is text within the text. */
+export const _JSONify = ({ ID, DataEntryType, Payload, DateTimeStamp, Known, Name, UID }: DataEntry): string =>
+  JSON.stringify({ ID, DataEntryType, Payload, DateTimeStamp, Known, Name, UID })
+
+export const entryKey = ({ ID }: Pick<DataEntry, 'ID'>): string => upper(ID)
+
+const parsed = new WeakMap<DataEntry, object>()
+
+/** An entry's record, parsed when it is first asked for: a payload embeds its whole animal, and a visit has hundreds. */
+export function payloadOf<Payload extends object>(entry: DataEntry): Readonly<Payload> {
+  const payload = parsed.get(entry) ?? markRaw(JSON.parse(entry.Payload) as Payload)
+  parsed.set(entry, payload)
+  return payload as Payload
+}

@@ -1,0 +1,153 @@
+import { dayjs, localText, tryConvertToServerString, type WallTime } from '@/core/dates'
+import { newGuid, sameId, upper } from '@/core/ids'
+import { derived, load, Model } from '@/core/model'
+import { session } from '@/core/session'
+import { res } from '@/core/texts'
+import type { Named, TaskFields, TaskRecord } from '@/data/contract'
+import { taskKey } from '@/data/taskRow'
+import type { Client } from '../clients/Client'
+import { TamselClient } from '../clients/current'
+import type { DataEntry } from './DataEntry'
+import { colourOf, type RecordCounts, type TaskState } from './state'
+
+/** A visit to a client; in the farm edition an event on the farm. The open one also holds what was recorded on it. */
+export class Task extends Model implements TaskFields, TaskState {
+  UserID = session.currentUser
+  ID: number | string = newGuid()
+  ClientID = ''
+  ClientName = ''
+  HoldingID = ''
+  HoldingName = ''
+  Title: string = res.DataEntry
+  ScheduledStartDate: WallTime = localText()
+  ActualStartDate: WallTime = ''
+  ActualFinishDate: WallTime = ''
+  DurationType: number | string = 2
+  DurationValue: number | string = 1
+  FlexabilityType = ''
+  FlexabilityValue = ''
+  Complete = false
+  IsServerCompletePending = false
+  CreatedByUserID = session.currentUser
+  CreatedByUserName = ''
+  DateModified: WallTime = localText()
+  DateCreated: WallTime | null = localText()
+  OverdueDateTime: WallTime | null = null
+  Unscheduled = false
+  ClientAddress = ''
+  Notes = ''
+  Brisvo = String(this.ID)
+  FarmEvent = false
+  SubAccount: Named | null = null
+  IsReported = false
+  PrescriptionSent = false
+  Type = 3
+  Location = ''
+  SyncDate: WallTime | null = null
+  DateTimeComplete: WallTime | null = null
+  ManagementGroup: unknown = null
+  HoldingIDs: string[] = []
+  Dirty = false
+
+  // A farmer's events can repeat and remind. The practice makes the repeats and sends the reminders.
+  Repeat = false
+  /** Every how many units: "1" to "25". */
+  RecurrenceType = ''
+  /** "1" days, "2" weeks, "3" months, "4" years. */
+  RecurrenceIncrement = '3'
+  Expiration: WallTime = localText(dayjs().add(1, 'year').startOf('day'))
+  Alert = false
+  /** "1" minutes, "2" hours, "3" days. */
+  AlertType = ''
+  AlertIncrement = 30
+
+  /** What was recorded, in the order in which it came. */
+  DataEntries: readonly DataEntry[] = []
+  /** How much lies in the task's other tables. */
+  otherRecords: Omit<RecordCounts, '_DataEntries'> = { _VetTech: 0, _ExamTreat: 0, _SyndromicCases: 0, _Udder: 0, _LabTest: 0, _DeliveryNotes: 0, _NewDeliveryNotes: 0 }
+  Client: Client | null = null
+
+  readonly counts = derived((): RecordCounts => ({ ...this.otherRecords, _DataEntries: this.DataEntries.length }))
+  readonly Colour = derived(() => colourOf(this))
+
+  constructor(stored?: Partial<TaskRecord> | null) {
+    super()
+    if (!stored) {
+      if (TamselClient.value) this.setClient(TamselClient.value)
+      return
+    }
+    load(this, Object.fromEntries(storedFields.map((field) => [field, stored[field]])))
+    // What the practice made has no ID of a device.
+    this.Brisvo = stored.Brisvo ?? ''
+    this.UserID = upper(this.UserID) || session.currentUser
+    if (!this.HoldingIDs.length && this.HoldingID) this.HoldingIDs = [this.HoldingID]
+    this.IsServerCompletePending &&= this.Complete && !this.SyncDate
+  }
+
+  /** Key of its row and of all that belongs to it. */
+  getID(): string {
+    return taskKey(this)
+  }
+
+  isAnyIDMatch(other: Pick<TaskFields, 'ID' | 'Brisvo'>): boolean {
+    return sameId(String(this.ID), String(other.ID)) || (!!this.Brisvo && sameId(this.Brisvo, other.Brisvo))
+  }
+
+  get herd(): TaskState['herd'] {
+    return this.Client && { Animals: this.Client.Animals, LastGetAnimals: this.Client.LastGetAnimals }
+  }
+
+  /** Takes over whose animals it is about. A client's only holding is the task's. */
+  setClient(client: Client): void {
+    const only = client.Holdings.length === 1 ? client.Holdings[0] : null
+    this.Client = client
+    this.ClientID = client.ID
+    this.ClientName = client.FullName
+    this.ClientAddress = client.FullAddress
+    this.HoldingID = only?.ID ?? ''
+    this.HoldingName = only?.Name ?? ''
+  }
+
+  /** As it lies in its row. */
+  _JSONify(): string {
+    return JSON.stringify(this.stored())
+  }
+
+  stored(): TaskFields {
+    return pick(this, storedFields) as TaskFields
+  }
+
+  /** As an open task goes to the practice: without what was recorded, and without its client's passwords. */
+  sent(): TaskRecord {
+    const { Holdings = [], AnimalReferences = [] } = this.Client?.sent() ?? {}
+    return {
+      ...pick(this, storedFields.filter((field) => !neverSentOpen.has(field))) as TaskRecord,
+      ...Object.fromEntries(dates.map((field) => [`${field}UTC`, tryConvertToServerString(this[field]) ?? ''])),
+      Basic: true, Micro: true, SyndromicCases: [],
+      Holdings: Holdings.map((holding) => ({ ...holding, CTS_Password: '', CTS_ConfirmedPassword: '' })),
+      AnimalReferences,
+      ClientEmail: this.Client?.Email ?? '',
+      Colour: this.Colour,
+      _NewDeliveryNotes: this.counts._NewDeliveryNotes,
+    }
+  }
+}
+
+const pick = <T extends object, Field extends keyof T>(record: T, names: readonly Field[]): Pick<T, Field> =>
+  Object.fromEntries(names.map((name) => [name, record[name]])) as Pick<T, Field>
+
+/** What a task remembers. Everything else is worked out, or lies in tables of its own. */
+const ofBoth = [
+  'UserID', 'ID', 'ClientID', 'ClientName', 'HoldingID', 'HoldingName', 'Title', 'ScheduledStartDate', 'ActualStartDate', 'ActualFinishDate', 'DurationType', 'DurationValue',
+  'FlexabilityType', 'FlexabilityValue', 'Complete', 'IsServerCompletePending', 'CreatedByUserID', 'CreatedByUserName', 'DateModified', 'DateCreated', 'OverdueDateTime',
+  'Unscheduled', 'ClientAddress', 'Notes', 'Brisvo', 'FarmEvent', 'SubAccount', 'IsReported', 'PrescriptionSent', 'Type', 'Location', 'SyncDate', 'DateTimeComplete',
+  'ManagementGroup', 'HoldingIDs', 'Dirty',
+] as const satisfies (keyof Task)[]
+const ofFarm = ['Repeat', 'RecurrenceType', 'RecurrenceIncrement', 'Expiration', 'Alert', 'AlertType', 'AlertIncrement'] as const satisfies (keyof Task)[]
+const storedFields = [...ofBoth, ...ofFarm]
+
+/** The practice's own terms for the appointment, which it doesn't want back with an open task. */
+const neverSentOpen: ReadonlySet<string> = new Set(['FlexabilityType', 'FlexabilityValue'])
+
+/** These also go on the server's clock, under their name with "UTC" behind it. */
+const dates = ['DateCreated', 'OverdueDateTime', 'ScheduledStartDate', 'ActualStartDate', 'ActualFinishDate', 'DateTimeComplete'] as const

@@ -1,0 +1,60 @@
+import { localText } from '@/core/dates'
+import { tryAddBreadcrumb } from '@/core/errors'
+import { toast } from '@/core/dialogs'
+import { sameId } from '@/core/ids'
+import { res } from '@/core/texts'
+import { inBatch, type Batch } from '@/data/store'
+import { DataEntries } from '@/data/tables'
+import { tasksChanged } from '@/data/tasks'
+import { _JSONify, entryKey, type DataEntry } from './DataEntry'
+import { isOpenForChanges } from './state'
+import { changeTask } from './store'
+import type { Task } from './Task'
+
+/** An entry that is added (`before` is missing), corrected, or deleted (`after` is missing). */
+export interface EntryChange {
+  before?: DataEntry
+  after?: DataEntry
+}
+
+/** What goes with a change of entries: its statements join the batch; what it gives runs once everything is on disk. */
+export type Follower = (task: Task, changes: readonly EntryChange[], batch: Batch) => void | (() => void) | Promise<void | (() => void)>
+
+const followers: Follower[] = []
+
+/** Lets another record of the task keep step with its entries, such as the delivery note. */
+export const followEntries = (follower: Follower): void => void followers.push(follower)
+
+/**
+ * Saves, corrects and deletes entries of a task, all or none. The task in memory changes once they are on disk, so that a
+ * failure leaves nothing behind. A task that was complete is open again afterwards.
+ */
+export async function changeEntries(task: Task, changes: readonly EntryChange[]): Promise<void> {
+  if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
+  const reopened = task.Complete
+  const finish: (() => void)[] = []
+  await inBatch(res.Saving, async (batch) => {
+    for (const { before, after } of changes) {
+      if (after) DataEntries.put([task.getID(), entryKey(after), _JSONify(after), after.DateTimeStamp], batch)
+      else if (before) DataEntries.remove([entryKey(before)], batch)
+    }
+    if (reopened) finish.push(changeTask(task, { Complete: false, DateTimeComplete: null }, batch))
+    for (const follow of followers) finish.push((await follow(task, changes, batch)) ?? (() => {}))
+  })
+  task.DataEntries = changes.reduce(applied, task.DataEntries)
+  task.DateModified = localText()
+  for (const done of finish) done()
+  tasksChanged.value++
+  if (reopened) toast.success(`${task.Title} ${res.Reopened}.`)
+  for (const { before, after } of changes) tryAddBreadcrumb(after ? (before ? 'EditDataEntry' : 'DataEntry') : 'DeleteDataEntry', (after ?? before)!.ID)
+}
+
+function applied(entries: readonly DataEntry[], { before, after }: EntryChange): readonly DataEntry[] {
+  if (!before) return after ? [...entries, after] : entries
+  return entries.flatMap((entry) => (!sameId(entry.ID, before.ID) ? [entry] : after ? [after] : []))
+}
+
+/** The newest entry with this ID. */
+export const findDataEntry = (task: Task, id: string): DataEntry | undefined => task.DataEntries.findLast((entry) => sameId(entry.ID, id))
+
+export const entriesOf = (task: Task, type: number): DataEntry[] => task.DataEntries.filter((entry) => entry.DataEntryType === type)

@@ -1,0 +1,137 @@
+import { dayjs, localText } from '@/core/dates'
+import { tell } from '@/core/dialogs'
+import type { Edits } from '@/core/edits'
+import { RecordError, tryAddBreadcrumb } from '@/core/errors'
+import { session } from '@/core/session'
+import { libraryCulture, res } from '@/core/texts'
+import type { TaskFields, TaskRecord, TasksPayload } from '@/data/contract'
+import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
+import { editsAccepted } from '@/data/fields'
+import { deletionWithOwned, ownsAnything } from '@/data/owned'
+import { post, postInParts, type InParts } from '@/data/server'
+import { read, work, write } from '@/data/store'
+import { Tasks, type Row, type Table } from '@/data/tables'
+import { settings } from '@/data/user/settings'
+import { _getClient } from '../clients/store'
+import { taskModel } from './current'
+import { closeTask } from './open'
+import { _getTaskModel, tasksWereStored } from './store'
+import { Task } from './Task'
+import { envelope, viewModel } from './TaskManager'
+
+const table = Tasks as unknown as Table
+/** Uploads and downloads of tasks don't overlap: an older answer would undo what was just sent. */
+const turn = 'tasks'
+
+// ---------------------------------------------------------------- from the practice
+
+export const tasksDownload = registerIncoming<InParts<TasksPayload, 'Tasks'>>({
+  operation: 'GetTasks',
+  permission: 'GetTasks',
+  text: 'UpdatingTasks',
+  date: 'LastGetTasksDate',
+  turn,
+  fetch: (since) => postInParts('GetTasks', { since }, ['Tasks']),
+  fromLogin: ({ MyTasks }) => MyTasks,
+  async store(payload) {
+    const merged = await work('mergeTasks', payload, {
+      user: session.currentUser,
+      deleted: [...viewModel.DeletedTasks],
+      open: taskModel.value?.getID() ?? null,
+      blank: blankTask(),
+      mark: res.OriginalTaskReassigned,
+      now: localText(),
+    })
+    for (const key of merged.kept) tryAddBreadcrumb('BrisvoAttemptedDeleteTask', key)
+    for (const [from, to] of Object.entries(merged.moved)) tryAddBreadcrumb('Reassign Task', `${from} ${to}`)
+    await tasksWereStored()
+    await refreshOpenTask(merged.moved)
+  },
+})
+
+/** As plain data, for the worker. */
+const blankTask = (): TaskFields => ({ ...(JSON.parse(new Task({})._JSONify()) as TaskFields), ScheduledStartDate: '' })
+
+async function refreshOpenTask(moved: Readonly<Record<string, string>>): Promise<void> {
+  const open = taskModel.value
+  if (!open) return
+  const key = moved[open.getID()]
+  const stored = await _getTaskModel(key ?? open.getID())
+  if (open !== taskModel.value) return
+  if (!stored) return closeTask()
+  // In place: forms and dialogs over the task keep what is being typed.
+  Object.assign(open, stored.stored(), { Client: stored.Client })
+  if (key) void tell(res.TheCurrentlySelectedTaskHasBeenReassignedToAnotherUserItHasBeenReplacedWithADedicatedTaskForYouPleaseCheckAnyScreenThatIsOpenWithUnsavedDataToEnsureItHasNotBeenLostInTheProcess, res.OK)
+}
+
+/** As long as the user's settings say; at every log-in. */
+async function deleteExpiredTasks(): Promise<void> {
+  const before = (days: number) => localText(dayjs().subtract(days, 'day'))
+  const { TaskExpiration, TasksExpiration, EmptyTasksExpiration } = settings
+  const gone = await work('cleanTasks', session.currentUser, { synced: before(TaskExpiration), planned: before(TasksExpiration), empty: before(EmptyTasksExpiration) })
+  if (gone) await tasksWereStored()
+}
+
+registerLoader(async () => {
+  await tasksWereStored()
+  void deleteExpiredTasks().catch(RecordError)
+})
+
+// ---------------------------------------------------------------- to the practice
+
+type TaskRow = Row<(typeof Tasks)['columns']>
+
+/** Also the visits that the user planned for colleagues. */
+const changed = "Dirty = 'true' AND Complete = 'false' AND (TaskManagerID = ?1 OR UPPER(Data ->> 'CreatedByUserID') = ?1)"
+
+/** Tasks that were changed here and are not complete, one for each request. What was recorded on them stays until they are. */
+export const changedTasks = registerOutgoing<TaskRow>({
+  operation: 'AutoSyncTasks',
+  permission: 'SyncTasks',
+  text: 'SyncingTasks',
+  turn,
+  news: () => fetchKind(tasksDownload),
+  next: (refused) => read(`SELECT * FROM Tasks WHERE ${changed} AND ID NOT IN (SELECT value FROM json_each(?2)) ORDER BY rowid LIMIT 1`, [session.currentUser, JSON.stringify(refused)]),
+  async send([row]) {
+    const task = new Task(JSON.parse(row!.Data) as TaskRecord)
+    task.Client = task.ClientID ? await _getClient(task.ClientID) : null
+    tryAddBreadcrumb('AutoSyncTasks', task.getID())
+    const edits = { [task.getID()]: JSON.parse(String(row!.Edited ?? '{}')) as Edits }
+    await post('AutoSyncTasks', { tasks: [task.sent()], edits, userID: session.currentUser, culture: libraryCulture() })
+  },
+  async accepted([row]) {
+    await write(editsAccepted(table, row!), '')
+    if (row!.TaskManagerID !== session.currentUser) await releaseColleaguesTask(String(row!.ID))
+    await tasksWereStored()
+  },
+  // It gives new tasks their numbers.
+  finished: async () => void (await download(tasksDownload)),
+  async count() {
+    const [row] = await read<{ count: number }>(`SELECT count(*) AS count FROM Tasks WHERE ${changed}`, [session.currentUser])
+    return row?.count ?? 0
+  },
+})
+
+/** The colleague gets it from the practice. Who also uses this device keeps it. */
+async function releaseColleaguesTask(key: string): Promise<void> {
+  const [row] = await read(`SELECT 1 FROM Tasks WHERE ID = ? AND Dirty = 'false' AND NOT ${ownsAnything(table)} AND UPPER(TaskManagerID) NOT IN (SELECT UPPER(ID) FROM Users)`, [key])
+  if (row) await write(deletionWithOwned(table, key), '')
+}
+
+/** Tasks that were deleted here, all in one request. */
+export const deletedTasks = registerOutgoing({
+  operation: 'DeletedTasks',
+  permission: 'SyncCompleted',
+  text: 'SyncingTasks',
+  turn,
+  next: async () => viewModel.DeletedTasks.map((ID) => ({ ID, DateModified: null })),
+  send: (rows) => post('SyncAllCompleted', { taskList: envelope({ UserID: session.currentUser, DeletedTasks: idsOf(rows) }), userID: session.currentUser, culture: libraryCulture() }),
+  async accepted(rows) {
+    const sent = idsOf(rows)
+    viewModel.DeletedTasks = viewModel.DeletedTasks.filter((id) => !sent.includes(id))
+    await viewModel.save()
+  },
+  count: async () => viewModel.DeletedTasks.length,
+})
+
+const idsOf = (rows: readonly { ID: string | number }[]): (string | number)[] => rows.map(({ ID }) => ID)

@@ -1,0 +1,38 @@
+import { entryState, updateCurrentDateTime } from '@/core/entryState'
+import { RecordError, tryAddBreadcrumb } from '@/core/errors'
+import { emptyGuid } from '@/core/ids'
+import { GetAnimalsForClientsQueue } from '../clients/animalExchange'
+import { loadLookup } from '../clients/animalStore'
+import { currentClient } from '../clients/current'
+import { getClientData } from '../clients/herdData'
+import { taskModel } from './current'
+import { _getTaskModel } from './store'
+import type { Task } from './Task'
+
+/** Opens a task: its menu, forms and reports are about it from now on. Gives null when the device doesn't have it. */
+export async function openTask(id: string | number): Promise<Task | null> {
+  if (taskModel.value?.isAnyIDMatch({ ID: id, Brisvo: String(id) })) return taskModel.value
+  const task = await _getTaskModel(id)
+  if (task) setCurrentCalendarTask(task)
+  return task
+}
+
+/** Makes a task that was read completely the open one. Nobody waits for the practice: the herd is read from the device, news of it come later. */
+export function setCurrentCalendarTask(task: Task): void {
+  taskModel.value = task
+  currentClient.value = task.Client
+  Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null, currentGroup: null })
+  updateCurrentDateTime(null)
+  tryAddBreadcrumb('CurrentCalendarTask', task.getID())
+  if (task.ClientID) void loadHerd(task).catch(RecordError)
+}
+
+async function loadHerd({ ClientID, HoldingIDs }: Task): Promise<void> {
+  await loadLookup(ClientID, HoldingIDs)
+  await Promise.all([GetAnimalsForClientsQueue.add(ClientID), getClientData(ClientID)])
+}
+
+/** No task is open any more. */
+export function closeTask(): void {
+  taskModel.value = null
+}

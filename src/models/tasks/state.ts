@@ -1,0 +1,100 @@
+import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
+import { session } from '@/core/session'
+import { TryParseInt } from '@/core/values'
+import { taskKey } from '@/data/taskRow'
+import type { TaskFields } from '@/data/contract'
+import { settings } from '@/data/user/settings'
+
+// What state a task is in, for the lines of a list and for the open task alike.
+
+/** How many records a task holds, by the tables in which they lie. */
+export interface RecordCounts {
+  _DataEntries: number
+  _VetTech: number
+  _ExamTreat: number
+  _SyndromicCases: number
+  _Udder: number
+  _LabTest: number
+  /** Lines of the older billing form, and of the delivery note. */
+  _DeliveryNotes: number
+  _NewDeliveryNotes: number
+}
+
+type Dated = Pick<TaskFields, 'Unscheduled' | 'OverdueDateTime' | 'ScheduledStartDate'>
+type Sent = Pick<TaskFields, 'ID' | 'Brisvo' | 'SyncDate' | 'IsServerCompletePending'>
+
+export interface TaskState extends Dated, Sent, Pick<TaskFields, 'Complete' | 'DateTimeComplete' | 'DateModified'> {
+  counts: RecordCounts
+  /** Of the client, once the device has them. */
+  herd: { Animals: number; LastGetAnimals: WallTime | null } | null
+}
+
+/** The day and time that a task goes by: when it is due, or when it is planned. */
+export const referenceDate = (task: Dated): WallTime => (task.Unscheduled && task.OverdueDateTime) || task.ScheduledStartDate
+
+/** The planned end; null without a duration. */
+export function estimatedEnd(task: Dated & Pick<TaskFields, 'DurationType' | 'DurationValue'>): WallTime | null {
+  const unit = units[String(task.DurationType)]
+  const start = readDate(referenceDate(task))
+  return unit && start && task.DurationValue !== '' ? localText(start.add(TryParseInt(task.DurationValue, 0), unit)) : null
+}
+
+/** Dialogs offer 3 for days; older records say 4. */
+const units: Readonly<Record<string, 'minute' | 'hour' | 'day'>> = { 1: 'minute', 2: 'hour', 3: 'day', 4: 'day' }
+
+type Counted = Pick<TaskState, 'counts'>
+
+export const _DataEntryCount = ({ counts }: Counted): number =>
+  counts._DataEntries + counts._VetTech + counts._ExamTreat + counts._SyndromicCases + counts._Udder + counts._LabTest
+
+const holdsData = (task: Counted): boolean => _DataEntryCount(task) > 0 || (session.isBrisvo && task.counts._DeliveryNotes + task.counts._NewDeliveryNotes > 0)
+
+// ---------------------------------------------------------------- on its way to the practice
+
+/** When the upload of a completed task began that is still out, by the task's key. It dies with the app. */
+export const TaskCompleteInFlightMap = new Map<string, WallTime>()
+
+/** An upload that was never answered lets go of its task after this time. */
+const longestFlight = 300
+
+export function TaskCompleteInFlightDate(task: Pick<Sent, 'ID' | 'Brisvo'>): WallTime | null {
+  const began = TaskCompleteInFlightMap.get(taskKey(task))
+  if (!began) return null
+  const seconds = dayjs().diff(began, 'second')
+  if (seconds >= 0 && seconds <= longestFlight) return began
+  TaskCompleteInFlightMap.delete(taskKey(task))
+  return null
+}
+
+export const IsCompletePendingOrInFlight = (task: Sent): boolean => task.IsServerCompletePending || !!TaskCompleteInFlightDate(task)
+
+/** Nothing may be added or changed once the practice has the completed task, or is about to have it. */
+export const isOpenForChanges = (task: Sent): boolean => !task.SyncDate && !IsCompletePendingOrInFlight(task)
+
+export const isCompleteLocalOnly = (task: Pick<TaskFields, 'Complete' | 'SyncDate'>): boolean => task.Complete && !task.SyncDate
+
+// ---------------------------------------------------------------- colour
+
+export const taskColours = { synced: '#5cb85c', toSend: '#d9534f', ready: '#428bca', known: '#ffc40d', own: '#fff' } as const
+
+/** Whether the practice knows the task: by then its ID is a number. */
+export const hasServerID = (task: Pick<TaskFields, 'ID'>): boolean => TryParseInt(task.ID, 0) > 0
+
+/** The colour that tells a task's state at a glance. */
+export function colourOf(task: TaskState): string {
+  const known = hasServerID(task)
+  if (!session.isBrisvo && !known) return taskColours.own
+  if (task.SyncDate) return taskColours.synced
+  if ((session.isBrisvo && task.DateTimeComplete) || (holdsData(task) && isStale(task))) return taskColours.toSend
+  if (hasFreshAnimals(task)) return taskColours.ready
+  return known ? taskColours.known : taskColours.own
+}
+
+/** Recorded data that nobody has completed for so long were probably forgotten. */
+const isStale = ({ DateModified }: TaskState): boolean => dayjs().diff(DateModified, 'hour', true) >= (session.isBrisvo || !settings?.AutoSync ? 12 : 24)
+
+function hasFreshAnimals({ herd }: TaskState): boolean {
+  if (!herd?.LastGetAnimals || !(herd.Animals > 0)) return false
+  const days = dayjs().diff(herd.LastGetAnimals, 'day')
+  return days >= 0 && days < (settings?.AnimalTasksExpiration ?? 3)
+}

@@ -1,0 +1,117 @@
+import { dayjs, localText, type WallTime } from '@/core/dates'
+import { changedParts } from '@/core/edits'
+import { tryAddBreadcrumb } from '@/core/errors'
+import { upper } from '@/core/ids'
+import { res } from '@/core/texts'
+import { session } from '@/core/session'
+import type { TaskFields, TaskRecord } from '@/data/contract'
+import { editRecord, editsOf } from '@/data/fields'
+import { readWithOwned, deletionWithOwned } from '@/data/owned'
+import { Batch, inBatch, read, write } from '@/data/store'
+import { DataEntries, Tasks, type Table } from '@/data/tables'
+import { countRecords, tasksChanged } from '@/data/tasks'
+import { taskColumns } from '@/data/taskRow'
+import { platform } from '@/platform'
+import { _getClient } from '../clients/store'
+import { taskModel } from './current'
+import { storedEntry } from './DataEntry'
+import { Task } from './Task'
+import { viewModel } from './TaskManager'
+
+const table = Tasks as unknown as Table
+
+// ---------------------------------------------------------------- reading
+
+/** The whole task with what was recorded on it and its client, by its key or the practice's number; null when the device doesn't have it. */
+export async function _getTaskModel(id: string | number): Promise<Task | null> {
+  const [row] = await read<{ ID: string; Data: string }>('SELECT ID, Data FROM Tasks WHERE ID = ?1 OR UPPER(TaskID) = ?1 ORDER BY TaskManagerID = ?2 DESC LIMIT 1', [upper(String(id)), session.currentUser])
+  if (!row) return null
+  const task = new Task(JSON.parse(row.Data) as TaskRecord)
+  const [entries, counts, client] = await Promise.all([DataEntries.load(row.ID), countRecords(row.ID), task.ClientID ? _getClient(task.ClientID) : null])
+  task.DataEntries = entries.reverse().map(({ Data }) => storedEntry(Data))
+  task.otherRecords = counts
+  task.Client = client
+  return task
+}
+
+/** The user's open task of a client today, if there is one: new records go on in it. */
+export async function findTodaysTask(clientID: string): Promise<string | null> {
+  const [row] = await read<{ ID: string }>(
+    `SELECT ID FROM Tasks WHERE TaskManagerID = ? AND ClientID = ? AND Scheduled >= ? AND Scheduled < ? AND coalesce(SyncDate, '') = '' AND coalesce(Data ->> 'IsServerCompletePending', 0) = 0
+      ORDER BY Complete, Scheduled LIMIT 1`,
+    [session.currentUser, upper(clientID), localText(dayjs().startOf('day')), localText(dayjs().add(1, 'day').startOf('day'))],
+  )
+  return row?.ID ?? null
+}
+
+// ---------------------------------------------------------------- writing
+
+/** Adds a new task. */
+export async function addTask(task: Task): Promise<void> {
+  Object.assign(task, { DateModified: localText(), Dirty: true })
+  await write([insertionOf(task)])
+  tryAddBreadcrumb('AddTask', task.getID())
+  await tasksWereStored()
+}
+
+function insertionOf(task: Task) {
+  const stored = task.stored()
+  const row = { ...taskColumns(stored), TaskManagerID: upper(task.UserID), ID: task.getID(), Data: JSON.stringify(stored), DateModified: task.DateModified, Edited: editsOf() }
+  return Tasks.insertion(Tasks.columns.map((column) => row[column]) as never)
+}
+
+/**
+ * Adds the changed fields to a batch, which marks the task as changed: the practice gets it as soon as the connection allows.
+ * Gives what brings the record up to date once that is on disk.
+ */
+export function changeTask(task: Task, changes: Partial<TaskFields>, batch: Batch): () => void {
+  const stored = task.stored()
+  const fields = { ...stored, ...changes }
+  const parts = changedParts(stored, fields)
+  const DateModified: WallTime = localText()
+  const { Dirty, ...columns } = taskColumns(fields)
+  if (parts.length) batch.add(editRecord(table, task.getID(), changes, parts, { ...columns, TaskManagerID: upper(fields.UserID) }, DateModified))
+  return () => void Object.assign(task, changes, { DateModified, Dirty: Dirty || parts.length > 0 })
+}
+
+/** Saves some fields of a task. The record takes them over once they are on disk. */
+export async function saveTask(task: Task, changes: Partial<TaskFields>): Promise<void> {
+  const batch = new Batch()
+  const finish = changeTask(task, changes, batch)
+  await write(batch.take())
+  finish()
+  await tasksWereStored()
+}
+
+/** Deletes a task with everything on it. Support can bring it back from the user's file of deleted tasks. */
+export async function deleteTask(task: Task): Promise<void> {
+  const key = task.getID()
+  const archived = JSON.stringify(await readWithOwned(table, key))
+  await platform.files.append(`Delete_${session.currentUser}`, `${archived}\n`).catch(() => {})
+  // First in memory: whoever saves the user's row meanwhile writes it along.
+  viewModel.DeletedTasks = [...viewModel.DeletedTasks, task.ID]
+  try {
+    await inBatch(res.Deleting, (batch) => {
+      for (const statement of deletionWithOwned(table, key)) batch.add(statement)
+      viewModel.save(batch)
+    })
+  } catch (failure) {
+    viewModel.DeletedTasks = viewModel.DeletedTasks.filter((id) => id !== task.ID)
+    throw failure
+  }
+  tryAddBreadcrumb('DeleteTask', key)
+  if (taskModel.value?.getID() === key) taskModel.value = null
+  await tasksWereStored()
+}
+
+// ---------------------------------------------------------------- what others show
+
+/** Brings the menu's counts, the lists and the open task up to date. */
+export async function tasksWereStored(): Promise<void> {
+  const [counts] = await read<{ all: number; complete: number; due: number }>(
+    `SELECT count(*) AS "all", coalesce(sum(Complete = 'true'), 0) AS complete, coalesce(sum(Complete = 'false' AND Scheduled < ?), 0) AS due FROM Tasks WHERE TaskManagerID = ?`,
+    [localText(dayjs().add(1, 'day')), session.currentUser],
+  )
+  Object.assign(viewModel, { _Tasks: counts!.all, _CompletedTasks: counts!.complete, _UncompletedTasks: counts!.due })
+  tasksChanged.value++
+}

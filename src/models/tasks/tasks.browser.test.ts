@@ -1,0 +1,141 @@
+import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { session } from '@/core/session'
+import type { TaskRecord } from '@/data/contract'
+import { openStore } from '@/data/opening'
+import { drain } from '@/data/outbox'
+import { read, write } from '@/data/store'
+import { DataEntries, DeliveryNote, DeliveryNote_Products } from '@/data/tables'
+import { tasksBetween } from '@/data/tasks'
+import { _getPermissions } from '@/data/user/permissions'
+import { SettingsModel, useSettings } from '@/data/user/settings'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { taskModel } from './current'
+import { dataEntry } from './DataEntry'
+import { changeEntries } from './entries'
+import { changedTasks, deletedTasks, tasksDownload } from './exchange'
+import { _getTaskModel, addTask, deleteTask, saveTask } from './store'
+import { Task } from './Task'
+import { viewModel } from './TaskManager'
+
+interface Upload {
+  action: string
+  tasks: TaskRecord[]
+  deleted: (string | number)[]
+}
+
+let uploads: Upload[] = []
+let online = false
+/** What the practice answers to a download. */
+let news: Partial<Record<'Tasks' | 'DeletedTasks' | 'ReassignedTasks', unknown[]>> = {}
+
+const decoded = (body: URLSearchParams, field: string) => JSON.parse(decodeURIComponent(body.get(field) || 'null')) as never
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
+  useSettings(new SettingsModel())
+  await _getPermissions()
+})
+
+beforeEach(async () => {
+  await write(['Tasks', 'DataEntries', 'DeliveryNote', 'DeliveryNote_Products'].map((table) => ({ sql: `DELETE FROM ${table}`, params: [] })), '')
+  viewModel.DeletedTasks = []
+  taskModel.value = null
+  uploads = []
+  news = {}
+  online = false
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, request) => {
+    if (!online) throw new TypeError('offline')
+    const action = String(address).split('/').at(-1)!
+    const body = request!.body as URLSearchParams
+    if (action !== 'GetTasks') uploads.push({ action, tasks: decoded(body, 'tasks'), deleted: (decoded(body, 'taskList') as { DeletedTasks?: [] } | null)?.DeletedTasks ?? [] })
+    return Response.json({ practice: 1, accepted: true, time: '2027-02-01T00:00:00.000Z', Tasks: [], DeletedTasks: [], ReassignedTasks: [], ...news })
+  })
+})
+afterEach(() => void vi.restoreAllMocks())
+
+const visit = (ID: number, more: Partial<TaskRecord> = {}): TaskRecord =>
+  ({ ID, Brisvo: `g${ID}`, UserID: 'vet', ClientID: 'c', Title: 'Visit', Notes: '', ScheduledStartDate: '2027-01-05T09:00:00.0000000', Complete: false, SyncDate: null, ...more })
+const receive = ({ Tasks = [], ...gone }: typeof news) => tasksDownload.store({ DeletedTasks: [], ReassignedTasks: [], ...gone, Tasks: new TextEncoder().encode(JSON.stringify(Tasks)).buffer } as never, null)
+const keys = async () => (await read<{ ID: string }>('SELECT ID FROM Tasks ORDER BY ID')).map(({ ID }) => ID)
+const note = (text: string) => dataEntry(0, { UID: '', ID: '372', toPayload: () => JSON.stringify({ Notes: text }) })
+const entriesOf = async (key: string) => (await _getTaskModel(key))!.DataEntries.map(({ Payload }) => Payload)
+
+test('a correction goes up alone, and takes nothing back that the office has changed meanwhile', async () => {
+  await receive({ Tasks: [visit(7, { Notes: 'old', Title: 'Visit' })] })
+  const task = (await _getTaskModel(7))!
+  await saveTask(task, { Title: 'Scan' })
+  await receive({ Tasks: [visit(7, { Notes: 'ring first', ScheduledStartDate: '2027-01-06T10:00:00.0000000', Title: 'Herd visit' })] })
+  const merged = (await _getTaskModel('g7'))!
+  expect([merged.Title, merged.Notes, merged.ScheduledStartDate.slice(0, 13), merged.Dirty]).toEqual(['Scan', 'ring first', '2027-01-06T10', true])
+
+  online = true
+  await drain(changedTasks)
+  expect(uploads.map(({ tasks }) => tasks.map(({ ID, Title, Notes }) => [ID, Title, Notes]))).toEqual([[[7, 'Scan', 'ring first']]])
+  expect((await _getTaskModel(7))!.Dirty).toBe(false)
+})
+
+test('a task made here learns its number and keeps its key', async () => {
+  const task = new Task()
+  await addTask(task)
+  await receive({ Tasks: [visit(12, { Brisvo: task.Brisvo.toLowerCase() })] })
+  expect(await keys()).toEqual([task.getID()])
+  expect((await _getTaskModel(12))!.getID()).toBe(task.getID())
+})
+
+test('what the practice doesn’t have survives a deletion, a colleague and another device', async () => {
+  await receive({ Tasks: [1, 2, 3, 4, 5].map((id) => visit(id)) })
+  for (const id of [2, 4, 5]) await changeEntries((await _getTaskModel(id))!, [{ after: note(`of ${id}`) }])
+  await DeliveryNote.put(['G4', 'G4', '{}', ''])
+  await DeliveryNote_Products.put(['G4', 'P', '{}', ''])
+  await receive({ DeletedTasks: [1, 'g2'], ReassignedTasks: ['g3', 4], Tasks: [visit(5, { Complete: true, DateTimeComplete: '2027-01-05T10:00:00.0000000', SyncDate: '2027-01-05T11:00:00.0000000' })] })
+
+  const [own4, own5, ...left] = (await keys()).sort((one, other) => other.length - one.length)
+  expect(left.sort()).toEqual(['G2', 'G5'])
+  expect([await entriesOf('G2'), await entriesOf('G5')]).toEqual([['{"Notes":"of 2"}'], []])
+  const moved = await Promise.all([own4!, own5!].map((key) => _getTaskModel(key)))
+  expect(moved.map((task) => [task!.Title, task!.Dirty, task!.DataEntries[0]!.Payload, task!.counts._DeliveryNotes]).sort()).toEqual([
+    ['(OriginalTaskReassigned) Visit', true, '{"Notes":"of 4"}', 1],
+    ['(OriginalTaskReassigned) Visit', true, '{"Notes":"of 5"}', 0],
+  ].sort())
+})
+
+test('a deleted task takes its records along, is reported once, and doesn’t come back', async () => {
+  await receive({ Tasks: [visit(1), visit(2)] })
+  const task = (await _getTaskModel(1))!
+  await changeEntries(task, [{ after: note('a') }])
+  await deleteTask(task)
+  await receive({ Tasks: [visit(1)] })
+  expect([await keys(), await DataEntries.load('G1')]).toEqual([['G2'], []])
+  online = true
+  await drain(deletedTasks)
+  await drain(deletedTasks)
+  expect([uploads.map(({ deleted }) => deleted), viewModel.DeletedTasks]).toEqual([[[1]], []])
+})
+
+test('entries are added, corrected and deleted together or not at all, and open a completed task again', async () => {
+  await receive({ Tasks: [visit(1)] })
+  const task = (await _getTaskModel(1))!
+  const [first, second] = [note('a'), note('b')]
+  await changeEntries(task, [{ after: first }, { after: second }])
+  await saveTask(task, { Complete: true })
+  await changeEntries(task, [{ before: first, after: { ...first, Payload: '{"Notes":"c"}' } }, { before: second }])
+  expect([await entriesOf('G1'), task.DataEntries.length, task.Complete, (await _getTaskModel(1))!.Complete]).toEqual([['{"Notes":"c"}'], 1, false, false])
+
+  await write([{ sql: "CREATE TRIGGER full BEFORE INSERT ON DataEntries BEGIN SELECT RAISE(ABORT, 'full'); END", params: [] }], '')
+  await expect(changeEntries(task, [{ before: first }, { after: second }])).rejects.toThrow('full')
+  await write([{ sql: 'DROP TRIGGER full', params: [] }], '')
+  expect([await entriesOf('G1'), task.DataEntries.length]).toEqual([['{"Notes":"c"}'], 1])
+})
+
+test('lists show what is planned for their days, and open tasks without an appointment whenever they are due', async () => {
+  const due = { Unscheduled: true, OverdueDateTime: '2026-12-30T09:00:00.0000000' }
+  await receive({ Tasks: [
+    visit(1), visit(2, { ScheduledStartDate: '2027-02-01T00:00:00.0000000' }), visit(3, { ...due, ScheduledStartDate: '2026-11-01T00:00:00.0000000' }),
+    visit(4, { ...due, Complete: true }),
+  ] })
+  const lines = await tasksBetween('2027-01-01T00:00:00.0000000', '2027-02-01T00:00:00.0000000')
+  expect(lines.map(({ key, Unscheduled, Complete, client }) => [key, Unscheduled, Complete, client])).toEqual([['G3', true, false, null], ['G1', false, false, null]])
+})
