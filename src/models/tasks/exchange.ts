@@ -1,3 +1,4 @@
+import { watch } from 'vue'
 import { dayjs, localText } from '@/core/dates'
 import { tell } from '@/core/dialogs'
 import type { Edits } from '@/core/edits'
@@ -7,10 +8,12 @@ import { libraryCulture, res } from '@/core/texts'
 import type { TaskFields, TaskRecord, TasksPayload } from '@/data/contract'
 import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
 import { editsAccepted } from '@/data/fields'
+import { drain } from '@/data/outbox'
 import { deletionWithOwned, ownsAnything } from '@/data/owned'
 import { post, postInParts, type InParts } from '@/data/server'
 import { read, work, write } from '@/data/store'
 import { Tasks, type Row, type Table } from '@/data/tables'
+import { tasksChanged } from '@/data/tasks'
 import { settings } from '@/data/user/settings'
 import { _getClient } from '../clients/store'
 import { taskModel } from './current'
@@ -135,3 +138,9 @@ export const deletedTasks = registerOutgoing({
 })
 
 const idsOf = (rows: readonly { ID: string | number }[]): (string | number)[] => rows.map(({ ID }) => ID)
+
+// Whoever saves or deletes a task needn't think of the practice.
+watch(tasksChanged, () => {
+  void drain(deletedTasks)
+  void drain(changedTasks)
+})
