@@ -1,4 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest'
+import { utcText } from '@/core/dates'
 import { session } from '@/core/session'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
@@ -22,7 +23,7 @@ const kinds = (['LastGetClientsDate', 'LastGetAnimalsDate'] as const).map((date)
     date,
     async fetch(since) {
       asked.push([date, since])
-      return { practice: 1, time: '2027-01-02T00:00:00.000Z' as never }
+      return { practice: 1, time: utcText() }
     },
     store: async () => {},
   }),

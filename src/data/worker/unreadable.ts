@@ -26,7 +26,7 @@ const sources: readonly (readonly [table: string, dates: readonly SyncDate[]])[]
  * the downloads that bring them back. Looks only at the tables that a statement names, or at all.
  */
 export function dropUnreadable(database: TaskDatabase, sql?: string): SyncDate[] {
-  const lost = sources.filter(([table]) => (!sql || new RegExp(`\\b${table}\\b`).test(sql)) && dropFrom(database, table))
+  const lost = sources.filter(([table]) => (!sql || new RegExp(`\\b(FROM|JOIN|INTO|UPDATE) ${table}\\b`).test(sql)) && dropFrom(database, table))
   const dates = [...new Set(lost.flatMap(([, ofTable]) => ofTable))]
   if (dates.length) forgetDownloads(database, dates)
   return dates
