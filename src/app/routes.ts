@@ -8,6 +8,7 @@ import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
 import { historyDialog } from '@/logic/clients/history'
 import { currentClient } from '@/models/clients/current'
 import { platform } from '@/platform'
+import './forms'
 
 /** Every screen, loaded when it is first shown. */
 export function addRoutes(): void {
@@ -37,5 +38,4 @@ export function addRoutes(): void {
   addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), title: () => res.Permissions })
   addRoute('#ReportLanguages', { page: () => import('@/pages/settings/ReportLanguages.vue'), title: () => res.ReportLanguages })
   if (platform.debug) addRoute('#Widgets', { open: true, page: () => import('@/pages/debug/Widgets.vue'), title: () => 'Widgets' })
-  if (platform.debug) addRoute('#AnimalSelector', { page: () => import('@/pages/debug/Selector.vue'), title: () => 'Body condition' })
 }

@@ -2,8 +2,9 @@ import { addRoute, type Route } from '@/core/routing'
 import { entryState, setCurrentDateTime } from '@/core/entryState'
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
+import type { AnimalForm } from '@/models/entries/AnimalForm'
 import { taskModel } from '@/models/tasks/current'
-import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import { payloadOf } from '@/models/tasks/DataEntry'
 import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 import type { DataEntryFormTypes } from '@/static/forms'
@@ -28,7 +29,7 @@ export interface EntryForm<Payload extends object> {
   isAvailable: (task: Task) => boolean
   /** Place in the Enter Data menu of the vet's and the farmer's edition: 0 to 9 stand first, with a star. */
   order?: readonly [vet: number, farm: number]
-  /** Of View Data, between the animal and the buttons. */
+  /** What View Data shows between the animal and the buttons. */
   columns: () => readonly Column<Item<Payload>>[]
   /** What View Data lists, for records that are no entries. */
   items?: (task: Task) => Item<Payload>[]
@@ -38,12 +39,22 @@ export interface EntryForm<Payload extends object> {
   isLocked?: (task: Task, item: Item<Payload>) => boolean
 }
 
+/** A form about one animal at a time: `EntryPage` does everything but the fields. */
+export interface AnimalEntryForm<Form extends AnimalForm> extends EntryForm<Form> {
+  /** A blank record, or the one that a payload holds. */
+  make: (payload?: object) => Form
+  /** What an animal's tile says of its entry in a few letters: the score. */
+  label: (payload: Readonly<Form>) => string
+}
+
 type AnyForm = EntryForm<object>
+/** Of any payload. */
+type Registered = Pick<AnyForm, 'type' | 'title' | 'route' | 'page'>
 const forms: AnyForm[] = []
 
-export function registerForm<Payload extends object>(form: EntryForm<Payload>): EntryForm<Payload> {
+export function registerForm<Form extends Registered>(form: Form): Form {
   forms.push(form as unknown as AnyForm)
-  const route: Route = { page: form.page, title: () => res[form.title], enter: (id, { redirect }) => (mayOpen(id) ? () => open(form) : redirect('#Home')) }
+  const route: Route = { page: form.page, title: () => res[form.title], enter: (id, { redirect }) => (mayOpen(id) ? () => begin(form) : redirect('#Home')) }
   addRoute(form.route, route)
   addRoute(`${form.route}/`, route)
   return form
@@ -52,39 +63,39 @@ export function registerForm<Payload extends object>(form: EntryForm<Payload>): 
 /** A form needs a task, and an entry that is to be corrected has to be there. */
 const mayOpen = (id: string | null): boolean => !!taskModel.value && (!id || !!findDataEntry(taskModel.value, id))
 
-function open({ type, title }: Pick<AnyForm, 'type' | 'title'>): void {
+function begin({ type, title }: Pick<AnyForm, 'type' | 'title'>): void {
   entryState.currentFormType = type
   entryState.currentFormName = title
   setCurrentDateTime()
 }
 
-export const formOf = (type: number): AnyForm | undefined => forms.find((form) => form.type === type)
-
 const placeOf = ({ order }: AnyForm): number => order?.[session.isBrisvo ? 0 : 1] ?? 10
 
-/** In the order of the menus: the forms used most, then by the keys of their titles, so that the place is the same in every language. */
+/** The forms used most first, then by the keys of their titles: a place is the same in every language. */
 const sorted = (): AnyForm[] => forms.toSorted((one, other) => placeOf(one) - placeOf(other) || Number(one.title > other.title) - Number(one.title < other.title))
+
+export const itemsOf = (form: AnyForm, task: Task): Item<object>[] =>
+  form.items?.(task) ?? entriesOf(task, form.type).map((entry) => ({ ID: entry.ID, payload: payloadOf<object>(entry) }))
+
+/** Without reading the payloads. */
+const countOf = (form: AnyForm, task: Task): number => (form.items?.(task) ?? entriesOf(task, form.type)).length
 
 export interface MenuItem {
   form: AnyForm
   starred: boolean
+  /** How much of it the task holds. */
   count: number
 }
 
-export const itemsOf = (form: AnyForm, task: Task): Item<object>[] =>
-  form.items?.(task) ?? entriesOf(task, form.type).map((entry: DataEntry) => ({ ID: entry.ID, payload: payloadOf<object>(entry) }))
+const menuItem = (task: Task) => (form: AnyForm): MenuItem => ({ form, starred: placeOf(form) < 10, count: countOf(form, task) })
 
-/** The forms that may be filled in, with what the task holds of each. */
-export const DataEntryMenuItems = (task: Task): MenuItem[] =>
-  sorted().filter((form) => form.isAvailable(task)).map((form) => ({ form, starred: placeOf(form) < 10, count: countOf(form, task) }))
+/** The forms that may be filled in. */
+export const DataEntryMenuItems = (task: Task): MenuItem[] => sorted().filter((form) => form.isAvailable(task)).map(menuItem(task))
 
 /** What was recorded, also by forms that the user may no longer fill in. */
-export const recordedKinds = (task: Task): MenuItem[] =>
-  sorted().map((form) => ({ form, starred: false, count: countOf(form, task) })).filter(({ count }) => count > 0)
+export const recordedKinds = (task: Task): MenuItem[] => sorted().map(menuItem(task)).filter(({ count }) => count > 0)
 
-const countOf = (form: AnyForm, task: Task): number => form.items?.(task).length ?? entriesOf(task, form.type).length
-
-/** Deletes what View Data lists, once that is on disk. */
+/** Deletes what View Data lists. The record changes once that is on disk. */
 export async function removeItem(form: AnyForm, task: Task, id: string): Promise<void> {
   if (form.remove) return form.remove(task, id)
   const before = findDataEntry(task, id)

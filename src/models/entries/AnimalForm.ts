@@ -71,6 +71,11 @@ export abstract class AnimalForm extends Model {
     return this.#isTakenOver || !this.ValidityCheck()
   }
 
+  /** Whether going on to the next animal stores it. */
+  isWorthKeeping(): boolean {
+    return !this.isDefault()
+  }
+
   /** The text under which an entry stores the record. */
   abstract toPayload(): string
 

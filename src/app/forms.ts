@@ -1,0 +1,3 @@
+// Every kind of data that is recorded during a task. A new one needs nothing but its line here.
+import '@/pages/entries/bodyCondition'
+import '@/pages/entries/generalNotes'

@@ -1,0 +1,120 @@
+import { computed, shallowRef, watch } from 'vue'
+import { ask } from '@/core/dialogs'
+import { entryState } from '@/core/entryState'
+import { emptyGuid } from '@/core/ids'
+import { guardEdits, mayLeave, type Edits } from '@/core/leaving'
+import { appRouting } from '@/core/routing'
+import { res } from '@/core/texts'
+import type { Animal } from '@/models/clients/animals'
+import type { AnimalForm } from '@/models/entries/AnimalForm'
+import { taskModel } from '@/models/tasks/current'
+import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
+import type { Recorded } from './animalSelector'
+import type { AnimalEntryForm } from './forms'
+
+/**
+ * What every form about one animal does: it starts on the animal of the form before, saves and goes on to the next one, opens
+ * what was recorded already, and never loses what was typed. When a save fails, the form stays as it is.
+ */
+export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalEntryForm<Form>, id: string | null) {
+  const task = taskModel.value!
+  /** The entry that is being corrected; null for a new one. */
+  const edited = shallowRef<DataEntry | null>(null)
+  const record = shallowRef(start())
+  const error = shallowRef('')
+  let untouched = ''
+  show((id && findDataEntry(task, id)) || null)
+
+  function start(): Form {
+    return make({ EventDate: entryState.currentDateTime ?? '' }).takeOver(entryState.currentAnimalUID, entryState.currentAnimalID)
+  }
+
+  function show(entry: DataEntry | null): void {
+    edited.value = entry
+    record.value = entry ? make(payloadOf(entry)) : start()
+    if (entry) chooseAnimal(record.value.UID, record.value.ID)
+    untouched = record.value.toPayload()
+    error.value = ''
+  }
+
+  const chooseAnimal = (uid: string, animalID: string | null): void => void Object.assign(entryState, { currentAnimalUID: uid || emptyGuid(), currentAnimalID: animalID || null })
+  const isFilled = (): boolean => (edited.value ? record.value.toPayload() !== untouched : !record.value.isDefault())
+
+  const edits: Edits = { isChanged: isFilled, cancel: () => show(edited.value) }
+  guardEdits(edits)
+  watch(() => entryState.currentDateTime, (day) => edited.value || (record.value.EventDate = day ?? ''))
+
+  /** False when there is no animal to save it for. */
+  async function save(): Promise<boolean> {
+    if (!record.value.ValidityCheck()) {
+      error.value = res.AnimalIdIsRequired
+      return false
+    }
+    const before = edited.value
+    const after = dataEntry(type, record.value, before?.ID)
+    await changeEntries(task, [before ? { before, after } : { after }])
+    return true
+  }
+
+  /** What was saved is no longer worth a question. */
+  async function leave(hash: string): Promise<void> {
+    show(null)
+    await appRouting.run(hash)
+  }
+
+  return {
+    record,
+    error,
+    isCorrection: computed(() => !!edited.value),
+    recorded: computed((): Recorded[] => entriesOf(task, type).map((entry) => ({ UID: entry.UID, ID: entry.Name, text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
+
+    choose(animal: Animal | null, typed: string): void {
+      record.value.addAnimal(animal, typed)
+      error.value = ''
+    },
+
+    /** An animal that was recorded already. */
+    async open(entryID: string): Promise<void> {
+      const entry = findDataEntry(task, entryID)
+      if (entry && (await mayLeave([edits]))) show(entry)
+    },
+
+    async next(): Promise<void> {
+      if (record.value.isWorthKeeping() && !(await save())) return
+      chooseAnimal('', null)
+      show(null)
+    },
+
+    /** Nothing is asked and nothing stored when nothing was entered. */
+    async done(): Promise<void> {
+      if (isFilled() && (!record.value.ValidityCheck() || (await ask(res.AreYouSure, res.OK, res.Cancel)))) {
+        if (!(await save())) return
+      } else if (isFilled()) return
+      chooseAnimal('', null)
+      entryState.currentGroup = null
+      await leave(`#TaskManager/${task.getID()}`)
+    },
+
+    /** Another form on the same animal. */
+    async more(): Promise<void> {
+      if (!isFilled() || (await save())) await leave('#EnterData')
+    },
+
+    /** After a correction the user is back where they were: in View Data, or with the next animal. */
+    async saveCorrection(): Promise<void> {
+      if (isFilled() && !(await save())) return
+      chooseAnimal('', null)
+      if (id) await leave('#ViewData')
+      else show(null)
+    },
+
+    async cancel(): Promise<void> {
+      if (id) return appRouting.run('#ViewData')
+      if (!edited.value) return appRouting.run('#EnterData')
+      if (!(await mayLeave([edits]))) return
+      chooseAnimal('', null)
+      show(null)
+    },
+  }
+}

@@ -1,0 +1,95 @@
+import { Quasar, QLayout, QPageContainer } from 'quasar'
+import 'quasar/dist/quasar.css'
+import '@/ui/theme.css'
+import { page, userEvent } from 'vitest/browser'
+import { beforeAll, expect, test } from 'vitest'
+import { createApp, h, type Component } from 'vue'
+import { speaker } from '@/core/dialogs'
+import { outlets } from '@/core/errors'
+import { appRouting, current } from '@/core/routing'
+import { session } from '@/core/session'
+import { _setRes } from '@/core/texts'
+import type { AnimalRecord } from '@/data/contract'
+import { openStore } from '@/data/opening'
+import { write } from '@/data/store'
+import { updateLookup } from '@/models/clients/animals'
+import { taskModel } from '@/models/tasks/current'
+import { _getTaskModel, addTask } from '@/models/tasks/store'
+import { Task } from '@/models/tasks/Task'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import './bodyCondition'
+
+/** What the app asks, and the answers of the test. */
+const asked: string[] = []
+let answer = 0
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  speaker.ask = async (text) => (asked.push(text), answer)
+  outlets.showError = (text) => void asked.push(text)
+  updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}` }) as AnimalRecord))
+  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
+  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
+  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+})
+
+const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).first())
+const scored = async () => (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Name, Payload }) => [Name.slice(-2), (JSON.parse(Payload) as { Score: string }).Score])
+
+/** A task without anything, and the form on it. */
+async function begin(): Promise<void> {
+  const task = new Task()
+  await addTask(task)
+  taskModel.value = task
+  asked.length = 0
+  answer = 0
+  await appRouting.run('#BCS')
+}
+
+test('cow after cow is scored, corrected and never lost', async () => {
+  await begin()
+  await tap('Done')
+  expect([asked, await scored()]).toEqual([[], []])
+
+  await begin()
+  await tap('7')
+  await tap('2.75')
+  await tap('Next')
+  await tap(/^8/)
+  await tap('3.00')
+  await tap('Next')
+  await expect.poll(scored).toEqual([['06', '2.75'], ['07', '3.00']])
+
+  // The cow before is one tap back; her entry stays the same one.
+  await tap(/^8\s*3.00/)
+  await tap('2.50')
+  await tap('Save')
+  await expect.poll(scored).toEqual([['06', '2.75'], ['07', '2.50']])
+
+  // A second tap on the score takes it back.
+  await tap('9')
+  await tap('4.00')
+  await tap('4.00')
+  await tap('Done')
+  await expect.poll(scored).toEqual([['06', '2.75'], ['07', '2.50'], ['08', null]])
+  expect(asked).toEqual(['Are you sure?'])
+})
+
+test('a save that fails says so, leaves the form as it is, and works the next time', async () => {
+  await begin()
+  await write([{ sql: "CREATE TRIGGER broken BEFORE INSERT ON DataEntries BEGIN SELECT RAISE(ABORT, 'broken'); END", params: [] }], '')
+  await tap('5')
+  await tap('2.25')
+  await tap('Next')
+  await expect.poll(() => asked.length).toBe(1)
+  expect([await scored(), taskModel.value!.DataEntries]).toEqual([[], []])
+  await expect.element(page.getByRole('button', { name: '2.25' })).toHaveAttribute('aria-pressed', 'true')
+
+  await write([{ sql: 'DROP TRIGGER broken', params: [] }], '')
+  await tap('Next')
+  await expect.poll(scored).toEqual([['04', '2.25']])
+})
