@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { atHome, logIn, openDevice, openPractice } from './harness'
 
 async function askForUpload(page: Page): Promise<void> {
-  await page.getByRole('button', { name: 'Upload Database' }).click()
+  await page.getByRole('button', { name: 'Send a copy of all data' }).click()
   await page.getByRole('button', { name: 'OK' }).click()
 }
 

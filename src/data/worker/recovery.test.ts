@@ -62,6 +62,6 @@ test.each([
   for (const fill of [0, 0x5a, 0xff]) {
     const { entries, tasks } = recoverFrom(damaged, fill)
     expect(entries).toEqual(all.filter((rowid) => !lost.has(rowid)))
-    expect(tasks).toEqual([['U', 'T', '{"a":"é"}', '', -5, 1.5, 2 ** 40, null, '', 'false', null]])
+    expect(tasks).toEqual([['U', 'T', '{"a":"é"}', '', -5, 1.5, 2 ** 40, null, '', 'false', null, null]])
   }
 })

@@ -76,8 +76,8 @@ test.each(['vet', 'farm'] as const)('an older file of the %s edition gets its co
   const [user] = database.query<{ Data: string }>('SELECT Data FROM UserSettings')
   expect(JSON.parse(user!.Data)).toEqual({ LastGetClientsDate: edition === 'vet' ? null : '2027-01-01', Theme: 1 })
 
-  // Killed after the second hundred: the next start goes on from there.
-  runRewrite(2)
+  // Killed after the only task and the second hundred alerts: the next start goes on from there.
+  runRewrite(3)
   const rewrite = rewrites.Alerts!
   let rewritten = 0
   rewrites.Alerts = (data, row) => (rewritten++, rewrite(data, row))
