@@ -6,6 +6,7 @@ import type { User } from './accounts'
 import { blankAnimal } from './demo/herds'
 import { clientsOf, type Office } from './office'
 import type { Held, Kind, Kinds } from './store'
+import { taskRecords } from './uploads'
 
 /** The user's records that changed after the moment, and those their devices must let go of. */
 function changesOf<K extends Kind>({ store }: Office, kind: K, user: User, since: number): { changed: Kinds[K][]; deleted: Kinds[K][]; taken: Kinds[K][] } {
@@ -21,8 +22,11 @@ function changesOf<K extends Kind>({ store }: Office, kind: K, user: User, since
 
 export function tasksFor(office: Office, user: User, since: number): TasksPayload {
   const { changed, deleted, taken } = changesOf(office, 'task', user, since)
-  return { Tasks: changed, DeletedTasks: deleted.flatMap(namesOf), ReassignedTasks: taken.flatMap(namesOf) }
+  return { Tasks: changed.map(withoutRecords), DeletedTasks: deleted.flatMap(namesOf), ReassignedTasks: taken.flatMap(namesOf) }
 }
+
+/** A finished visit's records are the practice's now: nobody's mobile data has to carry them back. */
+const withoutRecords = (task: TaskRecord): TaskRecord => (task.SyncDate ? { ...task, ...Object.fromEntries(taskRecords.map((name) => [name, undefined])) } : task)
 
 const namesOf = ({ ID, Brisvo }: TaskRecord): (number | string)[] => [ID, Brisvo]
 

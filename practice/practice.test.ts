@@ -223,6 +223,8 @@ test('a download that misses a change which is just being written down gets it t
   await store.close()
 })
 
+const entriesAt = (id: number | string) => practice.held('task').find((task) => task.ID === id)!.DataEntries
+
 test('a task is numbered once, finished once, and follows its vet', async () => {
   const { ask, post, time } = await device('vet')
   const colleague = await device('vet2')
@@ -237,7 +239,9 @@ test('a task is numbered once, finished once, and follows its vet', async () => 
   await post('AutoSyncTasks', { tasks: [{ ...newTask('t1'), Title: 'An old copy' }, { ...t3!, UserID: colleague.payload.UserID }] })
   await restart()
   const changed = await ask('GetTasks', { since: time })
-  expect(changed).toMatchObject({ Tasks: [{ ID: t1!.ID, Title: 'Lame cow', Complete: true, SyncDate: expect.any(String) as string, DataEntries: entries }], DeletedTasks: [t2!.ID, 't2'], ReassignedTasks: [t3!.ID, 't3'] })
+  expect(changed).toMatchObject({ Tasks: [{ ID: t1!.ID, Title: 'Lame cow', Complete: true, SyncDate: expect.any(String) as string }], DeletedTasks: [t2!.ID, 't2'], ReassignedTasks: [t3!.ID, 't3'] })
+  expect(changed.Tasks[0]!.DataEntries, 'the practice has them').toBeUndefined()
+  expect(entriesAt(t1!.ID)).toEqual(entries)
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ ID: t3!.ID }])
 })
 
@@ -260,10 +264,13 @@ test('what the office does with a task reaches its vets, whatever copies still c
     await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries('tablet') }] } })
   }
   expect(await vet.ask('GetTasks', { since: time })).toMatchObject({
-    Tasks: [{ ID: finished.ID, Title: finished.Title, DataEntries: entries('phone', 'tablet') }],
+    Tasks: [{ ID: finished.ID, Title: finished.Title }],
     DeletedTasks: [gone.ID, gone.Brisvo],
     ReassignedTasks: [moved.ID, moved.Brisvo],
   })
+  expect(entriesAt(finished.ID), 'two devices finished it, each with its own').toEqual(entries('phone', 'tablet'))
+  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries('tablet', 'later') }] } })
+  expect(entriesAt(finished.ID), 'opened again, and completed anew').toEqual(entries('tablet', 'later'))
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ ID: moved.ID, Title: moved.Title, Notes: 'Ring first' }])
 
   const copy = newTask('twice', { DateModified: '2027-03-01T09:00:00.0000000' })

@@ -140,7 +140,7 @@ export const syncEnvelope: Upload = async (office, user, fields) => {
   const deleted = list(envelope.DeletedTasks ?? [], 'DeletedTasks')
   forbid(events.every((event) => isOwnOrNew(office.store, 'farmEvent', event.ID, user)))
   await office.store.save(() => [
-    ...tasks.flatMap((task, index) => takeTask(office.store, user, task, index, true)),
+    ...tasks.flatMap((task, index) => takeTask(office.store, user, task, index, true, editsIn(fields, taskKey(task)))),
     ...deleted.flatMap((id) => deleteTask(office.store, user, id)),
     ...events.map((event): Change => ({ kind: 'farmEvent', id: event.ID, value: event, owner: user.id })),
   ])
@@ -166,7 +166,7 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
     UserID: isOwn && !user.clientID ? incoming.UserID || user.id : user.id,
     CreatedByUserID: before?.CreatedByUserID ?? user.id,
     SyncDate: before?.SyncDate ?? (withRecords && incoming.Complete ? localText() : null),
-    ...(before?.SyncDate && { DataEntries: allEntries(before, incoming) }),
+    ...(withRecords && recordsOf(before, incoming)),
     IsServerCompletePending: false,
     IsResyncInProgress: false,
     Dirty: false,
@@ -177,10 +177,17 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
 /** Whether the task was the user's, or planned by them for a colleague. */
 const hadTask = (user: User, { left, value }: Held<TaskRecord>): boolean => left?.[user.id] !== undefined || sameId(String(value.CreatedByUserID), user.id)
 
-/** Two devices of one user may finish the same task, each with what was recorded on it. */
-function allEntries(before: TaskRecord, incoming: TaskRecord): Entry[] {
-  const entries = entriesOf(incoming)
-  return [...entriesOf(before).filter((kept) => !entries.some(({ ID }) => sameId(ID, kept.ID))), ...entries]
+/** What lies beside a task's own fields, and comes only with a completed one. */
+export const taskRecords = ['DataEntries', 'Billing', 'ExDxTxPx', 'VetTech', 'Udder', 'LabTest', 'DeliveryNotes'] as const
+
+/**
+ * A task that was opened again and completed anew replaces what it had. Two devices of one user may also finish the same task,
+ * each with what was recorded on it: copies that share no entry are both kept.
+ */
+function recordsOf(before: TaskRecord | undefined, incoming: TaskRecord): object {
+  const [held, entries] = [before?.SyncDate ? entriesOf(before) : [], entriesOf(incoming)]
+  const isOther = !held.some(({ ID }) => entries.some((entry) => sameId(entry.ID, ID)))
+  return { ...Object.fromEntries(taskRecords.map((name) => [name, incoming[name]])), DataEntries: isOther ? [...held, ...entries] : entries }
 }
 
 type Entry = { ID: string }

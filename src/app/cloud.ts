@@ -3,7 +3,7 @@ import { isAccessible, isOn, session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
 import { download, incomingOf, outgoingOf } from '@/data/exchange'
 import { drain } from '@/data/outbox'
-import type { SyncDate } from '@/data/user/settings'
+import { settings, type SyncDate } from '@/data/user/settings'
 import { solutions } from '@/static/modules'
 
 export interface CloudAction {
@@ -28,7 +28,7 @@ const products = () => productModules.some(isOn) || (session.isBrisvo && isAcces
 
 // What goes to the practice first: this is what somebody comes here for.
 const vet: readonly Entry[] = [
-  { label: 'SynchroniseTasks', date: 'LastSyncDate', operations: ['SyncAll', 'AutoSyncTasks', 'SyncAllCompleted'] },
+  { label: 'SynchroniseTasks', date: 'LastSyncDate', operations: ['DeletedTasks', 'AutoSyncTasks', 'SyncAllCompleted'] },
   { label: 'SynchroniseAlerts', date: 'LastSyncAlertDate', operations: ['SyncAlerts'], shown: alerts },
   { label: 'GetTasks', date: 'LastGetTasksDate', operations: ['GetTasks'] },
   { label: 'GetClients', date: 'LastGetClientsDate', operations: ['GetClients'] },
@@ -41,7 +41,7 @@ const vet: readonly Entry[] = [
 ]
 
 const farm: readonly Entry[] = [
-  { label: 'SynchroniseEvents', date: 'LastSyncDate', operations: ['SyncAll', 'AutoSyncTasks', 'SyncAllCompleted'] },
+  { label: 'SynchroniseEvents', date: 'LastSyncDate', operations: ['DeletedTasks', 'AutoSyncTasks', 'SyncAllCompleted'] },
   { label: 'GetMedicines', date: 'LastGetMedicineCupboardDate', operations: ['GetMedicineCupboard'], shown: () => isOn(solutions.MedicineCupboard) },
   { label: 'GetFeedStore', date: 'LastGetFeedStoreDate', operations: ['GetFeedStore'], shown: () => isOn(solutions.FeedStore) },
   { label: 'GetAnimals', date: 'LastGetAnimalsDate', operations: ['GetTodaysAnimals'] },
@@ -56,15 +56,16 @@ const farm: readonly Entry[] = [
 export function cloudActions(): CloudAction[] {
   return (session.isBrisvo ? vet : farm)
     .filter(({ operations, shown }) => operations.some((name) => incomingOf(name) ?? outgoingOf(name)) && (shown?.() ?? true))
-    .map(({ label, date, operations }) => ({ label, date, go: () => byHand(label, operations) }))
+    .map(({ label, date, operations }) => ({ label, date, go: async () => void ((await byHand(label, operations)) && date === 'LastSyncDate' && (await settings.stamp(date))) }))
 }
 
 /** Stops at the first exchange that fails; that one has told why. */
-export async function byHand(label: TextKey, operations: readonly string[]): Promise<void> {
+export async function byHand(label: TextKey, operations: readonly string[]): Promise<boolean> {
   for (const name of operations) {
     const [kind, queue] = [incomingOf(name), outgoingOf(name)]
-    if (kind && !(await download(kind, true))) return
-    if (queue && (await drain(queue, true)).stopped) return
+    if (kind && !(await download(kind, true))) return false
+    if (queue && (await drain(queue, true)).stopped) return false
   }
   toast.success(`${res[label]}: ${res.Done}`)
+  return true
 }

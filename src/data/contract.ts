@@ -78,7 +78,7 @@ export interface Actions {
   AutoSyncAnimal: { request: User & Edited & { animal: AnimalRecord }; answer: Accepted }
   AutoSyncTasks: { request: User & Edited & { tasks: TaskRecord[]; culture: string }; answer: Accepted }
   /** Completed tasks, deleted task IDs, or farm events, each in an envelope. */
-  SyncAllCompleted: { request: User & { taskList: Envelope; culture: string }; answer: Accepted }
+  SyncAllCompleted: { request: User & Edited & { taskList: Envelope; culture: string }; answer: Accepted }
   ResetSync: { request: User & { taskList: Envelope; practiceID: string; deviceID: string; culture: string; version: string }; answer: Accepted }
   SendEmails: { request: { emails: { Emails: EmailRecord[] } }; answer: Accepted }
   SyncErrors: { request: { errors: Envelope }; answer: Accepted }

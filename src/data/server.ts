@@ -97,6 +97,10 @@ export async function post<A extends Action>(action: A, fields: ActionRequest<A>
   return exchange(action, myURL(action), sending(fields), options)
 }
 
+/** Sends a body that the worker has encoded. */
+export const postEncoded = async <A extends Action>(action: A, body: ArrayBuffer): Promise<ActionAnswer<A>> =>
+  exchange(action, myURL(action), { method: 'POST', body: new Blob([body], { type: 'application/x-www-form-urlencoded;charset=UTF-8' }) })
+
 export async function exchange<A extends Action>(action: A, address: string, request: RequestInit, options: Options = {}): Promise<ActionAnswer<A>> {
   return conclude(action, await reach(action, address, request, options))
 }
@@ -129,9 +133,11 @@ interface Received {
   pieces: Uint8Array<ArrayBuffer>[]
 }
 
+const sizeOf = (body: RequestInit['body']): number => (body instanceof Blob ? body.size : String(body ?? '').length)
+
 async function reach(action: Action, address: string, request: RequestInit, { timeout = midTimeout, signal }: Options): Promise<Received> {
   const patience = new Patience(timeout, signal)
-  patience.renew(String(request.body ?? '').length / worstLine)
+  patience.renew(sizeOf(request.body) / worstLine)
   const headers = credentials.token ? { Authorization: `Bearer ${credentials.token}` } : undefined
   // The practice sends nobody elsewhere: who does is a stranger, and must not get what was sent.
   const options: RequestInit = { ...request, headers, signal: patience.signal, redirect: 'manual', cache: 'no-store' }

@@ -114,9 +114,10 @@ export const Medicines = new Table('Medicines', ofUser, userRecord)
 export const Deleted_Medicines = new Table('Deleted_Medicines', ofUser, userRecord)
 export const Disposed_Medicines = new Table('Disposed_Medicines', ofUser, userRecord)
 
+/** `Offered`: the completions that were sent, each with the `DateModified` of the copy that went. Their answers may have been lost. */
 export const Tasks = new Table(
   'Tasks',
-  ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty', 'Due', 'Edited'],
+  ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty', 'Due', 'Edited', 'Offered'],
   { ...userRecord, copies: true, indexes: ['TaskManagerID, Scheduled', 'TaskManagerID, Due', 'Dirty, Complete', 'UPPER(TaskID)'] },
 )
 export const DataEntries = new Table('DataEntries', ofTask, taskRecord)

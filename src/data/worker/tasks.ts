@@ -10,6 +10,7 @@ import { rewrites } from './rewrites'
 import { rewriteMark } from './schema'
 import { dropUnreadable } from './unreadable'
 import { cleanTasks, mergeTasks } from './visits'
+import { encodeTasks } from './wholeTask'
 
 /** What a task may do with the database. Each slice is one transaction. */
 export type TaskDatabase = Pick<Database, 'query' | 'run'>
@@ -67,6 +68,6 @@ function* takeAnswerApart(_database: TaskDatabase, answer: readonly Uint8Array[]
 }
 
 /** Every task under the name by which `work` starts it. */
-export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, mergeTasks, cleanTasks, storeLibraries, takeAnswerApart } satisfies Record<string, Task>
+export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, mergeTasks, cleanTasks, encodeTasks, storeLibraries, takeAnswerApart } satisfies Record<string, Task>
 
 export type WorkerTasks = typeof tasks

@@ -1,12 +1,12 @@
 import type { WallTime } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, upper } from '@/core/ids'
-import type { TaskFields, TaskRecord, TasksPayload } from '../contract'
+import type { DataEntryRecord, TaskFields, TaskRecord, TasksPayload } from '../contract'
 import { editsOf } from '../fields'
 import type { InParts } from '../server'
 import { deletionWithOwned, moveWithOwned, ownsAnything } from '../owned'
 import type { Value } from '../statements'
-import { Tasks, type Row, type Table } from '../tables'
+import { DataEntries, Tasks, type Row, type Table } from '../tables'
 import { taskColumns, taskKey } from '../taskRow'
 import { itemsOf } from './cut'
 import type { TaskDatabase } from './tasks'
@@ -88,21 +88,39 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, merge: TasksMer
   const former = rows.find(({ ID }) => ID === key && ID !== row?.ID)
   if (former) (holdsUnsent(database, former, merge) ? move : (one: TaskRow) => remove(database, one))(former)
 
-  const own = row && (JSON.parse(row.Data) as TaskFields)
-  if (own && incoming.SyncDate && !isSameCompletion(own, incoming) && holdsUnsent(database, row, merge)) {
+  if (!row) return add(database, key, incoming, merge)
+  const own = JSON.parse(row.Data) as TaskFields
+  const word = completionOf(row, incoming)
+  if (word === 'others' && holdsUnsent(database, row, merge)) {
     move(row)
-    return put(database, merge.user, key, fill(merge.blank, incoming), null)
+    return add(database, key, incoming, merge)
   }
-  if (!own) return put(database, merge.user, key, fill(merge.blank, incoming), null)
-  const edits = JSON.parse(String(row.Edited ?? '{}')) as Edits
-  put(database, merge.user, String(row.ID), { ...mergeRecord(own, theirs(own, incoming), edits), ID: incoming.ID }, row.Edited)
+  // What the practice holds is older: the device's state stays, and its next completion takes the earlier one's place.
+  const news = word === 'older' ? { ...incoming, Complete: own.Complete, DateTimeComplete: own.DateTimeComplete, SyncDate: null } : incoming
+  const task = { ...mergeRecord(own, theirs(own, news), JSON.parse(String(row.Edited ?? '{}')) as Edits), ID: incoming.ID }
+  put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified })
 }
 
-/** The practice holds what this device completed, and not what somebody else did. */
-const isSameCompletion = (own: TaskFields, incoming: TaskRecord): boolean => !!own.SyncDate || own.IsServerCompletePending || (own.Complete && own.DateTimeComplete === incoming.DateTimeComplete)
+/** Whose completed copy the practice holds: the device's as it is now, an older one of it, or somebody else's. */
+function completionOf(row: TaskRow, incoming: TaskRecord): 'none' | 'current' | 'older' | 'others' {
+  if (!incoming.SyncDate || row.SyncDate) return 'none'
+  const sent = (JSON.parse(String(row.Offered ?? '{}')) as Record<string, string>)[incoming.DateTimeComplete ?? '']
+  if (sent === undefined) return 'others'
+  return sent === row.DateModified ? 'current' : 'older'
+}
 
-function put(database: TaskDatabase, user: string, key: string, task: TaskFields, edited: Value): void {
-  const row: Record<string, Value> = { ...taskColumns(task), TaskManagerID: user, ID: key, Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited }
+/** An open task may bring records along: the device was reset, or the vet goes on with another one. */
+function add(database: TaskDatabase, key: string, incoming: TaskRecord, { user, blank }: TasksMerge): void {
+  const task = fill(blank, incoming)
+  put(database, { ...taskColumns(task), TaskManagerID: user, ID: key, Data: JSON.stringify(task), DateModified: task.DateModified })
+  if (incoming.SyncDate) return
+  for (const entry of (incoming.DataEntries ?? []) as DataEntryRecord[]) {
+    const { sql, params } = DataEntries.insertion([key, upper(entry.ID), JSON.stringify(entry), entry.DateTimeStamp])
+    database.run(sql, params)
+  }
+}
+
+function put(database: TaskDatabase, row: Readonly<Record<string, Value>>): void {
   database.run(Tasks.insertion(Tasks.columns as never).sql, Tasks.columns.map((column) => row[column]))
 }
 
@@ -138,7 +156,7 @@ function giveOwnTask(database: TaskDatabase, { ID, Data }: TaskRow, { mark, now 
   const before = JSON.parse(Data) as TaskFields
   const task: TaskFields = { ...before, ID: key, Brisvo: key, Title: `(${mark}) ${before.Title}`, SyncDate: null, IsServerCompletePending: false, DateModified: now, Dirty: true }
   for (const { sql, params } of moveWithOwned(table, String(ID), key)) database.run(sql, params)
-  put(database, upper(task.UserID), key, task, editsOf())
+  put(database, { ...taskColumns(task), TaskManagerID: upper(task.UserID), ID: key, Data: JSON.stringify(task), DateModified: now, Edited: editsOf() })
   return key
 }
 

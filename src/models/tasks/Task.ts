@@ -8,7 +8,7 @@ import { taskKey } from '@/data/taskRow'
 import type { Client } from '../clients/Client'
 import { TamselClient } from '../clients/current'
 import type { DataEntry } from './DataEntry'
-import { colourOf, type RecordCounts, type TaskState } from './state'
+import { colourOf, estimatedEnd, type RecordCounts, type TaskState } from './state'
 
 /** A visit to a client; in the farm edition an event on the farm. The open one also holds what was recorded on it. */
 export class Task extends Model implements TaskFields, TaskState {
@@ -121,13 +121,28 @@ export class Task extends Model implements TaskFields, TaskState {
   sent(): TaskRecord {
     const { Holdings = [], AnimalReferences = [] } = this.Client?.sent() ?? {}
     return {
-      ...pick(this, storedFields.filter((field) => !neverSentOpen.has(field))) as TaskRecord,
-      ...Object.fromEntries(dates.map((field) => [`${field}UTC`, tryConvertToServerString(this[field]) ?? ''])),
-      Basic: true, Micro: true, SyndromicCases: [],
+      ...this.common(),
       Holdings: Holdings.map((holding) => ({ ...holding, CTS_Password: '', CTS_ConfirmedPassword: '' })),
       AnimalReferences,
-      ClientEmail: this.Client?.Email ?? '',
       Colour: this.Colour,
+    }
+  }
+
+  /** As a completed one does. The worker adds what was recorded. */
+  completed(): TaskRecord {
+    const minutes = this.ActualStartDate && this.ActualFinishDate ? dayjs(this.ActualFinishDate).diff(this.ActualStartDate, 'minute') : 0
+    const { FlexabilityType, FlexabilityValue } = this
+    return { ...this.common(), FlexabilityType, FlexabilityValue, EstimatedDuration: estimatedEnd(this), Duration: `${minutes}mins`, IsValid: [], Validity: true }
+  }
+
+  private common(): TaskRecord {
+    return {
+      ...(pick(this, storedFields.filter((field) => !field.startsWith('Flexability'))) as TaskRecord),
+      ...Object.fromEntries(dates.map((field) => [`${field}UTC`, tryConvertToServerString(this[field]) ?? ''])),
+      Basic: true,
+      Micro: false,
+      SyndromicCases: [],
+      ClientEmail: this.Client?.Email ?? '',
       _NewDeliveryNotes: this.counts._NewDeliveryNotes,
     }
   }
@@ -145,9 +160,6 @@ const ofBoth = [
 ] as const satisfies (keyof Task)[]
 const ofFarm = ['Repeat', 'RecurrenceType', 'RecurrenceIncrement', 'Expiration', 'Alert', 'AlertType', 'AlertIncrement'] as const satisfies (keyof Task)[]
 const storedFields = [...ofBoth, ...ofFarm]
-
-/** The practice's own terms for the appointment, which it doesn't want back with an open task. */
-const neverSentOpen: ReadonlySet<string> = new Set(['FlexabilityType', 'FlexabilityValue'])
 
 /** These also go on the server's clock, under their name with "UTC" behind it. */
 const dates = ['DateCreated', 'OverdueDateTime', 'ScheduledStartDate', 'ActualStartDate', 'ActualFinishDate', 'DateTimeComplete'] as const

@@ -24,7 +24,7 @@ import { envelope, viewModel } from './TaskManager'
 
 const table = Tasks as unknown as Table
 /** Uploads and downloads of tasks don't overlap: an older answer would undo what was just sent. */
-const turn = 'tasks'
+export const turn = 'tasks'
 
 // ---------------------------------------------------------------- from the practice
 

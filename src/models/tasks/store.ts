@@ -7,7 +7,7 @@ import { session } from '@/core/session'
 import type { TaskFields, TaskRecord } from '@/data/contract'
 import { editRecord, editsOf } from '@/data/fields'
 import { readWithOwned, deletionWithOwned } from '@/data/owned'
-import { Batch, inBatch, read, write } from '@/data/store'
+import { Batch, inBatch, read, write, type Value } from '@/data/store'
 import { DataEntries, Tasks, type Table } from '@/data/tables'
 import { countRecords, tasksChanged } from '@/data/tasks'
 import { taskColumns } from '@/data/taskRow'
@@ -56,8 +56,8 @@ export async function addTask(task: Task): Promise<void> {
 
 function insertionOf(task: Task) {
   const stored = task.stored()
-  const row = { ...taskColumns(stored), TaskManagerID: upper(task.UserID), ID: task.getID(), Data: JSON.stringify(stored), DateModified: task.DateModified, Edited: editsOf() }
-  return Tasks.insertion(Tasks.columns.map((column) => row[column]) as never)
+  const row: Record<string, Value> = { ...taskColumns(stored), TaskManagerID: upper(task.UserID), ID: task.getID(), Data: JSON.stringify(stored), DateModified: task.DateModified, Edited: editsOf() }
+  return Tasks.insertion(Tasks.columns.map((column) => row[column]) as unknown as Parameters<typeof Tasks.insertion>[0])
 }
 
 /**

@@ -13,6 +13,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { taskModel } from './current'
 import { dataEntry } from './DataEntry'
 import { changeEntries } from './entries'
+import { completedTasks } from './completion'
 import { changedTasks, deletedTasks, tasksDownload } from './exchange'
 import { _getTaskModel, addTask, deleteTask, saveTask } from './store'
 import { Task } from './Task'
@@ -26,6 +27,7 @@ interface Upload {
 
 let uploads: Upload[] = []
 let online = false
+let isAnswerLost = false
 /** What the practice answers to a download. */
 let news: Partial<Record<'Tasks' | 'DeletedTasks' | 'ReassignedTasks', unknown[]>> = {}
 
@@ -45,12 +47,14 @@ beforeEach(async () => {
   taskModel.value = null
   uploads = []
   news = {}
-  online = false
+  online = isAnswerLost = false
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, request) => {
     if (!online) throw new TypeError('offline')
     const action = String(address).split('/').at(-1)!
-    const body = request!.body as URLSearchParams
-    if (action !== 'GetTasks') uploads.push({ action, tasks: decoded(body, 'tasks'), deleted: (decoded(body, 'taskList') as { DeletedTasks?: [] } | null)?.DeletedTasks ?? [] })
+    const body = new URLSearchParams(await new Response(request!.body).text())
+    const list = decoded(body, 'taskList') as { Tasks: TaskRecord[]; DeletedTasks: [] } | null
+    if (action !== 'GetTasks') uploads.push({ action, tasks: list?.Tasks ?? decoded(body, 'tasks') ?? [], deleted: list?.DeletedTasks ?? [] })
+    if (isAnswerLost && action !== 'GetTasks') throw new TypeError('lost')
     return Response.json({ practice: 1, accepted: true, time: '2027-02-01T00:00:00.000Z', Tasks: [], DeletedTasks: [], ReassignedTasks: [], ...news })
   })
 })
@@ -138,4 +142,48 @@ test('lists show what is planned for their days, and open tasks without an appoi
   ] })
   const lines = await tasksBetween('2027-01-01T00:00:00.0000000', '2027-02-01T00:00:00.0000000')
   expect(lines.map(({ key, Unscheduled, Complete, client }) => [key, Unscheduled, Complete, client])).toEqual([['G3', true, false, null], ['G1', false, false, null]])
+})
+
+const complete = (task: Task, minute: number) => saveTask(task, { Complete: true, DateTimeComplete: `2027-01-05T10:${minute}:00.0000000` })
+/** As the practice gives a finished task back. */
+const finished = ({ ID, Brisvo, Title, ClientID, UserID, DateTimeComplete }: TaskRecord): TaskRecord =>
+  ({ ID, Brisvo, Title, ClientID, UserID, DateTimeComplete, ScheduledStartDate: null, Complete: true, SyncDate: '2027-01-05T11:00:00.0000000' })
+
+test('a completion whose answer was lost is neither doubled nor does it swallow what was added since', async () => {
+  await receive({ Tasks: [visit(1)] })
+  const task = (await _getTaskModel(1))!
+  await changeEntries(task, [{ after: note('a') }])
+  await complete(task, 10)
+  online = isAnswerLost = true
+  await drain(completedTasks)
+  const first = uploads.at(-1)!.tasks[0]!
+  online = false
+
+  await changeEntries(task, [{ after: note('b') }])
+  news = { Tasks: [finished(first)] }
+  await receive(news)
+  expect([await keys(), await entriesOf('G1'), (await _getTaskModel(1))!.SyncDate]).toEqual([['G1'], ['{"Notes":"a"}', '{"Notes":"b"}'], null])
+
+  Object.assign(task, (await _getTaskModel(1))!.stored())
+  await complete(task, 20)
+  online = true
+  isAnswerLost = false
+  await drain(completedTasks)
+  const second = uploads.at(-1)!.tasks[0]!
+  expect((second.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload)).toEqual(['{"Notes":"a"}', '{"Notes":"b"}'])
+
+  // Until the practice says that it has the task, nothing may be added: the older copy is no word on it.
+  await receive({ Tasks: [finished(first)] })
+  const waiting = (await _getTaskModel(1))!
+  await expect(changeEntries(waiting, [{ after: note('c') }])).rejects.toThrow()
+  await receive({ Tasks: [finished(second)] })
+  expect([await keys(), (await _getTaskModel(1))!.SyncDate]).toEqual([['G1'], '2027-01-05T11:00:00.0000000'])
+  uploads = []
+  await drain(completedTasks)
+  expect(uploads).toEqual([])
+})
+
+test('an open task that is new to the device brings its records along', async () => {
+  await receive({ Tasks: [visit(1, { DataEntries: [note('from the tablet')] })] })
+  expect(await entriesOf('G1')).toEqual(['{"Notes":"from the tablet"}'])
 })

@@ -1,0 +1,43 @@
+import { ask, toast } from '@/core/dialogs'
+import { localText } from '@/core/dates'
+import { tryAddBreadcrumb } from '@/core/errors'
+import { session } from '@/core/session'
+import { res } from '@/core/texts'
+import { permissions } from '@/data/user/permissions'
+import { IsCompletePendingOrInFlight } from '@/models/tasks/state'
+import { saveTask } from '@/models/tasks/store'
+import type { Task } from '@/models/tasks/Task'
+
+/** Something that has to be in order before a task is complete. It asks the user itself, and says no when they want to go back. */
+export type CompletionCheck = (task: Task) => Promise<boolean>
+
+const checks: CompletionCheck[] = []
+
+export const registerCompletionCheck = (check: CompletionCheck): void => void checks.push(check)
+
+/** Completes the open task, or opens a completed one again. True when that was done. */
+export async function CompleteTask(task: Task): Promise<boolean> {
+  if (task.SyncDate) return false
+  if (task.Complete) return tryReopen(task)
+  for (const check of checks) if (!(await check(task))) return false
+  if (!(await isMeant())) return false
+  await saveTask(task, { Complete: true, DateTimeComplete: localText() })
+  tryAddBreadcrumb('CompleteTask', task.getID())
+  if (permissions?.getPermission('SyncAllCompleted', permissions.SyncCompleted)) toast.success(`${session.isBrisvo ? res.SyncingTask : res.SyncingEvent}: ${task.Title}`)
+  else toast.success(`${task.Title}: ${res.SavedOnThisDevice}`)
+  return true
+}
+
+const isMeant = (): Promise<boolean> =>
+  session.isBrisvo
+    ? ask(res.HaveYouCreatedAndSentAnyReportsYouRequireForThisTaskIfNotPleaseGoBackAndDoSoBeforeCompletingTheTask, res.Complete, res.Cancel)
+    : ask(res.HaveYouCompletedEnteringAllDataForTheEventIfNotPleaseGoBackAndDoSoBeforeCompletingAndSyncingTheEvent, res.Yes, res.No)
+
+/** Not while the practice has it, or is about to. */
+async function tryReopen(task: Task): Promise<boolean> {
+  if (IsCompletePendingOrInFlight(task)) return false
+  await saveTask(task, { Complete: false, DateTimeComplete: null })
+  tryAddBreadcrumb('ReopenedTask', task.getID())
+  toast.success(`${task.Title} ${res.Reopened}.`)
+  return true
+}
