@@ -27,9 +27,14 @@ export function closeNav(): void {
 
 export const toggleNav = (): void => (menu.open ? closeNav() : openNav())
 
+/** Shows what lies under the menu. */
+export function makeWay(): void {
+  if (!isBeside()) closeNav()
+}
+
 /** Goes to a screen from the menu, which makes way for it. */
 export function follow(hash: string): void {
-  if (!isBeside()) closeNav()
+  makeWay()
   void appRouting.run(hash)
 }
 

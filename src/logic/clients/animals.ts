@@ -17,13 +17,11 @@ import { Client_Animal } from '@/models/clients/Client_Animal'
 import { currentClient, TamselClient } from '@/models/clients/current'
 import { DataEntryFormTypes } from '@/static/forms'
 import { choices } from '@/static/options'
+import { navigateToEnterData } from '../tasks/enterData'
 
 export const animalStatuses = () => choices(['Live', 'Live'], ['Dead', 'Dead'], ['Sold', 'Sold'], ['Unknown', 'Unknown'])
 /** How an animal can have left the herd. */
 export const historicAnimalStatuses = () => animalStatuses().filter(({ ID }) => ID !== 'Live')
-
-/** Records something about the chosen animal; set by the screens that do. */
-export const dataEntry = { open: null as (() => void) | null }
 
 const blankFilter = () => ({ text: '', managementOnly: false, statuses: ['Live'], holdingIDs: [] as string[] })
 
@@ -129,10 +127,18 @@ async function syncAnimals(): Promise<void> {
   if (await GetAnimalsForClientsQueue.addByHand(clientAnimals.clientID)) toast.success(`${res.SyncAnimals}: ${res.Done}`)
 }
 
-function enterData({ ID, AnimalID }: Pick<AnimalRow, 'ID' | 'AnimalID'>): void {
+function close(): void {
+  chosen = ''
+  current.value = null
+}
+
+/** Records something about an animal: the forms of the client's visit start with it. */
+async function enterData({ ID, AnimalID }: Pick<AnimalRow, 'ID' | 'AnimalID'>): Promise<void> {
+  // On a phone its dialog would cover them.
+  if (isPhone()) close()
+  await navigateToEnterData(shownClient(), false)
   entryState.currentAnimalUID = String(ID)
   entryState.currentAnimalID = String(AnimalID ?? '').replace(/\s/g, '')
-  dataEntry.open?.()
 }
 
 export function useAnimals() {
@@ -161,13 +167,10 @@ export function useAnimals() {
       isFound = true
       void select(String(row.ID)).catch(BrisvoErrorHandler)
     },
-    close(): void {
-      chosen = ''
-      current.value = null
-    },
+    close,
     correction,
     save,
-    enterData,
+    enterData: (animal: Pick<AnimalRow, 'ID' | 'AnimalID'>): void => void enterData(animal).catch(BrisvoErrorHandler),
     syncAnimals,
   }
 }

@@ -97,15 +97,9 @@ export class Task extends Model implements TaskFields, TaskState {
     return this.Client && { Animals: this.Client.Animals, LastGetAnimals: this.Client.LastGetAnimals }
   }
 
-  /** Takes over whose animals it is about. A client's only holding is the task's. */
+  /** Takes over whose animals it is about. */
   setClient(client: Client): void {
-    const only = client.Holdings.length === 1 ? client.Holdings[0] : null
-    this.Client = client
-    this.ClientID = client.ID
-    this.ClientName = client.FullName
-    this.ClientAddress = client.FullAddress
-    this.HoldingID = only?.ID ?? ''
-    this.HoldingName = only?.Name ?? ''
+    Object.assign(this, ofClient(client), { Client: client })
   }
 
   /** As it lies in its row. */
@@ -145,6 +139,18 @@ export class Task extends Model implements TaskFields, TaskState {
       ClientEmail: this.Client?.Email ?? '',
       _NewDeliveryNotes: this.counts._NewDeliveryNotes,
     }
+  }
+}
+
+/** What a task repeats of its client, or of none. A client's only holding is the task's. */
+export function ofClient(client: Client | null): Pick<Task, 'ClientID' | 'ClientName' | 'ClientAddress' | 'HoldingID' | 'HoldingName'> {
+  const only = client?.Holdings.length === 1 ? client.Holdings[0] : null
+  return {
+    ClientID: client?.ID ?? '',
+    ClientName: client?.FullName ?? '',
+    ClientAddress: client?.FullAddress ?? '',
+    HoldingID: only?.ID ?? '',
+    HoldingName: only?.Name ?? '',
   }
 }
 

@@ -15,6 +15,7 @@ import { platform } from '@/platform'
 import { _getClient } from '../clients/store'
 import { taskModel } from './current'
 import { storedEntry } from './DataEntry'
+import { TaskCompleteInFlightDate } from './state'
 import { Task } from './Task'
 import { viewModel } from './TaskManager'
 
@@ -36,12 +37,12 @@ export async function _getTaskModel(id: string | number): Promise<Task | null> {
 
 /** The user's open task of a client today, if there is one: new records go on in it. */
 export async function findTodaysTask(clientID: string): Promise<string | null> {
-  const [row] = await read<{ ID: string }>(
+  const rows = await read<{ ID: string }>(
     `SELECT ID FROM Tasks WHERE TaskManagerID = ? AND ClientID = ? AND Scheduled >= ? AND Scheduled < ? AND coalesce(SyncDate, '') = '' AND coalesce(Data ->> 'IsServerCompletePending', 0) = 0
-      ORDER BY Complete, Scheduled LIMIT 1`,
+      ORDER BY Complete, Scheduled`,
     [session.currentUser, upper(clientID), localText(dayjs().startOf('day')), localText(dayjs().add(1, 'day').startOf('day'))],
   )
-  return row?.ID ?? null
+  return rows.find(({ ID }) => !TaskCompleteInFlightDate({ ID, Brisvo: ID }))?.ID ?? null
 }
 
 // ---------------------------------------------------------------- writing

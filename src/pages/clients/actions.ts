@@ -1,19 +1,35 @@
-import { symRoundedApartment, symRoundedEdit, symRoundedKey, symRoundedPets, symRoundedSignature, symRoundedTune } from '@quasar/extras/material-symbols-rounded'
+import {
+  symRoundedApartment, symRoundedEdit, symRoundedEditNote, symRoundedEvent, symRoundedKey, symRoundedPets, symRoundedSignature, symRoundedTune,
+} from '@quasar/extras/material-symbols-rounded'
 import { defineAsyncComponent } from 'vue'
-import { isAccessible, isOn } from '@/core/session'
+import { BrisvoErrorHandler } from '@/core/errors'
+import { isAccessible, isOn, session } from '@/core/session'
 import { registerClientAction } from '@/logic/clients/clientMenu'
+import { openAddTaskModal } from '@/logic/tasks/dialogs'
+import { navigateToEnterData } from '@/logic/tasks/enterData'
 import { solutions } from '@/static/modules'
 
 /** Practices that bill in the simplest way don't judge herds. */
 const isBasic = (): boolean =>
   isAccessible(solutions.OperatorDeliveryNote) && ![solutions.FrenchDeliveryNotes, solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote].some(isAccessible)
 
+/** Where vets only write delivery notes, in the simpler ways, they record nothing else for a client. */
+const isRestricted = (): boolean =>
+  ![solutions.FrenchDeliveryNotes, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote].some(isAccessible) &&
+  ([solutions.OperatorDeliveryNote, solutions.CommunicatorDeliveryNote].some(isAccessible) ||
+    (isAccessible(solutions.SyndromicSurveillance) && ![solutions.SyndromicSurveillanceTreatments, solutions.NewDeliveryNotes].some(isAccessible)))
+
 registerClientAction({
-  label: 'Animals', order: 0, icon: symRoundedPets, hash: '#Animals', detail: (client) => client.Animals,
+  label: 'EnterData', order: 0, icon: symRoundedEditNote, offered: () => session.isBrisvo && !isRestricted(),
+  run: (client) => void navigateToEnterData(client).catch(BrisvoErrorHandler),
+})
+registerClientAction({ label: 'CreateTask', order: 1, icon: symRoundedEvent, offered: () => session.isBrisvo, run: (client) => openAddTaskModal({ client }) })
+registerClientAction({
+  label: 'Animals', order: 2, icon: symRoundedPets, hash: '#Animals', detail: (client) => client.Animals,
   offered: (client) => isOn(solutions.Animals) && client.Holdings.length > 0,
 })
-registerClientAction({ label: 'Holdings', order: 1, icon: symRoundedApartment, detail: (client) => client.Holdings.length, dialog: defineAsyncComponent(() => import('./Holdings.vue')) })
-registerClientAction({ label: 'EditDetails', order: 2, icon: symRoundedEdit, dialog: defineAsyncComponent(() => import('./EditClient.vue')) })
+registerClientAction({ label: 'Holdings', order: 3, icon: symRoundedApartment, detail: (client) => client.Holdings.length, dialog: defineAsyncComponent(() => import('./Holdings.vue')) })
+registerClientAction({ label: 'EditDetails', order: 4, icon: symRoundedEdit, dialog: defineAsyncComponent(() => import('./EditClient.vue')) })
 registerClientAction({ label: 'UserCredentials', order: 6, icon: symRoundedKey, dialog: defineAsyncComponent(() => import('./UserCredentials.vue')) })
 registerClientAction({ label: 'Declarations', order: 7, icon: symRoundedSignature, dialog: defineAsyncComponent(() => import('./Declarations.vue')) })
 registerClientAction({ label: 'Advanced', order: 9, icon: symRoundedTune, dialog: defineAsyncComponent(() => import('./ClientAdvanced.vue')), offered: () => !isBasic() })

@@ -1,0 +1,47 @@
+import { toast } from '@/core/dialogs'
+import { sameId } from '@/core/ids'
+import { res } from '@/core/texts'
+import type { Client } from '@/models/clients/Client'
+import { taskModel } from '@/models/tasks/current'
+import { openTask, setCurrentCalendarTask } from '@/models/tasks/open'
+import { isOpenForChanges } from '@/models/tasks/state'
+import { addTask, findTodaysTask } from '@/models/tasks/store'
+import { Task } from '@/models/tasks/Task'
+import { attachHoldings } from './dialogs'
+import { openSubMenu } from './menu'
+
+let opening: Promise<void> | null = null
+
+/**
+ * Opens what can be recorded for a client: on the open task or today's, else on a new one, for which a client with
+ * several holdings is asked first. Two taps in a row make one task.
+ */
+export const navigateToEnterData = (client: Client | null, asksForHoldings = true): Promise<void> =>
+  (opening ??= enterData(client, asksForHoldings).finally(() => (opening = null)))
+
+async function enterData(client: Client | null, asksForHoldings: boolean): Promise<void> {
+  if (!client) return toast.warning(res.ThisClientIsNoLongerOnThisDevice)
+  if (await continueTask(client)) return openSubMenu('Enter Data')
+  if (asksForHoldings && client.Holdings.length > 1) attachHoldings.value = client
+  else await createDataEntry(client)
+}
+
+async function continueTask(client: Client): Promise<boolean> {
+  const open = taskModel.value
+  if (open && sameId(open.ClientID, client.ID) && isOpenForChanges(open)) return true
+  const today = await findTodaysTask(client.ID)
+  return !!today && !!(await openTask(today))
+}
+
+/** A visit that begins now, to the client's selected holdings. */
+export async function createDataEntry(client: Client): Promise<void> {
+  const holdings = client.Holdings.filter(({ IsSelected }) => IsSelected)
+  const task = new Task()
+  task.setClient(client)
+  task.ActualStartDate = task.ScheduledStartDate
+  task.HoldingIDs = holdings.map(({ ID }) => ID)
+  if (holdings.length && holdings.length < client.Holdings.length) task.ClientName += ` - ${holdings.map(({ Name }) => Name).join(', ')}`
+  await addTask(task)
+  setCurrentCalendarTask(task)
+  openSubMenu('Enter Data')
+}

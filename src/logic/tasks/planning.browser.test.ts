@@ -1,0 +1,120 @@
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { localText } from '@/core/dates'
+import { session } from '@/core/session'
+import { _setRes } from '@/core/texts'
+import { openStore } from '@/data/opening'
+import { read, write } from '@/data/store'
+import { _getPermissions } from '@/data/user/permissions'
+import { SettingsModel, useSettings } from '@/data/user/settings'
+import { Client } from '@/models/clients/Client'
+import { taskModel } from '@/models/tasks/current'
+import { closeTask } from '@/models/tasks/open'
+import { TaskCompleteInFlightMap } from '@/models/tasks/state'
+import { _getTaskModel, addTask } from '@/models/tasks/store'
+import { Task } from '@/models/tasks/Task'
+import { viewModel } from '@/models/tasks/TaskManager'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { attachHoldings } from './dialogs'
+import { createDataEntry, navigateToEnterData } from './enterData'
+import { taskMenu } from './menu'
+import { usePlanning } from './planning'
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
+  useSettings(new SettingsModel())
+  await _getPermissions()
+  vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('offline'))
+})
+
+beforeEach(async () => {
+  await write([{ sql: 'DELETE FROM Tasks', params: [] }], '')
+  closeTask()
+  attachHoldings.value = null
+  taskMenu.open = viewModel.SubAccountRequired = false
+})
+
+const holdings = [{ ID: 'A', Name: 'Home' }, { ID: 'B', Name: 'Hill' }] as Client['Holdings']
+const accounts = [{ ID: 'D', Name: 'Dairy' }, { ID: 'E', Name: 'Beef' }]
+const farm = (more: Partial<Client> = {}) => new Client({ ID: 'farm', Surname: 'Mill', ...more })
+const stored = async () => (await read<{ Data: string }>('SELECT Data FROM Tasks')).map(({ Data }) => JSON.parse(Data) as Task)
+
+type Form = ReturnType<typeof usePlanning>
+test.each<[string, (form: Form) => void, object]>([
+  ['as it is proposed', () => {}, {}],
+  ['a client that was cleared', (form) => form.setClient(null), { ClientID: 'ClientIsRequired' }],
+  ['no title but a blank', ({ pending }) => (pending.Title = ' '), { Title: 'TitleIsRequired' }],
+  ['half an hour as a fraction', ({ pending }) => (pending.DurationValue = 0.5), { DurationValue: 'DurationIsAWholeNumber' }],
+  ['no time, but a due date', (form) => { form.setUnscheduled(true); form.pending.ScheduledStartDate = '' }, {}],
+  ['a client with two sub-accounts, of which none is chosen', (form) => form.setClient(farm({ AnimalReferences: accounts })), { SubAccount: 'SubAccountIsRequired' }],
+  ['a client with one', (form) => form.setClient(farm({ AnimalReferences: accounts.slice(1) })), {}],
+])('a new task is judged when it is saved: %s', async (_, change, problems) => {
+  viewModel.SubAccountRequired = true
+  const form = usePlanning({ mode: 'add', client: farm() })
+  change(form)
+  expect(form.problems.value).toEqual({})
+  const isRight = !Object.keys(problems).length
+  expect([await form.save(), form.problems.value]).toEqual([isRight, problems])
+  expect(await stored()).toHaveLength(isRight ? 1 : 0)
+})
+
+test.each([
+  ['13:05:00', false],
+  ['14:05:00', true],
+])('a visit that began at 14:05:40 ends at %s: %s', async (end, isRight) => {
+  const task = Object.assign(new Task(), { ActualStartDate: '2027-01-05T14:05:40.0000000' })
+  await addTask(task)
+  const form = usePlanning({ mode: 'edit', task, advanced: true })
+  form.pending.ActualFinishDate = `2027-01-05T${end}.0000000`
+  expect([await form.save(), form.problems.value.ActualFinishDate]).toEqual([isRight, isRight ? undefined : 'DepartureDateCannotBeBeforeArrivalDate'])
+  expect((await _getTaskModel(task.ID))!.ActualFinishDate).toBe(isRight ? form.pending.ActualFinishDate : '')
+})
+
+test('what is cancelled changes nothing, and a save takes nothing back that has come meanwhile', async () => {
+  const task = new Task()
+  await addTask(task)
+  const cancelled = usePlanning({ mode: 'edit', task, advanced: false })
+  cancelled.pending.Title = 'Scan'
+  cancelled.draft.cancel()
+  expect([task.Title, cancelled.pending.Title]).toEqual(['Data Entry', 'Data Entry'])
+
+  const form = usePlanning({ mode: 'edit', task, advanced: false })
+  form.pending.Title = 'Scan'
+  task.Notes = 'ring first'
+  await form.save()
+  expect(task).toMatchObject({ Title: 'Scan', Notes: 'ring first' })
+})
+
+test('two taps on Enter Data begin one visit, which goes on until the practice is about to have it', async () => {
+  const client = farm()
+  await Promise.all([navigateToEnterData(client), navigateToEnterData(client)])
+  expect(await stored()).toMatchObject([{ ClientID: 'farm', Title: 'Data Entry' }])
+  expect(taskMenu).toEqual({ open: true, page: 'Enter Data' })
+  const first = taskModel.value!.getID()
+
+  closeTask()
+  await navigateToEnterData(farm({ ID: 'FARM' }))
+  expect(taskModel.value!.getID()).toBe(first)
+
+  TaskCompleteInFlightMap.set(first, localText())
+  await navigateToEnterData(client)
+  expect(taskModel.value!.getID()).not.toBe(first)
+  expect(await stored()).toHaveLength(2)
+})
+
+test('a client with several holdings is asked first, unless an animal was chosen; the visit names those that were picked', async () => {
+  const client = farm({ Holdings: holdings })
+  await navigateToEnterData(client)
+  expect([attachHoldings.value, await stored()]).toEqual([client, []])
+  client.Holdings[0]!.IsSelected = false
+  await createDataEntry(client)
+  expect(await stored()).toMatchObject([{ ClientName: `${client.FullName} - Hill`, HoldingIDs: ['B'] }])
+
+  attachHoldings.value = null
+  await navigateToEnterData(farm({ ID: 'other', Holdings: holdings }), false)
+  expect(attachHoldings.value).toBeNull()
+  expect(taskModel.value).toMatchObject({ ClientID: 'other', HoldingIDs: ['A', 'B'] })
+})

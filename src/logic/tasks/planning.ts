@@ -1,0 +1,90 @@
+import { computed, ref, shallowRef } from 'vue'
+import { readDate } from '@/core/dates'
+import { toast } from '@/core/dialogs'
+import { sameId, upper } from '@/core/ids'
+import { Draft } from '@/core/model'
+import { session } from '@/core/session'
+import { format, res } from '@/core/texts'
+import type { Named } from '@/data/contract'
+import { practiceVets } from '@/data/libraries/vets'
+import type { Client } from '@/models/clients/Client'
+import { isOpenForChanges, referenceDate } from '@/models/tasks/state'
+import { addTask, saveTask } from '@/models/tasks/store'
+import { ofClient, Task } from '@/models/tasks/Task'
+import { viewModel } from '@/models/tasks/TaskManager'
+import { plannedFields, ValidityCheck } from '@/models/tasks/validity'
+import type { NewTask, TaskDialog } from './dialogs'
+
+/** The form over a task that is planned or changed. The task has the old values until the new ones are saved. */
+export function usePlanning(dialog: TaskDialog) {
+  const isNew = dialog.mode === 'add'
+  const task = isNew ? newTask(dialog) : dialog.task
+  const draft = new Draft(task, plannedFields)
+  const { pending } = draft
+  const client = shallowRef(task.Client)
+
+  /** Those of the client, and the one that a known task is charged to. */
+  const subAccounts = computed<readonly Named[]>(() => {
+    const offered = client.value?.AnimalReferences ?? []
+    const own = isNew ? null : task.SubAccount
+    return own && !offered.some(({ ID }) => sameId(ID, own.ID)) ? [...offered, own] : offered
+  })
+
+  /** Mistakes are named when the user wants to save, not while they type. */
+  const judged = ref(false)
+  const problems = computed(() => (judged.value ? ValidityCheck(pending, isNew, subAccounts.value) : {}))
+
+  /** A new task is about this client from now on, or about none. */
+  function setClient(now: Client | null): void {
+    client.value = now
+    Object.assign(pending, ofClient(now), { SubAccount: onlySubAccount(now) })
+  }
+
+  function setUnscheduled(on: boolean): void {
+    pending.Unscheduled = on
+    if (on) pending.OverdueDateTime ||= pending.ScheduledStartDate
+  }
+
+  /** False when something has to be corrected first. */
+  async function save(): Promise<boolean> {
+    judged.value = true
+    if (Object.keys(problems.value).length) return false
+    const changes = draft.changes()
+    if (isNew) {
+      await addTask(Object.assign(task, changes, { Client: client.value }))
+      tellPlanned(task)
+    } else if (draft.isChanged()) {
+      if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
+      await saveTask(task, changes)
+    }
+    return true
+  }
+
+  return { isNew, draft, pending, client, subAccounts, problems, setClient, setUnscheduled, save }
+}
+
+function newTask({ start, client }: NewTask): Task {
+  const task = new Task()
+  if (start) task.ScheduledStartDate = start
+  if (client) {
+    task.setClient(client)
+    task.SubAccount = onlySubAccount(client)
+  }
+  return task
+}
+
+/** Where visits have to be charged to one, a client's only sub-account needs no choice. */
+const onlySubAccount = (client: Client | null): Named | null =>
+  (viewModel.SubAccountRequired && client?.AnimalReferences.length === 1 && client.AnimalReferences[0]) || null
+
+/** The dialog may have been opened far from the calendar, and a colleague's visit shows in theirs alone. */
+function tellPlanned(task: Task): void {
+  const colleague = sameId(task.UserID, session.currentUser) ? null : practiceVets.value.find(({ UserID }) => sameId(UserID, task.UserID))?.FullName
+  toast.success(format(res.PlannedFORMATO0FORMATC, [colleague, readDate(referenceDate(task))?.format('DD/MM/YYYY HH:mm')].filter(Boolean).join(', ')))
+}
+
+/** To whom a visit can be given: the practice's vets, and who plans it. */
+export const assignableUsers = computed(() => {
+  const vets = practiceVets.value.map(({ UserID, FullName }) => ({ ID: upper(UserID), Name: FullName }))
+  return vets.some(({ ID }) => ID === session.currentUser) ? vets : [{ ID: session.currentUser, Name: viewModel.FullName }, ...vets]
+})
