@@ -1,9 +1,8 @@
-import type { BrowserContext, Page } from 'playwright'
+import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
-import { openPage, serveStorePage } from './fixtures/storeServer'
-import { folder, openDevice, openPractice } from './harness'
+import { folder, inStore, openDevice, openPractice } from './harness'
 
 const { vet } = demoLogins
 
@@ -96,19 +95,6 @@ test('a log-in that ran out is renewed by the password, and what waited goes the
   await page.reload()
   await atHome(page)
 })
-
-/** Works in the app's own database while the app is closed: the store's test page stands in at the practice's address. */
-async function inStore<T>(context: BrowserContext, practice: Practice, work: (value: T) => Promise<void>, value: T): Promise<void> {
-  const store = await serveStorePage()
-  const served = (url: string) => url.replace(practice.url, new URL(store.address).origin)
-  await context.route(`${practice.url}/**`, async (route) => route.fulfill({ response: await route.fetch({ url: served(route.request().url()) }) }))
-  const tab = await openPage(context, `${practice.url}/store.html`)
-  await tab.evaluate(() => page.open())
-  await tab.evaluate(work as (value: unknown) => Promise<void>, value)
-  await tab.close()
-  await context.unrouteAll()
-  await store.close()
-}
 
 test('records that can’t be read end the splash with a next step', async () => {
   const practice = await openPractice()

@@ -1,7 +1,7 @@
 import { reactive, shallowRef, watch } from 'vue'
 import { backCloses } from '@/core/back'
 import { appRouting, current } from '@/core/routing'
-import { isPhone } from '@/core/screen'
+import { closeSubMenu, isBeside, taskMenu } from '@/logic/tasks/menu'
 
 export type MenuPage = 'Menu' | 'Cloud' | 'Settings'
 
@@ -11,12 +11,8 @@ export const menu = reactive({ open: false, page: 'Menu' as MenuPage })
 /** The dialog of the settings page that is open. It stays when the menu closes. */
 export const dialog = shallowRef<'Signature' | 'Advanced' | null>(null)
 
-export const isCalendarVisible = (): boolean => /^#(home|taskmanager)/i.test(current.value.hash)
-
-/** On a tablet the menu stands beside the calendar, which stays usable; everywhere else it lies over the screen. */
-export const isBeside = (): boolean => !isPhone() && isCalendarVisible()
-
 export function openNav(): void {
+  closeSubMenu()
   menu.open = true
 }
 
@@ -38,7 +34,9 @@ export function follow(hash: string): void {
   void appRouting.run(hash)
 }
 
-watch(isBeside, (beside) => beside && openNav())
+// The calendar has room for one menu beside it: the open task's, else this one.
+watch(() => isBeside() && !taskMenu.open, (free) => free && openNav())
+watch(() => taskMenu.open, (open) => open && closeNav())
 // Not only the menu leads to pages: a question over it may, too.
 watch(current, () => isBeside() || closeNav())
 backCloses(() => menu.open && !isBeside(), closeNav)

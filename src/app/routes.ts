@@ -1,17 +1,23 @@
 import { BrisvoErrorHandler } from '@/core/errors'
-import { addRoute, hasRoute } from '@/core/routing'
+import { addRoute, hasRoute, type Route } from '@/core/routing'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { settings } from '@/data/user/settings'
 import { leaveAnimals, openAnimals } from '@/logic/clients/animals'
 import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
 import { historyDialog } from '@/logic/clients/history'
+import { enterTaskMenu } from '@/logic/tasks/menu'
 import { currentClient } from '@/models/clients/current'
 import { platform } from '@/platform'
 import './forms'
 
 /** Every screen, loaded when it is first shown. */
 export function addRoutes(): void {
+  const calendar: Route = {
+    page: () => import('@/pages/other/Home.vue'),
+    // Until there is a calendar, the screen is what its name says.
+    title: () => (hasRoute('#TaskManager') ? (session.isBrisvo ? res.Tasks : res.Events) : res.Home),
+  }
   addRoute('#Login', {
     open: true,
     page: () => import('@/pages/security/Login.vue'),
@@ -21,15 +27,16 @@ export function addRoutes(): void {
   })
   addRoute('#ResetForEnvironment', { open: true, page: () => import('@/pages/security/ResetForEnvironment.vue'), title: () => '' })
   addRoute('#Home', {
-    page: () => import('@/pages/other/Home.vue'),
-    // Until there is a calendar, the screen is what its name says.
-    title: () => (hasRoute('#TaskManager') ? (session.isBrisvo ? res.Tasks : res.Events) : res.Home),
+    ...calendar,
     enter: () => () => {
       settings.Backups = []
       currentClient.value = null
       leaveAnimals()
     },
   })
+  addRoute('#TaskActions', { ...calendar, enter: (id, context) => enterTaskMenu('Menu', id, context) })
+  addRoute('#EnterData', { ...calendar, enter: (_, context) => enterTaskMenu('Enter Data', null, context) })
+  addRoute('#ViewData', { ...calendar, enter: (_, context) => enterTaskMenu('View Data', null, context) })
   // A farmer's device may hold the records of others who have logged in on it.
   if (session.isBrisvo) addRoute('#Clients', { page: () => import('@/pages/clients/ClientList.vue'), title: () => res.Clients })
   addRoute('#ClientActions/', { page: () => (isBesideList() ? import('@/pages/clients/ClientList.vue') : import('@/pages/clients/ClientMenu.vue')), enter: openClientMenu })

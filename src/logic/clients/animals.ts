@@ -15,6 +15,7 @@ import { _getAnimalFromDB, closeLookup, readHerd, type AnimalRow } from '@/model
 import type { Client } from '@/models/clients/Client'
 import { Client_Animal } from '@/models/clients/Client_Animal'
 import { currentClient, TamselClient } from '@/models/clients/current'
+import { taskModel } from '@/models/tasks/current'
 import { DataEntryFormTypes } from '@/static/forms'
 import { choices } from '@/static/options'
 import { navigateToEnterData } from '../tasks/enterData'
@@ -46,7 +47,8 @@ function show(clientID: string): void {
 export function leaveAnimals(): void {
   if (!session.isBrisvo) return
   show('')
-  closeLookup()
+  // The forms of an open visit choose from its herd.
+  if (!taskModel.value) closeLookup()
 }
 
 const shownClient = (): Client | null => (session.isBrisvo ? currentClient.value : TamselClient.value)

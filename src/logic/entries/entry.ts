@@ -13,6 +13,9 @@ import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
 import type { Recorded } from './animalSelector'
 import type { AnimalEntryForm } from './forms'
 
+/** The form after this one starts on the same animal. */
+const chooseAnimal = (uid: string, animalID: string | null): void => void Object.assign(entryState, { currentAnimalUID: uid || emptyGuid(), currentAnimalID: animalID || null })
+
 /**
  * What every form about one animal does: it starts on the animal of the form before, saves and goes on to the next one, opens
  * what was recorded already, and never loses what was typed. When a save fails, the form stays as it is.
@@ -38,7 +41,6 @@ export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalE
     error.value = ''
   }
 
-  const chooseAnimal = (uid: string, animalID: string | null): void => void Object.assign(entryState, { currentAnimalUID: uid || emptyGuid(), currentAnimalID: animalID || null })
   const isFilled = (): boolean => (edited.value ? record.value.toPayload() !== untouched : !record.value.isDefault())
 
   const edits: Edits = { isChanged: isFilled, cancel: () => show(edited.value) }

@@ -47,7 +47,7 @@ export interface AnimalEntryForm<Form extends AnimalForm> extends EntryForm<Form
   label: (payload: Readonly<Form>) => string
 }
 
-type AnyForm = EntryForm<object>
+export type AnyForm = EntryForm<object>
 /** Of any payload. */
 type Registered = Pick<AnyForm, 'type' | 'title' | 'route' | 'page'>
 const forms: AnyForm[] = []

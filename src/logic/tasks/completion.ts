@@ -4,7 +4,9 @@ import { tryAddBreadcrumb } from '@/core/errors'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { permissions } from '@/data/user/permissions'
-import { IsCompletePendingOrInFlight } from '@/models/tasks/state'
+import { settings } from '@/data/user/settings'
+import { retryTaskSync } from '@/models/tasks/completion'
+import { IsCompletePendingOrInFlight, TaskCompleteInFlightDate } from '@/models/tasks/state'
 import { saveTask } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 
@@ -40,4 +42,19 @@ async function tryReopen(task: Task): Promise<boolean> {
   tryAddBreadcrumb('ReopenedTask', task.getID())
   toast.success(`${task.Title} ${res.Reopened}.`)
   return true
+}
+
+export interface CompletionStep {
+  label: string
+  go: () => Promise<void>
+  /** The practice has accepted the task, but not said yet that it has it. */
+  isAwaited: boolean
+}
+
+/** What can be done about the end of the task now, if anything. Farmers' events complete themselves, unless they don't want that. */
+export function completionStep(task: Task, close: () => void): CompletionStep | null {
+  if (task.SyncDate || (!session.isBrisvo && settings.AutoSync && !IsCompletePendingOrInFlight(task))) return null
+  if (IsCompletePendingOrInFlight(task)) return { label: res.SyncAgain, go: async () => void (TaskCompleteInFlightDate(task) || (await retryTaskSync(task))), isAwaited: true }
+  const [complete, reopen] = session.isBrisvo ? [res.CompleteTask, res.ReopenTask] : [res.CompleteAndSync, res.ReopenEvent]
+  return { label: task.Complete ? reopen : complete, go: async () => void ((await CompleteTask(task)) && task.Complete && close()), isAwaited: false }
 }

@@ -9,11 +9,15 @@ import { taskModel } from './current'
 import { _getTaskModel } from './store'
 import type { Task } from './Task'
 
+/** The open task, if it is this one: what shows it must not get a second record. Otherwise from the device, or null. */
+export async function findTask(id: string | number): Promise<Task | null> {
+  return taskModel.value?.isAnyIDMatch({ ID: id, Brisvo: String(id) }) ? taskModel.value : _getTaskModel(id)
+}
+
 /** Opens a task: its menu, forms and reports are about it from now on. Gives null when the device doesn't have it. */
 export async function openTask(id: string | number): Promise<Task | null> {
-  if (taskModel.value?.isAnyIDMatch({ ID: id, Brisvo: String(id) })) return taskModel.value
-  const task = await _getTaskModel(id)
-  if (task) setCurrentCalendarTask(task)
+  const task = await findTask(id)
+  if (task && task !== taskModel.value) setCurrentCalendarTask(task)
   return task
 }
 

@@ -1,3 +1,4 @@
+import { shallowReactive } from 'vue'
 import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
 import { session } from '@/core/session'
 import { TryParseInt } from '@/core/values'
@@ -52,7 +53,7 @@ const holdsData = (task: Counted): boolean => _DataEntryCount(task) > 0 || (sess
 // ---------------------------------------------------------------- on its way to the practice
 
 /** When the upload of a completed task began that is still out, by the task's key. It dies with the app. */
-export const TaskCompleteInFlightMap = new Map<string, WallTime>()
+export const TaskCompleteInFlightMap = shallowReactive(new Map<string, WallTime>())
 
 /** An upload that was never answered lets go of its task after this time. */
 const longestFlight = 300
