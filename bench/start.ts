@@ -1,10 +1,14 @@
 import { logIn, median, withApp } from './app'
 import type { Figure } from './print'
 
-/** Milliseconds from the start of the page until something is ready behind the splash. */
+/** Milliseconds from the start of the page until something is ready behind the splash. Without it, the measurement ends with what the page says instead. */
 const readyAt = (selector: string): Promise<number> =>
-  new Promise((resolve) => {
-    const look = () => (document.querySelector(selector) ? resolve(performance.now()) : setTimeout(look, 2))
+  new Promise((resolve, reject) => {
+    const look = () => {
+      if (document.querySelector(selector)) resolve(performance.now())
+      else if (performance.now() > 60_000) reject(new Error(`No ${selector} after a minute, but: ${document.body.innerText}`))
+      else setTimeout(look, 2)
+    }
     look()
   })
 

@@ -1,3 +1,4 @@
+import { Screen } from 'quasar'
 import { computed, onScopeDispose, reactive, ref, shallowRef, watch } from 'vue'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { clientsChanged, enoughClients, searchClients, type ClientLine, type ClientSearch, type FoundClients } from '@/data/clients'
@@ -30,21 +31,25 @@ export function withHeadings(lines: readonly ClientLine[]): ListedClient[] {
   return ordered.flatMap(([heading, members]) => members.map((line, index) => (index ? line : { ...line, heading })))
 }
 
-/** The rows that fill a large screen. A search reads only these until the list is scrolled: that halves the time to each key. */
-const firstRows = 14
+/**
+ * The rows that fill the window, which a keyboard makes smaller. A search reads and draws only these until the list is
+ * scrolled: that halves the time to each key. Asking the browser itself for the height would lay out the page once more.
+ */
+const rowsInSight = (): number => Math.ceil(Screen.height / 100)
 const moreRows = 60
 
 /** The clients that fit what is typed, as fast as it is typed. */
 export function useClientList(search: ClientSearch = clientSearch) {
   const found = shallowRef<FoundClients | null>(null)
   const lines = shallowRef<ListedClient[]>([])
-  const shown = ref(firstRows)
+  let first = rowsInSight()
+  const shown = ref(first)
   let asked = 0
 
   async function find(): Promise<void> {
     const question = ++asked
     const isSearch = !!search.text.trim()
-    const answer = await searchClients({ ...search, parts: [...search.parts] }, shown.value > firstRows ? enoughClients : firstRows)
+    const answer = await searchClients({ ...search, parts: [...search.parts] }, shown.value > first ? enoughClients : first)
     // An earlier question may be answered last.
     if (question !== asked) return
     found.value = answer
@@ -53,7 +58,7 @@ export function useClientList(search: ClientSearch = clientSearch) {
 
   const ask = (): void => void find().catch(BrisvoErrorHandler)
   watch(search, () => {
-    shown.value = firstRows
+    shown.value = first = rowsInSight()
     ask()
   }, { immediate: true })
   watch(clientsChanged, ask)
