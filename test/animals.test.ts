@@ -76,15 +76,15 @@ test('a farmer sees how a cow stands beside the herd, reads her history, and fin
   await dialog.getByRole('button', { name: 'Close' }).click()
   await dialog.waitFor({ state: 'hidden' })
 
-  // Large digits stand below the list, in reach at any time. Once they have led to a cow, they begin the next number.
+  // Large digits stand below the list, in reach at any time. The cow with that number shows at once; after a tap on her line they begin the next one.
   const keys = page.getByRole('group', { name: 'Search' })
   const place = (await keys.boundingBox())!
   expect(place.y + place.height).toBeLessThan(800)
   for (const wanted of ['77', '105']) {
     for (const digit of wanted) await keys.getByRole('button', { name: digit }).click()
+    await expect.poll(() => number.textContent()).toBe(wanted)
     await expect.poll(() => lines(page).first().textContent()).toBe(wanted)
     await lines(page).first().click()
-    await expect.poll(() => number.textContent()).toBe(wanted)
   }
   await keys.getByRole('button', { name: 'Keyboard' }).click()
   await page.keyboard.type('uk')

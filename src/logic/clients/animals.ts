@@ -103,6 +103,13 @@ async function select(id: string): Promise<void> {
 
 const selectFirst = (): Promise<void> => select(String(shown.value[0]?.ID ?? ''))
 
+/** Beside the list stands the animal whose number was typed, not the one before: somebody might correct that. */
+async function showTyped(): Promise<void> {
+  const number = upper(clientAnimals.text.trim())
+  const named = number ? found.value.filter(({ ManagementID }) => upper(String(ManagementID)) === number) : []
+  if (named.length === 1) await select(String(named[0]!.ID))
+}
+
 /** The record to be corrected, as it is stored now. */
 async function correction(): Promise<Client_Animal | null> {
   const record = await _getAnimalFromDB(chosen)
@@ -145,6 +152,7 @@ async function enterData({ ID, AnimalID }: Pick<AnimalRow, 'ID' | 'AnimalID'>): 
 
 export function useAnimals() {
   watch(mergedAnimals, () => void followMerge().catch(RecordError))
+  watch(() => clientAnimals.text, () => isPhone() || void showTyped().catch(BrisvoErrorHandler))
   return {
     client: computed(shownClient),
     rows,
