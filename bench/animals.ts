@@ -34,7 +34,7 @@ async function painted({ action, selector }: { action: string; selector: string 
 async function openHerd(page: Page, practice: Practice): Promise<void> {
   const client = practice.held('client').toSorted((one, other) => other.Animals - one.Animals)[0]!
   await logIn(page, practice)
-  await page.getByRole('button', { name: /^Clients/ }).first().click()
+  await page.evaluate(() => void (location.hash = '#Clients'))
   await page.getByLabel('Search', { exact: true }).fill(`${client.Forename} ${client.Surname} ${client.Address.Line1}`)
   await page.locator(`a[href="#ClientActions/${client.ID}"]`).click()
   await page.getByRole('button', { name: /^Animals/ }).click()

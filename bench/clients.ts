@@ -37,7 +37,7 @@ async function emptyFrame(): Promise<number> {
 async function search(slower: number): Promise<{ keys: number[]; frame: number }> {
   return withApp({ large: true, slower }, async (page, practice) => {
     await logIn(page, practice)
-    await page.getByRole('button', { name: /^Clients/ }).first().click()
+    await page.evaluate(() => void (location.hash = '#Clients'))
     await page.locator('.client').first().waitFor()
     const name = 'duncan ashgrove'
     const frames: number[] = []

@@ -2,10 +2,10 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { ClientRecord } from '@/data/contract'
 import { demoLogins } from '../practice/settings'
-import { atHome, folder, logIn, openDevice, openPractice, screens } from './harness'
+import { atHome, folder, follow, logIn, openDevice, openPractice, screens } from './harness'
 
 async function openHerd(page: Page, { ID, Surname }: ClientRecord): Promise<void> {
-  await page.getByRole('button', { name: /^Clients/ }).first().click()
+  await follow(page, 'Clients')
   await page.getByLabel('Search', { exact: true }).fill(Surname)
   await page.locator(`a[href="#ClientActions/${ID}"]`).click()
   await page.getByRole('button', { name: /^Animals/ }).click()
@@ -61,7 +61,7 @@ test('a farmer sees how a cow stands beside the herd, reads her history, and fin
   const practice = await openPractice()
   const { page } = await openDevice(`${practice.url}/farm/`, { screen: screens.tablet })
   await logIn(page, demoLogins.farmer)
-  await page.getByRole('button', { name: /^Animals/ }).first().click()
+  await follow(page, 'Animals')
   await page.getByText(/^20 of \d+ animals/).waitFor()
 
   // The first animal is open already.

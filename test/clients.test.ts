@@ -1,10 +1,10 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { demoLogins } from '../practice/settings'
-import { atHome, folder, logIn, openDevice, openPractice, screens } from './harness'
+import { atHome, folder, follow, logIn, openDevice, openPractice, screens } from './harness'
 
 async function openClient(page: Page, typed: string, name: string): Promise<void> {
-  await page.getByRole('button', { name: /^Clients/ }).first().click()
+  await follow(page, 'Clients')
   await page.getByLabel('Search', { exact: true }).fill(typed)
   await page.getByRole('link', { name }).first().click()
   await page.getByRole('heading', { name: name.split(', ').reverse().join(' ') }).waitFor()
@@ -57,7 +57,7 @@ test('a search shows its best hundred as they are scrolled to, and stays for the
   const practice = await openPractice({ large: true })
   const { page } = await openDevice(`${practice.url}/vet/`)
   await logIn(page)
-  await page.getByRole('button', { name: /^Clients/ }).first().click()
+  await follow(page, 'Clients')
   const lines = page.locator('.client')
   const field = page.getByLabel('Search', { exact: true })
   await field.pressSequentially('ash', { delay: 5 })
@@ -114,7 +114,7 @@ test('a client gets a free user name only, and logs in with the new password', a
 
   const farm = await openDevice(`${practice.url}/farm/`)
   await logIn(farm.page, { username: 'hillfarm', password: 'two-brown-cows-41' })
-  await farm.page.getByRole('button', { name: 'Farm Details' }).first().click()
+  await follow(farm.page, 'Farm Details')
   await farm.page.getByRole('button', { name: 'Edit Details' }).click()
   await farm.page.getByLabel('Phone').fill('01632 960999')
   await save(farm.page)

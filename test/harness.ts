@@ -40,6 +40,13 @@ export async function logIn(page: Page, { username, password } = demoLogins.vet)
   await atHome(page)
 }
 
+/** Goes to a screen by the main menu, which a phone opens first. */
+export async function follow(page: Page, screen: string): Promise<void> {
+  const entry = page.getByRole('navigation', { name: 'Menu' }).getByRole('button', { name: screen })
+  if (!(await entry.isVisible())) await page.getByRole('button', { name: 'Menu', exact: true }).click()
+  await entry.click()
+}
+
 /** At home, with the splash gone. */
 export async function atHome(page: Page): Promise<void> {
   await page.waitForFunction(() => location.hash === '#Home', null, { timeout: 60_000 })

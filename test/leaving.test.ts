@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
-import { atHome, logIn, openDevice, openPractice } from './harness'
+import { atHome, follow, logIn, openDevice, openPractice } from './harness'
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
 const heading = (page: Page, name: string) => page.locator('.q-header').getByRole('heading', { name, exact: true })
@@ -22,7 +22,7 @@ test('Back closes one thing at a time, and typed work goes only when its owner s
   await logIn(page)
 
   // From screen to screen; a new one starts at its top.
-  await button(page, /^Clients/).first().click()
+  await follow(page, 'Clients')
   await page.getByLabel('Search', { exact: true }).fill(client.Surname)
   await page.locator(`a[href="#ClientActions/${client.ID}"]`).click()
   const name = `${client.Forename} ${client.Surname}`
@@ -79,7 +79,7 @@ test('Back closes one thing at a time, and typed work goes only when its owner s
   }
   await back()
   await button(page, 'Discard').click()
-  await heading(page, 'Home').waitFor()
+  await button(page, 'Add Task').waitFor()
   await Promise.all([page.waitForEvent('load'), resume()])
   await atHome(page)
 })

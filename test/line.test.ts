@@ -1,10 +1,10 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
-import { atHome, logIn, openDevice, openPractice } from './harness'
+import { atHome, follow, logIn, openDevice, openPractice } from './harness'
 
 async function askForUpload(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Send a copy of all data' }).click()
-  await page.getByRole('button', { name: 'OK' }).click()
+  await page.getByRole('button', { name: 'OK', exact: true }).click()
 }
 
 test('on a line that carries nothing a known user gets in by the right password', async () => {
@@ -49,7 +49,7 @@ test('what the practice doesn’t accept is named, with what to do', async () =>
   const { context, page } = await openDevice(`${practice.url}/vet/`)
   await context.route('**/practice/SyncClients', (route) => route.fulfill({ status: 400, json: { practice: 1, refused: 'request', message: '' } }))
   await logIn(page)
-  await page.getByRole('button', { name: /^Clients/ }).first().click()
+  await follow(page, 'Clients')
   await page.locator('.client').first().getByRole('link').first().click()
   await page.getByRole('button', { name: 'Favourite' }).click()
   await page.getByRole('button', { name: '1 not accepted' }).click()

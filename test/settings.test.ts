@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { demoLogins } from '../practice/settings'
-import { atHome, logIn, openDevice, openPractice, screens } from './harness'
+import { atHome, follow, logIn, openDevice, openPractice, screens } from './harness'
 
 const dictionary = (code: string): Record<string, string> => JSON.parse(readFileSync(`public/scripts/locale/${code}.json`, 'utf8'))
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -114,10 +114,9 @@ test('the menu makes way on a phone and stands beside the first screen on a tabl
     await button(tablet.page, 'Settings').click({ trial: true })
     const menu = await button(tablet.page, 'Settings').boundingBox()
     // The page slides aside.
-    await expect.poll(async () => (await tablet.page.locator('.q-page h1').boundingBox())!.x).toBeGreaterThan(menu!.x + menu!.width)
-    await tablet.page.getByRole('button', { name: /^Clients/ }).click()
+    await expect.poll(async () => (await tablet.page.getByRole('region', { name: 'Tasks' }).boundingBox())!.x).toBeGreaterThan(menu!.x + menu!.width)
+    await follow(tablet.page, 'Clients')
     await button(tablet.page, 'Settings').waitFor({ state: 'hidden' })
-    await button(tablet.page, 'Menu').click()
-    await button(tablet.page, 'Home').click()
+    await follow(tablet.page, 'Tasks')
   }
 })

@@ -19,18 +19,20 @@ test('all about a visit is done from its menu, with and without a network', asyn
   await app.goto(`${practice.url}/vet/`)
   await atHome(app)
   const button = (name: string | RegExp) => app.getByRole('button', { name })
+  // The page under it has much of this too.
+  const menu = app.locator('.task-menu')
   const held = () => practice.held('task').filter((task) => task.Brisvo === Brisvo)
   const times = () => held().map(({ ActualStartDate, ActualFinishDate }) => [ActualStartDate, ActualFinishDate].map((time) => (time ? dayjs(time).format('HH:mm') : '')))
   const shown = async (name: string) => (await button(new RegExp(`^${name} \\d`)).textContent())!.replace(name, '').trim()
   await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
 
   await context.setOffline(true)
-  await button('Arrive').click()
+  await menu.getByRole('button', { name: 'Arrive' }).click()
   const arrival = await shown('Arrive')
   expect(times()).toEqual([['', '']])
   await context.setOffline(false)
   await expect.poll(times).toEqual([[arrival, '']])
-  await button('Depart').click()
+  await menu.getByRole('button', { name: 'Depart' }).click()
   await expect.poll(times).toEqual([[arrival, await shown('Depart')]])
 
   // A correction ends where it began.
@@ -44,7 +46,7 @@ test('all about a visit is done from its menu, with and without a network', asyn
   await dialog.getByRole('button', { name: 'Close' }).click()
   await button('Back').click()
 
-  const wayBack = button(`${client.Forename} ${client.Surname}`)
+  const wayBack = app.getByRole('button', { name: `${client.Forename} ${client.Surname}`, exact: true })
   await wayBack.waitFor()
   await button('Delete').click()
   await app.getByText('Are you sure you want to delete this Task? 1 data entry would also be deleted.').waitFor()

@@ -1,22 +1,22 @@
 import { BrisvoErrorHandler } from '@/core/errors'
-import { addRoute, hasRoute, type Route } from '@/core/routing'
+import { addRoute, type Route } from '@/core/routing'
+import { isPhone } from '@/core/screen'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
-import { settings } from '@/data/user/settings'
-import { leaveAnimals, openAnimals } from '@/logic/clients/animals'
+import { dayInWords } from '@/core/units'
+import { openAnimals } from '@/logic/clients/animals'
 import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
 import { historyDialog } from '@/logic/clients/history'
+import { openCalendar } from '@/logic/tasks/calendar'
 import { enterTaskMenu } from '@/logic/tasks/menu'
-import { currentClient } from '@/models/clients/current'
 import { platform } from '@/platform'
 import './forms'
 
 /** Every screen, loaded when it is first shown. */
 export function addRoutes(): void {
   const calendar: Route = {
-    page: () => import('@/pages/other/Home.vue'),
-    // Until there is a calendar, the screen is what its name says.
-    title: () => (hasRoute('#TaskManager') ? (session.isBrisvo ? res.Tasks : res.Events) : res.Home),
+    page: () => import('@/pages/tasks/Tasks.vue'),
+    title: () => (isPhone() ? dayInWords(new Date()) : session.isBrisvo ? res.Tasks : res.Events),
   }
   addRoute('#Login', {
     open: true,
@@ -26,14 +26,8 @@ export function addRoutes(): void {
     title: () => '',
   })
   addRoute('#ResetForEnvironment', { open: true, page: () => import('@/pages/security/ResetForEnvironment.vue'), title: () => '' })
-  addRoute('#Home', {
-    ...calendar,
-    enter: () => () => {
-      settings.Backups = []
-      currentClient.value = null
-      leaveAnimals()
-    },
-  })
+  addRoute('#Home', { ...calendar, enter: openCalendar })
+  addRoute('#TaskManager', { ...calendar, enter: openCalendar })
   addRoute('#TaskActions', { ...calendar, enter: (id, context) => enterTaskMenu('Menu', id, context) })
   addRoute('#EnterData', { ...calendar, enter: (_, context) => enterTaskMenu('Enter Data', null, context) })
   addRoute('#ViewData', { ...calendar, enter: (_, context) => enterTaskMenu('View Data', null, context) })

@@ -16,3 +16,6 @@ export function daysAgo(date: string | null | undefined): string {
   const days = calendarDays(startOfToday(), date)
   return days === null ? '' : new Intl.RelativeTimeFormat(resCode, { numeric: 'auto' }).format(days, 'day')
 }
+
+/** "Friday 1 January". */
+export const dayInWords = (date: Date): string => new Intl.DateTimeFormat(resCode, { weekday: 'long', day: 'numeric', month: 'long' }).format(date)

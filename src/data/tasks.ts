@@ -22,16 +22,14 @@ const counts = {
 const noteLines = ['Product', 'Service', 'ClinicalNote'].map((kind) => `(SELECT count(*) FROM NewDeliveryNote_${kind} WHERE UPPER(DeliveryNoteID) = Tasks.ID)`).join(' + ')
 
 /** How much lies in a task's tables, by the names that screens use. */
-const countColumns = `${Object.entries(counts).map(([name, from]) => `(SELECT count(*) ${from}) AS ${name}`).join(', ')}, ${noteLines} AS _NewDeliveryNotes`
-
-const countNames = [...Object.keys(counts), '_NewDeliveryNotes'] as (keyof TaskCounts)[]
+const countsJSON = `json_object(${Object.entries(counts).map(([name, from]) => `'${name}', (SELECT count(*) ${from})`).join(', ')}, '_NewDeliveryNotes', ${noteLines})`
 
 export type TaskCounts = Record<keyof typeof counts | '_NewDeliveryNotes', number>
 
 export async function countRecords(key: string): Promise<TaskCounts> {
-  const [row] = await read<TaskCounts>(`SELECT ${countColumns} FROM Tasks WHERE ID = ?`, [key])
+  const [row] = await read<{ counts: string }>(`SELECT ${countsJSON} AS counts FROM Tasks WHERE ID = ?`, [key])
   if (!row) throw new Error(`There is no task ${key}`)
-  return row
+  return JSON.parse(row.counts) as TaskCounts
 }
 
 const fields = [
@@ -57,44 +55,54 @@ interface LineClient {
   Longitude: string | number
 }
 
-type Row = TaskLine & TaskCounts & LineClient & { hasClient: 0 | 1; Animals: number; LastGetAnimals: WallTime | null }
+const valuesOf = (data: string, paths: readonly string[]): string => `json_extract(${data}, ${paths.map((path) => `'$.${path}'`).join(', ')})`
 
-const columns = `
-  Tasks.ID AS key, Tasks.TaskID AS ID, Tasks.SyncDate, Tasks.DateModified, Tasks.ClientID, Tasks.Dirty = 'true' AS Dirty,
-  ${[...fields, ...flags].map((name) => `Tasks.Data ->> '${name}' AS ${name}`).join(', ')},
-  Clients.ID IS NOT NULL AS hasClient, Clients.Animals, Clients.Data ->> 'LastGetAnimals' AS LastGetAnimals, Clients.Data ->> 'Phone' AS Phone,
-  ${['Line1', 'Postcode', 'Latitude', 'Longitude'].map((name) => `Clients.Data ->> '$.Address.${name}' AS ${name}`).join(', ')},
-  ${countColumns}`
+/** A line in one value: a month of a large practice with a column for each field takes six times as long. */
+const lineJSON = `json_array(
+  Tasks.ID, Tasks.TaskID, Tasks.SyncDate, Tasks.DateModified, Tasks.ClientID, Tasks.Dirty, ${countsJSON},
+  ${valuesOf('Tasks.Data', [...fields, ...flags])}, Clients.Animals, ${valuesOf('Clients.Data', ['LastGetAnimals', 'Phone', 'Address.Line1', 'Address.Postcode', 'Address.Latitude', 'Address.Longitude'])})`
 
-/** The user's tasks that fit, in the order of their dates. */
+type LineValues = [
+  key: string, ID: string, SyncDate: WallTime | null, DateModified: WallTime, ClientID: string, Dirty: 'true' | 'false', counts: TaskCounts,
+  values: unknown[], Animals: number, client: [WallTime | null, string, string, string, string | number, string | number] | null,
+]
+
+function lineOf(text: string): TaskLine {
+  const [key, ID, SyncDate, DateModified, ClientID, Dirty, counted, values, Animals, client] = JSON.parse(text) as LineValues
+  const line: Record<string, unknown> = { key, ID, SyncDate, DateModified, ClientID, Dirty: Dirty === 'true', counts: counted, client: null, herd: null }
+  fields.forEach((name, index) => (line[name] = values[index]))
+  flags.forEach((name, index) => (line[name] = !!values[fields.length + index]))
+  if (client) {
+    const [LastGetAnimals, Phone, Line1, Postcode, Latitude, Longitude] = client
+    line.client = { Phone, Line1, Postcode, Latitude, Longitude }
+    line.herd = { Animals, LastGetAnimals }
+  }
+  return line as unknown as TaskLine
+}
+
+/** The tasks that fit, in the order of their dates. `?1` is the user. */
 async function readLines(condition: string, params: readonly Value[], order = 'coalesce(Due, Scheduled)', limit = -1): Promise<TaskLine[]> {
-  const rows = await read<Row>(
-    `SELECT ${columns} FROM Tasks LEFT JOIN Clients ON UPPER(Clients.ID) = Tasks.ClientID WHERE Tasks.TaskManagerID = ? AND ${condition} ORDER BY ${order}, Tasks.rowid LIMIT ${limit}`,
+  const rows = await read<{ line: string }>(
+    `SELECT ${lineJSON} AS line FROM Tasks LEFT JOIN Clients ON UPPER(Clients.ID) = Tasks.ClientID WHERE ${condition} ORDER BY ${order}, Tasks.rowid LIMIT ${limit}`,
     [session.currentUser, ...params],
   )
-  return rows.map(lineOf)
+  return rows.map(({ line }) => lineOf(line))
 }
 
-function lineOf(row: Row): TaskLine {
-  const { hasClient, Animals, LastGetAnimals, Phone, Line1, Postcode, Latitude, Longitude, ...line } = row
-  for (const flag of [...flags, 'Dirty'] as const) line[flag] = !!line[flag]
-  return {
-    ...line,
-    counts: Object.fromEntries(countNames.map((name) => [name, row[name]])) as TaskCounts,
-    client: hasClient ? { Phone, Line1, Postcode, Latitude, Longitude } : null,
-    herd: hasClient ? { Animals, LastGetAnimals } : null,
-  }
-}
+/** The user's tasks with an appointment and those without, each found by an index of its own: a common condition would look at every task. */
+const eitherOf = (planned: string, due: string): string =>
+  `Tasks.rowid IN (SELECT rowid FROM Tasks WHERE TaskManagerID = ?1 AND Due IS NULL AND ${planned} UNION ALL SELECT rowid FROM Tasks WHERE TaskManagerID = ?1 AND ${due})`
 
 /** What a list of these days shows: tasks planned for them, and open ones without an appointment whenever they were written down. */
 export const tasksBetween = (start: WallTime, end: WallTime): Promise<TaskLine[]> =>
-  readLines("((Due IS NULL AND Scheduled >= ? AND Scheduled < ?) OR (Due IS NOT NULL AND (Complete = 'false' OR (Due >= ? AND Due < ?))))", [start, end, start, end])
+  readLines(eitherOf('Scheduled >= ?2 AND Scheduled < ?3', "Due IS NOT NULL AND (Complete = 'false' OR (Due >= ?2 AND Due < ?3))"), [start, end])
 
 /** What the first screen needs to know. None of it depends on the days that the calendar shows. */
 export interface TaskOverview {
-  /** The visit that the vet is at, else the next one of today, else the next of all. */
-  next: TaskLine | null
+  /** Planned for today, or due later today. */
   today: TaskLine[]
+  /** The first one planned for a later day. */
+  coming: TaskLine | null
   /** Due without an appointment, or planned for an earlier day and neither done nor called off. The newest first. */
   overdue: TaskLine[]
   overdueCount: number
@@ -106,15 +114,14 @@ const overdueDays = 30
 
 export async function taskOverview(now = dayjs(), most = 5): Promise<TaskOverview> {
   const [today, tomorrow, monthAgo, moment] = [now.startOf('day'), now.add(1, 'day').startOf('day'), now.subtract(overdueDays, 'day'), now].map((date) => localText(date))
-  const late = `${open} AND ((Due IS NOT NULL AND Due < ?) OR (Due IS NULL AND Scheduled >= ? AND Scheduled < ?))`
-  const lateParams = [moment!, monthAgo!, today!]
+  const ofDay = eitherOf('Scheduled >= ?2 AND Scheduled < ?3', "Due >= ?2 AND Due < ?3 AND (Complete = 'true' OR Due >= ?4)")
+  const late = eitherOf(`Scheduled >= ?2 AND Scheduled < ?3 AND ${open}`, `Due < ?4 AND ${open}`)
+  const lateParams = [monthAgo!, today!, moment!]
   const [ofToday, [coming], overdue, [count]] = await Promise.all([
-    readLines('Scheduled >= ? AND Scheduled < ? AND Due IS NULL', [today!, tomorrow!]),
-    readLines(`${open} AND Due IS NULL AND Scheduled >= ?`, [tomorrow!], 'Scheduled', 1),
+    readLines(ofDay, [today!, tomorrow!, moment!]),
+    readLines(`TaskManagerID = ?1 AND Scheduled >= ?2 AND Due IS NULL AND ${open}`, [tomorrow!], 'Scheduled', 1),
     readLines(late, lateParams, 'coalesce(Due, Scheduled) DESC', most),
-    read<{ count: number }>(`SELECT count(*) AS count FROM Tasks WHERE TaskManagerID = ? AND ${late}`, [session.currentUser, ...lateParams]),
+    read<{ count: number }>(`SELECT count(*) AS count FROM Tasks WHERE ${late}`, [session.currentUser, ...lateParams]),
   ])
-  const left = ofToday.filter((task) => !task.Complete)
-  const next = left.find((task) => task.ActualStartDate && !task.ActualFinishDate) ?? left.find((task) => !task.ActualFinishDate) ?? coming ?? null
-  return { next, today: ofToday, overdue, overdueCount: count!.count }
+  return { today: ofToday, coming: coming ?? null, overdue, overdueCount: count!.count }
 }

@@ -36,3 +36,6 @@ export function _getTaskCats(): TaskChoices {
     TaskOrderArray: choices(['Asc', 'DateAscending'], ['Desc', 'DateDescending']),
   }
 }
+
+/** How the calendar shows its days. */
+export const calendarViews = () => choices(['listDay', 'Day'], ['listWeek', 'Week'], ['month', 'Month'])

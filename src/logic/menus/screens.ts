@@ -1,5 +1,5 @@
 import {
-  symRoundedBiotech, symRoundedCalendarMonth, symRoundedCottage, symRoundedDescription, symRoundedGrass, symRoundedGroups, symRoundedHome, symRoundedMedication,
+  symRoundedBiotech, symRoundedCalendarMonth, symRoundedCottage, symRoundedDescription, symRoundedGrass, symRoundedGroups, symRoundedMedication,
   symRoundedNotifications, symRoundedPets, symRoundedPrescriptions, symRoundedScience,
 } from '@quasar/extras/material-symbols-rounded'
 import { hasRoute } from '@/core/routing'
@@ -20,13 +20,8 @@ export interface Screen {
   module?: number
 }
 
-const calendar = '#TaskManager'
-/** The start screen is the calendar, once there is one. */
-const home = (): Screen[] => (hasRoute(calendar) ? [] : [{ label: 'Home', icon: symRoundedHome, hash: '#Home' }])
-
 const vet = (): Screen[] => [
-  ...home(),
-  { label: 'Tasks', icon: symRoundedCalendarMonth, hash: calendar, count: () => viewModel.UncompletedTasks },
+  { label: 'Tasks', icon: symRoundedCalendarMonth, hash: '#TaskManager', count: () => viewModel.UncompletedTasks },
   { label: 'Clients', icon: symRoundedGroups, hash: '#Clients', count: () => viewModel.Clients },
   { label: 'Alerts', icon: symRoundedNotifications, hash: '#AlertAlerts', count: () => viewModel._Alerts.AlertAlerts, module: solutions.Alerts },
   { label: 'LabResults', icon: symRoundedScience, hash: '#LabResults', count: () => viewModel._Alerts.Labs, module: solutions.Alerts },
@@ -35,8 +30,7 @@ const vet = (): Screen[] => [
 ]
 
 const farm = (): Screen[] => [
-  ...home(),
-  { label: 'Events', icon: symRoundedCalendarMonth, hash: calendar, count: () => viewModel.UncompletedTasks },
+  { label: 'Events', icon: symRoundedCalendarMonth, hash: '#TaskManager', count: () => viewModel.UncompletedTasks },
   { label: 'Alerts', icon: symRoundedNotifications, hash: isPhone() ? '#AlertsAll' : '#Alerts', count: () => viewModel._Alerts.Alerts, module: solutions.Alerts },
   { label: 'Documents', icon: symRoundedDescription, hash: '#Documents', count: () => viewModel._Alerts.Documents, module: solutions.Alerts },
   { label: 'Animals', icon: symRoundedPets, hash: '#Animals', count: () => viewModel.TamselAnimals, module: solutions.Animals },

@@ -47,6 +47,8 @@ export class TaskManager extends Model {
   SameProductAsBranch = false
   TaskCat = 0
   TaskOrder: 'Asc' | 'Desc' = 'Desc'
+  /** What the task list is searched for, while the app runs. */
+  TaskKeywords = ''
   TaskView: 'month' | 'listWeek' | 'listDay' = 'month'
   AlertType = 'ALL'
   AlertDuration: number = alertDuration.Last30

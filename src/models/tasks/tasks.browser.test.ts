@@ -1,11 +1,12 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { dayjs } from '@/core/dates'
 import { session } from '@/core/session'
 import type { TaskRecord } from '@/data/contract'
 import { openStore } from '@/data/opening'
 import { drain } from '@/data/outbox'
 import { read, write } from '@/data/store'
 import { DataEntries, DeliveryNote, DeliveryNote_Products } from '@/data/tables'
-import { tasksBetween } from '@/data/tasks'
+import { taskOverview, tasksBetween } from '@/data/tasks'
 import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
@@ -186,4 +187,27 @@ test('a completion whose answer was lost is neither doubled nor does it swallow 
 test('an open task that is new to the device brings its records along', async () => {
   await receive({ Tasks: [visit(1, { DataEntries: [note('from the tablet')] })] })
   expect(await entriesOf('G1')).toEqual(['{"Notes":"from the tablet"}'])
+})
+
+test('the first screen knows what today holds and what is late, whenever that was written down', async () => {
+  const at = (day: string, time = '09:00') => `${day}T${time}:00.0000000`
+  const errand = (due: string, fields = {}) => ({ Unscheduled: true, OverdueDateTime: due, ScheduledStartDate: at('2026-11-01'), ...fields })
+  const cases: Record<string, Partial<TaskRecord>> = {
+    'today, done': { ScheduledStartDate: at('2027-01-05', '08:00'), Complete: true, SyncDate: at('2027-01-05') },
+    'today, late in the morning': { ScheduledStartDate: at('2027-01-05', '11:00') },
+    'tomorrow': { ScheduledStartDate: at('2027-01-06', '00:00') },
+    'the day after': { ScheduledStartDate: at('2027-01-07') },
+    'yesterday, never made': { ScheduledStartDate: at('2027-01-04') },
+    'yesterday, done': { ScheduledStartDate: at('2027-01-04'), Complete: true },
+    'long ago': { ScheduledStartDate: at('2026-10-04') },
+    'errand for tonight': errand(at('2027-01-05', '17:00')),
+    'errand for this morning': errand(at('2027-01-05', '07:00')),
+    'errand of last year': errand(at('2026-10-01')),
+    'errand of yesterday, done': errand(at('2027-01-04'), { Complete: true }),
+  }
+  await receive({ Tasks: Object.entries(cases).map(([Title, fields], index) => visit(index + 1, { Title, ...fields })) })
+  const { today, coming, overdue, overdueCount } = await taskOverview(dayjs('2027-01-05T10:00'), 2)
+  const titles = (lines: { Title: string }[]) => lines.map(({ Title }) => Title)
+  expect([titles(today), coming?.Title]).toEqual([['today, done', 'today, late in the morning', 'errand for tonight'], 'tomorrow'])
+  expect([titles(overdue), overdueCount]).toEqual([['errand for this morning', 'yesterday, never made'], 3])
 })
