@@ -282,6 +282,17 @@ test('what the office does with a task reaches its vets, whatever copies still c
   // The vet had been there before the device heard of the colleague.
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...moved, Complete: true, DataEntries: entries('done') }] } })
   expect((await colleague.ask('GetTasks', { since: time })).ReassignedTasks).toEqual([moved.ID, moved.Brisvo])
+  // Or that the office had deleted the visit.
+  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...gone, Complete: true, DataEntries: entries('calving') }] } })
+  expect((await vet.ask('GetTasks', { since: time })).DeletedTasks).toEqual([])
+  expect(practice.held('task').find(({ ID }) => ID === gone.ID)).toMatchObject({ Complete: true, DataEntries: entries('calving') })
+
+  // Planned for a colleague. The answer was lost, so the correction comes with what the practice has already.
+  const planned = newTask('PLANNED', { UserID: colleague.payload.UserID, CreatedByUserID: vet.payload.UserID, DateModified: '1' })
+  await vet.post('AutoSyncTasks', { tasks: [planned], edits: { PLANNED: { '': 'a' } } })
+  await practice.tasks.change('PLANNED', { Notes: 'Ring first' })
+  await vet.post('AutoSyncTasks', { tasks: [{ ...planned, Title: 'Corrected', DateModified: '2' }], edits: { PLANNED: { '': 'a', 'Title': 'b' } } })
+  expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ Title: 'Corrected', Notes: 'Ring first' }])
 })
 
 test('alerts, treatment decisions, signature and prescription number reach the user’s other device', async () => {

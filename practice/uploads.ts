@@ -155,15 +155,19 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
   // An older copy opens no finished or deleted task again, takes none back from the colleague who has it now, and undoes nothing when it comes twice.
   const saves = [...Object.values(edits), ...(incoming.DateModified ? [incoming.DateModified] : [])]
   const isKnown = !!saves.length && saves.every((save) => held?.saves?.includes(save))
-  if (!incoming.Complete && (!isOwn || before?.SyncDate || held?.deleted || isKnown)) return []
+  // Who planned it for a colleague may still correct it: the rest of it stays as the colleague has it.
+  const correctsColleagues = !isOwn && !incoming.Complete && isPlanner(user, held) && Object.keys(edits).length > 0
+  if (!incoming.Complete && ((!isOwn && !correctsColleagues) || before?.SyncDate || held?.deleted || isKnown)) return []
   // Work done before the device heard of the colleague counts, unless they were faster: then it comes again as a task of its own.
   if (!isOwn && before?.SyncDate) return []
+  // So does work done before it heard that the task was deleted.
+  const task = held?.deleted ? incoming : edited(held, incoming, edits)
   const value = withoutPasswords({
     ...before,
-    ...edited(held, incoming, edits),
+    ...task,
     ID: before?.ID ?? nextNumber(store) + index,
     Brisvo: before?.Brisvo ?? (incoming.Brisvo || String(incoming.ID)),
-    UserID: isOwn && !user.clientID ? incoming.UserID || user.id : user.id,
+    UserID: correctsColleagues ? held.value.UserID : isOwn && !user.clientID ? task.UserID || user.id : user.id,
     CreatedByUserID: before?.CreatedByUserID ?? user.id,
     SyncDate: before?.SyncDate ?? (withRecords && incoming.Complete ? localText() : null),
     ...(withRecords && recordsOf(before, incoming)),
@@ -175,7 +179,9 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
 }
 
 /** Whether the task was the user's, or planned by them for a colleague. */
-const hadTask = (user: User, { left, value }: Held<TaskRecord>): boolean => left?.[user.id] !== undefined || sameId(String(value.CreatedByUserID), user.id)
+const hadTask = (user: User, held: Held<TaskRecord>): boolean => held.left?.[user.id] !== undefined || isPlanner(user, held)
+
+const isPlanner = (user: User, { value }: Held<TaskRecord>): boolean => sameId(String(value.CreatedByUserID), user.id)
 
 /** What lies beside a task's own fields, and comes only with a completed one. */
 export const taskRecords = ['DataEntries', 'Billing', 'ExDxTxPx', 'VetTech', 'Udder', 'LabTest', 'DeliveryNotes'] as const

@@ -9,7 +9,7 @@ import { session } from '@/core/session'
 import { format, res, resCode } from '@/core/texts'
 import { pause } from '@/core/values'
 import { loadUserData, storeLoginPayload } from '@/data/exchange'
-import { waiting } from '@/data/outbox'
+import { sendAfter, waiting } from '@/data/outbox'
 import { commsErrorHandler, credentials, post, ServerFailure } from '@/data/server'
 import { UserPermissions, Users } from '@/data/tables'
 import { LogMeIn, untilOffline, type LoggedIn } from '@/data/user/login'
@@ -135,20 +135,18 @@ async function renewLogin(user: User, password: string): Promise<string> {
 /** Builds the user's working state from the device, adds what a log-in brought, and goes home. */
 export async function _loadUser(user: User, form: LoginModel | null, loggedIn?: LoggedIn): Promise<void> {
   try {
-    await loadFromDevice(user, form, loggedIn)
+    await sendAfter(loadData(user, form, loggedIn))
   } catch (failure) {
     feedback(failure, 'Error in txn applying user details')
     return stopSplash({ text: res.YourRecordsCouldNotBeLoadedNothingIsLost, step: res.TryAgain, go: platform.reload })
   }
-  updateSplashProgress(35)
-  if (loggedIn) await storeLoginPayload(loggedIn.answer.payload, loggedIn.answer.time, loggedIn.asked)
   updateSplashProgress(40)
   await firstDownloads(!!loggedIn).catch(RecordError)
   void telemetry?.getStats().catch(RecordError)
   await endSplashLoadingSequence()
 }
 
-async function loadFromDevice(user: User, form: LoginModel | null, loggedIn?: LoggedIn): Promise<void> {
+async function loadData(user: User, form: LoginModel | null, loggedIn?: LoggedIn): Promise<void> {
   session.currentUser = upper(String(user.ID))
   credentials.token = loggedIn?.answer.token ?? (await loadToken(user.ID).catch(noToken))
   const outdated = await upgradeFrom(await loadTaskManager())
@@ -162,6 +160,8 @@ async function loadFromDevice(user: User, form: LoginModel | null, loggedIn?: Lo
   await viewModel.save()
   startTelemetry().login(form ? form.Active : null)
   await loadUserData()
+  updateSplashProgress(35)
+  if (loggedIn) await storeLoginPayload(loggedIn.answer.payload, loggedIn.answer.time, loggedIn.asked)
 }
 
 /** The practice will ask for the password. */

@@ -108,7 +108,17 @@ async function send<Row extends SentRow>(queue: Queue<Row>, line: Line): Promise
   return run
 }
 
+/** What goes out first: see `sendAfter`. */
+let first: Promise<unknown> = Promise.resolve()
+
+/** Sends nothing while this runs. A log-in's answer that is stored after an upload would undo here what was sent. */
+export function sendAfter<T>(work: Promise<T>): Promise<T> {
+  first = work.catch(() => {})
+  return work
+}
+
 async function sendWaiting<Row extends SentRow>(queue: Queue<Row>, line: Line, run: Run): Promise<void> {
+  await first
   forgetRefusals(queue.operation)
   // Who has nothing to send needn't wait for a slow download.
   if ((await queue.next([])).length) await inTurn(queue.turn, () => sendRows(queue, line, run))

@@ -25,11 +25,15 @@ function below(parent: Table, keys: string): Part[] {
 export const deletionWithOwned = (table: Table, key: string): Statement[] =>
   partsOf(table).map((part) => ({ sql: `DELETE FROM ${part.table.name} WHERE ${part.where}`, params: [key] }))
 
-/** Gives a row another key, and everything that belongs to it. Some records have their owner's key as their own: it changes with it. */
-export function moveWithOwned(table: Table, from: string, to: string): Statement[] {
-  const rename = ({ name }: Table, column: string): Statement => ({ sql: `UPDATE ${name} SET ${column} = ? WHERE UPPER(${column}) = UPPER(?)`, params: [to, from] })
-  return partsOf(table).flatMap((part) => [...(part.table === table ? [] : [rename(part.table, part.table.owner)]), rename(part.table, 'ID')])
-}
+/** Gives a row another key, and everything that belongs to it. */
+export const moveWithOwned = (table: Table, from: string, to: string): Statement[] => [...moveOwned(table, from, to), renaming(table, 'ID', from, to)]
+
+/** Gives everything that belongs to one row to another. Some records have their owner's key as their own: it changes with it. */
+export const moveOwned = (table: Table, from: string, to: string): Statement[] =>
+  below(table, 'NULL').flatMap((part) => [renaming(part.table, part.table.owner, from, to), renaming(part.table, 'ID', from, to)])
+
+/** A record that is there under the new key already is older. */
+const renaming = ({ name }: Table, column: string, from: string, to: string): Statement => ({ sql: `UPDATE OR REPLACE ${name} SET ${column} = ? WHERE UPPER(${column}) = UPPER(?)`, params: [to, from] })
 
 /** A condition that holds for rows to which anything belongs. */
 export const ownsAnything = (table: Table): string =>

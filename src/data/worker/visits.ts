@@ -1,6 +1,6 @@
 import type { WallTime } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
-import { newGuid, upper } from '@/core/ids'
+import { newGuid, sameId, upper } from '@/core/ids'
 import type { DataEntryRecord, TaskFields, TaskRecord, TasksPayload } from '../contract'
 import { editsOf } from '../fields'
 import type { InParts } from '../server'
@@ -75,8 +75,11 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
 const rowsNamed = (database: TaskDatabase, id: string | number, user: string): TaskRow[] =>
   database.query<TaskRow>('SELECT * FROM Tasks WHERE TaskManagerID = ?1 AND (UPPER(TaskID) = ?2 OR ID = ?2)', [user, upper(String(id))])
 
-const holdsUnsent = (database: TaskDatabase, { ID, SyncDate }: TaskRow, { open }: TasksMerge): boolean =>
-  !SyncDate && (ID === open || database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [ID]).length > 0)
+/** Somebody may have done the visit without recording anything else. */
+const holdsUnsent = (database: TaskDatabase, row: TaskRow, merge: TasksMerge): boolean => !row.SyncDate && (row.Complete === 'true' || holdsRecords(database, row, merge))
+
+const holdsRecords = (database: TaskDatabase, { ID }: TaskRow, { open }: TasksMerge): boolean =>
+  ID === open || database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [ID]).length > 0
 
 const remove = (database: TaskDatabase, { ID }: TaskRow): void => deletionWithOwned(table, String(ID)).forEach(({ sql, params }) => database.run(sql, params))
 
@@ -91,14 +94,19 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, merge: TasksMer
   if (!row) return add(database, key, incoming, merge)
   const own = JSON.parse(row.Data) as TaskFields
   const word = completionOf(row, incoming)
-  if (word === 'others' && holdsUnsent(database, row, merge)) {
+  if (word === 'others' && holdsRecords(database, row, merge)) {
     move(row)
     return add(database, key, incoming, merge)
   }
   // What the practice holds is older: the device's state stays, and its next completion takes the earlier one's place.
   const news = word === 'older' ? { ...incoming, Complete: own.Complete, DateTimeComplete: own.DateTimeComplete, SyncDate: null } : incoming
-  const task = { ...mergeRecord(own, theirs(own, news), JSON.parse(String(row.Edited ?? '{}')) as Edits), ID: incoming.ID }
-  put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified })
+  // The practice took the edits with the completed task, whose answer was lost.
+  const edited = word === 'current' ? '{}' : String(row.Edited ?? '{}')
+  const task = { ...mergeRecord(own, theirs(own, news), JSON.parse(edited) as Edits), ID: incoming.ID }
+  if (word === 'current') task.Dirty = false
+  // What the practice has complete can't be opened here again.
+  if (news.SyncDate) Object.assign(task, { Complete: news.Complete, DateTimeComplete: news.DateTimeComplete ?? task.DateTimeComplete })
+  put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited })
 }
 
 /** Whose completed copy the practice holds: the device's as it is now, an older one of it, or somebody else's. */
@@ -141,6 +149,8 @@ function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
     ...own,
     ...Object.fromEntries(decided.filter((name) => incoming[name] !== undefined).map((name) => [name, incoming[name]])),
     SubAccount: incoming.SubAccount ?? null,
+    // Those of the client before would leave the visit without animals.
+    HoldingIDs: sameId(own.ClientID, incoming.ClientID ?? own.ClientID) ? own.HoldingIDs : (incoming.HoldingIDs ?? []),
     // Times that were noted on the device are never cleared by a copy that lacks them.
     ActualStartDate: incoming.ActualStartDate || own.ActualStartDate,
     ActualFinishDate: incoming.ActualFinishDate || own.ActualFinishDate,

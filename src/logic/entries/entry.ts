@@ -1,6 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import { ask } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
+import { BrisvoErrorHandler } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
 import { guardEdits, mayLeave, type Edits } from '@/core/leaving'
 import { appRouting } from '@/core/routing'
@@ -47,16 +48,32 @@ export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalE
   guardEdits(edits)
   watch(() => entryState.currentDateTime, (day) => edited.value || (record.value.EventDate = day ?? ''))
 
-  /** False when there is no animal to save it for. */
-  async function save(): Promise<boolean> {
-    if (!record.value.ValidityCheck()) {
-      error.value = res.AnimalIdIsRequired
-      return false
-    }
+  function isValid(): boolean {
+    if (record.value.ValidityCheck()) return true
+    error.value = res.AnimalIdIsRequired
+    return false
+  }
+
+  function store(): Promise<void> {
     const before = edited.value
     const after = dataEntry(type, record.value, before?.ID)
-    await changeEntries(task, [before ? { before, after } : { after }])
+    return changeEntries(task, [before ? { before, after } : { after }])
+  }
+
+  /** False when there is no animal to save it for. */
+  async function save(): Promise<boolean> {
+    if (!isValid()) return false
+    await store()
     return true
+  }
+
+  /** Of the animal before. */
+  let storing: Promise<void> = Promise.resolve()
+
+  function giveBack(typed: Form): void {
+    show(null)
+    record.value = typed
+    chooseAnimal(typed.UID, typed.ID)
   }
 
   /** What was saved is no longer worth a question. */
@@ -82,14 +99,23 @@ export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalE
       if (entry && (await mayLeave([edits]))) show(entry)
     },
 
-    async next(): Promise<void> {
-      if (record.value.isWorthKeeping() && !(await save())) return
+    /** Moves on at once: on a slow device the next animal is tapped while this one is being stored. If that fails, it is back in the form. */
+    next(): void {
+      const typed = record.value
+      if (typed.isWorthKeeping()) {
+        if (!isValid()) return
+        storing = store().catch((failure: unknown) => {
+          giveBack(typed)
+          BrisvoErrorHandler(failure)
+        })
+      }
       chooseAnimal('', null)
       show(null)
     },
 
     /** Nothing is asked and nothing stored when nothing was entered. */
     async done(): Promise<void> {
+      await storing
       if (isFilled() && (!record.value.ValidityCheck() || (await ask(res.AreYouSure, res.OK, res.Cancel)))) {
         if (!(await save())) return
       } else if (isFilled()) return
@@ -100,6 +126,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalE
 
     /** Another form on the same animal. */
     async more(): Promise<void> {
+      await storing
       if (!isFilled() || (await save())) await leave('#EnterData')
     },
 

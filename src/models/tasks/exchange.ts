@@ -1,5 +1,5 @@
 import { watch } from 'vue'
-import { dayjs, localText } from '@/core/dates'
+import { localText, readDate } from '@/core/dates'
 import { tell } from '@/core/dialogs'
 import type { Edits } from '@/core/edits'
 import { RecordError, tryAddBreadcrumb } from '@/core/errors'
@@ -9,9 +9,9 @@ import type { TaskFields, TaskRecord, TasksPayload } from '@/data/contract'
 import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
 import { editsAccepted } from '@/data/fields'
 import { drain } from '@/data/outbox'
-import { deletionWithOwned, ownsAnything } from '@/data/owned'
+import { moveOwned, ownsAnything } from '@/data/owned'
 import { post, postInParts, type InParts } from '@/data/server'
-import { read, work, write } from '@/data/store'
+import { read, work, write, type Statement } from '@/data/store'
 import { Tasks, type Row, type Table } from '@/data/tables'
 import { tasksChanged } from '@/data/tasks'
 import { settings } from '@/data/user/settings'
@@ -58,18 +58,23 @@ const blankTask = (): TaskFields => ({ ...(JSON.parse(new Task({})._JSONify()) a
 async function refreshOpenTask(moved: Readonly<Record<string, string>>): Promise<void> {
   const open = taskModel.value
   if (!open) return
-  const key = moved[open.getID()]
-  const stored = await _getTaskModel(key ?? open.getID())
-  if (open !== taskModel.value) return
-  if (!stored) return closeTask()
+  const before = open.getID()
+  const key = moved[before]
+  const stored = await _getTaskModel(key ?? before)
   // In place: forms and dialogs over the task keep what is being typed.
-  Object.assign(open, stored.stored(), { Client: stored.Client })
-  if (key) void tell(res.TheCurrentlySelectedTaskHasBeenReassignedToAnotherUserItHasBeenReplacedWithADedicatedTaskForYouPleaseCheckAnyScreenThatIsOpenWithUnsavedDataToEnsureItHasNotBeenLostInTheProcess, res.OK)
+  if (stored) Object.assign(open, stored.stored(), { Client: stored.Client })
+  // What was saved into it meanwhile went to its old key.
+  if (key) await write(moveOwned(table, before, key), '')
+  if (open !== taskModel.value) return
+  if (!stored) closeTask()
+  else if (key) void tell(res.TheCurrentlySelectedTaskHasBeenReassignedToAnotherUserItHasBeenReplacedWithADedicatedTaskForYouPleaseCheckAnyScreenThatIsOpenWithUnsavedDataToEnsureItHasNotBeenLostInTheProcess, res.OK)
 }
 
-/** As long as the user's settings say; at every log-in. */
+/** As long as the user's settings say; at every log-in. By the practice's clock: what a wrong one here deletes would not come again. */
 async function deleteExpiredTasks(): Promise<void> {
-  const before = (days: number) => localText(dayjs().subtract(days, 'day'))
+  const now = readDate(settings.LastGetTasksDate)
+  if (!now) return
+  const before = (days: number) => localText(now.subtract(days, 'day'))
   const { TaskExpiration, TasksExpiration, EmptyTasksExpiration } = settings
   const gone = await work('cleanTasks', session.currentUser, { synced: before(TaskExpiration), planned: before(TasksExpiration), empty: before(EmptyTasksExpiration) })
   if (gone) await tasksWereStored()
@@ -84,10 +89,12 @@ registerLoader(async () => {
 
 type TaskRow = Row<(typeof Tasks)['columns']>
 
+/** Somebody else completed it, and what was corrected here has still to go: single parts, since a whole copy would undo theirs. */
+const corrected = `(coalesce(SyncDate, '') <> '' AND instr(Edited, '"":') = 0)`
 /** Also the visits that the user planned for colleagues. */
-const changed = "Dirty = 'true' AND Complete = 'false' AND (TaskManagerID = ?1 OR UPPER(Data ->> 'CreatedByUserID') = ?1)"
+const changed = `Dirty = 'true' AND (Complete = 'false' OR ${corrected}) AND (TaskManagerID = ?1 OR UPPER(Data ->> 'CreatedByUserID') = ?1)`
 
-/** Tasks that were changed here and are not complete, one for each request. What was recorded on them stays until they are. */
+/** Tasks that were changed here, one for each request. What was recorded on them stays until they are complete, and goes with them. */
 export const changedTasks = registerOutgoing<TaskRow>({
   operation: 'AutoSyncTasks',
   permission: 'SyncTasks',
@@ -103,10 +110,10 @@ export const changedTasks = registerOutgoing<TaskRow>({
     await post('AutoSyncTasks', { tasks: [task.sent()], edits, userID: session.currentUser, culture: libraryCulture() })
   },
   async accepted([row]) {
-    await write(editsAccepted(table, row!), '')
-    if (row!.TaskManagerID !== session.currentUser) await releaseColleaguesTask(String(row!.ID))
+    await write([...editsAccepted(table, row!), ...(row!.TaskManagerID === session.currentUser ? [] : [release(row!)])], '')
     await tasksWereStored()
   },
+  name: ({ Data }) => (JSON.parse(Data) as TaskFields).Title,
   // It gives new tasks their numbers.
   finished: async () => void (await download(tasksDownload)),
   async count() {
@@ -116,10 +123,10 @@ export const changedTasks = registerOutgoing<TaskRow>({
 })
 
 /** The colleague gets it from the practice. Who also uses this device keeps it. */
-async function releaseColleaguesTask(key: string): Promise<void> {
-  const [row] = await read(`SELECT 1 FROM Tasks WHERE ID = ? AND Dirty = 'false' AND NOT ${ownsAnything(table)} AND UPPER(TaskManagerID) NOT IN (SELECT UPPER(ID) FROM Users)`, [key])
-  if (row) await write(deletionWithOwned(table, key), '')
-}
+const release = ({ ID }: TaskRow): Statement => ({
+  sql: `DELETE FROM Tasks WHERE ID = ? AND Dirty = 'false' AND NOT ${ownsAnything(table)} AND UPPER(TaskManagerID) NOT IN (SELECT UPPER(ID) FROM Users)`,
+  params: [ID],
+})
 
 /** Tasks that were deleted here, all in one request. */
 export const deletedTasks = registerOutgoing({

@@ -80,6 +80,7 @@ export async function saveTask(task: Task, changes: Partial<TaskFields>): Promis
   const batch = new Batch()
   const finish = changeTask(task, changes, batch)
   await write(batch.take())
+  if (!(await Tasks.find([task.getID()]))) throw new Error(`Task ${task.getID()} has gone to somebody else`)
   finish()
   await tasksWereStored()
 }

@@ -1,14 +1,16 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { dayjs } from '@/core/dates'
 import { session } from '@/core/session'
+import { pause } from '@/core/values'
 import type { TaskRecord } from '@/data/contract'
+import { loadUserData } from '@/data/exchange'
 import { openStore } from '@/data/opening'
-import { drain } from '@/data/outbox'
+import { drain, sendAfter } from '@/data/outbox'
 import { read, write } from '@/data/store'
 import { DataEntries, DeliveryNote, DeliveryNote_Products } from '@/data/tables'
 import { taskOverview, tasksBetween } from '@/data/tasks'
 import { _getPermissions } from '@/data/user/permissions'
-import { SettingsModel, useSettings } from '@/data/user/settings'
+import { settings, SettingsModel, useSettings } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { taskModel } from './current'
@@ -69,7 +71,7 @@ const note = (text: string) => dataEntry(0, { UID: '', ID: '372', toPayload: () 
 const entriesOf = async (key: string) => (await _getTaskModel(key))!.DataEntries.map(({ Payload }) => Payload)
 
 test('a correction goes up alone, and takes nothing back that the office has changed meanwhile', async () => {
-  await receive({ Tasks: [visit(7, { Notes: 'old', Title: 'Visit' })] })
+  await receive({ Tasks: [visit(7, { Notes: 'old', Title: 'Visit', HoldingIDs: ['c1'] })] })
   const task = (await _getTaskModel(7))!
   await saveTask(task, { Title: 'Scan' })
   await receive({ Tasks: [visit(7, { Notes: 'ring first', ScheduledStartDate: '2027-01-06T10:00:00.0000000', Title: 'Herd visit' })] })
@@ -80,6 +82,13 @@ test('a correction goes up alone, and takes nothing back that the office has cha
   await drain(changedTasks)
   expect(uploads.map(({ tasks }) => tasks.map(({ ID, Title, Notes }) => [ID, Title, Notes]))).toEqual([[[7, 'Scan', 'ring first']]])
   expect((await _getTaskModel(7))!.Dirty).toBe(false)
+
+  // The office was faster: the vet's notes go up all the same.
+  for (const Complete of [true, false]) await saveTask((await _getTaskModel(7))!, { Notes: 'Bull in the yard', Complete })
+  await receive({ Tasks: [visit(7, { ClientID: 'd', HoldingIDs: ['d1'], Complete: true, SyncDate: '2027-01-05T11:00:00.0000000' })] })
+  expect(await _getTaskModel(7)).toMatchObject({ ClientID: 'd', HoldingIDs: ['d1'], Complete: true })
+  await drain(changedTasks)
+  expect(uploads.at(-1)!.tasks).toMatchObject([{ Notes: 'Bull in the yard', Complete: true }])
 })
 
 test('a task made here learns its number and keeps its key', async () => {
@@ -105,6 +114,46 @@ test('what the practice doesn’t have survives a deletion, a colleague and anot
     ['(OriginalTaskReassigned) Visit', true, '{"Notes":"of 4"}', 1],
     ['(OriginalTaskReassigned) Visit', true, '{"Notes":"of 5"}', 0],
   ].sort())
+})
+
+test('what is saved while a task leaves for a colleague, or was done before, isn’t lost', async () => {
+  await receive({ Tasks: [1, 2, 3].map((id) => visit(id)) })
+  for (const id of [2, 3]) await saveTask((await _getTaskModel(id))!, { Complete: true })
+  const open = (taskModel.value = (await _getTaskModel(1))!)
+  const receiving = receive({ ReassignedTasks: [1, 2], DeletedTasks: [3] })
+  await changeEntries(open, [{ after: note('just now') }])
+  await receiving
+  expect([(await keys()).length, await entriesOf(open.getID())]).toEqual([3, ['{"Notes":"just now"}']])
+
+  await receive({ Tasks: [visit(4)] })
+  const old = (await _getTaskModel(4))!
+  await receive({ ReassignedTasks: [4] })
+  await expect(saveTask(old, { Notes: 'Ring first' })).rejects.toThrow('G4')
+})
+
+test('the log-in’s answer, older than what is sent after it, brings nothing back', async () => {
+  await receive({ Tasks: [visit(1)] })
+  await saveTask((await _getTaskModel(1))!, { Title: 'Scan' })
+  await drain(changedTasks)
+  online = true
+  let sent: Promise<unknown> | undefined
+  await sendAfter((async () => {
+    await loadUserData()
+    sent = drain(changedTasks)
+    await Promise.race([sent, pause(500)])
+    await receive({ Tasks: [visit(1)] })
+  })())
+  await sent
+  expect([uploads.length, (await _getTaskModel(1))!.Title]).toEqual([1, 'Scan'])
+})
+
+test('a clock that runs years ahead deletes no visit', async () => {
+  await receive({ Tasks: [visit(1), visit(2, { ScheduledStartDate: '2025-01-01T09:00:00.0000000' })] })
+  settings.LastGetTasksDate = '2027-01-01T08:00:00.000Z'
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2030-01-01') })
+  await loadUserData()
+  vi.useRealTimers()
+  await expect.poll(keys).toEqual(['G1'])
 })
 
 test('a deleted task takes its records along, is reported once, and doesn’t come back', async () => {

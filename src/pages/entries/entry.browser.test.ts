@@ -11,7 +11,7 @@ import { session } from '@/core/session'
 import { _setRes } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract'
 import { openStore } from '@/data/opening'
-import { write } from '@/data/store'
+import { read, write } from '@/data/store'
 import { updateLookup } from '@/models/clients/animals'
 import { taskModel } from '@/models/tasks/current'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
@@ -77,6 +77,19 @@ test('cow after cow is scored, corrected and never lost', async () => {
   await tap('Done')
   await expect.poll(scored).toEqual([['06', '2.75'], ['07', '2.50'], ['08', null]])
   expect(asked).toEqual(['Are you sure?'])
+})
+
+test('on a slow device the next cow is scored while the one before is being stored', async () => {
+  await begin()
+  const busy = read('WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n WHERE x < 6000000) SELECT count(*) FROM n')
+  await tap('7')
+  await tap('2.75')
+  await tap('Next')
+  await tap(/^8/)
+  await tap('3.00')
+  await tap('Next')
+  await busy
+  await expect.poll(scored).toEqual([['06', '2.75'], ['07', '3.00']])
 })
 
 test('a save that fails says so, leaves the form as it is, and works the next time', async () => {
