@@ -6,8 +6,10 @@ import { feedback, RecordError } from './errors'
 /** The key of a text: its English words in upper camel case, placeholders spelled FORMATO0FORMATC. */
 export type TextKey = keyof typeof english
 
+export type Texts = Readonly<Record<TextKey, string>>
+
 /** The texts of the language on screen. A key without a text gives the key itself, so that the fault shows. */
-export const res: Readonly<Record<TextKey, string>> = new Proxy(reactive({} as Record<string, string>), {
+export const res: Texts = new Proxy(reactive({} as Record<string, string>), {
   get: (texts, key, receiver) => Reflect.get(texts, key, receiver) ?? (typeof key === 'string' ? key : undefined),
 }) as Record<TextKey, string>
 
@@ -54,12 +56,20 @@ export const onLanguage = (told: (code: string) => void): void => void afterChan
 /** Loads the texts for a language or country. Throws when there are none to be had; those on screen then stay. */
 export async function _setRes(code: string | null | undefined): Promise<void> {
   const locale = getDefaultLanguageCode(code)
-  const texts = (await downloadedTexts(locale)) ?? (await shippedTexts(libraryCulture(locale)))
+  const texts = await readTexts(locale)
   resCode = locale
   const target = res as Record<string, string>
   for (const key of Object.keys(target)) if (!(key in texts)) delete target[key]
   Object.assign(target, texts)
   for (const told of afterChange) told(locale)
+}
+
+const readTexts = async (locale: string): Promise<Record<string, string>> => (await downloadedTexts(locale)) ?? (await shippedTexts(libraryCulture(locale)))
+
+/** For a document in another language than the app's. Throws when there are no such texts. */
+export async function textsOf(code: string | null | undefined): Promise<Texts> {
+  const locale = getDefaultLanguageCode(code)
+  return locale === resCode ? res : ((await readTexts(locale)) as Texts)
 }
 
 /** A dictionary that the practice sent wins over the shipped one; a damaged one is reported and passed over. */

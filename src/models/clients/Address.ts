@@ -1,5 +1,5 @@
 import { load, Model } from '@/core/model'
-import { res } from '@/core/texts'
+import { format, res, type Texts } from '@/core/texts'
 import type { AddressRecord } from '@/data/contract'
 import { fullAddress } from '@/data/clientRow'
 
@@ -25,5 +25,12 @@ export class Address extends Model implements AddressRecord {
   }
 }
 
-/** How the language on screen writes an address: name, three lines, postcode and county, each in its place. */
-export const getAddressLayoutString = (): string => res.AddressLayout.replace(/ ?\\ ?n ?/g, '\n')
+/** How a language writes an address: name, three lines, postcode and county, each in its place. */
+export const getAddressLayoutString = (texts: Texts = res): string => texts.AddressLayout.replace(/ ?\\ ?n ?/g, '\n')
+
+/** Name and address as they stand on an envelope. */
+export function addressLines(name: string, address: Partial<Record<'Line1' | 'Line2' | 'Line3' | 'Postcode' | 'County', string | null>>, texts: Texts = res): string[] {
+  const { Line1, Line2, Line3, Postcode, County } = address
+  const filled = format(getAddressLayoutString(texts), ...[name, Line1, Line2, Line3, Postcode, County].map((part) => part ?? ''))
+  return filled.split('\n').map((line) => line.trim()).filter(Boolean)
+}

@@ -1,11 +1,10 @@
 import { localText, type WallTime } from '@/core/dates'
 import { sameId } from '@/core/ids'
 import { dropNames, load, Model } from '@/core/model'
-import { format } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import { fullName, holdingNames } from '@/data/clientRow'
 import type { ClientRecord, HerdData } from '@/data/contract'
-import { Address, getAddressLayoutString } from './Address'
+import { Address, addressLines } from './Address'
 import { AnimalReference } from './AnimalReference'
 import { Holding } from './Holding'
 
@@ -76,9 +75,7 @@ export class Client extends Model implements ClientRecord {
 
   /** Name and address in one line, in the order of the language on screen. */
   get NameAddressLocalised(): string {
-    const { Line1, Line2, Line3, Postcode, County, Country } = this.Address
-    const parts = format(getAddressLayoutString(), this.FullName, Line1, Line2, Line3, Postcode, County).split('\n')
-    return [...parts, Country].map((part) => part.trim()).filter(Boolean).join(', ')
+    return [...addressLines(this.FullName, this.Address), this.Address.Country.trim()].filter(Boolean).join(', ')
   }
 
   get AllHoldings(): string {

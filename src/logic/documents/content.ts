@@ -1,0 +1,63 @@
+import { alignOf, cellText, totalsOf, type Colour, type Column, type Line } from '@/ui/tableRows'
+
+/** A document as plain data: the worker that draws it gets nothing else. Sizes are in points, 1/72 inch. */
+export interface Paper {
+  format: 'a4' | 'a3'
+  orientation: 'p' | 'l'
+  head: Head
+  title?: string
+  sections: readonly Section[]
+  /** The user's own, below the last section. */
+  signature?: { image: string; title: string }
+  /** The word for "Page": every page then gets its number. */
+  page?: string
+}
+
+export interface Head {
+  /** A PNG as a data URL. Without one, or when it can't be read, the branch's name stands in its place. */
+  logo?: string
+  branch: string
+  branchAddress: readonly string[]
+  clientAddress: readonly string[]
+}
+
+export type Section =
+  | { kind: 'heading'; text: string }
+  /** Wrapped over the width of the page, and over as many pages as it takes. */
+  | { kind: 'text'; text: string }
+  /** Short values with what they mean, side by side. */
+  | { kind: 'facts'; facts: readonly { label: string; value: string }[] }
+  | ({ kind: 'table' } & PaperTable)
+  /** A PNG or JPEG as a data URL, as large as fits into the box. */
+  | { kind: 'picture'; image: string; width: number; height: number }
+  | { kind: 'page'; orientation?: 'p' | 'l' }
+
+export interface PaperTable {
+  title?: string
+  columns: readonly { label: string; align: 'left' | 'center' | 'right' }[]
+  lines: readonly PaperLine[]
+  totals?: readonly string[] | null
+}
+
+/** The heading of a group, or a row. Colours are "#0d5b46". */
+export type PaperLine = { heading: string; colour?: string } | { heading?: undefined; cells: readonly { text: string; colour?: string }[] }
+
+/** Paper is light: the page's root has the light theme's colours, whatever its body shows. */
+const paint = (colour: Colour | null | undefined): string | undefined =>
+  colour?.startsWith('--') ? getComputedStyle(document.documentElement).getPropertyValue(colour).trim() || undefined : (colour ?? undefined)
+
+/** The rows of a table in the order in which they stand on the screen. */
+export function paperTable<T>(columns: readonly Column<T>[], lines: readonly Line<T>[], title?: string): Section {
+  const visible = columns.filter(({ hidden }) => !hidden)
+  const rows = lines.flatMap(({ row }) => (row ? [row] : []))
+  return {
+    kind: 'table',
+    title,
+    columns: visible.map((column) => ({ label: column.label, align: alignOf(column) })),
+    lines: lines.map((line): PaperLine =>
+      line.heading === undefined
+        ? { cells: visible.map((column) => ({ text: cellText(column, line.row), colour: paint(column.colour?.(line.row)) })) }
+        : { heading: line.heading, colour: paint(line.colour) }),
+    totals: totalsOf(rows, visible),
+  }
+}

@@ -1,0 +1,33 @@
+import type { Texts } from '@/core/texts'
+import { branch } from '@/data/branch'
+import type { reportType } from '@/static/reports'
+import type { OneOf } from '@/static/options'
+import type { Section } from './content'
+
+/** A document that the app can write. Everything that is said about it stands here; the dialogs, the viewer and the outbox need no more. */
+export interface DocumentKind {
+  type: OneOf<typeof reportType>
+  /** Under which the practice files it. */
+  name: string
+  /** What the usage log calls it, where that's another name. */
+  logged?: string
+  /** Of its e-mail, unless the user types another. */
+  subject: (texts: Texts) => string
+  format?: 'a3'
+  orientation: 'p' | 'l'
+  /** Above the sections; the date of the visit stands behind it. */
+  title?: (texts: Texts) => string
+  sections: (inputs: Inputs) => readonly Section[] | Promise<readonly Section[]>
+  /** It has its own place for a signature. */
+  unsigned?: true
+}
+
+export interface Inputs {
+  /** Those of the document's language, which needn't be the app's. */
+  texts: Texts
+  /** What the user wrote into the e-mail. */
+  notes: string
+}
+
+/** The subject of several documents in one e-mail, and of a letter. */
+export const branchSubject = (texts: Texts): string => `${branch.value?.Name ?? ''} ${texts.Report}`.trim()
