@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { encodedFields, userType, type Action, type ActionAnswer, type ActionRequest, type AnimalRecord, type ClientRecord, type TaskRecord } from '@/data/contract'
+import { taskKey } from '@/data/taskRow'
 import { startPractice, type Practice, type PracticeOptions } from './server'
 import { demoLogins } from './settings'
 import { Store } from './store'
@@ -271,6 +272,10 @@ test('what the office does with a task reaches its vets, whatever copies still c
   expect(entriesAt(finished.ID), 'two devices finished it, each with its own').toEqual(entries('phone', 'tablet'))
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries('tablet', 'later') }] } })
   expect(entriesAt(finished.ID), 'opened again, and completed anew').toEqual(entries('tablet', 'later'))
+  const [first, second] = ['2027-03-01T10:00:00.0000000', '2027-03-01T11:00:00.0000000']
+  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DateTimeComplete: first, DataEntries: entries('later', 'wrong cow') }] } })
+  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DateTimeComplete: second, DataEntries: entries('right cow') }] }, offered: { [taskKey(finished)]: [first] } })
+  expect(entriesAt(finished.ID), 'all deleted and recorded anew after a lost answer').toEqual(entries('right cow'))
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ ID: moved.ID, Title: moved.Title, Notes: 'Ring first' }])
 
   const copy = newTask('twice', { DateModified: '2027-03-01T09:00:00.0000000' })

@@ -130,7 +130,7 @@ export const syncGroups: Upload = async (office, user, fields) => {
 
 export const syncOpenTasks: Upload = async (office, user, fields) => {
   const tasks = records<TaskRecord>(fields.tasks, 'ID', taskShape)
-  await office.store.save(() => tasks.flatMap((task, index) => takeTask(office.store, user, task, index, false, editsIn(fields, taskKey(task)))))
+  await office.store.save(() => tasks.flatMap((task, index) => takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)))))
 }
 
 export const syncEnvelope: Upload = async (office, user, fields) => {
@@ -139,15 +139,17 @@ export const syncEnvelope: Upload = async (office, user, fields) => {
   const events = records<{ ID: string }>(envelope.FarmEvents, 'ID', { ID: 'text' })
   const deleted = list(envelope.DeletedTasks ?? [], 'DeletedTasks')
   forbid(events.every((event) => isOwnOrNew(office.store, 'farmEvent', event.ID, user)))
+  const offered = object(fields.offered ?? {}, 'offered')
+  const offeredBefore = (task: TaskRecord): unknown[] => list(offered[taskKey(task)] ?? [], 'offered')
   await office.store.save(() => [
-    ...tasks.flatMap((task, index) => takeTask(office.store, user, task, index, true, editsIn(fields, taskKey(task)))),
+    ...tasks.flatMap((task, index) => takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)), offeredBefore(task))),
     ...deleted.flatMap((id) => deleteTask(office.store, user, id)),
     ...events.map((event): Change => ({ kind: 'farmEvent', id: event.ID, value: event, owner: user.id })),
   ])
 }
 
-/** What a device knows of a task. `withRecords`: a completed one comes with all that was recorded. */
-function takeTask(store: Store, user: User, incoming: TaskRecord, index: number, withRecords: boolean, edits: Edits = {}): Change[] {
+/** What a device knows of a task. A completed one comes with all that was recorded, and with the completions that it `offered` before. */
+function takeTask(store: Store, user: User, incoming: TaskRecord, index: number, edits: Edits, offered?: readonly unknown[]): Change[] {
   const held = findTask(store, incoming.Brisvo) ?? findTask(store, incoming.ID)
   const before = held?.value
   const isOwn = !held || held.owner === user.id
@@ -169,8 +171,8 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
     Brisvo: before?.Brisvo ?? (incoming.Brisvo || String(incoming.ID)),
     UserID: correctsColleagues ? held.value.UserID : isOwn && !user.clientID ? task.UserID || user.id : user.id,
     CreatedByUserID: before?.CreatedByUserID ?? user.id,
-    SyncDate: before?.SyncDate ?? (withRecords && incoming.Complete ? localText() : null),
-    ...(withRecords && recordsOf(before, incoming)),
+    SyncDate: before?.SyncDate ?? (offered && incoming.Complete ? localText() : null),
+    ...(offered && recordsOf(before, incoming, offered)),
     IsServerCompletePending: false,
     IsResyncInProgress: false,
     Dirty: false,
@@ -188,10 +190,11 @@ export const taskRecords = ['DataEntries', 'Billing', 'ExDxTxPx', 'VetTech', 'Ud
 
 /**
  * A task that was opened again and completed anew replaces what it had. Two devices of one user may also finish the same task,
- * each with what was recorded on it: copies that share no entry are both kept.
+ * each with what was recorded on it: copies that share no entry are both kept, unless this device has made both.
  */
-function recordsOf(before: TaskRecord | undefined, incoming: TaskRecord): object {
-  const [held, entries] = [before?.SyncDate ? entriesOf(before) : [], entriesOf(incoming)]
+function recordsOf(before: TaskRecord | undefined, incoming: TaskRecord, offered: readonly unknown[]): object {
+  const isReplaced = !before?.SyncDate || offered.includes(before.DateTimeComplete)
+  const [held, entries] = [isReplaced ? [] : entriesOf(before), entriesOf(incoming)]
   const isOther = !held.some(({ ID }) => entries.some((entry) => sameId(entry.ID, ID)))
   return { ...Object.fromEntries(taskRecords.map((name) => [name, incoming[name]])), DataEntries: isOther ? [...held, ...entries] : entries }
 }

@@ -78,7 +78,7 @@ export interface Actions {
   AutoSyncAnimal: { request: User & Edited & { animal: AnimalRecord }; answer: Accepted }
   AutoSyncTasks: { request: User & Edited & { tasks: TaskRecord[]; culture: string }; answer: Accepted }
   /** Completed tasks, deleted task IDs, or farm events, each in an envelope. */
-  SyncAllCompleted: { request: User & Edited & { taskList: Envelope; culture: string }; answer: Accepted }
+  SyncAllCompleted: { request: User & Edited & { taskList: Envelope; offered?: Offered; culture: string }; answer: Accepted }
   ResetSync: { request: User & { taskList: Envelope; practiceID: string; deviceID: string; culture: string; version: string }; answer: Accepted }
   SendEmails: { request: { emails: { Emails: EmailRecord[] } }; answer: Accepted }
   SyncErrors: { request: { errors: Envelope }; answer: Accepted }
@@ -108,9 +108,15 @@ interface Edited {
   edits?: Record<string, Edits>
 }
 
+/**
+ * The completions of a task that went up before, by its ID and as their `DateTimeComplete`. Their answers may have been lost: what
+ * comes now replaces them, and is kept beside one that another device has made.
+ */
+export type Offered = Record<string, string[]>
+
 /** Fields that are percent-encoded once more before the form encoding: all that hold JSON, and free text. */
 export const encodedFields: ReadonlySet<string> = new Set([
-  'alerts', 'animal', 'clients', 'comments', 'device', 'deviceID', 'edits', 'emails', 'error', 'errors', 'groups', 'signature', 'taskList', 'tasks', 'telemetry', 'treatments',
+  'alerts', 'animal', 'clients', 'comments', 'device', 'deviceID', 'edits', 'emails', 'error', 'errors', 'groups', 'offered', 'signature', 'taskList', 'tasks', 'telemetry', 'treatments',
 ])
 
 // ---------------------------------------------------------------- log-in

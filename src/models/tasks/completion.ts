@@ -4,7 +4,7 @@ import type { Edits } from '@/core/edits'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { session } from '@/core/session'
 import { libraryCulture } from '@/core/texts'
-import type { TaskRecord } from '@/data/contract'
+import type { Offered, TaskRecord } from '@/data/contract'
 import { download, fetchKind, registerLoader, registerOutgoing } from '@/data/exchange'
 import { editRecord } from '@/data/fields'
 import { drain } from '@/data/outbox'
@@ -37,7 +37,7 @@ export const completedTasks = registerOutgoing<TaskRow>({
     await write([offering(row!)], '')
     const task = await completedTask(row!)
     tryAddBreadcrumb('SyncAllCompleted', task.getID())
-    await whileInFlight(task.getID(), async () => postEncoded('SyncAllCompleted', await encoded([task], { [task.getID()]: editsOf(row!) })))
+    await whileInFlight(task.getID(), async () => postEncoded('SyncAllCompleted', await encoded([task], { [task.getID()]: editsOf(row!) }, offeredBefore(row!))))
   },
   async accepted([row]) {
     await write([pendingMark(row!)], '')
@@ -51,6 +51,11 @@ export const completedTasks = registerOutgoing<TaskRow>({
 })
 
 const editsOf = ({ Edited }: TaskRow): Edits => JSON.parse(String(Edited ?? '{}')) as Edits
+
+function offeredBefore({ ID, Offered }: TaskRow): { offered: string } {
+  const offered: Offered = { [String(ID)]: Object.keys(JSON.parse(String(Offered ?? '{}')) as object) }
+  return { offered: encodeURIComponent(JSON.stringify(offered)) }
+}
 
 async function completedTask({ Data }: TaskRow): Promise<Task> {
   const task = new Task(JSON.parse(Data) as TaskRecord)
