@@ -41,10 +41,11 @@ export default defineConfig(({ mode }) => ({
       filename: 'sw.ts',
       injectRegister: false,
       manifest: false,
-      injectManifest: { globPatterns: ['**/*.{js,css,html,json,svg,png,woff2,wasm,webmanifest}'], maximumFileSizeToCacheInBytes: 8e6, manifestTransforms: [hashes.transform] },
+      injectManifest: { globPatterns: ['**/*.{js,css,html,json,svg,png,woff2,wasm,ttf,webmanifest}'], maximumFileSizeToCacheInBytes: 8e6, manifestTransforms: [hashes.transform] },
     }),
   ],
-  worker: { format: 'es' },
+  // The documents' library would load these to draw web pages and vector pictures, which it is never asked to.
+  worker: { format: 'es', rolldownOptions: { external: ['html2canvas', 'dompurify', 'canvg'] } },
   // The database engine finds its binary next to its own file; pre-bundling would move it away.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   build: {

@@ -26,7 +26,7 @@ export default defineConfig({
         ...shared,
         plugins: [vue(), quasar()],
         // What the tests import is prepared before they start: doing so later reloads the page under them.
-        optimizeDeps: { entries: ['src/**/*.browser.test.ts'], exclude: ['@sqlite.org/sqlite-wasm'] },
+        optimizeDeps: { entries: ['src/**/*.browser.test.ts', 'src/**/worker.ts'], exclude: ['@sqlite.org/sqlite-wasm'] },
         test: {
           name: 'browser',
           // The files share one address, and with it one database.

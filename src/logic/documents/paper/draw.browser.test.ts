@@ -1,0 +1,147 @@
+import { jsPDF } from 'jspdf'
+import { getDocument, GlobalWorkerOptions, OPS, PDFWorker } from 'pdfjs-dist'
+import reader from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
+import { expect, test, vi } from 'vitest'
+import { outlets } from '@/core/errors'
+import type { Paper, PaperLine } from '../content'
+import { draw } from './draw'
+import { rxLegend2Nums, rxLegendNumInParens, writePdfLines } from './fitting'
+
+GlobalWorkerOptions.workerSrc = reader
+const worker = new PDFWorker()
+
+interface Written {
+  text: string
+  left: number
+  right: number
+  size: number
+}
+
+interface Picture {
+  width: number
+  height: number
+  left: number
+}
+
+interface Page {
+  width: number
+  texts: Written[]
+  pictures: Picture[]
+}
+
+async function readPages(file: Blob): Promise<Page[]> {
+  const document = await getDocument({ data: await file.arrayBuffer(), worker }).promise
+  const pages: Page[] = []
+  for (let number = 1; number <= document.numPages; number++) {
+    const page = await document.getPage(number)
+    const { items } = await page.getTextContent()
+    const { fnArray, argsArray } = await page.getOperatorList()
+    const texts = items.flatMap((item) =>
+      'str' in item && item.str.trim() ? [{ text: item.str, left: item.transform[4] as number, right: (item.transform[4] as number) + item.width, size: item.height }] : [])
+    const pictures = fnArray.flatMap((operation, index) => {
+      if (operation !== OPS.paintImageXObject) return []
+      const [width, , , height, left] = argsArray[fnArray.lastIndexOf(OPS.transform, index)] as number[]
+      return [{ width: width!, height: height!, left: left! }]
+    })
+    pages.push({ width: page.view[2]!, texts, pictures })
+  }
+  return pages
+}
+
+const read = async (paper: Partial<Paper>): Promise<Page[]> =>
+  readPages(await draw({ format: 'a4', orientation: 'p', head: { branch: 'Hill Vets', branchAddress: [], clientAddress: [] }, sections: [], ...paper }))
+
+const wordsOf = ({ texts }: Page): string[] => texts.map(({ text }) => text)
+
+function png(width: number, height: number): string {
+  const canvas = Object.assign(document.createElement('canvas'), { width, height })
+  canvas.getContext('2d')!.fillRect(0, 0, width, height)
+  return canvas.toDataURL()
+}
+
+const corrupt = png(60, 20).slice(0, 60)
+
+test('a worker that dies fails its document, not the next one', async () => {
+  const BrowserWorker = Worker
+  vi.stubGlobal('Worker', class extends BrowserWorker {
+    constructor() {
+      super('data:text/javascript,throw new Error("Out of memory")')
+    }
+  })
+  await expect(read({})).rejects.toThrow('Out of memory')
+  vi.unstubAllGlobals()
+  expect(wordsOf((await read({}))[0]!)).toEqual(['Hill Vets'])
+})
+
+test('a letter holds every letter that was typed, each block in its place', async () => {
+  const typed = 'Ŵyn, Größe, cœur, ação, mañana, één, Łódź, 5 € ≥ 3'
+  const [page, ...more] = await read({
+    head: { branch: 'Hill Vets', branchAddress: ['Hill Vets', 'Llanŵyn'], clientAddress: ['Siân Hill'] },
+    sections: [{ kind: 'text', text: `Hello\n${typed}\nafter\ta tab and W\u0302yn\u0007!` }],
+  })
+  expect(more).toEqual([])
+  const find = (text: string): Written | undefined => page!.texts.find((written) => written.text === text)
+  expect(find('Hello')?.left).toBeCloseTo(15)
+  expect(find('Siân Hill')?.left).toBeCloseTo(35)
+  expect(find('Llanŵyn')?.right).toBeCloseTo(page!.width - 15, 0)
+  expect(wordsOf(page!)).toEqual(expect.arrayContaining([typed, 'after a tab and Ŵyn!']))
+})
+
+test('a long table goes on with its headings, loses no row and ends no page with the heading of a group', async () => {
+  // Of such groups, the first page has room for seven and a heading.
+  const groups = Array.from({ length: 40 }, (_, group): PaperLine[] => [
+    { heading: `Group ${group}` },
+    ...Array.from({ length: 4 }, (_row, row) => ({ cells: [{ text: `${group}-${row}`, colour: '#0d5b46' }, { text: 'fine' }] })),
+  ])
+  const pages = await read({
+    sections: [{ kind: 'table', columns: [{ label: 'Animal', align: 'right' }, { label: 'State', align: 'left' }], lines: groups.flat(), totals: ['160 animals', ''] }],
+    page: 'Page',
+  })
+  const words = pages.map(wordsOf)
+  expect(pages.length).toBeGreaterThan(3)
+  expect(words.flat().filter((text) => /^\d+-\d$/.test(text))).toEqual(groups.flat().flatMap((line) => (line.heading === undefined ? [line.cells[0]!.text] : [])))
+  expect(words.flat().filter((text) => text === '160 animals')).toHaveLength(1)
+  for (const [index, page] of words.entries()) {
+    expect(page).toContain('Animal')
+    expect(page.at(-1)).toBe(`Page ${index + 1} / ${pages.length}`)
+    expect(page.at(-2)).not.toMatch(/^Group/)
+  }
+})
+
+test('a table of many columns stays on the page', async () => {
+  const columns = Array.from({ length: 30 }, (_, index) => ({ label: `Measurement ${index}`, align: 'right' as const }))
+  const pages = await read({ sections: [{ kind: 'table', columns, lines: [{ cells: columns.map(() => ({ text: '1234.5' })) }] }] })
+  for (const { texts, width } of pages) for (const { left, right } of texts) expect([left >= 0, right <= width]).toEqual([true, true])
+})
+
+test.each([
+  { name: 'a logo', logo: png(300, 120), expected: { left: 35, width: 250, height: 100 } },
+  { name: 'a wide logo, which leaves the right half to the address', logo: png(1200, 120), expected: { left: 35, width: 262, height: 26 } },
+  { name: 'a square signature', signature: png(300, 300), expected: { left: 15, width: 50, height: 50 } },
+])('$name keeps its shape', async ({ logo, signature, expected }) => {
+  const [page] = await read({ head: { logo, branch: 'Hill Vets', branchAddress: [], clientAddress: [] }, signature: signature ? { image: signature, title: 'Vet' } : undefined })
+  expect(page!.pictures).toEqual([expected])
+})
+
+test('a picture that can’t be read costs the picture, not the document, and the practice hears of it', async () => {
+  const told = (outlets.breadcrumb = vi.fn())
+  const [page] = await read({ head: { logo: corrupt, branch: 'Hill Vets', branchAddress: [], clientAddress: [] }, signature: { image: corrupt, title: 'Emily Hill MRCVS' } })
+  expect(wordsOf(page!)).toEqual(['Hill Vets', 'Emily Hill MRCVS'])
+  expect(told).toHaveBeenCalledWith('Error', 'Hill Vets: Logo Corrupt or too BIG.')
+})
+
+const legend = 'Digital dermatitis in the early stages 12 (45%)'
+
+test.each([
+  { name: 'as large as allowed when it fits', text: 'Short', width: 200, expected: ['14 Short'] },
+  { name: 'smaller when that makes it fit', text: 'A title of some length', width: 110, expected: ['11.5 A title of some length'] },
+  { name: 'with whole words before large ones', text: 'Dermatological observation', width: 80, lines: 2, expected: ['12 Dermatological', '12 observation'] },
+  { name: 'cut off with dots', text: legend, width: 100, expected: ['8 Digital dermatitis in the ea...'] },
+  { name: 'with its numbers kept', text: legend, width: 100, keep: rxLegend2Nums, expected: ['8 Digital dermatitis ... 12 (45%)'] },
+  { name: 'with its share kept', text: legend, width: 100, keep: rxLegendNumInParens, expected: ['8 Digital dermatitis in t...(45%)'] },
+])('a text in a box is written $name', async ({ text, width, expected, ...fit }) => {
+  const doc = new jsPDF({ unit: 'pt' })
+  writePdfLines(doc, text, 20, 50, width, fit)
+  const [page] = await readPages(doc.output('blob'))
+  expect(page!.texts.map((written) => `${written.size} ${written.text}`)).toEqual(expected)
+})

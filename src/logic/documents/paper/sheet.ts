@@ -1,0 +1,71 @@
+import { jsPDF } from 'jspdf'
+import type { Paper } from '../content'
+
+/** Font files as binary text, which is how the library takes them. */
+export type Fonts = Record<'normal' | 'bold', string>
+
+/** Of everything below the head, on both sides. */
+export const edge = 15
+export const slate = '#34495e'
+const top = 20
+
+interface Box {
+  x: number
+  y: number
+  width: number
+  height: number
+}
+
+/** The largest size of a picture inside a box, and how far that moves it from the box's corner to stand in the middle. */
+export function scaleWidthOverHeightRatio(ratio: number, width: number, height: number): Box {
+  const size = width / ratio <= height ? { width, height: width / ratio } : { width: height * ratio, height }
+  return { ...size, x: (width - size.width) / 2, y: (height - size.height) / 2 }
+}
+
+/** A document that is written from top to bottom. Sizes are in points, from the upper left corner of the page. */
+export class Sheet {
+  readonly doc: jsPDF
+  /** The upper edge of what comes next. */
+  y = 0
+
+  constructor({ format, orientation }: Pick<Paper, 'format' | 'orientation'>, fonts: Fonts) {
+    this.doc = new jsPDF({ format, orientation, unit: 'pt', compress: true, putOnlyUsedFonts: true })
+    for (const [style, file] of Object.entries(fonts)) {
+      this.doc.addFileToVFS(`${style}.ttf`, file)
+      this.doc.addFont(`${style}.ttf`, 'Inter', style)
+    }
+    this.style('normal')
+  }
+
+  get width(): number {
+    return this.doc.internal.pageSize.getWidth()
+  }
+
+  get height(): number {
+    return this.doc.internal.pageSize.getHeight()
+  }
+
+  style(style: keyof Fonts, colour = '#000000'): void {
+    this.doc.setFont('Inter', style).setTextColor(colour)
+  }
+
+  /** The next pages turn too. */
+  newPage(orientation?: 'p' | 'l'): void {
+    this.doc.addPage(undefined, orientation)
+    this.y = top
+  }
+
+  /** Goes on at the next page when fewer points are left on this one. */
+  need(points: number): void {
+    if (this.y > top && this.height - this.y < points) this.newPage()
+  }
+
+  place(image: string, { x, y, width, height }: Box): void {
+    this.doc.addImage(image, x, y, width, height, undefined, 'FAST')
+  }
+
+  /** In its own dots. Fails when the picture can't be read. */
+  sizeOf(image: string): { width: number; height: number } {
+    return this.doc.getImageProperties(image)
+  }
+}

@@ -1,0 +1,101 @@
+import { autoTable, type CellDef, type CellHookData, type Row, type RowInput, type Styles, type UserOptions } from 'jspdf-autotable'
+import type { PaperLine, PaperTable } from '../content'
+import { edge, slate, type Sheet } from './sheet'
+
+/** As shares of the letters' size, so that a table with small letters is narrow as a whole. */
+const beside = 0.55
+/** A coloured square before the text, as on the screen. */
+const mark = { size: 0.75, gap: 0.5 }
+/** How far the table's library writes figures above the middle of their line. */
+const raised = 0.09
+
+const cellsIn = ({ lines }: PaperTable, column: number): { text: string; colour?: string }[] =>
+  lines.flatMap((line) => (line.heading === undefined && line.cells[column] ? [line.cells[column]] : []))
+
+const isMarked = (table: PaperTable, column: number): boolean => cellsIn(table, column).some(({ colour }) => colour)
+
+/** The width of the longest word, as a share of the letters' size. */
+function longestWord(sheet: Sheet, texts: readonly string[]): number {
+  const words = new Set(texts.flatMap((text) => text.split(/\s+/)))
+  return [...words].reduce((widest, word) => Math.max(widest, sheet.doc.getStringUnitWidth(word)), 0)
+}
+
+/** Wide tables get smaller letters, so that words stay whole. */
+function sizeFor(sheet: Sheet, table: PaperTable): number {
+  sheet.style('bold')
+  const widths = table.columns.map(({ label }, column) => {
+    const texts = [label, table.totals?.[column] ?? '', ...cellsIn(table, column).map(({ text }) => text)]
+    return longestWord(sheet, texts) + 2 * beside + (isMarked(table, column) ? mark.size + mark.gap : 0)
+  })
+  sheet.style('normal')
+  const fitting = (sheet.width - 2 * edge) / widths.reduce((sum, width) => sum + width, 0)
+  return Math.min(9, Math.max(5, Math.floor(fitting * 4) / 4))
+}
+
+const aligned = (texts: readonly string[], { columns }: PaperTable): CellDef[] =>
+  texts.map((content, index) => ({ content, styles: { halign: columns[index]?.align } }))
+
+function drawMark({ doc }: Sheet, cell: CellHookData['cell'], colour: string): void {
+  const { fontSize, halign } = cell.styles
+  const { x, y } = cell.getTextPos()
+  const width = doc.getTextWidth(cell.text[0] ?? '')
+  const size = mark.size * fontSize
+  const start = { left: x, justify: x, center: x - width / 2, right: x - width }[halign] - mark.gap * fontSize - size
+  const firstLine = y - ((cell.text.length - 1) * doc.getLineHeight()) / 2 - raised * fontSize
+  doc.setFillColor(colour).setDrawColor(255).setLineWidth(0.5).roundedRect(start, firstLine - size / 2, size, size, size / 4, size / 4, 'DF')
+}
+
+function paddingOf(fontSize: number, marked: boolean): Record<'top' | 'bottom' | 'left' | 'right', number> {
+  const left = marked ? beside + mark.size + mark.gap : beside
+  return { top: 3 + 2 * raised * fontSize, bottom: 3, left: left * fontSize, right: beside * fontSize }
+}
+
+function look(table: PaperTable, fontSize: number): UserOptions {
+  const columns = table.columns.map(({ align }, column) => [column, { halign: align, cellPadding: paddingOf(fontSize, isMarked(table, column)) }])
+  return {
+    theme: 'plain',
+    styles: { font: 'Inter', fontSize, textColor: 0, cellPadding: paddingOf(fontSize, false), minCellHeight: 18, valign: 'middle' },
+    headStyles: { fillColor: slate, textColor: 255, fontStyle: 'bold', minCellHeight: 40, lineColor: slate, lineWidth: 0.5 },
+    bodyStyles: { fillColor: 255, lineColor: '#d3d9de', lineWidth: { bottom: 0.5 } },
+    alternateRowStyles: { fillColor: 245 },
+    footStyles: { fontStyle: 'bold', lineColor: slate, lineWidth: { top: 1 } },
+    columnStyles: Object.fromEntries(columns),
+  }
+}
+
+function rowOf(line: PaperLine, { columns }: PaperTable, fontSize: number): RowInput {
+  if (line.heading === undefined) return line.cells.map(({ text }) => text)
+  const styles: Partial<Styles> = { fillColor: slate, textColor: 255, fontStyle: 'bold', halign: 'left', minCellHeight: 22, lineColor: 255, lineWidth: { top: 1 } }
+  return [{ content: line.heading || '–', colSpan: columns.length, styles: { ...styles, cellPadding: paddingOf(fontSize, !!line.colour) } }]
+}
+
+/** A table over as many pages as it takes, each with the headings of its columns. */
+export function drawTable(sheet: Sheet, table: PaperTable): void {
+  const fontSize = sizeFor(sheet, table)
+  const isGroup = ({ section, index }: Row): boolean => section === 'body' && table.lines[index]?.heading !== undefined
+  autoTable(sheet.doc, {
+    ...look(table, fontSize),
+    startY: sheet.y,
+    margin: { top: 20, bottom: 20, left: edge, right: edge },
+    rowPageBreak: 'avoid',
+    showFoot: 'lastPage',
+    head: [aligned(table.columns.map(({ label }) => label), table)],
+    body: table.lines.map((line) => rowOf(line, table, fontSize)),
+    foot: table.totals ? [aligned(table.totals, table)] : [],
+    // The heading of a group asks for the room of two more rows, or it would end a page alone.
+    willDrawPage: ({ table: { body } }) => {
+      for (const row of body.filter(isGroup)) row.cells[0]!.height = row.height + 36
+    },
+    willDrawCell: ({ row, cell }) => {
+      if (isGroup(row)) cell.height = row.height
+    },
+    didDrawCell: ({ section, row, column, cell }) => {
+      const line = section === 'body' ? table.lines[row.index] : undefined
+      const colour = line?.heading === undefined ? line?.cells[column.index]?.colour : line.colour
+      if (colour) drawMark(sheet, cell, colour)
+    },
+    didDrawPage: ({ cursor }) => {
+      sheet.y = cursor!.y + 40
+    },
+  })
+}

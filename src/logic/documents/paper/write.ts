@@ -1,0 +1,150 @@
+import type { Head, Paper, Section } from '../content'
+import { writePdfLines } from './fitting'
+import { edge, scaleWidthOverHeightRatio, Sheet, slate, type Fonts } from './sheet'
+import { drawTable } from './table'
+
+type Of<Kind extends Section['kind']> = Extract<Section, { kind: Kind }>
+
+/** What the practice should know of a document that was drawn all the same. */
+type Troubles = string[]
+
+/** Below less than this, nothing new begins on a page. */
+const least = 142
+const lineHeight = 15
+const muted = '#55655e'
+
+function drawLogo(sheet: Sheet, logo: string): void {
+  const x = 35
+  const natural = sheet.sizeOf(logo)
+  const fitting = scaleWidthOverHeightRatio(natural.width / natural.height, Math.min(natural.width, sheet.width / 2 - x), Math.min(natural.height, 100))
+  const [width, height] = [Math.trunc(fitting.width), Math.trunc(fitting.height)]
+  sheet.place(logo, { x, y: 10, width, height })
+  sheet.y += height + 25
+}
+
+function drawBranch(sheet: Sheet, { logo, branch }: Head, troubles: Troubles): void {
+  try {
+    if (logo) return drawLogo(sheet, logo)
+  } catch {
+    troubles.push(`${branch}: Logo Corrupt or too BIG.`)
+  }
+  sheet.style('bold', slate)
+  writePdfLines(sheet.doc, branch, logo ? 35 : 10, 10, 'tohalf', { size: 20, least: 11, baseline: 'top' })
+  sheet.style('normal')
+  sheet.y += 90
+}
+
+function drawAddress(sheet: Sheet, lines: readonly string[], x: number, y: number, align: 'left' | 'right'): number {
+  for (const [index, line] of lines.entries()) writePdfLines(sheet.doc, line, x, y + index * lineHeight, 'tohalf', { size: 12, least: 7, align, baseline: 'top' })
+  return y + lines.length * lineHeight
+}
+
+function drawTitle(sheet: Sheet, title: string): void {
+  sheet.style('bold', slate)
+  writePdfLines(sheet.doc, title, 'half', sheet.y + 5, 'full', { size: 20, least: 11, align: 'center' })
+  sheet.style('normal')
+  sheet.y += 28
+}
+
+function drawHead(sheet: Sheet, { head, title }: Paper, troubles: Troubles): void {
+  drawBranch(sheet, head, troubles)
+  sheet.y = Math.max(sheet.y, drawAddress(sheet, head.branchAddress, sheet.width - 15, 10, 'right'))
+  if (title) drawTitle(sheet, title)
+  if (head.clientAddress.length) sheet.y = drawAddress(sheet, head.clientAddress, 35, sheet.y, 'left') + lineHeight
+}
+
+function drawHeading(sheet: Sheet, text: string): void {
+  sheet.need(least)
+  sheet.style('bold', slate)
+  writePdfLines(sheet.doc, text, edge, sheet.y, sheet.width - 2 * edge, { size: 17, least: 11, baseline: 'top' })
+  sheet.style('normal')
+  sheet.y += 28
+}
+
+function drawText(sheet: Sheet, text: string): void {
+  const lines = sheet.doc.setFontSize(12).splitTextToSize(text, sheet.width - 2 * edge) as string[]
+  for (const line of lines) {
+    sheet.need(42)
+    sheet.doc.text(line, edge, sheet.y, { baseline: 'top' })
+    sheet.y += lineHeight
+  }
+  sheet.y += lineHeight
+}
+
+function drawFacts(sheet: Sheet, { facts }: Of<'facts'>): void {
+  const room = sheet.width - 2 * edge
+  const rows = Math.ceil(facts.length / Math.floor(room / 110))
+  const across = Math.ceil(facts.length / rows)
+  const width = room / across
+  for (let first = 0; first < facts.length; first += across) {
+    sheet.need(60)
+    for (const [index, { label, value }] of facts.slice(first, first + across).entries()) {
+      const x = edge + index * width
+      sheet.style('normal', muted)
+      writePdfLines(sheet.doc, label, x, sheet.y, width - 10, { size: 9, least: 7, baseline: 'top' })
+      sheet.style('bold')
+      writePdfLines(sheet.doc, value, x, sheet.y + 12, width - 10, { size: 13, least: 8, baseline: 'top' })
+    }
+    sheet.y += 38
+  }
+  sheet.y += 10
+  sheet.style('normal')
+}
+
+function drawPicture(sheet: Sheet, { image, width, height }: Of<'picture'>): void {
+  const room = { width: Math.min(width, sheet.width - 2 * edge), height: Math.min(height, sheet.height - 60) }
+  const natural = sheet.sizeOf(image)
+  const size = scaleWidthOverHeightRatio(natural.width / natural.height, room.width, room.height)
+  sheet.need(size.height + 20)
+  sheet.place(image, { ...size, x: (sheet.width - size.width) / 2, y: sheet.y })
+  sheet.y += size.height + 25
+}
+
+function drawSection(sheet: Sheet, section: Section): void {
+  switch (section.kind) {
+    case 'heading': return drawHeading(sheet, section.text)
+    case 'text': return drawText(sheet, section.text)
+    case 'facts': return drawFacts(sheet, section)
+    case 'picture': return drawPicture(sheet, section)
+    case 'page': return sheet.newPage(section.orientation)
+    case 'table':
+      sheet.need(least)
+      if (section.title) drawHeading(sheet, section.title)
+      return drawTable(sheet, section)
+  }
+}
+
+function drawSignature(sheet: Sheet, { image, title }: NonNullable<Paper['signature']>, troubles: Troubles): void {
+  // The picture, the title and what hangs below its letters.
+  sheet.need(90)
+  try {
+    const natural = sheet.sizeOf(image)
+    const size = scaleWidthOverHeightRatio(natural.width / natural.height, 200, 50)
+    sheet.place(image, { ...size, x: edge, y: sheet.y + 5 + size.y })
+  } catch {
+    troubles.push('The signature could not be read')
+  }
+  sheet.y += 66
+  writePdfLines(sheet.doc, title, edge, sheet.y, sheet.width - 2 * edge)
+}
+
+function drawPageNumbers({ doc }: Sheet, word: string): void {
+  const pages = doc.getNumberOfPages()
+  for (let page = 1; page <= pages; page++) {
+    const { pageSize } = doc.setPage(page).internal
+    const [width, height] = [pageSize.getWidth(), pageSize.getHeight()]
+    doc.setDrawColor(200).setLineWidth(0.5).line(10, height - 10, width - 10, height - 10)
+    writePdfLines(doc, `${word} ${page} / ${pages}`, width - 10, height - 9, width - 20, { size: 7, least: 6, align: 'right', baseline: 'top' })
+  }
+}
+
+export function write(paper: Paper, fonts: Fonts): { file: Blob; troubles: Troubles } {
+  const sheet = new Sheet(paper, fonts)
+  const troubles: Troubles = []
+  if (paper.title) sheet.doc.setDocumentProperties({ title: paper.title })
+  drawHead(sheet, paper, troubles)
+  for (const section of paper.sections) drawSection(sheet, section)
+  if (paper.signature) drawSignature(sheet, paper.signature, troubles)
+  if (paper.page) drawPageNumbers(sheet, paper.page)
+  return { file: sheet.doc.output('blob'), troubles }
+}
