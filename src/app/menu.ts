@@ -39,4 +39,5 @@ watch(() => isBeside() && !taskMenu.open, (free) => free && openNav())
 watch(() => taskMenu.open, (open) => open && closeNav())
 // Not only the menu leads to pages: a question over it may, too.
 watch(current, () => isBeside() || closeNav())
-backCloses(() => menu.open && !isBeside(), closeNav)
+// Beside the calendar the menu itself stays.
+backCloses(() => menu.open && (menu.page !== 'Menu' || !isBeside()), () => (isBeside() ? void (menu.page = 'Menu') : closeNav()))

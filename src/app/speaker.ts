@@ -8,20 +8,22 @@ import { splash } from './splash'
 const colours = { success: 'positive', error: 'negative', warning: 'warning', info: 'info' }
 
 /** The message that came last, while it shows. */
-let last: { text: string; dismiss: () => void } | null = null
+let last: { text: string; isNews: boolean; dismiss: () => void } | null = null
 
 /** Connects the toasts and questions of every screen to the widgets that show them. */
 export function connectSpeaker(): void {
   speaker.toast = (kind, text, again = false) => {
     if (!text || (text === last?.text && !again)) return
-    if (text === last?.text) last.dismiss()
+    // News make way for the next message; what went wrong stays until it has been read.
+    if (last?.isNews || text === last?.text) last?.dismiss()
     const message = {
       text,
+      isNews: kind === 'success' || kind === 'info',
       dismiss: Notify.create({
         message: text,
         color: colours[kind],
         textColor: 'toast',
-        position: 'bottom',
+        position: 'top',
         timeout: 4000,
         group: false,
         attrs: { onClick: () => message.dismiss() },

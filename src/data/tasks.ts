@@ -47,7 +47,7 @@ export interface TaskLine extends Pick<TaskFields, (typeof fields)[number] | (ty
   herd: { Animals: number; LastGetAnimals: WallTime | null } | null
 }
 
-interface LineClient {
+export interface LineClient {
   Phone: string
   Line1: string
   Postcode: string
@@ -106,6 +106,8 @@ export interface TaskOverview {
   /** Due without an appointment, or planned for an earlier day and neither done nor called off. The newest first. */
   overdue: TaskLine[]
   overdueCount: number
+  /** Records on open tasks, which the practice gets with the completed task. */
+  unfinished: number
 }
 
 const open = "Complete = 'false' AND coalesce(SyncDate, '') = ''"
@@ -117,11 +119,12 @@ export async function taskOverview(now = dayjs(), most = 5): Promise<TaskOvervie
   const ofDay = eitherOf('Scheduled >= ?2 AND Scheduled < ?3', "Due >= ?2 AND Due < ?3 AND (Complete = 'true' OR Due >= ?4)")
   const late = eitherOf(`Scheduled >= ?2 AND Scheduled < ?3 AND ${open}`, `Due < ?4 AND ${open}`)
   const lateParams = [monthAgo!, today!, moment!]
-  const [ofToday, [coming], overdue, [count]] = await Promise.all([
+  const [ofToday, [coming], overdue, [count], [unfinished]] = await Promise.all([
     readLines(ofDay, [today!, tomorrow!, moment!]),
     readLines(`TaskManagerID = ?1 AND Scheduled >= ?2 AND Due IS NULL AND ${open}`, [tomorrow!], 'Scheduled', 1),
     readLines(late, lateParams, 'coalesce(Due, Scheduled) DESC', most),
     read<{ count: number }>(`SELECT count(*) AS count FROM Tasks WHERE ${late}`, [session.currentUser, ...lateParams]),
+    read<{ count: number }>(`SELECT count(*) AS count FROM DataEntries CROSS JOIN Tasks ON Tasks.ID = UPPER(DataEntries.TaskID) WHERE TaskManagerID = ?1 AND ${open}`, [session.currentUser]),
   ])
-  return { today: ofToday, coming: coming ?? null, overdue, overdueCount: count!.count }
+  return { today: ofToday, coming: coming ?? null, overdue, overdueCount: count!.count, unfinished: unfinished!.count }
 }

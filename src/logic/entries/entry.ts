@@ -85,6 +85,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalE
   return {
     record,
     error,
+    edited,
     isCorrection: computed(() => !!edited.value),
     recorded: computed((): Recorded[] => entriesOf(task, type).map((entry) => ({ UID: entry.UID, ID: entry.Name, text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
 

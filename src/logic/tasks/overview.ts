@@ -1,7 +1,7 @@
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
 import { dayjs, localText, type Dayjs } from '@/core/dates'
 import { BrisvoErrorHandler } from '@/core/errors'
-import { taskOverview, tasksChanged, type TaskLine, type TaskOverview } from '@/data/tasks'
+import { taskOverview, tasksChanged, type LineClient, type TaskLine, type TaskOverview } from '@/data/tasks'
 import { estimatedEnd, isOpenForChanges } from '@/models/tasks/state'
 
 /** The visit that the vet is at, else the first one of today whose time is not over, else the next of all. */
@@ -13,7 +13,7 @@ export function nextTask({ today, coming }: Pick<TaskOverview, 'today' | 'coming
 }
 
 /** Where a visit is, as far as the device knows. */
-export const placeOf = ({ client, ClientAddress }: TaskLine): string => (client && [client.Line1, client.Postcode?.replaceAll(' ', '\u00a0')].filter(Boolean).join(', ')) || ClientAddress
+export const placeOf = ({ client, ClientAddress }: { client: Pick<LineClient, 'Line1' | 'Postcode'> | null; ClientAddress: string }): string => (client && [client.Line1, client.Postcode?.replaceAll(' ', '\u00a0')].filter(Boolean).join(', ')) || ClientAddress
 
 const few = 5
 

@@ -246,7 +246,7 @@ test('the first screen knows what today holds and what is late, whenever that wa
     'today, late in the morning': { ScheduledStartDate: at('2027-01-05', '11:00') },
     'tomorrow': { ScheduledStartDate: at('2027-01-06', '00:00') },
     'the day after': { ScheduledStartDate: at('2027-01-07') },
-    'yesterday, never made': { ScheduledStartDate: at('2027-01-04') },
+    'yesterday, never made': { ScheduledStartDate: at('2027-01-04'), DataEntries: [note('not sent'), note('with it')] },
     'yesterday, done': { ScheduledStartDate: at('2027-01-04'), Complete: true },
     'long ago': { ScheduledStartDate: at('2026-10-04') },
     'errand for tonight': errand(at('2027-01-05', '17:00')),
@@ -255,8 +255,8 @@ test('the first screen knows what today holds and what is late, whenever that wa
     'errand of yesterday, done': errand(at('2027-01-04'), { Complete: true }),
   }
   await receive({ Tasks: Object.entries(cases).map(([Title, fields], index) => visit(index + 1, { Title, ...fields })) })
-  const { today, coming, overdue, overdueCount } = await taskOverview(dayjs('2027-01-05T10:00'), 2)
+  const { today, coming, overdue, overdueCount, unfinished } = await taskOverview(dayjs('2027-01-05T10:00'), 2)
   const titles = (lines: { Title: string }[]) => lines.map(({ Title }) => Title)
   expect([titles(today), coming?.Title]).toEqual([['today, done', 'today, late in the morning', 'errand for tonight'], 'tomorrow'])
-  expect([titles(overdue), overdueCount]).toEqual([['errand for this morning', 'yesterday, never made'], 3])
+  expect([titles(overdue), overdueCount, unfinished]).toEqual([['errand for this morning', 'yesterday, never made'], 3, 2])
 })
