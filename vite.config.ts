@@ -41,7 +41,7 @@ export default defineConfig(({ mode }) => ({
       filename: 'sw.ts',
       injectRegister: false,
       manifest: false,
-      injectManifest: { globPatterns: ['**/*.{js,css,html,json,svg,png,woff2,wasm,ttf,webmanifest}'], maximumFileSizeToCacheInBytes: 8e6, manifestTransforms: [hashes.transform] },
+      injectManifest: { globPatterns: ['**/*.{js,mjs,css,html,json,svg,png,woff2,ttf,wasm,webmanifest}'], maximumFileSizeToCacheInBytes: 8e6, manifestTransforms: [hashes.transform] },
     }),
   ],
   // The documents' library would load these to draw web pages and vector pictures, which it is never asked to.

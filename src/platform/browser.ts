@@ -43,6 +43,22 @@ export function browserPlatform(): Platform {
       }),
     mayLocate: async () => (await navigator.permissions.query({ name: 'geolocation' })).state === 'granted',
     openWeb: (address) => void window.open(address, '_blank', 'noopener'),
+    canShare: (file, name) => canShare(shared(file, name)),
+    async share(file, name) {
+      const data = shared(file, name)
+      if (!canShare(data)) return false
+      await navigator.share(data).catch((failure: unknown) => {
+        // The user has changed their mind.
+        if (!(failure instanceof DOMException && failure.name === 'AbortError')) throw failure
+      })
+      return true
+    },
+    save(file, name) {
+      const link = Object.assign(document.createElement('a'), { href: URL.createObjectURL(file), download: name })
+      link.click()
+      // The browser reads it after the click, and doesn't say when it has.
+      setTimeout(() => URL.revokeObjectURL(link.href), 60_000)
+    },
     reload: () => location.reload(),
     files: browserFiles(folder),
     secrets: browserSecrets(folder),
@@ -57,6 +73,9 @@ export function browserPlatform(): Platform {
     },
   }
 }
+
+const shared = (file: Blob, name: string): ShareData => ({ files: [new File([file], name, { type: file.type })] })
+const canShare = (data: ShareData): boolean => navigator.canShare?.(data) ?? false
 
 const pageSetting = (name: string) => document.querySelector<HTMLMetaElement>(`meta[name="${name}"]`)?.content ?? ''
 

@@ -31,6 +31,9 @@ export function scriptedPlatform(settings: Partial<Platform> = {}): ScriptedPlat
     position: async () => ({ latitude: 53.65, longitude: -6.42 }),
     mayLocate: async () => true,
     openWeb() {},
+    canShare: () => true,
+    share: async () => true,
+    save() {},
     reload: () => void phone.reloads++,
     files: {
       read: async (path) => files.get(path) ?? null,

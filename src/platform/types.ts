@@ -23,6 +23,12 @@ export interface Platform {
   mayLocate(): Promise<boolean>
   /** Opens a web address outside the app. */
   openWeb(address: string): void
+  /** Whether the device can hand such a file to another app. */
+  canShare(file: Blob, name: string): boolean
+  /** Lets the user hand a file to another app. False when the device can't. */
+  share(file: Blob, name: string): Promise<boolean>
+  /** Puts a file where the user finds it outside the app. */
+  save(file: Blob, name: string): void
   /** Loads the page anew; nothing in memory survives. */
   reload(): void
   readonly files: Files
