@@ -1,5 +1,6 @@
 import { addRoute, type Route } from '@/core/routing'
 import { entryState, setCurrentDateTime } from '@/core/entryState'
+import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
@@ -54,14 +55,18 @@ const forms: AnyForm[] = []
 
 export function registerForm<Form extends Registered>(form: Form): Form {
   forms.push(form as unknown as AnyForm)
-  const route: Route = { page: form.page, title: () => res[form.title], enter: (id, { redirect }) => (mayOpen(id) ? () => begin(form) : redirect('#Home')) }
+  const route: Route = { page: form.page, title: () => res[form.title], enter: (id, { redirect }) => (mayOpen(form as unknown as AnyForm, id) ? () => begin(form) : redirect('#Home')) }
   addRoute(form.route, route)
   addRoute(`${form.route}/`, route)
   return form
 }
 
-/** A form needs a task, and an entry that is to be corrected has to be there. */
-const mayOpen = (id: string | null): boolean => !!taskModel.value && (!id || !!findDataEntry(taskModel.value, id))
+/** A form needs a task, and what is to be corrected has to be there. */
+function mayOpen({ type, items }: AnyForm, id: string | null): boolean {
+  const task = taskModel.value
+  if (!task || !id) return !!task
+  return items ? items(task).some(({ ID }) => sameId(ID, id)) : findDataEntry(task, id)?.DataEntryType === type
+}
 
 function begin({ type, title }: Pick<AnyForm, 'type' | 'title'>): void {
   entryState.currentFormType = type

@@ -15,6 +15,7 @@ import { commsErrorHandler, post, postForBytes } from '@/data/server'
 import { read, work, write } from '@/data/store'
 import { GlobalInfo, Modified_Animals, type Row } from '@/data/tables'
 import { permissions } from '@/data/user/permissions'
+import { settings } from '@/data/user/settings'
 import { animalsMark, type MergedAnimals } from '@/data/worker/animals'
 import { ANIMALLOAD } from '@/static/clients'
 import type { OneOf } from '@/static/options'
@@ -146,12 +147,13 @@ export async function ensureTamselHasAnimals(force = false): Promise<void> {
   await getAnimalsAndWaitIfFullLoad(client.ID, [], force)
 }
 
-/** The clients of today's visits and the one on screen; a farmer's own herd. */
-export async function clientsOfToday(): Promise<string[]> {
+/** The clients of today's visits and of those in the coming days, and the one on screen; a farmer's own herd. */
+export async function clientsOfVisits(): Promise<string[]> {
   const client = getCurrentClient()
   const tasks = await read<{ ID: string }>(
-    "SELECT DISTINCT UPPER(ClientID) AS ID FROM Tasks WHERE UPPER(TaskManagerID) = ? AND Scheduled >= ? AND Scheduled < ? AND COALESCE(SyncDate, '') = '' AND COALESCE(ClientID, '') <> ''",
-    [upper(session.currentUser), startOfToday(), localText(dayjs().add(1, 'day'))],
+    `SELECT ClientID AS ID FROM Tasks WHERE TaskManagerID = ?1 AND ((Scheduled >= ?2 AND Scheduled < ?3) OR (Due >= ?2 AND Due < ?3)) AND coalesce(SyncDate, '') = '' AND ClientID <> ''
+      GROUP BY ClientID ORDER BY min(coalesce(Due, Scheduled))`,
+    [session.currentUser, startOfToday(), localText(dayjs().add(Math.max(settings.AnimalTasksExpiration, 1), 'day'))],
   )
   const ids = session.isBrisvo ? tasks.map(({ ID }) => ID) : []
   return [...new Set(client ? [upper(client.ID), ...ids] : ids)]
@@ -166,13 +168,23 @@ export const todaysAnimals = registerIncoming<{ herds: Herds[] }>({
   async fetch(since) {
     const time = utcText()
     // Each is stored before the next is asked for: somebody may wait for a herd, or for a correction to leave.
-    for (const client of await clientsOfToday()) await inTurn(turn, () => updateHerd(client, !since))
+    for (const client of await clientsOfVisits()) await inTurn(turn, () => updateHerd(client, !since))
     return { practice: 1, time, herds: [] }
   },
   fromLogin: ({ MyAnimals }) => ({ herds: [{ source: MyAnimals, clients: [], full: false, isPart: true }] }),
   async store({ herds }) {
     for (const herd of herds) await storeHerds(herd)
   },
+})
+
+/** For visits to clients whose animals the device has never had: later it may be out of reach. */
+export const fetchMissingHerds = (): Promise<void> => inTurn('missing herds', async () => {
+  if (!session.isBrisvo) return
+  for (const client of await clientsOfVisits()) {
+    const isHere = (await getAnimalsLastModifiedDate(client)) ?? (await GlobalInfo.find([animalsMark(client, libraryCulture())]))
+    // One at a time: somebody may open another client's visit meanwhile.
+    if (!isHere && !(await GetAnimalsForClientsQueue.add(client, ANIMALLOAD.NONE))) return
+  }
 })
 
 type Correction = Row<(typeof Modified_Animals)['columns']>

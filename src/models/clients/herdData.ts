@@ -5,7 +5,7 @@ import { post } from '@/data/server'
 import { inBatches } from '@/data/store'
 import { ClientData } from '@/data/tables'
 import { permissions } from '@/data/user/permissions'
-import { clientsOfToday } from './animalExchange'
+import { clientsOfVisits } from './animalExchange'
 import { refreshOpenClient } from './store'
 
 /** The practice's figures on the herds of these clients: cell counts, mastitis, tubes. */
@@ -21,7 +21,7 @@ registerIncoming<{ ClientData: ClientDataRecord[] }>({
   operation: 'GetClientData',
   permission: 'GetClients',
   every: 'day',
-  fetch: async () => fetchFigures(await clientsOfToday()),
+  fetch: async () => fetchFigures(await clientsOfVisits()),
   store: ({ ClientData: figures }) => storeFigures(figures),
 })
 

@@ -1,5 +1,6 @@
 import { markRaw } from 'vue'
 import { localText } from '@/core/dates'
+import { RecordError } from '@/core/errors'
 import { emptyGuid, newGuid, upper } from '@/core/ids'
 import type { DataEntryRecord } from '@/data/contract'
 
@@ -28,8 +29,15 @@ export const dataEntry = (type: number, record: Recorded, ID: string = newGuid()
     UID: record.UID,
   })
 
-/** From its row. */
-export const storedEntry = (json: string): DataEntry => markRaw(JSON.parse(json) as DataEntry)
+/** From its row. None when that can't be read: the others must not be lost from view with it. */
+export function storedEntry(json: string): DataEntry[] {
+  try {
+    return [markRaw(JSON.parse(json) as DataEntry)]
+  } catch (failure) {
+    RecordError(failure)
+    return []
+  }
+}
 
 /** As it lies in its row and goes to the practice: the payload is text within the text. */
 export const _JSONify = ({ ID, DataEntryType, Payload, DateTimeStamp, Known, Name, UID }: DataEntry): string =>

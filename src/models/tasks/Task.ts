@@ -1,4 +1,4 @@
-import { dayjs, localText, tryConvertToServerString, type WallTime } from '@/core/dates'
+import { dayjs, localText, readDate, tryConvertToServerString, type WallTime } from '@/core/dates'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { derived, load, Model } from '@/core/model'
 import { session } from '@/core/session'
@@ -8,7 +8,7 @@ import { taskKey } from '@/data/taskRow'
 import type { Client } from '../clients/Client'
 import { TamselClient } from '../clients/current'
 import type { DataEntry } from './DataEntry'
-import { colourOf, estimatedEnd, type RecordCounts, type TaskState } from './state'
+import { colourOf, estimatedEnd, IncrementDisplay, type RecordCounts, type TaskState } from './state'
 
 /** A visit to a client; in the farm edition an event on the farm. The open one also holds what was recorded on it. */
 export class Task extends Model implements TaskFields, TaskState {
@@ -119,6 +119,9 @@ export class Task extends Model implements TaskFields, TaskState {
       Holdings: Holdings.map((holding) => ({ ...holding, CTS_Password: '', CTS_ConfirmedPassword: '' })),
       AnimalReferences,
       Colour: this.Colour,
+      _ActualStartDate: timeOf(this.ActualStartDate),
+      _ActualFinishDate: timeOf(this.ActualFinishDate),
+      ...unusedWhenOpen,
     }
   }
 
@@ -126,18 +129,22 @@ export class Task extends Model implements TaskFields, TaskState {
   completed(): TaskRecord {
     const minutes = this.ActualStartDate && this.ActualFinishDate ? dayjs(this.ActualFinishDate).diff(this.ActualStartDate, 'minute') : 0
     const { FlexabilityType, FlexabilityValue } = this
-    return { ...this.common(), FlexabilityType, FlexabilityValue, EstimatedDuration: estimatedEnd(this), Duration: `${minutes}mins`, IsValid: [], Validity: true }
+    return { ...this.common(), FlexabilityType, FlexabilityValue, EstimatedDuration: estimatedEnd(this), Duration: `${minutes}mins`, IsValid: [], Validity: true, ...unusedWhenComplete }
   }
 
   private common(): TaskRecord {
     return {
-      ...(pick(this, storedFields.filter((field) => !field.startsWith('Flexability'))) as TaskRecord),
+      ...(pick(this, ofBoth.filter((field) => !field.startsWith('Flexability'))) as TaskRecord),
+      ...(session.isBrisvo ? {} : { ...pick(this, ofFarm), IncrementDisplay: IncrementDisplay(this) }),
+      // Left out when there is none.
+      SubAccount: this.SubAccount ?? undefined,
       ...Object.fromEntries(dates.map((field) => [`${field}UTC`, tryConvertToServerString(this[field]) ?? ''])),
       Basic: true,
       Micro: false,
       SyndromicCases: [],
       ClientEmail: this.Client?.Email ?? '',
       _NewDeliveryNotes: this.counts._NewDeliveryNotes,
+      ...unused,
     }
   }
 }
@@ -166,6 +173,13 @@ const ofBoth = [
 ] as const satisfies (keyof Task)[]
 const ofFarm = ['Repeat', 'RecurrenceType', 'RecurrenceIncrement', 'Expiration', 'Alert', 'AlertType', 'AlertIncrement'] as const satisfies (keyof Task)[]
 const storedFields = [...ofBoth, ...ofFarm]
+
+// Fields that the practice knows, and that hold nothing here. Where records belong, the worker puts them.
+const unused = { Holding: null, TempReportType: '', TempReportTab: '' }
+const unusedWhenOpen = { IsResyncInProgress: false, Summary: null, Groups: 0 }
+const unusedWhenComplete = { Edit: true, AnimalCount: 0, isMobility: null, Billing: null, ExDxTxPx: null, VetTech: null, Udder: null, LabTest: null, DeliveryNotes: null }
+
+const timeOf = (date: WallTime): string => readDate(date)?.format('HH:mm') ?? ''
 
 /** These also go on the server's clock, under their name with "UTC" behind it. */
 const dates = ['DateCreated', 'OverdueDateTime', 'ScheduledStartDate', 'ActualStartDate', 'ActualFinishDate', 'DateTimeComplete'] as const

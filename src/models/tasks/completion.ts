@@ -14,7 +14,7 @@ import { Tasks, type Row, type Table } from '@/data/tables'
 import { tasksChanged } from '@/data/tasks'
 import { settings } from '@/data/user/settings'
 import { _getClient } from '../clients/store'
-import { tasksDownload, turn } from './exchange'
+import { refreshOpenTask, tasksDownload, turn } from './exchange'
 import { TaskCompleteInFlightMap } from './state'
 import { tasksWereStored } from './store'
 import { Task } from './Task'
@@ -22,8 +22,8 @@ import { envelope } from './TaskManager'
 
 type TaskRow = Row<(typeof Tasks)['columns']>
 
-/** Those that the practice has accepted wait for its word, which comes with a download. */
-const ready = "TaskManagerID = ?1 AND Complete = 'true' AND coalesce(SyncDate, '') = '' AND coalesce(Data ->> 'IsServerCompletePending', 0) = 0"
+/** Those that the practice has accepted wait for its word, which comes with a download. One that was changed since goes again. */
+const ready = "TaskManagerID = ?1 AND Complete = 'true' AND coalesce(SyncDate, '') = '' AND (coalesce(Data ->> 'IsServerCompletePending', 0) = 0 OR Dirty = 'true')"
 
 /** Completed tasks with all that was recorded on them, one for each request. */
 export const completedTasks = registerOutgoing<TaskRow>({
@@ -42,6 +42,8 @@ export const completedTasks = registerOutgoing<TaskRow>({
   async accepted([row]) {
     await write([pendingMark(row!)], '')
     await tasksWereStored()
+    // The line may break before the download does it.
+    await refreshOpenTask()
   },
   finished: async () => void (await download(tasksDownload)),
   async count() {
@@ -97,6 +99,7 @@ async function whileInFlight<T>(key: string, send: () => Promise<T>): Promise<T>
 /** The practice has accepted the task but never said that it has it: sends it once more. */
 export async function retryTaskSync(task: Task): Promise<void> {
   await write([{ sql: "UPDATE Tasks SET Data = json_set(Data, '$.IsServerCompletePending', json('false')) WHERE ID = ?", params: [task.getID()] }], '')
+  await refreshOpenTask()
   await drain(completedTasks, true)
 }
 

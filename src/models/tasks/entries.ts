@@ -38,7 +38,8 @@ export async function changeEntries(task: Task, changes: readonly EntryChange[])
       if (after) DataEntries.put([task.getID(), entryKey(after), _JSONify(after), after.DateTimeStamp], batch)
       else if (before) DataEntries.remove([entryKey(before)], batch)
     }
-    if (reopened) finish.push(changeTask(task, { Complete: false, DateTimeComplete: null }, batch))
+    // Its time of completion stays: the lists show it as one that still has to go.
+    if (reopened) finish.push(changeTask(task, { Complete: false }, batch))
     for (const follow of followers) finish.push((await follow(task, changes, batch)) ?? (() => {}))
   })
   task.DataEntries = changes.reduce(applied, task.DataEntries)

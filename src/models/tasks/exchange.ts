@@ -15,6 +15,7 @@ import { read, work, write, type Statement } from '@/data/store'
 import { Tasks, type Row, type Table } from '@/data/tables'
 import { tasksChanged } from '@/data/tasks'
 import { settings } from '@/data/user/settings'
+import { fetchMissingHerds } from '../clients/animalExchange'
 import { _getClient } from '../clients/store'
 import { taskModel } from './current'
 import { closeTask } from './open'
@@ -49,13 +50,15 @@ export const tasksDownload = registerIncoming<InParts<TasksPayload, 'Tasks'>>({
     for (const [from, to] of Object.entries(merged.moved)) tryAddBreadcrumb('Reassign Task', `${from} ${to}`)
     await tasksWereStored()
     await refreshOpenTask(merged.moved)
+    void fetchMissingHerds().catch(RecordError)
   },
 })
 
 /** As plain data, for the worker. */
 const blankTask = (): TaskFields => ({ ...(JSON.parse(new Task({})._JSONify()) as TaskFields), ScheduledStartDate: '' })
 
-async function refreshOpenTask(moved: Readonly<Record<string, string>>): Promise<void> {
+/** Brings the open task to what is stored. `moved`: new keys by the old ones. */
+export async function refreshOpenTask(moved: Readonly<Record<string, string>> = {}): Promise<void> {
   const open = taskModel.value
   if (!open) return
   const before = open.getID()

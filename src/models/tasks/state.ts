@@ -1,6 +1,7 @@
 import { shallowReactive } from 'vue'
 import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
 import { session } from '@/core/session'
+import { res } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import { taskKey } from '@/data/taskRow'
 import type { TaskFields } from '@/data/contract'
@@ -42,6 +43,10 @@ export function estimatedEnd(task: Dated & Pick<TaskFields, 'DurationType' | 'Du
 
 /** Dialogs offer 3 for days; older records say 4. */
 const units: Readonly<Record<string, 'minute' | 'hour' | 'day'>> = { 1: 'minute', 2: 'hour', 3: 'day', 4: 'day' }
+
+/** In which unit a farmer's event repeats. */
+export const IncrementDisplay = ({ RecurrenceIncrement }: { RecurrenceIncrement: string }): string =>
+  ({ 1: res.Days, 2: res.Weeks, 3: res.Months, 4: res.Years })[RecurrenceIncrement] ?? ''
 
 type Counted = Pick<TaskState, 'counts'>
 

@@ -29,7 +29,7 @@ export async function _getTaskModel(id: string | number): Promise<Task | null> {
   if (!row) return null
   const task = new Task(JSON.parse(row.Data) as TaskRecord)
   const [entries, counts, client] = await Promise.all([DataEntries.load(row.ID), countRecords(row.ID), task.ClientID ? _getClient(task.ClientID) : null])
-  task.DataEntries = entries.reverse().map(({ Data }) => storedEntry(Data))
+  task.DataEntries = entries.reverse().flatMap(({ Data }) => storedEntry(Data))
   task.otherRecords = counts
   task.Client = client
   return task

@@ -31,6 +31,8 @@ interface Upload {
 let uploads: Upload[] = []
 let online = false
 let isAnswerLost = false
+/** The line breaks once this action is answered. */
+let last = ''
 /** What the practice answers to a download. */
 let news: Partial<Record<'Tasks' | 'DeletedTasks' | 'ReassignedTasks', unknown[]>> = {}
 
@@ -51,6 +53,7 @@ beforeEach(async () => {
   uploads = []
   news = {}
   online = isAnswerLost = false
+  last = ''
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, request) => {
     if (!online) throw new TypeError('offline')
     const action = String(address).split('/').at(-1)!
@@ -58,6 +61,7 @@ beforeEach(async () => {
     const list = decoded(body, 'taskList') as { Tasks: TaskRecord[]; DeletedTasks: [] } | null
     if (action !== 'GetTasks') uploads.push({ action, tasks: list?.Tasks ?? decoded(body, 'tasks') ?? [], deleted: list?.DeletedTasks ?? [] })
     if (isAnswerLost && action !== 'GetTasks') throw new TypeError('lost')
+    if (action === last) online = false
     return Response.json({ practice: 1, accepted: true, time: '2027-02-01T00:00:00.000Z', Tasks: [], DeletedTasks: [], ReassignedTasks: [], ...news })
   })
 })
@@ -181,6 +185,8 @@ test('entries are added, corrected and deleted together or not at all, and open 
   await write([{ sql: "CREATE TRIGGER full BEFORE INSERT ON DataEntries BEGIN SELECT RAISE(ABORT, 'full'); END", params: [] }], '')
   await expect(changeEntries(task, [{ before: first }, { after: second }])).rejects.toThrow('full')
   await write([{ sql: 'DROP TRIGGER full', params: [] }], '')
+  // One that a wrong byte has spoilt doesn't hide the others.
+  await DataEntries.put(['G1', 'X', '{"ID":"X', ''])
   expect([await entriesOf('G1'), task.DataEntries.length]).toEqual([['{"Notes":"c"}'], 1])
 })
 
@@ -231,6 +237,37 @@ test('a completion whose answer was lost is neither doubled nor does it swallow 
   uploads = []
   await drain(completedTasks)
   expect(uploads).toEqual([])
+})
+
+test('what the practice has accepted is closed at once, and goes again when somebody was faster', async () => {
+  await receive({ Tasks: [visit(1)] })
+  const open = (taskModel.value = (await _getTaskModel(1))!)
+  await complete(open, 10)
+  const faster = (await _getTaskModel(1))!
+  online = true
+  last = 'SyncAllCompleted'
+  await drain(completedTasks)
+  expect(open.IsServerCompletePending).toBe(true)
+
+  await changeEntries(faster, [{ after: note('late') }])
+  await complete(faster, 20)
+  online = true
+  await drain(completedTasks)
+  expect(uploads.filter(({ action }) => action === last).map(({ tasks }) => (tasks[0]!.DataEntries as []).length)).toEqual([0, 1])
+})
+
+test('edits that went with a completed task, whose answer was lost, hide no later correction', async () => {
+  await receive({ Tasks: [visit(1)] })
+  const task = (await _getTaskModel(1))!
+  await saveTask(task, { Title: 'Scan' })
+  await complete(task, 10)
+  online = isAnswerLost = true
+  await drain(completedTasks)
+  const sent = uploads.at(-1)!.tasks[0]!
+  await receive({ Tasks: [finished(sent)] })
+  await receive({ Tasks: [{ ...finished(sent), Title: 'Scanning' }] })
+  const { Title, Dirty, Complete } = (await _getTaskModel(1))!
+  expect({ Title, Dirty, Complete }).toEqual({ Title: 'Scanning', Dirty: false, Complete: true })
 })
 
 test('an open task that is new to the device brings its records along', async () => {
