@@ -4,7 +4,7 @@ import { absencesFor, alertsFor, animalsFor, animalsOfToday, clientsFor, details
 import { Refused, type Fields } from './http'
 import { list, records, since, text, type Office } from './office'
 import { noteShape } from './shapes'
-import { keep, mayUse, raisePrescriptionRev, sendSignature, syncAlerts, syncAnimal, syncClients, syncCulture, syncEnvelope, syncGroups, syncOpenTasks, syncTreatments } from './uploads'
+import { keep, mayUse, raisePrescriptionRev, sendEmails, sendSignature, syncAlerts, syncAnimal, syncClients, syncCulture, syncEnvelope, syncGroups, syncOpenTasks, syncTreatments } from './uploads'
 
 type Body<A extends Action> = ActionAnswer<A> extends Answer ? Omit<ActionAnswer<A>, keyof Answer> : ActionAnswer<A>
 type OpenAction = 'LogMeIn' | 'CreateFeedbackError'
@@ -54,7 +54,7 @@ export const actions: { [A in Exclude<Action, OpenAction | 'upload'>]: (office: 
   AutoSyncTasks: accepting(syncOpenTasks),
   SyncAllCompleted: accepting(syncEnvelope),
   ResetSync: accepting(syncEnvelope),
-  SendEmails: accepting(keep('email', 'emails', 'Emails')),
+  SendEmails: accepting(sendEmails),
   SyncErrors: accepting(keep('error', 'errors', 'Errors')),
   SendBreadcrumbs: accepting(keep('breadcrumb', 'telemetry', 'Breadcrumbs')),
   AutoSyncTreatments: accepting(syncTreatments),

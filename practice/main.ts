@@ -28,6 +28,7 @@ try {
   })
   console.log(`The practice is open at ${practice.url}`)
   for (const [role, { username, password }] of Object.entries(demoLogins)) console.log(`  ${role.padEnd(7)} ${username} / ${password}`)
+  console.log(`The e-mails that devices send can be read at ${practice.inbox}`)
   const close = (): void => void practice.close().then(() => process.exit(0))
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, close)
   if (process.stdin.isTTY) {

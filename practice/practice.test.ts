@@ -3,7 +3,7 @@ import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { encodedFields, userType, type Action, type ActionAnswer, type ActionRequest, type AnimalRecord, type ClientRecord, type TaskRecord } from '@/data/contract'
+import { encodedFields, userType, type Action, type ActionAnswer, type ActionRequest, type AnimalRecord, type ClientRecord, type EmailRecord, type TaskRecord } from '@/data/contract'
 import { taskKey } from '@/data/taskRow'
 import { startPractice, type Practice, type PracticeOptions } from './server'
 import { demoLogins } from './settings'
@@ -342,6 +342,19 @@ test('an upload whose answer was lost is held once, however often it comes', asy
   Object.assign(practice.faults, { hotel: false, refuse: 503 })
   expect((await upload()).status).toBe(503)
   expect(practice.received('SendBreadcrumbs')).toEqual([])
+})
+
+test('received e-mails can be read with their documents, as text, by whoever knows the address', async () => {
+  const [vet, farmer] = [await device('vet'), await device('farmer')]
+  const [own, other] = [farmer.payload.MyClients.Clients[0]!.ID, vet.payload.MyClients.Clients.at(-1)!.ID]
+  const email = (ID: string, clientID: string) => ({ emails: { Emails: [{ ID, clientID, emails: 'hill@example.org', subject: '<b>Feet</b>', attachment: `data:application/pdf;base64,${btoa('%PDF-1')}` } as EmailRecord] } })
+  expect([(await farmer.post('SendEmails', email('e1', own))).status, (await farmer.post('SendEmails', email('e2', other))).status]).toEqual([200, 403])
+
+  const page = await (await fetch(practice.inbox)).text()
+  expect([page.includes('<b>'), page.includes('&#60;b&#62;Feet'), page.match(/<article>/g)]).toEqual([false, true, ['<article>']])
+  const file = await fetch(new URL(/href="(.+?)"/.exec(page)![1]!, practice.inbox))
+  expect([file.headers.get('Content-Type'), await file.text()]).toEqual(['application/pdf', '%PDF-1'])
+  expect((await fetch(`${practice.url}/emails/`)).status).toBe(404)
 })
 
 test('passwords only go up, an empty one changes nothing, and a new one opens the farm edition', async () => {

@@ -10,6 +10,7 @@ import { actions, openActions } from './actions'
 import { storeDatabase } from './databaseUpload'
 import { makeDemo } from './demo'
 import { readBody, readFields, Refused, sendJson, type Fields } from './http'
+import { openInbox, type Inbox } from './inbox'
 import { openPlanner, type Office, type Planner } from './office'
 import { sendPage } from './pages'
 import { demoLogins } from './settings'
@@ -52,6 +53,8 @@ export interface Received {
 
 export interface Practice {
   url: string
+  /** Where the e-mails that devices sent can be read. */
+  inbox: string
   faults: Faults
   close(): Promise<void>
   /** With `remember`: the requests that the practice has handled, dropped answers among them, without their passwords. */
@@ -94,8 +97,10 @@ export async function startPractice(options: PracticeOptions): Promise<Practice>
     await store.close()
     throw error
   }
+  const url = `http://${options.host ?? '127.0.0.1'}:${(server.address() as AddressInfo).port}`
   return {
-    url: `http://${options.host ?? '127.0.0.1'}:${(server.address() as AddressInfo).port}`,
+    url,
+    inbox: url + desk.inbox.path,
     faults: desk.faults,
     received: (action) => desk.received.filter((request) => !action || request.action === action),
     requests: () => desk.requests,
@@ -124,11 +129,13 @@ const listen = (server: Server, port: number, host: string): Promise<void> =>
 class Desk {
   readonly faults: Faults
   readonly received: Received[] = []
+  readonly inbox: Inbox
   requests = 0
   private anonymous = new Map<string, number>()
   private hour = 0
 
   constructor(private readonly office: Office, private readonly uploads: string, private readonly options: PracticeOptions) {
+    this.inbox = openInbox(office)
     this.faults = { slow: 0, refuse: 0, dropAnswers: 0, hotel: false, ...options.faults }
   }
 
@@ -139,6 +146,7 @@ class Desk {
       const { hotel } = this.faults
       if (typeof hotel === 'function' ? hotel(url.pathname) : hotel) return void response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(hotelPage)
       if (url.pathname.startsWith(actionPath)) return await this.answerAction(request, response, url)
+      if (url.pathname.startsWith(this.inbox.path)) return await this.inbox.answer(request, response, url.pathname)
       if (!this.options.appDir || !['GET', 'HEAD'].includes(request.method ?? '')) return void response.writeHead(404).end()
       await sendPage(request, response, this.options.appDir, url.pathname)
     } catch (error) {

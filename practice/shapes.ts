@@ -1,4 +1,4 @@
-import type { AlertRecord, AnimalRecord, ClientRecord, ErrorRecord, GroupRecord, HoldingRecord, SignatureRecord, TaskRecord, TreatmentDecision } from '@/data/contract'
+import type { AlertRecord, AnimalRecord, ClientRecord, EmailRecord, ErrorRecord, GroupRecord, HoldingRecord, SignatureRecord, TaskRecord, TreatmentDecision } from '@/data/contract'
 
 type FieldType = 'text' | 'number' | 'number or text' | 'boolean' | 'list' | 'record'
 
@@ -49,6 +49,7 @@ export const alertShape: Shape<AlertRecord> = {
   ID: 'text', UserID: 'text', VetID: 'text', ClientID: 'text', HoldingID: 'text', IsArchive: 'boolean', IsDeleted: 'boolean', IsComplete: 'boolean', CompletedDate: 'text', Read: 'boolean',
 }
 
+export const emailShape: Shape<EmailRecord> = { ID: 'text', emails: 'text', subject: 'text', notes: 'text', clientID: 'text' }
 export const decisionShape: Shape<TreatmentDecision> = { TreatmentID: 'text' }
 export const signatureShape: Shape<SignatureRecord> = { Signature: 'text', SignatureModified: 'text' }
 export const noteShape: Shape<Pick<ErrorRecord, 'ID' | 'Name'>> = { ID: 'text', Name: 'text' }

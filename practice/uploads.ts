@@ -1,4 +1,4 @@
-import type { AlertRecord, AnimalRecord, ClientRecord, Envelope, GroupRecord, HoldingRecord, SignatureRecord, TaskRecord, TreatmentDecision } from '@/data/contract'
+import type { AlertRecord, AnimalRecord, ClientRecord, EmailRecord, Envelope, GroupRecord, HoldingRecord, SignatureRecord, TaskRecord, TreatmentDecision } from '@/data/contract'
 import { localText } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
@@ -6,7 +6,7 @@ import { taskKey } from '@/data/taskRow'
 import { hashPassword, passwordFits, type User } from './accounts'
 import { Refused, type Fields } from './http'
 import { checked, clientOfHolding, clientsOf, findTask, forbid, isAnothers, list, nextNumber, object, records, type Office } from './office'
-import { alertShape, animalShape, clientShape, decisionShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
+import { alertShape, animalShape, clientShape, decisionShape, emailShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
 import type { Change, Held, Kind, Store } from './store'
 
 type Upload = (office: Office, user: User, fields: Fields) => Promise<void>
@@ -241,9 +241,16 @@ const treatmentsOf = (alert: AlertRecord): TreatmentDecision[] => (alert.IsTreat
 // ---------------------------------------------------------------- the rest
 
 /** An upload whose records are only kept, each as it came first. */
-export const keep = (kind: 'email' | 'error' | 'breadcrumb', field: string, listName: string): Upload => async ({ store }, user, fields) => {
+export const keep = (kind: 'error' | 'breadcrumb', field: string, listName: string): Upload => async ({ store }, user, fields) => {
   const kept = records<{ ID: string; Name: string }>(object(fields[field], field)[listName], 'ID', noteShape)
   await store.save(() => kept.filter(({ ID }) => !store.get(kind, ID)).map((record) => ({ kind, id: record.ID, value: record, owner: user.id }) as Change))
+}
+
+/** A document goes to the client that it names: that has to be one of the sender's. */
+export const sendEmails: Upload = async (office, user, fields) => {
+  const emails = records<EmailRecord>(object(fields.emails, 'emails').Emails, 'ID', emailShape)
+  forbid(emails.every(({ clientID }) => !clientID || mayUse(office, user, [clientID]).length > 0))
+  await office.store.save(() => emails.filter(({ ID }) => !office.store.get('email', ID)).map((email): Change => ({ kind: 'email', id: email.ID, value: email, owner: user.id })))
 }
 
 export const sendSignature: Upload = async ({ store }, user, fields) => {

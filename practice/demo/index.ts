@@ -1,3 +1,4 @@
+import { readFileSync } from 'node:fs'
 import type { AbsenceRecord, AnimalRecord, BranchRecord, ClientDataRecord, ClientRecord, Culture, GroupRecord, HerdSummary, Library, ModuleLists, VetRecord } from '@/data/contract'
 import { solutions } from '@/static/modules'
 import { hashPassword, type Accounts, type User } from '../accounts'
@@ -47,9 +48,11 @@ function modulesOf(userID: string): number[] {
   return Object.values(solutions).filter((module) => !left.includes(module))
 }
 
+const logo = readFileSync(new URL('./logo.png', import.meta.url)).toString('base64')
+
 const branch: BranchRecord = {
   ID: idOf('branch'), Name: 'Fellbridge Farm Vets', Branch: 'Fellbridge', Line1: '4 Market Yard', Line2: 'Fellbridge', Line3: '', County: 'Marlshire', Postcode: 'ZZ1 1AB',
-  Telephone: '01632 960001', Telephone2: '01632 960002', Logo: '', PracticeContactEmail: 'office@practice.example', BranchLocationID: mainLocation.stockLocationID, BranchLocationName: mainLocation.location,
+  Telephone: '01632 960001', Telephone2: '01632 960002', Logo: logo, PracticeContactEmail: 'office@practice.example', BranchLocationID: mainLocation.stockLocationID, BranchLocationName: mainLocation.location,
 }
 
 export function makeDemo(large: boolean): Demo {

@@ -8,8 +8,8 @@ export type MenuPage = 'Menu' | 'Cloud' | 'Settings'
 /** The side menu and the page it shows. */
 export const menu = reactive({ open: false, page: 'Menu' as MenuPage })
 
-/** The dialog of the settings page that is open. It stays when the menu closes. */
-export const dialog = shallowRef<'Signature' | 'Advanced' | null>(null)
+/** The menu's dialog that is open. It stays when the menu closes. */
+export const dialog = shallowRef<'Signature' | 'Advanced' | 'Contact' | null>(null)
 
 export function openNav(): void {
   closeSubMenu()

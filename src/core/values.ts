@@ -16,7 +16,7 @@ export const padLeft = (value: number | string, length: number, pad = '0'): stri
 /** For comparing typed animal IDs with known ones. */
 export const removeHyphensSpacesAndLowerCase = (text: string): string => text.replace(/[-\s]/g, '').toLowerCase()
 
-const address = /^[\w-]+(\.[\w-]+)*@([\w-]+\.)*\w[\w-]{0,66}\.[a-z]{2,6}(\.[a-z]{2})?$/i
+const address = /^[\w'+-]+(\.[\w'+-]+)*@([\w-]+\.)*\w[\w-]{0,66}\.[a-z]{2,63}$/i
 
 export const validateEmail = (text: string): boolean => address.test(text)
 

@@ -726,10 +726,29 @@ export interface SyncAlertsRequest {
 // ---------------------------------------------------------------- small records of the queues
 
 /** `ID` is the queue row's, so that a repeated request is known. */
-export interface EmailRecord extends Record<string, unknown> {
+export interface EmailRecord {
   ID: string
-  /** The recipients. */
+  /** Of the visit that it is about. */
+  refID: string | null
+  /** The recipients, joined by ";". Without any, the document is only published. */
   emails: string
+  subject: string
+  /** PDF files as data URLs. */
+  attachment: string | string[] | null
+  clientID: string | null
+  userID: string
+  /** Also goes to the client's inbox in the farm edition. */
+  sendToClient: boolean
+  notes: string
+  reportType: string | string[]
+  /** JSON of the record behind the document. */
+  payloadData: string | null
+  /** The document that came with an alert goes along. */
+  incOriginal: boolean
+  isBrisvo: boolean
+  secondaryAttachment: string | null
+  sendDeliveryNote: boolean
+  sendAdviceScript: boolean
 }
 
 export interface ErrorRecord {

@@ -1,5 +1,5 @@
 import { toast } from '@/core/dialogs'
-import { Error as ErrorRecord, outlets, tryAddBreadcrumb } from '@/core/errors'
+import { Error as ErrorRecord, outlets, RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { localText } from '@/core/dates'
 import { newGuid, upper } from '@/core/ids'
 import { load } from '@/core/model'
@@ -10,6 +10,7 @@ import type { EmailRecord, ErrorRecord as SentError, TelemetryRecord, TreatmentD
 import { registerOutgoing } from '@/data/exchange'
 import { countRows, drain, removeSent, waitingRows, type Run, type SentRow } from '@/data/outbox'
 import { post } from '@/data/server'
+import { Batch, write } from '@/data/store'
 import { Breadcrumbs, Emails, Errors, Treatments, type Row } from '@/data/tables'
 import { settings } from '@/data/user/settings'
 import { platform } from '@/platform'
@@ -46,10 +47,23 @@ export const emailQueue = registerOutgoing<Row<typeof Emails.columns>>({
   },
 })
 
-/** Puts an e-mail into the outbox. It goes at once if the connection allows. */
-export async function queueEmail(email: Omit<EmailRecord, 'ID'>): Promise<void> {
-  await Emails.put([session.currentUser, upper(newGuid()), JSON.stringify(email), localText()])
-  void drain(emailQueue)
+const plainEmail = {
+  refID: null, attachment: null, clientID: null, sendToClient: false, payloadData: null, incOriginal: false, secondaryAttachment: null, sendDeliveryNote: false, sendAdviceScript: false,
+} satisfies Partial<EmailRecord>
+
+export type NewEmail = Omit<EmailRecord, 'ID' | 'userID' | 'isBrisvo' | keyof typeof plainEmail> & Partial<EmailRecord>
+
+/** Puts an e-mail into the outbox, with what becomes true by that. It goes at once if the connection allows, and the user hears whether it did. */
+export async function queueEmail(email: NewEmail, batch = new Batch()): Promise<void> {
+  const record = { ...plainEmail, ...email, userID: session.currentUser, isBrisvo: session.isBrisvo } satisfies Omit<EmailRecord, 'ID'>
+  const key = [session.currentUser, upper(newGuid())] as const
+  Emails.put([...key, JSON.stringify(record), localText()], batch)
+  await write(batch.take())
+  void drain(emailQueue).then(() => tellIfWaiting(key)).catch(RecordError)
+}
+
+async function tellIfWaiting(key: readonly [user: string, id: string]): Promise<void> {
+  if (await Emails.find(key)) toast.info(res.TheEmailWaitsInTheOutbox)
 }
 
 /** The user wants the e-mails to go now, and is told how it ended. */

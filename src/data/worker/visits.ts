@@ -100,10 +100,12 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, merge: TasksMer
   }
   // What the practice holds is older: the device's state stays, and its next completion takes the earlier one's place.
   const news = word === 'older' ? { ...incoming, Complete: own.Complete, DateTimeComplete: own.DateTimeComplete, SyncDate: null } : incoming
-  // The practice took the edits with the completed task, whose answer was lost.
-  const edited = word === 'current' ? '{}' : String(row.Edited ?? '{}')
+  // A report may have gone out while the completed task was on its way: the practice has still to hear of it.
+  const isReportNews = own.IsReported && !incoming.IsReported
+  // The practice took the other edits with the completed task, whose answer was lost.
+  const edited = word !== 'current' ? String(row.Edited ?? '{}') : isReportNews ? editsOf(['IsReported']) : '{}'
   const task = { ...mergeRecord(own, theirs(own, news), JSON.parse(edited) as Edits), ID: incoming.ID }
-  if (word === 'current') task.Dirty = false
+  if (word === 'current') task.Dirty = isReportNews
   // What the practice has complete can't be opened here again.
   if (news.SyncDate) Object.assign(task, { Complete: news.Complete, DateTimeComplete: news.DateTimeComplete ?? task.DateTimeComplete })
   put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited })
@@ -138,7 +140,7 @@ const fill = (blank: TaskFields, incoming: TaskRecord): TaskFields =>
 /** What the practice decides. The other fields are the device's. */
 const decided = [
   'ClientID', 'ClientName', 'HoldingID', 'HoldingName', 'Title', 'Notes', 'ScheduledStartDate', 'DurationType', 'DurationValue', 'FlexabilityType', 'FlexabilityValue',
-  'CreatedByUserID', 'CreatedByUserName', 'OverdueDateTime', 'Unscheduled', 'ClientAddress', 'IsReported', 'Type', 'Location', 'ManagementGroup',
+  'CreatedByUserID', 'CreatedByUserName', 'OverdueDateTime', 'Unscheduled', 'ClientAddress', 'Type', 'Location', 'ManagementGroup',
   'Repeat', 'RecurrenceType', 'RecurrenceIncrement', 'Expiration', 'Alert', 'AlertType', 'AlertIncrement',
 ]
 
@@ -149,6 +151,8 @@ function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
     ...own,
     ...Object.fromEntries(decided.filter((name) => incoming[name] !== undefined).map((name) => [name, incoming[name]])),
     SubAccount: incoming.SubAccount ?? null,
+    // No older copy takes back that the client has the report.
+    IsReported: own.IsReported || !!incoming.IsReported,
     // Those of the client before would leave the visit without animals.
     HoldingIDs: sameId(own.ClientID, incoming.ClientID ?? own.ClientID) ? own.HoldingIDs : (incoming.HoldingIDs ?? []),
     // Times that were noted on the device are never cleared by a copy that lacks them.

@@ -1,4 +1,9 @@
+import { BrisvoErrorHandler } from '@/core/errors'
+import { taskModel } from '@/models/tasks/current'
+import { isOpenForChanges } from '@/models/tasks/state'
+import { saveTask } from '@/models/tasks/store'
 import { reportType } from '@/static/reports'
+import { openEmailModal } from './email'
 import { branchSubject, type DocumentKind } from './kinds'
 
 /** A free text to the client. */
@@ -8,4 +13,15 @@ export const letter: DocumentKind = {
   subject: branchSubject,
   orientation: 'p',
   sections: ({ notes }) => [{ kind: 'text', text: notes }],
+}
+
+/** Opens the letter to the client. About a visit, it begins with the notes of the visit, and what is written goes there too. */
+export function setClientReport(): void {
+  const task = taskModel.value
+  openEmailModal(letter, { title: 'WriteReport', subject: task?.Title, notes: task?.Notes, written: (notes) => void keepNotes(notes).catch(BrisvoErrorHandler) })
+}
+
+async function keepNotes(Notes: string): Promise<void> {
+  const task = taskModel.value
+  if (task && task.Notes !== Notes && isOpenForChanges(task)) await saveTask(task, { Notes })
 }

@@ -85,6 +85,21 @@ export async function saveTask(task: Task, changes: Partial<TaskFields>): Promis
   await tasksWereStored()
 }
 
+/**
+ * Adds to a batch that the client has a report of the visit. It makes no new version of the task: a completed one on its way to
+ * the practice would count as changed. Gives what brings the record up to date once that is on disk.
+ */
+export function markReported(task: Task, batch: Batch): () => Promise<void> {
+  batch.add({
+    sql: `UPDATE Tasks SET Data = json_set(Data, '$.IsReported', json('true'), '$.Dirty', json('true')), Edited = json_patch(COALESCE(Edited, '{}'), ?), Dirty = 'true' WHERE ID = ?`,
+    params: [editsOf(['IsReported']), task.getID()],
+  })
+  return async () => {
+    Object.assign(task, { IsReported: true, Dirty: true })
+    await tasksWereStored()
+  }
+}
+
 /** Deletes a task with everything on it. Support can bring it back from the user's file of deleted tasks. */
 export async function deleteTask(task: Task): Promise<void> {
   const key = task.getID()

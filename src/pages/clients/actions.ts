@@ -1,12 +1,17 @@
 import {
-  symRoundedApartment, symRoundedEdit, symRoundedEditNote, symRoundedEvent, symRoundedKey, symRoundedPets, symRoundedSignature, symRoundedTune,
+  symRoundedApartment, symRoundedDescription, symRoundedEdit, symRoundedEditNote, symRoundedEvent, symRoundedKey, symRoundedPets, symRoundedSignature, symRoundedTune,
 } from '@quasar/extras/material-symbols-rounded'
 import { defineAsyncComponent } from 'vue'
 import { BrisvoErrorHandler } from '@/core/errors'
+import { sameId } from '@/core/ids'
 import { isAccessible, isOn, session } from '@/core/session'
 import { registerClientAction } from '@/logic/clients/clientMenu'
+import { setClientReport } from '@/logic/documents/letter'
 import { openAddTaskModal } from '@/logic/tasks/dialogs'
 import { navigateToEnterData } from '@/logic/tasks/enterData'
+import type { Client } from '@/models/clients/Client'
+import { taskModel } from '@/models/tasks/current'
+import { closeTask } from '@/models/tasks/open'
 import { solutions } from '@/static/modules'
 
 /** Practices that bill in the simplest way don't judge herds. */
@@ -19,6 +24,12 @@ const isRestricted = (): boolean =>
   ([solutions.OperatorDeliveryNote, solutions.CommunicatorDeliveryNote].some(isAccessible) ||
     (isAccessible(solutions.SyndromicSurveillance) && ![solutions.SyndromicSurveillanceTreatments, solutions.NewDeliveryNotes].some(isAccessible)))
 
+/** Letters are about the open task's client: another client's letter must not go there. */
+function writeReport(client: Client): void {
+  if (taskModel.value && !sameId(taskModel.value.ClientID, client.ID)) closeTask()
+  setClientReport()
+}
+
 registerClientAction({
   label: 'EnterData', order: 0, icon: symRoundedEditNote, offered: () => session.isBrisvo && !isRestricted(),
   run: (client) => void navigateToEnterData(client).catch(BrisvoErrorHandler),
@@ -30,6 +41,7 @@ registerClientAction({
 })
 registerClientAction({ label: 'Holdings', order: 3, icon: symRoundedApartment, detail: (client) => client.Holdings.length, dialog: defineAsyncComponent(() => import('./Holdings.vue')) })
 registerClientAction({ label: 'EditDetails', order: 4, icon: symRoundedEdit, dialog: defineAsyncComponent(() => import('./EditClient.vue')) })
+registerClientAction({ label: 'WriteReport', order: 5, icon: symRoundedDescription, offered: () => !isRestricted(), run: writeReport })
 registerClientAction({ label: 'UserCredentials', order: 6, icon: symRoundedKey, dialog: defineAsyncComponent(() => import('./UserCredentials.vue')) })
 registerClientAction({ label: 'Declarations', order: 7, icon: symRoundedSignature, dialog: defineAsyncComponent(() => import('./Declarations.vue')) })
 registerClientAction({ label: 'Advanced', order: 9, icon: symRoundedTune, dialog: defineAsyncComponent(() => import('./ClientAdvanced.vue')), offered: () => !isBasic() })
