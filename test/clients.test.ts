@@ -42,7 +42,7 @@ test('an address corrected on two devices, on one without a network, has both co
 
   await context.setOffline(false)
   await expect.poll(() => practice.received('SyncClients').length, { timeout: 30_000 }).toBe(2)
-  await expect.poll(() => page.getByText('to send').count()).toBe(0)
+  await expect.poll(() => page.getByText(/\d to send/).count()).toBe(0)
   await openClient(page, 'x behind upper', `<b>x</b>, ${client!.Forename}`)
   // Any later correction of the other device brings the news there first.
   await other.page.getByRole('button', { name: 'Edit Details' }).click()

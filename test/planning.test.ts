@@ -34,7 +34,7 @@ test('a visit planned without a network is there after a restart, once with the 
 
   await context.setOffline(false)
   await expect.poll(visits).toMatchObject([{ Title: 'Visit', ClientName: nameOf(client) }])
-  await expect.poll(() => page.getByText('to send').count()).toBe(0)
+  await expect.poll(() => page.getByText(/\d to send/).count()).toBe(0)
   const other = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })
   await logIn(other.page)
   await findVisit(other.page, client)

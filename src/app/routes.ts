@@ -1,14 +1,17 @@
+import { h } from 'vue'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { addRoute, type Route } from '@/core/routing'
 import { isPhone } from '@/core/screen'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { dayInWords } from '@/core/units'
+import { reportingForms } from '@/logic/entries/forms'
 import { openAnimals } from '@/logic/clients/animals'
 import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
 import { historyDialog } from '@/logic/clients/history'
 import { openCalendar } from '@/logic/tasks/calendar'
 import { enterTaskMenu } from '@/logic/tasks/menu'
+import { taskModel } from '@/models/tasks/current'
 import { platform } from '@/platform'
 import './forms'
 
@@ -31,6 +34,17 @@ export function addRoutes(): void {
   addRoute('#TaskActions', { ...calendar, enter: (id, context) => enterTaskMenu('Menu', id, context) })
   addRoute('#EnterData', { ...calendar, enter: (_, context) => enterTaskMenu('Enter Data', null, context) })
   addRoute('#ViewData', { ...calendar, enter: (_, context) => enterTaskMenu('View Data', null, context) })
+  addRoute('#Reports', { ...calendar, enter: (_, context) => enterTaskMenu('Reports', null, context) })
+  for (const form of reportingForms()) {
+    addRoute(form.report.route, {
+      page: async () => {
+        const { default: page } = await import('@/pages/reports/ReportPage.vue')
+        return { default: () => h(page, { form }) }
+      },
+      title: () => res[form.title],
+      enter: (_, { redirect }) => (taskModel.value ? undefined : redirect('#Home')),
+    })
+  }
   // A farmer's device may hold the records of others who have logged in on it.
   if (session.isBrisvo) addRoute('#Clients', { page: () => import('@/pages/clients/ClientList.vue'), title: () => res.Clients })
   addRoute('#ClientActions/', { page: () => (isBesideList() ? import('@/pages/clients/ClientList.vue') : import('@/pages/clients/ClientMenu.vue')), enter: openClientMenu })

@@ -15,6 +15,8 @@ interface Shown<T> {
   /** What the cell says when that isn't the value itself, or for dates DD/MM/YYYY. Text, never markup; it may hold line breaks. */
   text?: (row: T) => string
   align?: 'left' | 'center' | 'right'
+  /** Holds sentences, and needs the room of three. */
+  wide?: true
   /** Marks the cell; in the column that the rows are grouped by, the heading of the group. */
   colour?: (row: T) => Colour | null
   /** What stands below the column, in a last row that no search and no order moves. Told the rows on show. */

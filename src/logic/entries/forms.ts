@@ -4,6 +4,7 @@ import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
+import type { ConditionScore } from '@/models/entries/BCS_Form'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
@@ -11,6 +12,7 @@ import type { Task } from '@/models/tasks/Task'
 import type { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
 import type { Column } from '@/ui/tableRows'
+import type { Report } from '../reports/report'
 
 /** One thing that was recorded, as View Data lists it: an entry, or a part of a larger record. */
 export interface Item<Payload> {
@@ -38,6 +40,9 @@ export interface EntryForm<Payload extends object> {
   remove?: (task: Task, id: string) => Promise<void>
   /** What a finalised document has made unchangeable: it can only be looked at. */
   isLocked?: (task: Task, item: Item<Payload>) => boolean
+  report?: Report
+  /** The body condition score in one of these, if the form takes any: one report gathers them all. */
+  conditionScore?: (payload: Readonly<Payload>) => ConditionScore
 }
 
 /** A form about one animal at a time: `EntryPage` does everything but the fields. */
@@ -49,6 +54,7 @@ export interface AnimalEntryForm<Form extends AnimalForm> extends EntryForm<Form
 }
 
 export type AnyForm = EntryForm<object>
+export type ReportingForm = AnyForm & { report: Report }
 /** Of any payload. */
 type Registered = Pick<AnyForm, 'type' | 'title' | 'route' | 'page'>
 const forms: AnyForm[] = []
@@ -99,6 +105,16 @@ export const DataEntryMenuItems = (task: Task): MenuItem[] => sorted().filter((f
 
 /** What was recorded, also by forms that the user may no longer fill in. */
 export const recordedKinds = (task: Task): MenuItem[] => sorted().map(menuItem(task)).filter(({ count }) => count > 0)
+
+export const reportingForms = (): ReportingForm[] => sorted().filter((form): form is ReportingForm => !!form.report)
+
+/** The reports on what the user may record, with the number of records behind each. */
+export const ReportMenuItems = (task: Task): { form: ReportingForm; count: number }[] =>
+  reportingForms().filter((form) => form.isAvailable(task)).map((form) => ({ form, count: form.report.rows(task).length }))
+
+/** Every body condition score of a task, on whichever form it was taken. */
+export const conditionScores = (task: Task): ConditionScore[] =>
+  forms.flatMap((form) => (form.conditionScore ? itemsOf(form, task).map(({ payload }) => form.conditionScore!(payload)) : [])).filter(({ Score }) => Score)
 
 /** Deletes what View Data lists. The record changes once that is on disk. */
 export async function removeItem(form: AnyForm, task: Task, id: string): Promise<void> {

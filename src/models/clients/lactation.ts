@@ -1,5 +1,5 @@
 import { dayStart, localText, minusDays, readDate, wholeDays, type DateText } from '@/core/dates'
-import { res, type TextKey } from '@/core/texts'
+import { res, type TextKey, type Texts } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract'
 
 interface StageEntry {
@@ -26,10 +26,10 @@ export type Stage = (typeof stages)[number]
 
 const find = (fits: (stage: Stage) => boolean): Stage | null => stages.find(fits) ?? null
 
-/** A stored stage in the language on screen; any other text as it is. */
-export function tryTranslateKey(key: string): string {
+/** A stored stage in words, in the language on screen unless a document has another one; any other text as it is. */
+export function tryTranslateKey(key: string, texts: Texts = res): string {
   const stage = find((one) => one.key === key)
-  return stage ? res[stage.res] : key
+  return stage ? texts[stage.res] : key
 }
 
 export const getKeyForRes = (text: string): Stage['key'] | null => find((stage) => stage.res === text)?.key ?? null

@@ -1,4 +1,5 @@
 import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { bodyConditionReport } from '@/logic/reports/bodyCondition'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { BCS_Form } from '@/models/entries/BCS_Form'
@@ -14,4 +15,6 @@ export const bodyCondition = registerForm<AnimalEntryForm<BCS_Form>>({
   make: (payload) => new BCS_Form(payload),
   label: ({ Score }) => Score ?? '–',
   columns: () => [{ key: 'Score', label: res.Score, kind: 'number', value: ({ payload }) => payload.Score }],
+  report: bodyConditionReport,
+  conditionScore: (payload) => payload,
 })

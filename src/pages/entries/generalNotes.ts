@@ -1,4 +1,5 @@
 import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { generalNotesReport } from '@/logic/reports/generalNotes'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { GeneralNotes_Form } from '@/models/entries/GeneralNotes_Form'
@@ -14,4 +15,5 @@ export const generalNotes = registerForm<AnimalEntryForm<GeneralNotes_Form>>({
   make: (payload) => new GeneralNotes_Form(payload),
   label: ({ Notes }) => Notes.slice(0, 8) || '–',
   columns: () => [{ key: 'Notes', label: res.Notes, value: ({ payload }) => payload.Notes }],
+  report: generalNotesReport,
 })

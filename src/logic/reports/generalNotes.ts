@@ -1,0 +1,23 @@
+import { short } from '@/core/dates'
+import type { GeneralNotes_Form } from '@/models/entries/GeneralNotes_Form'
+import { payloadOf } from '@/models/tasks/DataEntry'
+import { entriesOf } from '@/models/tasks/entries'
+import { DataEntryFormTypes } from '@/static/forms'
+import { reportType } from '@/static/reports'
+import { defineReport } from './report'
+
+export const generalNotesReport = defineReport<Readonly<GeneralNotes_Form>>({
+  type: reportType.GeneralNotes,
+  name: 'GeneralNotes',
+  route: '#GeneralReport',
+  orientation: 'l',
+  subject: (texts) => texts.GeneralReport,
+  title: (texts) => texts.GeneralNotesReport,
+  rows: (task) => entriesOf(task, DataEntryFormTypes.GeneralNotes).map((entry) => payloadOf<GeneralNotes_Form>(entry)),
+  columns: (texts) => [
+    { key: 'EventDate', label: texts.EventDate, kind: 'date', text: ({ EventDate }) => short(EventDate) ?? '' },
+    // A calf may still be without its official ID.
+    { key: 'AnimalID', label: texts.AnimalID, value: ({ ID, ManagementID }) => ID || ManagementID },
+    { key: 'Notes', label: texts.Notes, wide: true },
+  ],
+})
