@@ -300,6 +300,17 @@ test('what the office does with a task reaches its vets, whatever copies still c
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ Title: 'Corrected', Notes: 'Ring first' }])
 })
 
+test('a device that is emptied gets back what was recorded on its open visits, and undoes nothing', async () => {
+  const { ask, post, time } = await device('vet')
+  const task = newTask('t1', { DateModified: '2027-03-01T09:00:00.0000000' })
+  await post('AutoSyncTasks', { tasks: [task] })
+  await practice.tasks.change('t1', { Notes: 'Ring first' })
+  const DataEntries = ['score', 'note'].map((ID) => ({ ID, Payload: '{}' }))
+  // What is recorded doesn't change the task itself.
+  for (let times = 0; times < 2; times++) await post('ResetSync', { taskList: { Tasks: [{ ...task, DataEntries }] } })
+  expect((await ask('GetTasks', { since: time })).Tasks).toMatchObject([{ Notes: 'Ring first', Complete: false, DataEntries }])
+})
+
 test('alerts, treatment decisions, signature and prescription number reach the user’s other device', async () => {
   const tablet = await device('farmer')
   const vet = await device('vet')

@@ -159,11 +159,11 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
   const isKnown = !!saves.length && saves.every((save) => held?.saves?.includes(save))
   // Who planned it for a colleague may still correct it: the rest of it stays as the colleague has it.
   const correctsColleagues = !isOwn && !incoming.Complete && isPlanner(user, held) && Object.keys(edits).length > 0
-  if (!incoming.Complete && ((!isOwn && !correctsColleagues) || before?.SyncDate || held?.deleted || isKnown)) return []
+  if (!incoming.Complete && ((!isOwn && !correctsColleagues) || before?.SyncDate || held?.deleted || (isKnown && !offered))) return []
   // Work done before the device heard of the colleague counts, unless they were faster: then it comes again as a task of its own.
   if (!isOwn && before?.SyncDate) return []
-  // So does work done before it heard that the task was deleted.
-  const task = held?.deleted ? incoming : edited(held, incoming, edits)
+  // So does work done before it heard that the task was deleted. What is recorded on an open task doesn't change the task itself.
+  const task = held?.deleted ? incoming : before && isKnown && !incoming.Complete ? before : edited(held, incoming, edits)
   const value = withoutPasswords({
     ...before,
     ...task,

@@ -1,13 +1,13 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { BrowserContext, Page } from 'playwright'
+import type { Page } from 'playwright'
 import { inject, onTestFinished } from 'vitest'
 import { demoLogins } from '../practice/settings'
 import { startPractice, type Practice, type PracticeOptions } from '../practice/server'
 import { launchDevice, screens, type Device } from './browser'
-import { openPage, serveStorePage } from './fixtures/storeServer'
 
+export { inStore } from './fixtures/storeServer'
 export { screens }
 
 export function folder(): string {
@@ -51,17 +51,4 @@ export async function follow(page: Page, screen: string): Promise<void> {
 export async function atHome(page: Page): Promise<void> {
   await page.waitForFunction(() => location.hash === '#Home', null, { timeout: 60_000 })
   await page.locator('.splash').waitFor({ state: 'hidden' })
-}
-
-/** Works in the app's own database while the app is closed: the store's test page stands in at the practice's address. */
-export async function inStore<T>(context: BrowserContext, practice: Practice, work: (value: T) => Promise<void>, value: T): Promise<void> {
-  const store = await serveStorePage()
-  const served = (url: string) => url.replace(practice.url, new URL(store.address).origin)
-  await context.route(`${practice.url}/**`, async (route) => route.fulfill({ response: await route.fetch({ url: served(route.request().url()) }) }))
-  const tab = await openPage(context, `${practice.url}/store.html`)
-  await tab.evaluate(() => page.open())
-  await tab.evaluate(work as (value: unknown) => Promise<void>, value)
-  await tab.close()
-  await context.unrouteAll()
-  await store.close()
 }

@@ -154,7 +154,7 @@ function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
     // No older copy takes back that the client has the report.
     IsReported: own.IsReported || !!incoming.IsReported,
     // Those of the client before would leave the visit without animals.
-    HoldingIDs: sameId(own.ClientID, incoming.ClientID ?? own.ClientID) ? own.HoldingIDs : (incoming.HoldingIDs ?? []),
+    HoldingIDs: sameId(own.ClientID, incoming.ClientID ?? own.ClientID) && own.HoldingIDs?.length ? own.HoldingIDs : (incoming.HoldingIDs ?? []),
     // Times that were noted on the device are never cleared by a copy that lacks them.
     ActualStartDate: incoming.ActualStartDate || own.ActualStartDate,
     ActualFinishDate: incoming.ActualFinishDate || own.ActualFinishDate,

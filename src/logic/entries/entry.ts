@@ -54,10 +54,18 @@ export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalE
     return false
   }
 
-  function store(): Promise<void> {
+  /** New entries that are not on disk yet. The list goes on from them at once: a quick thumb would meet the same animal again. */
+  const coming = shallowRef<readonly DataEntry[]>([])
+
+  async function store(): Promise<void> {
     const before = edited.value
     const after = dataEntry(type, record.value, before?.ID)
-    return changeEntries(task, [before ? { before, after } : { after }])
+    if (!before) coming.value = [...coming.value, after]
+    try {
+      await changeEntries(task, [before ? { before, after } : { after }])
+    } finally {
+      coming.value = coming.value.filter((entry) => entry !== after)
+    }
   }
 
   /** False when there is no animal to save it for. */
@@ -87,7 +95,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalE
     error,
     edited,
     isCorrection: computed(() => !!edited.value),
-    recorded: computed((): Recorded[] => entriesOf(task, type).map((entry) => ({ UID: entry.UID, ID: entry.Name, text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
+    recorded: computed((): Recorded[] => [...entriesOf(task, type), ...coming.value].map((entry) => ({ UID: entry.UID, ID: entry.Name, text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
 
     choose(animal: Animal | null, typed: string): void {
       record.value.addAnimal(animal, typed)
@@ -96,6 +104,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalE
 
     /** An animal that was recorded already. */
     async open(entryID: string): Promise<void> {
+      await storing
       const entry = findDataEntry(task, entryID)
       if (entry && (await mayLeave([edits]))) show(entry)
     },

@@ -25,6 +25,10 @@ const followers: Follower[] = []
 /** Lets another record of the task keep step with its entries, such as the delivery note. */
 export const followEntries = (follower: Follower): void => void followers.push(follower)
 
+/** A correction keeps its place in the order: the animal after the one recorded last comes next. */
+const storing = `INSERT INTO DataEntries (${DataEntries.columns.join(', ')}) VALUES (?, ?, ?, ?)
+  ON CONFLICT (ID) DO UPDATE SET TaskID = excluded.TaskID, Data = excluded.Data, DateModified = excluded.DateModified`
+
 /**
  * Saves, corrects and deletes entries of a task, all or none. The task in memory changes once they are on disk, so that a
  * failure leaves nothing behind. A task that was complete is open again afterwards.
@@ -35,7 +39,7 @@ export async function changeEntries(task: Task, changes: readonly EntryChange[])
   const finish: (() => void)[] = []
   await inBatch(res.Saving, async (batch) => {
     for (const { before, after } of changes) {
-      if (after) DataEntries.put([task.getID(), entryKey(after), _JSONify(after), after.DateTimeStamp], batch)
+      if (after) batch.add({ sql: storing, params: [task.getID(), entryKey(after), _JSONify(after), after.DateTimeStamp] })
       else if (before) DataEntries.remove([entryKey(before)], batch)
     }
     // Its time of completion stays: the lists show it as one that still has to go.

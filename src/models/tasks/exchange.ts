@@ -113,7 +113,9 @@ export const changedTasks = registerOutgoing<TaskRow>({
     await post('AutoSyncTasks', { tasks: [task.sent()], edits, userID: session.currentUser, culture: libraryCulture() })
   },
   async accepted([row]) {
-    await write([...editsAccepted(table, row!), ...(row!.TaskManagerID === session.currentUser ? [] : [release(row!)])], '')
+    // A practice that has an earlier completion, whose answer was lost, ignores this copy: the edits go again with the next one.
+    const taken = row!.Offered ? [clean(row!)] : editsAccepted(table, row!)
+    await write([...taken, ...(row!.TaskManagerID === session.currentUser ? [] : [release(row!)])], '')
     await tasksWereStored()
   },
   name: ({ Data }) => (JSON.parse(Data) as TaskFields).Title,
@@ -123,6 +125,11 @@ export const changedTasks = registerOutgoing<TaskRow>({
     const [row] = await read<{ count: number }>(`SELECT count(*) AS count FROM Tasks WHERE ${changed}`, [session.currentUser])
     return row?.count ?? 0
   },
+})
+
+const clean = ({ ID, DateModified }: TaskRow): Statement => ({
+  sql: "UPDATE Tasks SET Data = json_set(Data, '$.Dirty', json('false')), Dirty = 'false' WHERE ID = ? AND DateModified = ?",
+  params: [ID, DateModified],
 })
 
 /** The colleague gets it from the practice. Who also uses this device keeps it. */

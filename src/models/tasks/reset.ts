@@ -5,12 +5,13 @@ import { during } from '@/core/progress'
 import { appVersion, packageType, session } from '@/core/session'
 import { format, res } from '@/core/texts'
 import { _archiveDB, _deleteManager } from '@/data/archive'
-import { sendAll } from '@/data/exchange'
+import { download, sendAll } from '@/data/exchange'
 import { countWaiting, waiting } from '@/data/outbox'
 import { commsErrorHandler, postEncoded, ServerFailure } from '@/data/server'
 import { read } from '@/data/store'
 import { permissions } from '@/data/user/permissions'
 import { encoded } from './completion'
+import { tasksDownload } from './exchange'
 import { _getTaskModel } from './store'
 import type { Task } from './Task'
 import { viewModel } from './TaskManager'
@@ -36,6 +37,8 @@ async function secureRecords(): Promise<boolean> {
   await countWaiting()
   if (waiting.value && !(await ask(format(res.FORMATO0FORMATCRecordsHaveNotReachedThePracticeAndWouldBeLost, waiting.value), res.Reset, res.Cancel))) return false
   await _archiveDB()
+  // The copies that go now are whole: they would undo what the office has changed since.
+  await download(tasksDownload)
   tryAddBreadcrumb('ResetSync')
   await postEncoded('ResetSync', await encoded(await openTasks(), {}, { practiceID: viewModel.PracticeID, deviceID: encodeURIComponent(viewModel.Device), version: appVersion() }))
   return true

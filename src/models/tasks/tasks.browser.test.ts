@@ -1,5 +1,7 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { dayjs } from '@/core/dates'
+import { speaker } from '@/core/dialogs'
+import type { Edits } from '@/core/edits'
 import { session } from '@/core/session'
 import { pause } from '@/core/values'
 import type { TaskRecord } from '@/data/contract'
@@ -7,7 +9,7 @@ import { loadUserData } from '@/data/exchange'
 import { openStore } from '@/data/opening'
 import { drain, sendAfter } from '@/data/outbox'
 import { read, write } from '@/data/store'
-import { DataEntries, DeliveryNote, DeliveryNote_Products } from '@/data/tables'
+import { DataEntries, DeliveryNote, DeliveryNote_Products, tables, type Table } from '@/data/tables'
 import { taskOverview, tasksBetween } from '@/data/tasks'
 import { _getPermissions } from '@/data/user/permissions'
 import { settings, SettingsModel, useSettings } from '@/data/user/settings'
@@ -18,6 +20,7 @@ import { dataEntry } from './DataEntry'
 import { changeEntries } from './entries'
 import { completedTasks } from './completion'
 import { changedTasks, deletedTasks, tasksDownload } from './exchange'
+import { resetDevice } from './reset'
 import { _getTaskModel, addTask, deleteTask, saveTask } from './store'
 import { Task } from './Task'
 import { viewModel } from './TaskManager'
@@ -26,6 +29,7 @@ interface Upload {
   action: string
   tasks: TaskRecord[]
   deleted: (string | number)[]
+  edits: Record<string, Edits>
 }
 
 let uploads: Upload[] = []
@@ -59,7 +63,7 @@ beforeEach(async () => {
     const action = String(address).split('/').at(-1)!
     const body = new URLSearchParams(await new Response(request!.body).text())
     const list = decoded(body, 'taskList') as { Tasks: TaskRecord[]; DeletedTasks: [] } | null
-    if (action !== 'GetTasks') uploads.push({ action, tasks: list?.Tasks ?? decoded(body, 'tasks') ?? [], deleted: list?.DeletedTasks ?? [] })
+    if (action !== 'GetTasks') uploads.push({ action, tasks: list?.Tasks ?? decoded(body, 'tasks') ?? [], deleted: list?.DeletedTasks ?? [], edits: decoded(body, 'edits') })
     if (isAnswerLost && action !== 'GetTasks') throw new TypeError('lost')
     if (action === last) online = false
     return Response.json({ practice: 1, accepted: true, time: '2027-02-01T00:00:00.000Z', Tasks: [], DeletedTasks: [], ReassignedTasks: [], ...news })
@@ -75,16 +79,17 @@ const note = (text: string) => dataEntry(0, { UID: '', ID: '372', toPayload: () 
 const entriesOf = async (key: string) => (await _getTaskModel(key))!.DataEntries.map(({ Payload }) => Payload)
 
 test('a correction goes up alone, and takes nothing back that the office has changed meanwhile', async () => {
-  await receive({ Tasks: [visit(7, { Notes: 'old', Title: 'Visit', HoldingIDs: ['c1'] })] })
+  const at = (time: string) => `2027-01-05T${time}:00.0000000`
+  await receive({ Tasks: [visit(7, { Notes: 'old', Title: 'Visit', HoldingIDs: ['c1'], ActualStartDate: at('10:00') })] })
   const task = (await _getTaskModel(7))!
-  await saveTask(task, { Title: 'Scan' })
-  await receive({ Tasks: [visit(7, { Notes: 'ring first', ScheduledStartDate: '2027-01-06T10:00:00.0000000', Title: 'Herd visit' })] })
+  await saveTask(task, { Title: 'Scan', ActualStartDate: at('10:20') })
+  await receive({ Tasks: [visit(7, { Notes: 'ring first', ScheduledStartDate: '2027-01-06T10:00:00.0000000', Title: 'Herd visit', ActualStartDate: at('10:00') })] })
   const merged = (await _getTaskModel('g7'))!
-  expect([merged.Title, merged.Notes, merged.ScheduledStartDate.slice(0, 13), merged.Dirty]).toEqual(['Scan', 'ring first', '2027-01-06T10', true])
+  expect([merged.Title, merged.ActualStartDate, merged.Notes, merged.ScheduledStartDate.slice(0, 13), merged.Dirty]).toEqual(['Scan', at('10:20'), 'ring first', '2027-01-06T10', true])
 
   online = true
   await drain(changedTasks)
-  expect(uploads.map(({ tasks }) => tasks.map(({ ID, Title, Notes }) => [ID, Title, Notes]))).toEqual([[[7, 'Scan', 'ring first']]])
+  expect(uploads.map(({ tasks }) => tasks.map(({ ID, Title, ActualStartDate, Notes }) => [ID, Title, ActualStartDate, Notes]))).toEqual([[[7, 'Scan', at('10:20'), 'ring first']]])
   expect((await _getTaskModel(7))!.Dirty).toBe(false)
 
   // The office was faster: the vet's notes go up all the same.
@@ -163,10 +168,13 @@ test('a clock that runs years ahead deletes no visit', async () => {
 test('a deleted task takes its records along, is reported once, and doesn’t come back', async () => {
   await receive({ Tasks: [visit(1), visit(2)] })
   const task = (await _getTaskModel(1))!
-  await changeEntries(task, [{ after: note('a') }])
+  const ofTask = (parent: string): Table[] => tables.filter(({ options }) => options.parent === parent).flatMap((table) => [table, ...ofTask(table.name)])
+  for (const table of ofTask('Tasks')) await table.put(table.columns.map((column) => (['ID', table.owner].includes(column) ? 'G1' : '')))
+  const holding = async () => (await Promise.all(tables.map(async ({ name, columns }) => ((await read(`SELECT 1 FROM ${name} WHERE 'G1' IN (${columns.join(', ')})`)).length ? [name] : [])))).flat()
+  expect(await holding()).toEqual(expect.arrayContaining(['Tasks', 'DataEntries', 'VetTechs_DataEntries', 'NewDeliveryNote_Product']))
   await deleteTask(task)
   await receive({ Tasks: [visit(1)] })
-  expect([await keys(), await DataEntries.load('G1')]).toEqual([['G2'], []])
+  expect([await keys(), await holding()]).toEqual([['G2'], []])
   online = true
   await drain(deletedTasks)
   await drain(deletedTasks)
@@ -178,6 +186,8 @@ test('entries are added, corrected and deleted together or not at all, and open 
   const task = (await _getTaskModel(1))!
   const [first, second] = [note('a'), note('b')]
   await changeEntries(task, [{ after: first }, { after: second }])
+  await changeEntries(task, [{ before: first, after: { ...first, Payload: '{"Notes":"A"}' } }])
+  expect(await entriesOf('G1')).toEqual(['{"Notes":"A"}', '{"Notes":"b"}'])
   await saveTask(task, { Complete: true })
   await changeEntries(task, [{ before: first, after: { ...first, Payload: '{"Notes":"c"}' } }, { before: second }])
   expect([await entriesOf('G1'), task.DataEntries.length, task.Complete, (await _getTaskModel(1))!.Complete]).toEqual([['{"Notes":"c"}'], 1, false, false])
@@ -221,10 +231,15 @@ test('a completion whose answer was lost is neither doubled nor does it swallow 
   expect([await keys(), await entriesOf('G1'), (await _getTaskModel(1))!.SyncDate]).toEqual([['G1'], ['{"Notes":"a"}', '{"Notes":"b"}'], null])
 
   Object.assign(task, (await _getTaskModel(1))!.stored())
-  await complete(task, 20)
   online = true
   isAnswerLost = false
+  // The practice ignores an open copy of what it has complete.
+  await saveTask(task, { ActualFinishDate: '2027-01-05T10:15:00.0000000' })
+  await drain(changedTasks)
+  expect([uploads.at(-1)!.action, (await _getTaskModel(1))!.Dirty]).toEqual(['AutoSyncTasks', false])
+  await complete(task, 20)
   await drain(completedTasks)
+  expect(Object.keys(uploads.at(-1)!.edits.G1!)).toContain('ActualFinishDate')
   const second = uploads.at(-1)!.tasks[0]!
   expect((second.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload)).toEqual(['{"Notes":"a"}', '{"Notes":"b"}'])
 
@@ -268,6 +283,32 @@ test('edits that went with a completed task, whose answer was lost, hide no late
   await receive({ Tasks: [{ ...finished(sent), Title: 'Scanning' }] })
   const { Title, Dirty, Complete } = (await _getTaskModel(1))!
   expect({ Title, Dirty, Complete }).toEqual({ Title: 'Scanning', Dirty: false, Complete: true })
+})
+
+test('a visit completed without a network and opened again goes up open', async () => {
+  await receive({ Tasks: [visit(1)] })
+  const task = (await _getTaskModel(1))!
+  await complete(task, 10)
+  await drain(completedTasks)
+  await saveTask(task, { Complete: false, DateTimeComplete: null })
+  online = true
+  await drain(completedTasks)
+  await drain(changedTasks)
+  expect(uploads.map(({ action, tasks }) => [action, tasks[0]!.Complete])).toEqual([['AutoSyncTasks', false]])
+})
+
+test('a reset deletes nothing before the practice has it or the user knows what would be lost', async () => {
+  await receive({ Tasks: [visit(1)] })
+  await complete((await _getTaskModel(1))!, 10)
+  const asked = vi.spyOn(speaker, 'ask')
+  const told = vi.spyOn(speaker, 'toast')
+  for (const answers of [[-1], [0, -1], [0, 0]]) {
+    asked.mockReset()
+    for (const answer of answers) asked.mockResolvedValueOnce(answer)
+    await resetDevice()
+    expect([asked.mock.calls.length, await keys()]).toEqual([answers.length, ['G1']])
+  }
+  expect([told.mock.calls, uploads]).toEqual([[['error', 'ThePracticeCannotBeReached']], []])
 })
 
 test('an open task that is new to the device brings its records along', async () => {

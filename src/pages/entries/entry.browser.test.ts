@@ -85,7 +85,8 @@ test('on a slow device the next cow is scored while the one before is being stor
   await tap('7')
   await tap('2.75')
   await tap('Next')
-  await tap(/^8/)
+  // The first one offered is the cow after that, not herself again.
+  await userEvent.click(document.querySelector('.tile')!)
   await tap('3.00')
   await tap('Next')
   await busy

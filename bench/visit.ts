@@ -1,0 +1,120 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { dayjs, localText } from '../src/core/dates'
+import type { TaskFields, TaskRecord } from '../src/data/contract'
+import { Task } from '../src/models/tasks/Task'
+import { demoLogins } from '../practice/settings'
+import { inStore, openPage, openProfile, serveStorePage } from '../test/fixtures/storeServer'
+import { logIn, median, withApp } from './app'
+import type { Figure } from './print'
+
+/** Scores cow after cow by taps. Gives the milliseconds from each "Next" until that cow is stored and the next one chosen. */
+async function scoreCows(count: number): Promise<number[]> {
+  const painted = () => new Promise((resolve) => requestAnimationFrame(() => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = resolve
+    port2.postMessage(null)
+  }))
+  const tap = (text: string) => [...document.querySelectorAll<HTMLElement>('button')].find((one) => one.textContent.trim() === text)!.click()
+  const recorded = () => parseInt(document.querySelector('#header-end .chip')?.textContent ?? '0')
+  const chooseCow = async () => {
+    document.querySelector<HTMLElement>('.tile:not(.recorded)')!.click()
+    await painted()
+  }
+  const times: number[] = []
+  await chooseCow()
+  for (let cow = 0; cow < count; cow++) {
+    tap('3.00')
+    await painted()
+    const before = recorded()
+    const start = performance.now()
+    tap('Next')
+    do await painted()
+    while (recorded() === before)
+    if (cow < count - 1) await chooseCow()
+    times.push(performance.now() - start)
+  }
+  tap('Done')
+  return times
+}
+
+/** Opens a task from the list of today; gives the milliseconds until its menu shows how much it holds. */
+async function openTask(title: string): Promise<number> {
+  const start = performance.now()
+  ;[...document.querySelectorAll<HTMLElement>('.task')].find((one) => one.textContent.includes(title))!.click()
+  while (!document.querySelector('.task-menu')?.textContent.includes('View Data300')) await new Promise(requestAnimationFrame)
+  return performance.now() - start
+}
+
+/** Gives nine other clients a herd like the largest one. Gives how many animals the device has then. */
+async function copyHerds(): Promise<number> {
+  const { name, columns } = page.tables.Animals
+  const copied = columns.map((column) => `herd.${column}${['ClientID', 'HoldingID', 'ID'].includes(column) ? ' || copy.value' : ''}`)
+  await page.write([{ sql: `INSERT INTO ${name} (${columns.join(', ')}) SELECT ${copied.join(', ')} FROM ${name} AS herd, json_each('[1,2,3,4,5,6,7,8,9]') AS copy`, params: [] }], '')
+  return (await page.read<{ count: number }>(`SELECT count(*) AS count FROM ${name}`))[0]!.count
+}
+
+const scoring = (): Promise<Figure[]> => withApp({ large: true }, async (page, practice) => {
+  const client = practice.held('client').toSorted((one, other) => other.Animals - one.Animals)[0]!
+  await practice.tasks.create(demoLogins.vet.username, client.ID, { Title: 'Whole herd', ScheduledStartDate: localText(dayjs().startOf('day')) })
+  await logIn(page, practice)
+  await page.goto('about:blank')
+  const animals = await inStore(page.context(), practice, copyHerds, undefined)
+  await page.goto(`${practice.url}/vet/`)
+  await page.locator('.task', { hasText: 'Whole herd' }).click()
+  await page.locator('.task-menu').getByRole('button', { name: 'Enter Data' }).click()
+  await page.getByRole('button', { name: 'Body Condition Scoring', exact: true }).click()
+  await page.locator('.tile').first().waitFor()
+  const times = await page.evaluate(scoreCows, 300)
+  const opened: number[] = []
+  for (let round = 0; round < 5; round++) {
+    // Another page closes the task; the way back begins without one.
+    for (const hash of ['#Clients', '#Home']) {
+      await page.evaluate((to) => void (location.hash = to), hash)
+      await page.locator(hash === '#Home' ? '.task' : '.client').first().waitFor()
+    }
+    await page.locator('.task-menu').waitFor({ state: 'detached' })
+    opened.push(await page.evaluate(openTask, 'Whole herd'))
+  }
+  return [
+    { name: `From one cow to the next, ${animals} animals on the device`, figure: median(times.slice(0, 20)), unit: 'ms', limit: 100, beside: 'aim' },
+    { name: 'The same after 200 cows', figure: median(times.slice(180, 200)), unit: 'ms', limit: 100, beside: 'aim' },
+    { name: 'One of twenty takes longer than', figure: times.slice(0, 200).sort((one, other) => one - other)[190]!, unit: 'ms', limit: 100, beside: 'aim' },
+    { name: 'Opening a task with 300 entries', figure: median(opened), unit: 'ms', limit: 200, beside: 'aim' },
+  ]
+})
+
+/** Merges what the practice sends; the second time everything is there already. */
+async function mergeTwice({ tasks, blank }: { tasks: TaskRecord[]; blank: TaskFields }): Promise<number[]> {
+  const times: number[] = []
+  for (let round = 0; round < 2; round++) {
+    const Tasks = new TextEncoder().encode(JSON.stringify(tasks)).buffer
+    const start = performance.now()
+    await page.work('mergeTasks', { Tasks, DeletedTasks: [], ReassignedTasks: [] }, { user: 'VET', deleted: [], open: null, blank, mark: '', now: '' })
+    times.push((performance.now() - start) / 1000)
+  }
+  return times
+}
+
+async function merging(): Promise<Figure[]> {
+  const tasks = Array.from({ length: 1000 }, (_, index): TaskRecord => ({ ...(new Task().stored() as TaskRecord), ID: index + 1, UserID: 'VET', Title: `Visit ${index}` }))
+  const server = await serveStorePage()
+  const profile = mkdtempSync(join(tmpdir(), 'profile-'))
+  const context = await openProfile(profile)
+  try {
+    const tab = await openPage(context, server.address)
+    await tab.evaluate(() => page.open())
+    const [first, again] = await tab.evaluate(mergeTwice, { tasks, blank: new Task({}).stored() })
+    return [
+      { name: '1,000 new tasks merged', figure: first!, unit: 's', limit: 2, beside: 'aim' },
+      { name: 'The same once more, into those that are there', figure: again!, unit: 's', limit: 2, beside: 'aim' },
+    ]
+  } finally {
+    await context.close()
+    await server.close()
+    rmSync(profile, { recursive: true, force: true })
+  }
+}
+
+export const run = async (): Promise<Figure[]> => [...(await merging()), ...(await scoring())]

@@ -1,0 +1,216 @@
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { dayjs, localText } from '@/core/dates'
+import type { Action, ClientRecord, DataEntryRecord, TaskRecord } from '@/data/contract'
+import { DataEntryFormTypes } from '@/static/forms'
+import type { Practice } from '../practice/server'
+import { demoLogins } from '../practice/settings'
+import { kill } from './fixtures/storeServer'
+import { atHome, folder, inStore, logIn, openDevice, openPractice } from './harness'
+
+interface Kind {
+  type: number
+  form: string
+  /** Two animals get the first two; the third one corrects the first. */
+  values: readonly [string, string, string]
+  enter(app: Page, value: string): Promise<void>
+  /** Reads it again from what the practice holds. */
+  held(payload: Record<string, unknown>): unknown
+}
+
+/** Every kind of record that goes through the day. A new form joins with a line. */
+const kinds: readonly Kind[] = [
+  { type: DataEntryFormTypes.BCS, form: 'Body Condition Scoring', values: ['2.75', '3.25', '3.50'], enter: (app, score) => tap(app, score), held: ({ Score }) => Score },
+  { type: DataEntryFormTypes.GeneralNotes, form: 'General Notes', values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'], enter: (app, text) => app.getByRole('textbox', { name: 'Notes' }).fill(text), held: ({ Notes }) => Notes },
+]
+
+type Entered = [form: string, animal: string, value: string]
+
+const tap = (app: Page, name: string): Promise<void> => app.getByRole('button', { name, exact: true }).click()
+/** The page under the visit's menu has some of the same buttons. Behind some names stands a count. */
+const tapInMenu = (app: Page, name: string): Promise<void> => app.locator('.task-menu').getByRole('button', { name: new RegExp(`^${name}( \\d+)?$`) }).click()
+
+/** Records a value for each animal that is chosen, from the visit's menu and back to it. Gives what the visit holds now. */
+async function record(app: Page, { form, enter }: Kind, values: readonly string[], choose: (place: number) => Promise<void>): Promise<Entered[]> {
+  const entered: Entered[] = []
+  await tapInMenu(app, 'Enter Data')
+  await tapInMenu(app, form)
+  for (const [place, value] of values.entries()) {
+    await choose(place)
+    const details = await app.locator('.animal > p').innerText()
+    entered.push([form, details.includes(' · ') ? details.split(' · ')[0]! : await app.locator('.big-number').inputValue(), value])
+    await enter(app, value)
+    await tap(app, 'Next')
+  }
+  await tap(app, 'Done')
+  return entered
+}
+
+async function correct(app: Page, { form, enter }: Kind, entry: Entered, value: string): Promise<void> {
+  await tapInMenu(app, 'View Data')
+  await tapInMenu(app, form)
+  const dialog = app.getByRole('dialog', { name: form })
+  await dialog.getByRole('row').filter({ hasText: entry[2] }).getByRole('button', { name: 'Edit' }).click()
+  await enter(app, value)
+  await tap(app, 'Save')
+  await dialog.getByText(value).waitFor()
+  await dialog.getByRole('button', { name: 'Close' }).click()
+  await tapInMenu(app, 'Back')
+  entry[2] = value
+}
+
+/** Two animals with each form, the first of them corrected. */
+async function work(app: Page, choose: (place: number) => Promise<void>): Promise<Entered[]> {
+  const all: Entered[] = []
+  for (const kind of kinds) {
+    const [first, ...others] = await record(app, kind, kind.values.slice(0, 2), choose)
+    await correct(app, kind, first!, kind.values[2])
+    all.push(first!, ...others)
+  }
+  return all
+}
+
+async function complete(app: Page): Promise<void> {
+  await tapInMenu(app, 'Complete Task')
+  await app.getByRole('alertdialog').getByRole('button', { name: 'Complete' }).click()
+  await app.getByText('Syncing Task: ').first().waitFor()
+}
+
+/** A visit of the day, all day long, so that it is next whenever this runs. */
+const plan = (practice: Practice, { ID }: ClientRecord) =>
+  practice.tasks.create(demoLogins.vet.username, ID, { Title: 'Herd visit', ScheduledStartDate: localText(dayjs().startOf('day')), DurationType: 1, DurationValue: 1439 })
+
+/** What the practice holds of a visit, as it was entered. */
+const enteredOn = ({ DataEntries }: TaskRecord): Entered[] => (DataEntries as DataEntryRecord[]).map(({ DataEntryType, Name, Payload }) => {
+  const { form, held } = kinds.find(({ type }) => type === DataEntryType)!
+  return [form, Name, String(held(JSON.parse(Payload) as Record<string, unknown>))]
+})
+
+const nextCow = (app: Page) => () => app.locator('.tiles .tile').first().click()
+const nameOf = ({ Forename, Surname }: ClientRecord): string => `${Forename} ${Surname}`
+
+/** The user's tasks from a day on with their entries, as the device has them. */
+const storedTasks = async ([user, day]: [string, string]) => {
+  const rows = await page.read<{ ID: string; Data: string }>('SELECT ID, Data FROM Tasks WHERE TaskManagerID = ? AND Scheduled >= ? ORDER BY CAST(TaskID AS INTEGER)', [user, day])
+  const entriesOf = (key: string) => page.read<{ Data: string }>('SELECT Data FROM DataEntries WHERE TaskID = ? ORDER BY rowid', [key])
+  return Promise.all(rows.map(async ({ ID, Data }) => ({ ...(JSON.parse(Data) as TaskRecord), DataEntries: (await entriesOf(ID)).map((entry) => JSON.parse(entry.Data) as DataEntryRecord) })))
+}
+
+test('a whole day with a bad line and a dying battery: the practice has all that the vet recorded, once and as it was entered', async () => {
+  const practice = await openPractice({ large: true })
+  const clients = practice.held('client')
+  const before = practice.held('task')
+  const today = localText(dayjs().startOf('day'))
+  const visited = new Set(before.filter(({ ScheduledStartDate }) => ScheduledStartDate?.startsWith(today.slice(0, 10))).map(({ ClientName }) => ClientName))
+  // Its herd isn't on the device: nobody planned to go there.
+  const second = nameOf(clients.find((client) => client.Animals > 0 && !visited.has(nameOf(client)))!)
+  const { UserID } = await plan(practice, clients[0]!)
+  const visits = () => practice.held('task').filter((task) => !before.some(({ ID }) => ID === task.ID))
+  const completions = () => practice.received('SyncAllCompleted').length
+  /** The line goes dead with the answer to this, which the practice has stored by then. */
+  const line = { last: null as Action | null, isDead: false }
+  practice.faults.dropAnswers = (action) => Number((line.isDead ||= action === line.last))
+  const mendLine = () => void Object.assign(line, { last: null, isDead: false })
+
+  const profile = folder()
+  let { context, page: app } = await openDevice(`${practice.url}/vet/`, { profile })
+  const restart = async (offline: boolean): Promise<void> => {
+    const closed = context.waitForEvent('close')
+    kill(profile)
+    await closed
+    ;({ context, page: app } = await openDevice('about:blank', { profile }))
+    await context.setOffline(offline)
+    await app.goto(`${practice.url}/vet/`)
+    await atHome(app)
+  }
+  const open = (title: string) => app.locator('.task').filter({ hasText: title }).first().click()
+  await logIn(app)
+  await app.evaluate(() => navigator.serviceWorker.ready)
+
+  // The farm has no signal.
+  line.last = 'AutoSyncTasks'
+  await app.getByRole('region', { name: 'Next' }).getByRole('button', { name: 'Arrive' }).click()
+  await expect.poll(() => visits()[0]!.ActualStartDate).not.toBe('')
+  await context.setOffline(true)
+  mendLine()
+  await open('Herd visit')
+  const morning = await work(app, nextCow(app))
+  await restart(true)
+  await open('Herd visit')
+  await tapInMenu(app, 'Depart')
+  await complete(app)
+
+  line.last = 'SyncAllCompleted'
+  await context.setOffline(false)
+  await expect.poll(completions).toBeGreaterThan(0)
+  await restart(true)
+  mendLine()
+  // One more cow on the way out.
+  await open('Herd visit')
+  await tapInMenu(app, 'Reopen Task')
+  morning.push(...(await record(app, kinds[0]!, ['4.00'], nextCow(app))))
+  await complete(app)
+
+  await app.getByRole('main').getByRole('button', { name: 'Add Task' }).click()
+  await app.getByRole('combobox', { name: 'Client' }).fill(second)
+  await app.getByRole('option', { name: second }).first().click()
+  await app.getByLabel('Task Title').fill('Calf scour')
+  await tap(app, 'Save')
+  await open('Calf scour')
+  await tapInMenu(app, 'Arrive')
+  const afternoon = await work(app, async (place) => {
+    for (const digit of ['41', '87'][place]!) await app.getByRole('group', { name: 'Next animal' }).getByRole('button', { name: digit }).click()
+  })
+  await complete(app)
+
+  // The phone finds its network in the evening, and loses it once more.
+  line.last = 'SyncAllCompleted'
+  const sent = completions()
+  await restart(false)
+  await expect.poll(completions).toBeGreaterThan(sent)
+  mendLine()
+  await expect.poll(() => app.getByText('Complete, with the practice').count(), { timeout: 60_000 }).toBe(2)
+  await app.getByText('Nothing to send').first().waitFor()
+  expect(visits().map(enteredOn)).toEqual([morning, afternoon])
+
+  await app.goto('about:blank')
+  const device = await inStore(context, practice, storedTasks, [UserID, today])
+  const held = practice.held('task').filter((task) => task.UserID === UserID && (task.ScheduledStartDate ?? '') >= today).sort((one, other) => Number(one.ID) - Number(other.ID))
+  expect(device.map(({ ID }) => ID)).toEqual(held.map(({ ID }) => ID))
+  // Where the practice knows nothing, the device has what is usual.
+  const known = (task: TaskRecord, own: TaskRecord) => Object.fromEntries(Object.entries(task).filter(([name, value]) => name in own && value !== null && value !== undefined))
+  device.forEach((own, index) => expect(own).toMatchObject(known(held[index]!, own)))
+}, 300_000)
+
+test('a device is emptied only once the practice has everything, and then goes on with the open visit', async () => {
+  const practice = await openPractice()
+  const { ID } = await plan(practice, practice.held('client')[0]!)
+  const { page: app } = await openDevice(`${practice.url}/vet/`)
+  const visit = app.locator('.task').filter({ hasText: 'Herd visit' }).first()
+  await logIn(app)
+  await visit.click()
+  await tapInMenu(app, 'Arrive')
+  const entered = await record(app, kinds[0]!, ['2.75', '3.25'], nextCow(app))
+  await tapInMenu(app, 'Back')
+
+  async function reset(): Promise<void> {
+    await tap(app, 'Menu')
+    await tap(app, 'Settings')
+    await tap(app, 'Reset Application')
+    await app.getByRole('alertdialog').getByRole('button', { name: 'Reset' }).click()
+  }
+  practice.faults.refuse = 503
+  await reset()
+  await app.getByText('The practice has a problem').waitFor()
+  practice.faults.refuse = 0
+  await app.reload()
+  await atHome(app)
+  await Promise.all([app.waitForEvent('load'), reset()])
+  await logIn(app)
+  await visit.click()
+  entered.push(...(await record(app, kinds[1]!, ['Lame behind'], nextCow(app))))
+  await complete(app)
+  const held = () => practice.held('task').find((task) => task.ID === ID)!
+  await expect.poll(() => held().SyncDate).toBeTruthy()
+  expect(enteredOn(held())).toEqual(entered)
+})
