@@ -19,7 +19,8 @@ export function packages() {
   if (run('npm', ['ci', '--no-audit', '--no-fund', '--loglevel', 'error'], { env: { ...process.env, PLAYWRIGHT_SKIP_BROWSER_DOWNLOAD: '1' } })) stop('The packages could not be installed: see above.')
 }
 
-const names = ['chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
+// The first draws no window and takes half the processor's time.
+const names = ['chromium-headless-shell', 'chromium', 'chromium-browser', 'google-chrome', 'google-chrome-stable']
 
 const findBrowser = () =>
   process.env.CHROMIUM ??
