@@ -41,7 +41,10 @@ export const emailQueue = registerOutgoing<Row<typeof Emails.columns>>({
     }
   },
   accepted: (rows) => removeSent(Emails, rows),
-  name: (row) => emailOf(row).emails,
+  name(row) {
+    const { emails, subject } = emailOf(row)
+    return emails || subject
+  },
   async count() {
     return (viewModel.Emails = await countRows(Emails))
   },

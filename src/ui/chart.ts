@@ -1,3 +1,5 @@
+import type { ChartConfiguration, ScaleOptionsByType } from 'chart.js'
+
 export interface Point {
   x: number
   y: number
@@ -19,4 +21,77 @@ export interface Axis {
   min?: number
   max?: number
   step?: number
+}
+
+/** What a chart shows, on the screen and in a document. */
+export interface Drawing {
+  kind: 'scatter' | 'bar' | 'doughnut'
+  series: readonly Series[]
+  /** Of bars, or of the parts of a doughnut, whose values are those of the first series. */
+  categories?: readonly string[]
+  /** The colours of a doughnut's parts. */
+  colours?: readonly string[]
+  x?: Axis
+  y?: Axis
+  /** What a tapped point says. */
+  tip?: (x: number | string, y: number) => string
+}
+
+export const isEmptyDrawing = ({ series }: Drawing): boolean => series.every(({ points, values }) => !points?.length && !values?.some(Boolean))
+
+const usual = ['--brand', '--due', '--waiting', '--good', '--muted']
+
+type Themed = (colour: string) => string
+
+/** The colours as an element has them: the page's root always has those for white paper. */
+export const coloursOf = (element: Element): Themed => (colour) => (colour.startsWith('--') ? getComputedStyle(element).getPropertyValue(colour).trim() : colour)
+
+const axis = (themed: Themed, { title, min, max, step }: Axis, hasGrid: boolean) => ({
+  min, max,
+  title: { display: true, text: title, color: themed('--muted'), font: { size: 15 } },
+  ticks: { stepSize: step, color: themed('--muted'), font: { size: 14 } },
+  grid: { display: hasGrid, color: themed('--line') },
+  border: { color: themed('--line') },
+}) as unknown as ScaleOptionsByType<'linear'>
+
+/** The chart as its library takes it. */
+export function configure({ kind, series, categories, colours, x, y, tip }: Drawing, themed: Themed): ChartConfiguration {
+  const datasets = series.map(({ label, colour, points, values }, index) => {
+    const ink = themed(colour ?? usual[index % usual.length]!)
+    const fill = kind === 'doughnut' ? (colours ?? usual).map(themed) : ink
+    return { label, data: [...(points ?? values ?? [])], borderColor: kind === 'doughnut' ? themed('--card') : ink, backgroundColor: fill, showLine: kind === 'scatter', pointRadius: 3, pointHitRadius: 16, borderWidth: 2 }
+  })
+  return {
+    type: kind,
+    data: { labels: categories && [...categories], datasets },
+    options: {
+      animation: false,
+      responsive: true,
+      maintainAspectRatio: false,
+      font: { family: 'Inter, sans-serif' },
+      ...(kind !== 'doughnut' && { scales: { ...(x && { x: axis(themed, x, false) }), ...(y && { y: axis(themed, y, true) }) } }),
+      plugins: {
+        legend: { display: series.length > 1 || kind === 'doughnut', labels: { color: themed('--ink'), font: { size: 15 } } },
+        tooltip: { displayColors: false, ...(tip && { callbacks: { title: () => '', label: (item) => tip(kind === 'scatter' ? item.parsed.x! : item.label, item.parsed.y!) } }) },
+      },
+    },
+  } as ChartConfiguration
+}
+
+/** A chart for white paper, as a data address; null without values. A JPEG: a PNG costs a document ten times as long. */
+export async function chartPicture(drawing: Drawing, { width = 800, height = 400, legend = true } = {}): Promise<string | null> {
+  if (isEmptyDrawing(drawing)) return null
+  const { Chart } = await import('./charts')
+  const canvas = Object.assign(document.createElement('canvas'), { width, height })
+  const { options, ...drawn } = configure(drawing, coloursOf(document.documentElement))
+  const plugins = { ...options?.plugins, ...(!legend && { legend: { display: false } }) }
+  const chart = new Chart(canvas, { ...drawn, options: { ...options, plugins, responsive: false, devicePixelRatio: 2 } })
+  // A JPEG has no transparent parts: they would be black.
+  const pen = canvas.getContext('2d')!
+  pen.globalCompositeOperation = 'destination-over'
+  pen.fillStyle = '#fff'
+  pen.fillRect(0, 0, canvas.width, canvas.height)
+  const picture = canvas.toDataURL('image/jpeg', 0.92)
+  chart.destroy()
+  return picture
 }

@@ -12,7 +12,7 @@ import { _getPermissions } from '@/data/user/permissions'
 import { settings, SettingsModel, useSettings } from '@/data/user/settings'
 import { _getClient } from '@/models/clients/store'
 import { taskModel } from '@/models/tasks/current'
-import { _getTaskModel, addTask } from '@/models/tasks/store'
+import { _getTaskModel, addTask, saveTask } from '@/models/tasks/store'
 import { tasksDownload } from '@/models/tasks/exchange'
 import { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/tasks/TaskManager'
@@ -101,9 +101,12 @@ test('what is written in a letter about a visit goes to its notes, until the pra
   const notes = async () => (await _getTaskModel(taskModel.value!.getID()))!.Notes
   documentDialog.value!.written!('Ring first')
   await vi.waitFor(async () => expect(await notes()).toBe('Ring first'))
+  await saveTask(taskModel.value!, { Notes: 'From the office' })
+  documentDialog.value!.written!('Ring first')
+  expect(await notes()).toBe('From the office')
   taskModel.value!.SyncDate = '2027-01-05T10:01'
   documentDialog.value!.written!('Too late')
-  expect(await notes()).toBe('Ring first')
+  expect(await notes()).toBe('From the office')
 })
 
 test('without a document nothing is sent or marked, and the user hears why', async () => {

@@ -97,7 +97,8 @@ const documentName = 'DataReport'
 
 /** Puts the document into the outbox. The visit counts as reported from the same moment on: without a document, nothing does. */
 async function send(kind: DocumentKind): Promise<Blob | null> {
-  const [task, emails, { subject, notes }] = [taskModel.value, recipients()!, { ...email }]
+  // The back button works meanwhile: somebody else may be on screen when the document is ready.
+  const [task, client, emails, { subject, notes }] = [taskModel.value, getCurrentClient(), recipients()!, { ...email }]
   await keepAddresses()
   const [file] = (await produce([kind], notes, 'EmailReport')) ?? []
   if (!file) return null
@@ -108,7 +109,7 @@ async function send(kind: DocumentKind): Promise<Blob | null> {
     emails,
     subject: subject.trim() || kind.subject(await textsOf(settings.ReportRes)),
     attachment: await convertBlobToBase64(new Blob([file], { type: 'application/pdf' })),
-    clientID: getCurrentClient()?.ID ?? null,
+    clientID: client?.ID ?? null,
     sendToClient: true,
     notes,
     reportType: kind.name,

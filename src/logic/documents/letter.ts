@@ -18,10 +18,19 @@ export const letter: DocumentKind = {
 /** Opens the letter to the client. About a visit, it begins with the notes of the visit, and what is written goes there too. */
 export function setClientReport(): void {
   const task = taskModel.value
-  openEmailModal(letter, { title: 'WriteReport', subject: task?.Title, notes: task?.Notes, written: (notes) => void keepNotes(notes).catch(BrisvoErrorHandler) })
+  let kept = task?.Notes
+  openEmailModal(letter, {
+    title: 'WriteReport', subject: task?.Title, notes: kept,
+    written(notes) {
+      // Newer notes of a colleague may have come while the letter was open.
+      if (notes === kept) return
+      kept = notes
+      void keepNotes(notes).catch(BrisvoErrorHandler)
+    },
+  })
 }
 
 async function keepNotes(Notes: string): Promise<void> {
   const task = taskModel.value
-  if (task && task.Notes !== Notes && isOpenForChanges(task)) await saveTask(task, { Notes })
+  if (task && isOpenForChanges(task)) await saveTask(task, { Notes })
 }
