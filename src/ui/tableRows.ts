@@ -15,6 +15,8 @@ interface Shown<T> {
   /** What the cell says when that isn't the value itself, or for dates DD/MM/YYYY. Text, never markup; it may hold line breaks. */
   text?: (row: T) => string
   align?: 'left' | 'center' | 'right'
+  /** What the table is read for: where each row is a block, it stands large beside the first column. */
+  main?: true
   /** Holds sentences, and needs the room of three. */
   wide?: true
   /** Marks the cell; in the column that the rows are grouped by, the heading of the group. */

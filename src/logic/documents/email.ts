@@ -11,7 +11,7 @@ import { taskModel } from '@/models/tasks/current'
 import { markReported } from '@/models/tasks/store'
 import { viewModel } from '@/models/tasks/TaskManager'
 import type { DocumentKind } from './kinds'
-import { produce } from './produce'
+import { nameOf, produce } from './produce'
 import { showDocument } from './viewer'
 
 export interface Recipient {
@@ -82,18 +82,16 @@ export async function emailDataReport(kind: DocumentKind): Promise<boolean> {
 export async function publishReport(kind: DocumentKind): Promise<boolean> {
   email.tries++
   const file = recipients() !== null && (await send(kind))
-  if (file) showDocument(file, documentName)
+  if (file) showDocument(file, await nameOf(kind))
   return !!file
 }
 
 /** Shows the document as it would be sent. */
 export async function exportReport(kind: DocumentKind): Promise<boolean> {
   const [file] = (await produce([kind], email.notes, 'PrintReport')) ?? []
-  if (file) showDocument(file, documentName)
+  if (file) showDocument(file, await nameOf(kind))
   return !!file
 }
-
-const documentName = 'DataReport'
 
 /** Puts the document into the outbox. The visit counts as reported from the same moment on: without a document, nothing does. */
 async function send(kind: DocumentKind): Promise<Blob | null> {

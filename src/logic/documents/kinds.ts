@@ -18,6 +18,8 @@ export interface DocumentKind {
   /** Above the sections; the date of the visit stands behind it. */
   title?: (texts: Texts) => string
   sections: (inputs: Inputs) => readonly Section[] | Promise<readonly Section[]>
+  /** It says nothing but what the user writes: without that, there is nothing to send. */
+  written?: true
   /** It has its own place for a signature. */
   unsigned?: true
 }

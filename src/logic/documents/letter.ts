@@ -12,6 +12,7 @@ export const letter: DocumentKind = {
   name: 'Client',
   subject: branchSubject,
   orientation: 'p',
+  written: true,
   sections: ({ notes }) => [{ kind: 'text', text: notes }],
 }
 

@@ -27,7 +27,13 @@ function headOf(texts: Texts): Head {
   }
 }
 
-const dated = (title: string): string => `${title} (${long(taskModel.value?.ScheduledStartDate ?? localText())})`
+const titleOf = ({ title }: DocumentKind, texts: Texts): string | undefined => title && `${title(texts)} (${long(taskModel.value?.ScheduledStartDate ?? localText())})`
+
+/** What stands above a document on screen, and the name of its file: among others it has to be found again. */
+export async function nameOf(kind: DocumentKind): Promise<string> {
+  const texts = await textsOf(settings.ReportRes)
+  return titleOf(kind, texts) ?? kind.subject(texts)
+}
 
 async function paperOf(kind: DocumentKind, notes: string): Promise<Paper> {
   const texts = await textsOf(settings.ReportRes)
@@ -36,7 +42,7 @@ async function paperOf(kind: DocumentKind, notes: string): Promise<Paper> {
     format: kind.format ?? 'a4',
     orientation: kind.orientation,
     head: headOf(texts),
-    title: kind.title && dated(kind.title(texts)),
+    title: titleOf(kind, texts),
     sections: await kind.sections({ texts, notes }),
     signature: isSigned ? { image: picture(settings.SignatureImage!), title: settings.Title } : undefined,
     page: texts.Page,

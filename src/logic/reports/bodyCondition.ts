@@ -30,7 +30,7 @@ export const bodyConditionReport = defineReport<ConditionScore>({
     { key: 'Stage', label: texts.Stage, kind: 'number', value: stageOf, text: ({ Stage }) => tryTranslateKey(Stage || 'Unknown', texts) },
     { key: 'ManagementID', label: texts.ManagementID },
     { key: 'ID', label: texts.AnimalID },
-    { key: 'Score', label: texts.BCS, kind: 'number' },
+    { key: 'Score', label: texts.BCS, kind: 'number', main: true },
     { key: 'DryDate', label: texts.DryOff, kind: 'date' },
     { key: 'CalvedDate', label: texts.Calved, kind: 'date' },
     { key: 'Comments', label: texts.Comments, wide: true },

@@ -3,7 +3,7 @@ import type { PaperLine, PaperTable } from '../content'
 import { edge, slate, type Sheet } from './sheet'
 
 /** As shares of the letters' size, so that a table with small letters is narrow as a whole. */
-const beside = 0.55
+const beside = 0.8
 /** A coloured square before the text, as on the screen. */
 const mark = { size: 0.75, gap: 0.5 }
 /** How far the table's library writes figures above the middle of their line. */
