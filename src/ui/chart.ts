@@ -33,6 +33,8 @@ export interface Drawing {
   colours?: readonly string[]
   x?: Axis
   y?: Axis
+  /** False where the page names the parts itself. */
+  legend?: boolean
   /** What a tapped point says. */
   tip?: (x: number | string, y: number) => string
 }
@@ -55,7 +57,7 @@ const axis = (themed: Themed, { title, min, max, step }: Axis, hasGrid: boolean)
 }) as unknown as ScaleOptionsByType<'linear'>
 
 /** The chart as its library takes it. */
-export function configure({ kind, series, categories, colours, x, y, tip }: Drawing, themed: Themed): ChartConfiguration {
+export function configure({ kind, series, categories, colours, x, y, legend = true, tip }: Drawing, themed: Themed): ChartConfiguration {
   const datasets = series.map(({ label, colour, points, values }, index) => {
     const ink = themed(colour ?? usual[index % usual.length]!)
     const fill = kind === 'doughnut' ? (colours ?? usual).map(themed) : ink
@@ -71,7 +73,7 @@ export function configure({ kind, series, categories, colours, x, y, tip }: Draw
       font: { family: 'Inter, sans-serif' },
       ...(kind !== 'doughnut' && { scales: { ...(x && { x: axis(themed, x, false) }), ...(y && { y: axis(themed, y, true) }) } }),
       plugins: {
-        legend: { display: series.length > 1 || kind === 'doughnut', labels: { color: themed('--ink'), font: { size: 15 } } },
+        legend: { display: legend && (series.length > 1 || kind === 'doughnut'), labels: { color: themed('--ink'), font: { size: 15 } } },
         tooltip: { displayColors: false, ...(tip && { callbacks: { title: () => '', label: (item) => tip(kind === 'scatter' ? item.parsed.x! : item.label, item.parsed.y!) } }) },
       },
     },
@@ -83,9 +85,8 @@ export async function chartPicture(drawing: Drawing, { width = 800, height = 400
   if (isEmptyDrawing(drawing)) return null
   const { Chart } = await import('./charts')
   const canvas = Object.assign(document.createElement('canvas'), { width, height })
-  const { options, ...drawn } = configure(drawing, coloursOf(document.documentElement))
-  const plugins = { ...options?.plugins, ...(!legend && { legend: { display: false } }) }
-  const chart = new Chart(canvas, { ...drawn, options: { ...options, plugins, responsive: false, devicePixelRatio: 2 } })
+  const { options, ...drawn } = configure({ ...drawing, legend }, coloursOf(document.documentElement))
+  const chart = new Chart(canvas, { ...drawn, options: { ...options, responsive: false, devicePixelRatio: 2 } })
   // A JPEG has no transparent parts: they would be black.
   const pen = canvas.getContext('2d')!
   pen.globalCompositeOperation = 'destination-over'

@@ -30,7 +30,15 @@ export type Section =
   | ({ kind: 'table' } & PaperTable)
   /** A PNG or JPEG as a data URL, as large as fits into the box. */
   | { kind: 'picture'; image: string; width: number; height: number }
+  /** Two side by side, each with its parts named beside it. */
+  | { kind: 'doughnuts'; doughnuts: readonly Doughnut[] }
   | { kind: 'page'; orientation?: 'p' | 'l' }
+
+export interface Doughnut {
+  title: string
+  image: string
+  legend: readonly { text: string; colour: string }[]
+}
 
 export interface PaperTable {
   title?: string

@@ -1,13 +1,14 @@
 import { computed, shallowRef, watch } from 'vue'
+import type { WallTime } from '@/core/dates'
 import { ask } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
-import { BrisvoErrorHandler } from '@/core/errors'
+import { BrisvoErrorHandler, PlatformError } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
 import { guardEdits, mayLeave, type Edits } from '@/core/leaving'
 import { appRouting } from '@/core/routing'
 import { res } from '@/core/texts'
 import type { Animal } from '@/models/clients/animals'
-import type { AnimalForm } from '@/models/entries/AnimalForm'
+import type { AnimalForm, Problems } from '@/models/entries/AnimalForm'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
@@ -21,17 +22,25 @@ const chooseAnimal = (uid: string, animalID: string | null): void => void Object
  * What every form about one animal does: it starts on the animal of the form before, saves and goes on to the next one, opens
  * what was recorded already, and never loses what was typed. When a save fails, the form stays as it is.
  */
-export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalEntryForm<Form>, id: string | null) {
+export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked }: AnimalEntryForm<Form>, id: string | null) {
   const task = taskModel.value!
   /** The entry that is being corrected; null for a new one. */
   const edited = shallowRef<DataEntry | null>(null)
   const record = shallowRef(start())
-  const error = shallowRef('')
+  /** From the first attempt to save on, what is wrong shows. */
+  const tried = shallowRef(false)
+  const problems = computed((): Problems => (tried.value ? record.value.problems() : {}))
   let untouched = ''
   show((id && findDataEntry(task, id)) || null)
 
   function start(): Form {
-    return make({ EventDate: entryState.currentDateTime ?? '' }).takeOver(entryState.currentAnimalUID, entryState.currentAnimalID)
+    const form = make().takeOver(entryState.currentAnimalUID, entryState.currentAnimalID)
+    form.EventDate = dayOf(form)
+    return form
+  }
+
+  function dayOf({ UseTime }: AnimalForm): WallTime {
+    return (UseTime ? entryState.currentDateTimeExact : entryState.currentDateTime) ?? ''
   }
 
   function show(entry: DataEntry | null): void {
@@ -39,19 +48,22 @@ export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalE
     record.value = entry ? make(payloadOf(entry)) : start()
     if (entry) chooseAnimal(record.value.UID, record.value.ID)
     untouched = record.value.toPayload()
-    error.value = ''
+    tried.value = false
   }
 
   const isFilled = (): boolean => (edited.value ? record.value.toPayload() !== untouched : !record.value.isDefault())
 
   const edits: Edits = { isChanged: isFilled, cancel: () => show(edited.value) }
   guardEdits(edits)
-  watch(() => entryState.currentDateTime, (day) => edited.value || (record.value.EventDate = day ?? ''))
+  watch(() => entryState.currentDateTime, () => edited.value || (record.value.EventDate = dayOf(record.value)))
+
+  /** Asked at every turn: a document may have become final since the form was opened. */
+  const isFinal = (): boolean => !!isLocked?.(task, edited.value ? { ID: edited.value.ID, payload: record.value } : undefined)
 
   function isValid(): boolean {
-    if (record.value.ValidityCheck()) return true
-    error.value = res.AnimalIdIsRequired
-    return false
+    tried.value = true
+    if (isFinal()) throw new PlatformError(res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
+    return record.value.ValidityCheck()
   }
 
   /** New entries that are not on disk yet. The list goes on from them at once: a quick thumb would meet the same animal again. */
@@ -92,14 +104,15 @@ export function useEntry<Form extends AnimalForm>({ type, make, label }: AnimalE
 
   return {
     record,
-    error,
+    problems,
     edited,
+    /** It can only be looked at. */
+    isLocked: computed(() => !!edited.value && isFinal()),
     isCorrection: computed(() => !!edited.value),
     recorded: computed((): Recorded[] => [...entriesOf(task, type), ...coming.value].map((entry) => ({ UID: entry.UID, ID: entry.Name, text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
 
     choose(animal: Animal | null, typed: string): void {
       record.value.addAnimal(animal, typed)
-      error.value = ''
     },
 
     /** An animal that was recorded already. */

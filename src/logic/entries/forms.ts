@@ -1,4 +1,5 @@
 import { addRoute, type Route } from '@/core/routing'
+import { toast } from '@/core/dialogs'
 import { entryState, setCurrentDateTime } from '@/core/entryState'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
@@ -38,8 +39,8 @@ export interface EntryForm<Payload extends object> {
   items?: (task: Task) => Item<Payload>[]
   /** Deletes one of these. */
   remove?: (task: Task, id: string) => Promise<void>
-  /** What a finalised document has made unchangeable: it can only be looked at. */
-  isLocked?: (task: Task, item: Item<Payload>) => boolean
+  /** What a finalised document has made unchangeable can only be looked at; without an item, whether nothing may be added. */
+  isLocked?: (task: Task, item?: Item<Payload>) => boolean
   report?: Report
   /** The body condition score in one of these, if the form takes any: one report gathers them all. */
   conditionScore?: (payload: Readonly<Payload>) => ConditionScore
@@ -61,10 +62,17 @@ const forms: AnyForm[] = []
 
 export function registerForm<Form extends Registered>(form: Form): Form {
   forms.push(form as unknown as AnyForm)
-  const route: Route = { page: form.page, title: () => res[form.title], enter: (id, { redirect }) => (mayOpen(form as unknown as AnyForm, id) ? () => begin(form) : redirect('#Home')) }
+  const route: Route = { page: form.page, title: () => res[form.title], enter: (id, { redirect }) => enter(form as unknown as AnyForm, id, redirect) }
   addRoute(form.route, route)
   addRoute(`${form.route}/`, route)
   return form
+}
+
+function enter(form: AnyForm, id: string | null, redirect: (hash: string) => void): void | (() => void) {
+  if (!mayOpen(form, id)) return redirect('#Home')
+  if (id || !form.isLocked?.(taskModel.value!)) return () => begin(form)
+  toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
+  redirect('#EnterData')
 }
 
 /** A form needs a task, and what is to be corrected has to be there. */

@@ -3,7 +3,7 @@ import { getStageNumber, stages, tryTranslateKey } from '@/models/clients/lactat
 import type { ConditionScore } from '@/models/entries/BCS_Form'
 import { reportType } from '@/static/reports'
 import { conditionScores } from '../entries/forms'
-import { defineReport } from './report'
+import { defineReport, tableOf } from './report'
 
 const stageOf = ({ Stage }: ConditionScore): number => getStageNumber(Stage ?? '')
 
@@ -21,19 +21,24 @@ export const bodyConditionReport = defineReport<ConditionScore>({
   orientation: 'l',
   subject: (texts) => texts.BodyConditionScoringReport,
   title: (texts) => texts.BodyConditionScoringReport,
-  heading: (texts) => texts.AnimalOverview,
   rows: conditionScores,
-  above: (scores, texts) => [{ kind: 'heading', text: texts.AverageScore }, { kind: 'facts', facts: averages(scores, texts) }],
-  groupBy: 'Stage',
-  orders: [{ key: 'ID' }],
-  columns: (texts) => [
-    { key: 'Stage', label: texts.Stage, kind: 'number', value: stageOf, text: ({ Stage }) => tryTranslateKey(Stage || 'Unknown', texts) },
-    { key: 'ManagementID', label: texts.ManagementID },
-    { key: 'ID', label: texts.AnimalID },
-    { key: 'Score', label: texts.BCS, kind: 'number', main: true },
-    { key: 'DryDate', label: texts.DryOff, kind: 'date' },
-    { key: 'CalvedDate', label: texts.Calved, kind: 'date' },
-    { key: 'Comments', label: texts.Comments, wide: true },
-    { key: 'EventDate', label: texts.EventDate, kind: 'date' },
-  ],
+  parts: (scores, texts) => [{
+    title: 'AnimalOverview',
+    above: [{ kind: 'heading', text: texts.AverageScore }, { kind: 'facts', facts: averages(scores, texts) }],
+    table: tableOf<ConditionScore>({
+      rows: scores,
+      groupBy: 'Stage',
+      orders: [{ key: 'ID' }],
+      columns: [
+        { key: 'Stage', label: texts.Stage, kind: 'number', value: stageOf, text: ({ Stage }) => tryTranslateKey(Stage || 'Unknown', texts) },
+        { key: 'ManagementID', label: texts.ManagementID },
+        { key: 'ID', label: texts.AnimalID },
+        { key: 'Score', label: texts.BCS, kind: 'number', main: true },
+        { key: 'DryDate', label: texts.DryOff, kind: 'date' },
+        { key: 'CalvedDate', label: texts.Calved, kind: 'date' },
+        { key: 'Comments', label: texts.Comments, wide: true },
+        { key: 'EventDate', label: texts.EventDate, kind: 'date' },
+      ],
+    }),
+  }],
 })

@@ -4,7 +4,7 @@ import { payloadOf } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import { DataEntryFormTypes } from '@/static/forms'
 import { reportType } from '@/static/reports'
-import { defineReport } from './report'
+import { defineReport, tableOf } from './report'
 
 export const generalNotesReport = defineReport<Readonly<GeneralNotes_Form>>({
   type: reportType.GeneralNotes,
@@ -14,10 +14,16 @@ export const generalNotesReport = defineReport<Readonly<GeneralNotes_Form>>({
   subject: (texts) => texts.GeneralReport,
   title: (texts) => texts.GeneralNotesReport,
   rows: (task) => entriesOf(task, DataEntryFormTypes.GeneralNotes).map((entry) => payloadOf<GeneralNotes_Form>(entry)),
-  columns: (texts) => [
-    { key: 'EventDate', label: texts.EventDate, kind: 'date', text: ({ EventDate }) => short(EventDate) ?? '' },
-    // A calf may still be without its official ID.
-    { key: 'AnimalID', label: texts.AnimalID, value: ({ ID, ManagementID }) => ID || ManagementID },
-    { key: 'Notes', label: texts.Notes, wide: true },
-  ],
+  parts: (notes, texts) => [{
+    title: 'GeneralNotes',
+    table: tableOf<Readonly<GeneralNotes_Form>>({
+      rows: notes,
+      columns: [
+        { key: 'EventDate', label: texts.EventDate, kind: 'date', text: ({ EventDate }) => short(EventDate) ?? '' },
+        // A calf may still be without its official ID.
+        { key: 'AnimalID', label: texts.AnimalID, value: ({ ID, ManagementID }) => ID || ManagementID },
+        { key: 'Notes', label: texts.Notes, wide: true },
+      ],
+    }),
+  }],
 })

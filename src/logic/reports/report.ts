@@ -1,43 +1,97 @@
-import { format, type Texts } from '@/core/texts'
+import { format, type TextKey, type Texts } from '@/core/texts'
 import type { Task } from '@/models/tasks/Task'
+import { chartPicture, isEmptyDrawing, type Drawing } from '@/ui/chart'
 import { arrange, cellText, type Arrangement, type Column, type Line } from '@/ui/tableRows'
 import { paperTable, type Section } from '../documents/content'
 import type { DocumentKind } from '../documents/kinds'
 
-/** What a task's records say, as a table on the screen and as a document. A form names its report; page, menu and document come from here. */
-export interface Report<Row extends object = object> extends Omit<DocumentKind, 'sections'>, Arrangement {
+/** What a task's records say, on the screen and as a document. A form names its report; page, menu and document come from here. */
+export interface Report<Row extends object = object> extends Omit<DocumentKind, 'sections'> {
   route: `#${string}`
+  /** What it tells of: without any there is no report. */
   rows: (task: Task) => readonly Row[]
-  /** The texts are told, because a document can be in another language than the screen. */
-  columns: (texts: Texts) => readonly Column<Row>[]
-  /** Of the table in the document. */
-  heading?: (texts: Texts) => string
-  /** What all rows together say. It stands above the table and no search changes it. */
-  above?: (rows: readonly Row[], texts: Texts) => readonly Above[]
+  /** Tabs on the screen, one below the other on paper. The texts are told, because a document can be in another language than the screen. */
+  parts: (rows: readonly Row[], texts: Texts) => readonly ReportPart[]
 }
 
-export type Above = Extract<Section, { kind: 'heading' | 'facts' | 'picture' }>
+/** One without rows and figures doesn't show. */
+export interface ReportPart {
+  /** Names the tab, and the table on paper. */
+  title: TextKey
+  /** What all rows together say. It stands above the table and no search changes it. */
+  above?: readonly Above[]
+  table?: ReportTable
+  /** On paper it begins a page on its side, for a table of many columns. */
+  orientation?: 'l'
+}
 
-/** Forgets the kind of rows, so that reports can stand in one list. */
+export type Above = Extract<Section, { kind: 'heading' | 'text' | 'facts' }> | { kind: 'charts'; charts: readonly ReportChart[] }
+
+/** The parts of a doughnut are named beside it, the series of other charts within it. */
+export interface ReportChart {
+  title: string
+  drawing: Drawing
+}
+
+export interface ReportTable<Row extends object = object> extends Arrangement {
+  rows: readonly Row[]
+  columns: readonly Column<Row>[]
+}
+
+/** Forget the kind of rows, so that reports can stand in one list, and tables of one report beside each other. */
 export const defineReport = <Row extends object>(report: Report<Row>): Report => report as unknown as Report
+export const tableOf = <Row extends object>(table: ReportTable<Row>): ReportTable => table as unknown as ReportTable
 
-/** The report as a document, with these lines when somebody has searched and sorted on the screen. */
-export const documentOf = <Row extends object>(report: Report<Row>, task: Task, shown?: readonly Line<Row>[]): DocumentKind => ({
+/** The lines of each table that somebody has searched and sorted on the screen. */
+export type Shown = ReadonlyMap<TextKey, readonly Line<object>[]>
+
+/** What there is to show of a report. */
+export const partsOf = <Row extends object>(report: Report<Row>, rows: readonly Row[], texts: Texts): ReportPart[] =>
+  report.parts(rows, texts).map(withoutEmptyCharts).filter(({ above, table }) => !!above?.length || !!table?.rows.length)
+
+function withoutEmptyCharts(part: ReportPart): ReportPart {
+  const above = part.above?.map((one) => (one.kind === 'charts' ? { ...one, charts: one.charts.filter(({ drawing }) => !isEmptyDrawing(drawing)) } : one))
+  return { ...part, above: above?.filter((one) => one.kind !== 'charts' || one.charts.length) }
+}
+
+/** The report as a document, its tables as they stand on the screen. */
+export const documentOf = <Row extends object>(report: Report<Row>, task: Task, shown?: Shown): DocumentKind => ({
   ...report,
-  sections: ({ texts }) => sectionsOf(report, report.rows(task), texts, shown),
+  async sections({ texts }) {
+    const rows = report.rows(task)
+    if (!rows.length) return []
+    const parts = partsOf(report, rows, texts)
+    const sections = await Promise.all(parts.map((part) => sectionsOf(part, parts.length > 1 || !!part.above, texts, shown?.get(part.title))))
+    return sections.flat()
+  },
 })
 
-function sectionsOf<Row extends object>(report: Report<Row>, rows: readonly Row[], texts: Texts, shown?: readonly Line<Row>[]): Section[] {
-  if (!rows.length) return []
-  const columns = report.columns(texts)
-  const lines = shown ?? arrange(rows, columns, report)
+async function sectionsOf({ title, above = [], table, orientation }: ReportPart, isNamed: boolean, texts: Texts, shown?: readonly Line<object>[]): Promise<Section[]> {
+  const figures = await Promise.all(above.map((one) => (one.kind === 'charts' ? chartSections(one.charts) : [one])))
+  const page: Section[] = orientation ? [{ kind: 'page', orientation }] : []
+  return [...page, ...figures.flat(), ...(table ? [tableSection(table, isNamed ? texts[title] : '', texts, shown)] : [])]
+}
+
+async function chartSections(charts: readonly ReportChart[]): Promise<Section[]> {
+  const isRound = ({ drawing }: ReportChart): boolean => drawing.kind === 'doughnut'
+  const round = await Promise.all(charts.filter(isRound).map(async ({ title, drawing }) => ({
+    title,
+    image: (await chartPicture(drawing, { width: 240, height: 240, legend: false }))!,
+    legend: (drawing.categories ?? []).map((text, index) => ({ text, colour: drawing.colours![index]! })),
+  })))
+  const others = await Promise.all(charts.filter((chart) => !isRound(chart)).map(async ({ title, drawing }): Promise<Section[]> => [
+    { kind: 'heading', text: title },
+    { kind: 'picture', image: (await chartPicture(drawing))!, width: 555, height: 240 },
+  ]))
+  return [...(round.length ? [{ kind: 'doughnuts' as const, doughnuts: round }] : []), ...others.flat()]
+}
+
+function tableSection({ rows, columns, ...arrangement }: ReportTable, title: string, texts: Texts, shown?: readonly Line<object>[]): Section {
+  const lines = shown ?? arrange(rows, columns, arrangement)
   const count = lines.filter(({ row }) => row).length
-  const title = [report.heading?.(texts), count < rows.length && format(texts.FORMATO0FORMATCOfFORMATO1FORMATCRecords, count, rows.length)].filter(Boolean).join(' · ')
-  const group = columns.find(({ key }) => key === report.groupBy)
-  return [
-    ...(report.above?.(rows, texts) ?? []),
-    paperTable(columns.filter((column) => column !== group), group ? reworded(lines, group) : lines, title || undefined),
-  ]
+  const heading = [title, count < rows.length && format(texts.FORMATO0FORMATCOfFORMATO1FORMATCRecords, count, rows.length)].filter(Boolean).join(' · ')
+  const group = columns.find(({ key }) => key === arrangement.groupBy)
+  return paperTable(columns.filter((column) => column !== group), group ? reworded(lines, group) : lines, heading || undefined)
 }
 
 /** The groups' headings in the document's language: those of the screen are in its own. */

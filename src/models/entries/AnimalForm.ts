@@ -1,6 +1,7 @@
 import type { WallTime } from '@/core/dates'
 import { emptyGuid, sameId } from '@/core/ids'
 import { derived, dropNames, load, Model } from '@/core/model'
+import { res } from '@/core/texts'
 import { _getAnimal, type Animal } from '@/models/clients/animals'
 
 /** An entry that belongs to another one, as a treatment to the score that led to it. */
@@ -17,6 +18,9 @@ export interface Mapping<Record> {
   dropped: readonly string[]
 }
 
+/** What keeps a record from being saved, by the field that has to say it. */
+export type Problems = Partial<Record<string, string>>
+
 /** What is recorded about one animal on one day. Its entry stores the payload. */
 export abstract class AnimalForm extends Model {
   /** The empty ID for an animal that is not in the herd's list. */
@@ -29,6 +33,7 @@ export abstract class AnimalForm extends Model {
   _AnimalID: unknown = ''
   CategoriseAnimals = true
   ShowCategoriseOption = false
+  /** Whether the event has a time of day. */
   UseTime = false
   AnimalSelector = {}
   ChildDataEntries: ChildDataEntry[] = []
@@ -61,14 +66,22 @@ export abstract class AnimalForm extends Model {
     this.#isTakenOver = false
   }
 
-  /** Whether there is an animal to record. A calf may still be without its official ID. */
-  ValidityCheck(): boolean {
+  /** A calf may still be without its official ID. */
+  hasAnimal(): boolean {
     return !!this.ID || !sameId(this.UID, emptyGuid())
+  }
+
+  problems(): Problems {
+    return this.hasAnimal() ? {} : { ID: res.AnimalIdIsRequired }
+  }
+
+  ValidityCheck(): boolean {
+    return !Object.keys(this.problems()).length
   }
 
   /** Nothing has been entered that would be lost. */
   isDefault(): boolean {
-    return this.#isTakenOver || !this.ValidityCheck()
+    return this.#isTakenOver || !this.hasAnimal()
   }
 
   /** Whether going on to the next animal stores it. */

@@ -1,5 +1,5 @@
-import type { Head, Paper, Section } from '../content'
-import { writePdfLines } from './fitting'
+import type { Doughnut, Head, Paper, Section } from '../content'
+import { rxLegend2Nums, writePdfLines } from './fitting'
 import { edge, scaleWidthOverHeightRatio, Sheet, slate, type Fonts } from './sheet'
 import { drawTable } from './table'
 
@@ -12,6 +12,8 @@ type Troubles = string[]
 const least = 142
 const lineHeight = 15
 const muted = '#55655e'
+const ring = 96
+const legendHeight = 13
 
 function drawLogo(sheet: Sheet, logo: string): void {
   const x = 35
@@ -100,12 +102,36 @@ function drawPicture(sheet: Sheet, { image, width, height }: Of<'picture'>): voi
   sheet.y += size.height + 25
 }
 
+function drawDoughnut(sheet: Sheet, { title, image, legend }: Doughnut, x: number, width: number): void {
+  sheet.style('bold', slate)
+  writePdfLines(sheet.doc, title, x, sheet.y, width, { size: 13, least: 8, baseline: 'top' })
+  sheet.place(image, { x, y: sheet.y + 20, width: ring, height: ring })
+  for (const [index, { text, colour }] of legend.entries()) {
+    const y = sheet.y + 22 + index * legendHeight
+    sheet.doc.setFillColor(colour).roundedRect(x + ring + 12, y, 7, 7, 1, 1, 'F')
+    sheet.style('normal')
+    writePdfLines(sheet.doc, text, x + ring + 24, y - 1, width - ring - 30, { size: 9, least: 7, baseline: 'top', keep: rxLegend2Nums })
+  }
+}
+
+function drawDoughnuts(sheet: Sheet, { doughnuts }: Of<'doughnuts'>): void {
+  const width = (sheet.width - 2 * edge) / 2
+  for (let first = 0; first < doughnuts.length; first += 2) {
+    const row = doughnuts.slice(first, first + 2)
+    const height = Math.max(ring, ...row.map(({ legend }) => legend.length * legendHeight)) + 40
+    sheet.need(height)
+    for (const [index, doughnut] of row.entries()) drawDoughnut(sheet, doughnut, edge + index * width, width)
+    sheet.y += height
+  }
+}
+
 function drawSection(sheet: Sheet, section: Section): void {
   switch (section.kind) {
     case 'heading': return drawHeading(sheet, section.text)
     case 'text': return drawText(sheet, section.text)
     case 'facts': return drawFacts(sheet, section)
     case 'picture': return drawPicture(sheet, section)
+    case 'doughnuts': return drawDoughnuts(sheet, section)
     case 'page': return sheet.newPage(section.orientation)
     case 'table':
       sheet.need(least)
