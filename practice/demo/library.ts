@@ -1,5 +1,5 @@
 import type { Archivable, ClinicalDiagnosis, Culture, LabPackage, LabTestSection, Library, Named, ProtocolGroup, ProtocolStep, VetRecord } from '@/data/contract'
-import { makeBilling, productID, productName, serviceID } from './products'
+import { makeBilling, productStep, serviceID } from './products'
 import { idOf, listOf, readRow, readSections, rowsOf, say, textOf, type Row } from './texts'
 
 export function makeLibrary(culture: Culture, vets: VetRecord[], large: boolean, today: Date): Library {
@@ -66,13 +66,12 @@ function makeProtocols(culture: Culture): ProtocolGroup[] {
 function makeStep(line: string, key: string, index: number, culture: Culture): ProtocolStep {
   const [, days, hours, name, dose, unit] = /^(\d+) (\d+) (.+) ([\d.]+) (\S+)$/.exec(line) ?? []
   if (!name || !unit) throw new Error(`Not a protocol step: ${line}`)
-  const product = productID(name)
   const unitIndex = rowsOf('Billing.Units').findIndex((row) => row.texts[0] === unit)
   const { ID: UnitID, Name: Unit } = listOf('Billing.Units', culture)[unitIndex]!
+  const service = { StandardServiceID: serviceID(name), Name: say(name, culture), Route: '', RouteID: '', WithdrawalMeat: '', WithdrawalMilk: '' }
   return {
-    ID: idOf(`step ${key}`), Name: product ? productName(name, culture) : say(name, culture), Days: Number(days), Hours: Number(hours),
-    ...(product ? { StandardProductID: product } : { StandardServiceID: serviceID(name) }),
-    Volume: Number(dose), Unit, UnitID, Route: '', RouteID: '', Dispensed: false, StepApplicationNo: index + 1, PackSize: null, WithdrawalMeat: '', WithdrawalMilk: '', IsCascadeWithdrawal: false,
+    ID: idOf(`step ${key}`), Days: Number(days), Hours: Number(hours), ...(productStep(name, culture) ?? service),
+    Volume: Number(dose), Unit, UnitID, Dispensed: null, StepApplicationNo: index + 1, PackSize: null, IsCascadeWithdrawal: false,
   }
 }
 

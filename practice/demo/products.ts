@@ -11,7 +11,9 @@ interface Product {
   route: string
   pack: number
   unit: string
+  /** Days. */
   meat: string
+  /** Hours. */
   milk: string
   price: number
   /** Only in a large catalogue, where a product comes from many makers. */
@@ -26,7 +28,7 @@ function readProduct(line: string): Product {
   const [, , , strength, form, route, pack, unit, meat, milk, price] = columns(line) as string[]
   const row = forms.find(({ texts }) => texts[0] === form)
   if (!row) throw new Error(`Unknown form: ${line}`)
-  return { id: idOf(`product ${line}`), substance: readRow(line), strength: strength!, form: row, route: route!, pack: Number(pack), unit: unit!, meat: meat!, milk: milk!, price: Number(price), maker: '' }
+  return { id: idOf(`product ${line}`), substance: readRow(line), strength: strength!, form: row, route: route!, pack: Number(pack), unit: unit!, meat: meat!, milk: milk ? String(24 * Number(milk)) : '', price: Number(price), maker: '' }
 }
 
 const nameOf = (product: Product, culture: Culture): string =>
@@ -40,6 +42,15 @@ export const productName = (substance: string, culture: Culture): string => {
 }
 
 export const productID = (substance: string): string | undefined => findProduct(substance)?.id
+
+/** What a protocol says of one of its products. */
+export function productStep(substance: string, culture: Culture) {
+  const product = findProduct(substance)
+  if (!product) return null
+  const route = listOf('Billing.Route', culture)[rowsOf('Billing.Route').findIndex((row) => row.texts[0] === product.route)]!
+  return { StandardProductID: product.id, Name: nameOf(product, culture), Route: route.Name, RouteID: route.ID, WithdrawalMeat: product.meat, WithdrawalMilk: product.milk }
+}
+
 export const serviceID = (english: string): string => idOf(`service ${english}`)
 
 function makeCatalogue(large: boolean): Product[] {

@@ -847,6 +847,7 @@ export interface ProductRecord {
   withdrawal: string
   /** In days; empty when the product has none of its own. */
   withdrawalMeat: string
+  /** In hours. */
   withdrawalMilk: string
 }
 
@@ -943,7 +944,8 @@ export interface ProtocolStep extends Named {
   UnitID: string
   Route: string
   RouteID: string
-  Dispensed: boolean
+  /** An order type, or null when the protocol leaves it open. */
+  Dispensed: string | null
   StepApplicationNo: number
   PackSize: string | null
   WithdrawalMeat: string

@@ -9,6 +9,7 @@ import { appRouting } from '@/core/routing'
 import { res } from '@/core/texts'
 import type { Animal } from '@/models/clients/animals'
 import type { AnimalForm, Problems } from '@/models/entries/AnimalForm'
+import { followingParent } from '@/models/entries/children'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
@@ -33,8 +34,8 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
   let untouched = ''
   show((id && findDataEntry(task, id)) || null)
 
-  function start(): Form {
-    const form = make().takeOver(entryState.currentAnimalUID, entryState.currentAnimalID)
+  function start(carried?: object): Form {
+    const form = make(carried).takeOver(entryState.currentAnimalUID, entryState.currentAnimalID)
     form.EventDate = dayOf(form)
     return form
   }
@@ -43,9 +44,9 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
     return (UseTime ? entryState.currentDateTimeExact : entryState.currentDateTime) ?? ''
   }
 
-  function show(entry: DataEntry | null): void {
+  function show(entry: DataEntry | null, carried?: object): void {
     edited.value = entry
-    record.value = entry ? make(payloadOf(entry)) : start()
+    record.value = entry ? make(payloadOf(entry)) : start(carried)
     if (entry) chooseAnimal(record.value.UID, record.value.ID)
     untouched = record.value.toPayload()
     tried.value = false
@@ -70,13 +71,13 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
   const coming = shallowRef<readonly DataEntry[]>([])
 
   async function store(): Promise<void> {
-    const before = edited.value
-    const after = dataEntry(type, record.value, before?.ID)
-    if (!before) coming.value = [...coming.value, after]
+    const before = edited.value ?? undefined
+    const entries: DataEntry[] = record.value.forEachAnimal().map((one: AnimalForm) => dataEntry(type, one, before?.ID))
+    if (!before) coming.value = [...coming.value, ...entries]
     try {
-      await changeEntries(task, [before ? { before, after } : { after }])
+      await changeEntries(task, [...entries.map((after) => ({ before, after })), ...followingParent(task, record.value)])
     } finally {
-      coming.value = coming.value.filter((entry) => entry !== after)
+      coming.value = coming.value.filter((entry) => !entries.includes(entry))
     }
   }
 
@@ -133,7 +134,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
         })
       }
       chooseAnimal('', null)
-      show(null)
+      show(null, typed.carriedOver())
     },
 
     /** Nothing is asked and nothing stored when nothing was entered. */

@@ -6,10 +6,12 @@ import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import type { ConditionScore } from '@/models/entries/BCS_Form'
+import { unlinking } from '@/models/entries/children'
 import { taskModel } from '@/models/tasks/current'
-import { payloadOf } from '@/models/tasks/DataEntry'
+import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
+import type { Treating } from '@/models/treatments/treating'
 import type { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
 import type { Column } from '@/ui/tableRows'
@@ -44,6 +46,8 @@ export interface EntryForm<Payload extends object> {
   report?: Report
   /** The body condition score in one of these, if the form takes any: one report gathers them all. */
   conditionScore?: (payload: Readonly<Payload>) => ConditionScore
+  /** What one of its entries says of treating the animal, if the form takes any treatment. */
+  treating?: (entry: DataEntry) => Treating | null
 }
 
 /** A form about one animal at a time: `EntryPage` does everything but the fields. */
@@ -124,9 +128,12 @@ export const ReportMenuItems = (task: Task): { form: ReportingForm; count: numbe
 export const conditionScores = (task: Task): ConditionScore[] =>
   forms.flatMap((form) => (form.conditionScore ? itemsOf(form, task).map(({ payload }) => form.conditionScore!(payload)) : [])).filter(({ Score }) => Score)
 
+/** What an entry says of treating its animal; null when it was only looked at. */
+export const treatingOf = (entry: DataEntry): Treating | null => forms.find(({ type }) => type === entry.DataEntryType)?.treating?.(entry) ?? null
+
 /** Deletes what View Data lists. The record changes once that is on disk. */
 export async function removeItem(form: AnyForm, task: Task, id: string): Promise<void> {
   if (form.remove) return form.remove(task, id)
   const before = findDataEntry(task, id)
-  if (before) await changeEntries(task, [{ before }])
+  if (before) await changeEntries(task, [{ before }, ...unlinking(task, before)])
 }

@@ -89,10 +89,21 @@ export abstract class AnimalForm extends Model {
     return !this.isDefault()
   }
 
+  /** What the record for the next animal starts with. */
+  carriedOver(): object {
+    return {}
+  }
+
+  /** The records to store: one for each animal that this one stands for. */
+  forEachAnimal(): AnimalForm[] {
+    return [this]
+  }
+
   /** The text under which an entry stores the record. */
   abstract toPayload(): string
 
-  protected write({ keys, dropped }: Mapping<this>): string {
-    return JSON.stringify(Object.fromEntries(keys.map((key) => [key, this[key]])), dropNames(dropped))
+  /** `instead` has what is stored otherwise than the record holds it. */
+  protected write({ keys, dropped }: Mapping<this>, instead: Partial<Record<string, unknown>> = {}): string {
+    return JSON.stringify(Object.fromEntries(keys.map((key) => [key, instead[key as string] ?? this[key]])), dropNames(dropped))
   }
 }

@@ -1,0 +1,185 @@
+import { emptyGuid, sameId } from '@/core/ids'
+import { derived, load, Model } from '@/core/model'
+import { res } from '@/core/texts'
+import { TryParseFloat, type Named } from '@/core/values'
+import { DxTxDiagnosisJSON, routeJSONUpperMap, treatDiagnoses, type LookupPair } from '@/data/libraries/lookups'
+import { isNullOrEmpty } from '../treatments/names'
+import { cascadeProblems, found, takeCascadeMinimum, type Period } from '../treatments/ProductApplication'
+import { restoreProtocols, updateSelectedProtocolIDs, type PD_Protocol } from '../treatments/protocols'
+import { DT_Treatment } from '../treatments/TreatmentLine'
+import { AnimalForm, type Problems } from './AnimalForm'
+
+/** A procedure that was done. */
+export class Note_Service extends Model {
+  /** Of the service; the empty ID for one that was typed by hand. */
+  data = emptyGuid()
+  value = ''
+  Quantity: number | string = 1
+  IsConsentRequired = false
+
+  constructor(stored: object = {}) {
+    super()
+    load(this, stored)
+    this.Quantity ||= 1
+  }
+
+  isValid(): boolean {
+    return TryParseFloat(this.Quantity, 0) >= 1
+  }
+}
+
+const toCelsius = (fahrenheit: number): number => (5 * (fahrenheit - 32)) / 9
+const toFahrenheit = (celsius: number): number => (9 * celsius) / 5 + 32
+
+/** Records from before there could be several treatments hold one in their own fields. */
+const singleTreatment = [
+  'Product', 'Quantity', 'Units', 'Course', 'Course_Every', 'Course_Every_Duration', 'Course_For', 'Course_For_Duration', 'BatchNo', 'Expiration', 'Dispensed', 'ChildPrescription', 'Route', 'Reason',
+  'WithdrawalMeat', 'WithdrawalMilk', 'Administer', 'TreatmentMode', 'CourseSteps', 'UnknownDelay',
+] as const
+
+interface Stored {
+  MultiTreatments?: readonly object[] | null
+  Protocols?: Parameters<typeof restoreProtocols>[0]
+}
+
+/** A stored record in today's form. */
+export function migrateDxTxToMultiTreatments<Payload extends object>(payload: Payload): Payload {
+  const { MultiTreatments, IsProtocol, ...fields } = payload as Partial<Record<string, unknown>>
+  if (MultiTreatments || typeof IsProtocol !== 'boolean') return payload
+  if (IsProtocol) return { ...payload, MultiTreatments: [] }
+  return { ...payload, MultiTreatments: [Object.fromEntries(singleTreatment.map((key) => [key, fields[key]]))], Protocols: [] }
+}
+
+/** What ails an animal, what was done about it, and what it is given. */
+export class DiagnosisTreatment extends AnimalForm {
+  override UseTime = true
+  /** Left from an earlier form; the practice knows the fields. */
+  IsCase = false
+  Case: unknown = null
+  Diagnoses: LookupPair[] = []
+  Services: Note_Service[] = []
+  CaseNotes = ''
+  Cases: unknown[] = []
+  ClinicalDetails = true
+  /** In kg, as typed. */
+  Weight: number | string | null = null
+  /** Whether a temperature was taken; until then `Temperature` is where the slider stands. */
+  Temp = false
+  Celsius = true
+  Temperature = 38
+  Heart = false
+  HeartRate = 90
+  Resp = false
+  RespRate = 65
+  Notes: string | null = null
+  Protocols: PD_Protocol[] = []
+  MultiTreatments: DT_Treatment[] = []
+  /** Days from the record to the start of the protocols. */
+  ProtocolDelay: number | string = 0
+  /** The start isn't fixed yet, for protocols and treatments alike. */
+  UnknownDelay = false
+  Route: Named | '' | undefined = ''
+  /** Of protocols that prevent. */
+  Reason: Named | '' = ''
+  WithdrawalMeat: Period = ''
+  WithdrawalMilk: Period = ''
+  IsCascadeWithdrawal = false
+  /** Who gives the first step of a protocol. */
+  Administer = ''
+  TreatmentMode: 'T' | 'P' = 'T'
+  /** One of many unknown animals that got the same. */
+  IsBulk = false
+  readonly Name = derived(() => [...this.Protocols, ...this.MultiTreatments].map(({ Name }) => Name).join(', '))
+  readonly CaseID = derived(() => this.Diagnoses.map(({ value }) => value).join(', '))
+  readonly IsDorVexDiagnosis = derived(() => (DxTxDiagnosisJSON.value.length ? DxTxDiagnosisJSON.value.some(({ dorVexId }) => dorVexId) : null))
+
+  constructor(payload: object = {}) {
+    super()
+    const { Protocols, MultiTreatments, ...fields } = migrateDxTxToMultiTreatments<Stored>(payload)
+    this.restore(fields)
+    this.Services = this.Services.map((service) => new Note_Service(service))
+    this.Route = found(this.Route || undefined, (id) => routeJSONUpperMap.value.get(id)) ?? ''
+    this.Reason = found(this.Reason || undefined, (id) => treatDiagnoses.value.find(({ ID }) => sameId(ID, id))) ?? ''
+    this.Protocols = restoreProtocols(Protocols)
+    this.MultiTreatments = (MultiTreatments ?? []).map((line) => new DT_Treatment(line))
+  }
+
+  /** The choice of protocols. One alone brings its withdrawal periods. */
+  chooseProtocols(ids: readonly string[]): void {
+    this.Protocols = updateSelectedProtocolIDs(this.Protocols, ids, { delay: TryParseFloat(this.ProtocolDelay, 0), administer: this.Administer })
+    if (this.IsCascadeWithdrawal) return
+    const [only, ...others] = this.Protocols
+    this.WithdrawalMeat = (!others.length && only?.WithdrawalMeat) || ''
+    this.WithdrawalMilk = (!others.length && only?.WithdrawalMilk) || ''
+  }
+
+  toggleIsCascadeWithdrawal(): void {
+    this.IsCascadeWithdrawal = !this.IsCascadeWithdrawal
+    if (this.IsCascadeWithdrawal) takeCascadeMinimum(this)
+  }
+
+  /** The same temperature in the other unit. */
+  setCelsius(celsius: boolean): void {
+    if (celsius === this.Celsius) return
+    this.Temperature = Math.round((celsius ? toCelsius : toFahrenheit)(this.Temperature) * 100) / 100
+    this.Celsius = celsius
+  }
+
+  addTreatment(stored: object = {}): DT_Treatment {
+    this.MultiTreatments.push(new DT_Treatment(stored))
+    return this.MultiTreatments.at(-1)!
+  }
+
+  /** The same one again counts once more. One that was typed by hand goes by its name. */
+  addService(chosen: LookupPair | string): void {
+    const service = typeof chosen === 'string' ? { data: emptyGuid(), value: chosen.trim() } : chosen
+    if (!service.value) return
+    const isTyped = sameId(service.data, emptyGuid())
+    const plain = (text: string): string => text.trim().toLowerCase()
+    const known = this.Services.find(({ data, value }) => sameId(data, service.data) && (!isTyped || plain(value) === plain(service.value)))
+    if (known) known.Quantity = TryParseFloat(known.Quantity, 0) + 1
+    else this.Services.push(new Note_Service(service))
+  }
+
+  addDiagnosis(chosen: LookupPair | string): void {
+    const diagnosis = typeof chosen === 'string' ? { data: emptyGuid(), value: chosen.trim() } : { data: chosen.data, value: chosen.value }
+    if (diagnosis.value) this.Diagnoses.push(diagnosis)
+  }
+
+  IsTreatmentPresent(): boolean {
+    return this.MultiTreatments.some((line) => !line.isDefault())
+  }
+
+  AreClinicalNotesPresent(): boolean {
+    return !isNullOrEmpty(this.Notes) || !isNullOrEmpty(this.Weight) || this.Temp || this.Heart || this.Resp || this.Diagnoses.length > 0
+  }
+
+  /** Nothing was found, done or given: an animal alone is no record. */
+  override isDefault(): boolean {
+    return !this.IsTreatmentPresent() && !this.AreClinicalNotesPresent() && !this.Protocols.length && !this.Services.length
+  }
+
+  /** Those of a treatment stand under its place, "1.Route"; those of a protocol under its ID. */
+  override problems(): Problems {
+    const under = (place: string | number, problems: Problems): Problems => Object.fromEntries(Object.entries(problems).map(([field, text]) => [`${place}.${field}`, text]))
+    return {
+      ...super.problems(),
+      ...cascadeProblems(this),
+      ...(this.Services.some((service) => !service.isValid()) && { Services: res.QuantityIsRequired }),
+      ...Object.assign({}, ...this.Protocols.map((protocol) => under(protocol.ID, protocol.problems())), ...this.MultiTreatments.map((line, index) => under(index, line.problems()))) as Problems,
+    }
+  }
+
+  toPayload(): string {
+    return this.write(DiagnosisTreatmentMapping, { MultiTreatments: this.MultiTreatments.map((line) => line.toStored(this)) })
+  }
+}
+
+export const DiagnosisTreatmentMapping = {
+  keys: [
+    'UID', 'ManagementID', 'ID', 'EventDate', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'ChildDataEntries', 'IsCase', 'Case', 'Diagnoses', 'Services', 'CaseNotes', 'Cases', 'ClinicalDetails',
+    'Weight', 'Temp', 'Celsius', 'Temperature', 'Heart', 'HeartRate', 'Resp', 'RespRate', 'Notes', 'Protocols', 'MultiTreatments', 'ProtocolDelay', 'UnknownDelay', 'Route', 'Reason', 'WithdrawalMeat',
+    'WithdrawalMilk', 'IsCascadeWithdrawal', 'Administer', 'TreatmentMode', 'IsBulk', 'Name', 'CaseID', 'IsDorVexDiagnosis',
+  ],
+  dropped: [],
+} as const

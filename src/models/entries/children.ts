@@ -1,0 +1,35 @@
+import { sameDay } from '@/core/dates'
+import { sameId } from '@/core/ids'
+import { dataEntry, payloadOf, type DataEntry } from '../tasks/DataEntry'
+import { findDataEntry, type EntryChange } from '../tasks/entries'
+import type { Task } from '../tasks/Task'
+import type { AnimalForm, ChildDataEntry } from './AnimalForm'
+
+// A treatment that was added from another form is an entry of its own. The other one holds a link to it.
+
+type Parent = Pick<AnimalForm, 'UID' | 'ID' | 'ManagementID' | 'EventDate' | 'ChildDataEntries'>
+
+const rewritten = (entry: DataEntry, payload: Pick<AnimalForm, 'UID' | 'ID'>): EntryChange => ({
+  before: entry,
+  after: dataEntry(entry.DataEntryType, { UID: payload.UID, ID: payload.ID, toPayload: () => JSON.stringify(payload) }, entry.ID),
+})
+
+/** Its children go where it goes: to another animal, to another day. */
+export const followingParent = (task: Task, { UID, ID, ManagementID, EventDate, ChildDataEntries }: Parent): EntryChange[] =>
+  ChildDataEntries.flatMap(({ DataEntryID }) => {
+    const child = DataEntryID && findDataEntry(task, DataEntryID)
+    if (!child) return []
+    const payload = payloadOf<AnimalForm>(child)
+    const day = sameDay(payload.EventDate, EventDate) ? payload.EventDate : EventDate
+    const isThere = sameId(payload.UID, UID) && payload.ID === ID && payload.EventDate === day
+    return isThere ? [] : [rewritten(child, { ...payload, UID, ID, ManagementID, EventDate: day } as AnimalForm)]
+  })
+
+/** Takes the links to a deleted entry away. */
+export const unlinking = (task: Task, { ID }: DataEntry): EntryChange[] =>
+  // Reading the text spares parsing hundreds of records.
+  task.DataEntries.filter((entry) => !sameId(entry.ID, ID) && entry.Payload.toUpperCase().includes(`"${ID.toUpperCase()}"`)).flatMap((entry) => {
+    const payload = payloadOf<AnimalForm>(entry)
+    const left = (payload.ChildDataEntries ?? []).filter((link: ChildDataEntry) => !sameId(link.DataEntryID, ID))
+    return left.length === payload.ChildDataEntries?.length ? [] : [rewritten(entry, { ...payload, ChildDataEntries: left } as AnimalForm)]
+  })

@@ -1,0 +1,51 @@
+import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
+import { res, type TextKey, type Texts } from '@/core/texts'
+import { TryParseFloat } from '@/core/values'
+
+/** How often a product is given, and for how long. Numbers are kept as they are typed. */
+export interface Course {
+  Course_Every: string | number
+  Course_Every_Duration: '' | 'Days' | 'Hours' | 'Minutes'
+  Course_For: string | number
+  Course_For_Duration: '' | 'Days' | 'Weeks' | 'Hours'
+}
+
+const minutesIn = { Minutes: 1, Hours: 60, Days: 24 * 60, Weeks: 7 * 24 * 60 } as const
+
+export const isCourseValid = (course: Course): boolean =>
+  !!TryParseFloat(course.Course_Every, 0) && !!course.Course_Every_Duration && !!TryParseFloat(course.Course_For, 0) && !!course.Course_For_Duration
+
+/** Days by the calendar, so that a morning's treatment stays in the morning when the clocks change; anything shorter as time that passes. */
+export function laterBy(date: WallTime, amount: number, unit: 'Days' | 'Hours' | 'Minutes'): WallTime {
+  const start = readDate(date) ?? dayjs()
+  if (unit !== 'Days') return localText(start.add(amount * minutesIn[unit], 'minute'))
+  const days = Math.trunc(amount)
+  return localText(start.add(days, 'day').add((amount - days) * minutesIn.Days, 'minute'))
+}
+
+/** A course that lacks something is a single application; one shorter than its interval is none. */
+export function getNumberOfTreatments(course: Course): number {
+  if (!isCourseValid(course)) return 1
+  const every = TryParseFloat(course.Course_Every, 0) * minutesIn[course.Course_Every_Duration || 'Days']
+  const whole = TryParseFloat(course.Course_For, 0) * minutesIn[course.Course_For_Duration || 'Days']
+  return every > 0 ? Math.max(0, Math.floor(whole / every)) : 0
+}
+
+export const getTreatmentCourseDate = (start: WallTime, { Course_Every, Course_Every_Duration }: Course, index: number): WallTime =>
+  laterBy(start, index * TryParseFloat(Course_Every, 0), Course_Every_Duration || 'Days')
+
+export const getTreatmentDates = (start: WallTime, course: Course): WallTime[] =>
+  Array.from({ length: getNumberOfTreatments(course) }, (_, index) => getTreatmentCourseDate(start, course, index))
+
+/** The end of the course: one interval after the last application. */
+export const getLastTreatment = (start: WallTime, course: Course): WallTime => getTreatmentCourseDate(start, course, getNumberOfTreatments(course))
+
+/** Days on which an animal is under treatment, begun ones included. */
+export const getTreatmentDays = (start: WallTime, course: Course): number => Math.ceil(dayjs(getLastTreatment(start, course)).diff(start, 'minute') / minutesIn.Days)
+
+/** "every 12 Hours for 3 Days", or nothing for a single application. */
+export function getCourseStringFromDxTx({ Course, ...course }: Course & { Course: boolean }, texts: Texts = res): string {
+  if (!Course || !TryParseFloat(course.Course_Every, 0) || !TryParseFloat(course.Course_For, 0)) return ''
+  const unit = (name: string): string => texts[name as TextKey] ?? ''
+  return [texts.Every, course.Course_Every, unit(course.Course_Every_Duration), texts.For, course.Course_For, unit(course.Course_For_Duration)].join(' ')
+}

@@ -1,0 +1,35 @@
+import { isAccessible } from '@/core/session'
+import { solutions } from '@/static/modules'
+
+const { AdvisorDeliveryNote, AdvocateDeliveryNote, CommunicatorDeliveryNote, FrenchDeliveryNotes, NewDeliveryNotes, OperatorDeliveryNote } = solutions
+
+const levels = [OperatorDeliveryNote, CommunicatorDeliveryNote, AdvisorDeliveryNote, AdvocateDeliveryNote]
+
+export const isFrance = (): boolean => isAccessible(FrenchDeliveryNotes)
+
+const prioritySolution = (): 'France' | 'Practice' | 'Standard' | null => {
+  if (isFrance()) return 'France'
+  if (levels.some(isAccessible)) return 'Practice'
+  return isAccessible(NewDeliveryNotes) ? 'Standard' : null
+}
+
+/** How syndromic surveillance feeds the delivery note. */
+export type SyndromicMode = 'DeliverablesOnly' | 'DeliveryNoteFull' | 'DeliveryNoteWithTreatment' | 'None'
+
+export function getSyndromicMode(): SyndromicMode {
+  const solution = prioritySolution()
+  if (solution === 'France') return 'None'
+  if (isAccessible(solutions.SyndromicSurveillanceTreatments)) return 'DeliveryNoteWithTreatment'
+  if (!isAccessible(solutions.SyndromicSurveillance)) return 'None'
+  return solution ? 'DeliveryNoteFull' : 'DeliverablesOnly'
+}
+
+/** Whose products and services a practice works with: its own or the standard ones. Null without delivery notes of this kind. */
+export const getDeliveryNoteMode = (): 'France' | 'Practice' | 'Standard' | null => (getSyndromicMode() === 'DeliverablesOnly' ? 'Practice' : prioritySolution())
+
+/** 1 to 4. */
+export const getDeliveryNoteLevel = (): number => (getSyndromicMode() === 'DeliverablesOnly' ? 2 : levels.findLastIndex(isAccessible) + 1 || 1)
+
+export const isNewDeliveryNotesAllowed = (): boolean => !!getDeliveryNoteMode()
+
+export const hasPracticeProducts = (): boolean => getDeliveryNoteMode() === 'Practice'

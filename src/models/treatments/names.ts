@@ -1,0 +1,55 @@
+import { readDate, type WallTime } from '@/core/dates'
+import { upper } from '@/core/ids'
+import { res, type Texts } from '@/core/texts'
+import { TryParseFloat, type Named } from '@/core/values'
+import { practiceProductsLookupUpperMap, stdProductsLookupUpperMap, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { isFrance } from './mode'
+
+// Two records count as the same when the texts made here are the same: delivery notes and prescriptions group by them.
+
+export const isNullOrEmpty = (value: unknown): boolean => value === null || value === undefined || value === ''
+
+export const keyify = (...values: readonly unknown[]): string => values.map((value) => `${String(value ?? null)}|`).join('')
+
+/** A product from a list, the name of one, or nothing. */
+export type ProductChoice = LookupPair | string | null | undefined
+
+export const getProductId = (product: ProductChoice): string => (product && typeof product === 'object' ? upper(product.data) : '')
+
+export const keyifyProducts = (...products: readonly ProductChoice[]): string => products.map((product) => keyify(getProductId(product), getProductName(product))).join('')
+
+/** With a fallback, a text is taken for an ID; without, for a name. */
+function getProductNameCommon(product: ProductChoice, fallback: string | undefined, names: ReadonlyMap<string, LookupPair>): string {
+  if (!product) return fallback ?? ''
+  if (typeof product === 'object') return (names.get(upper(product.data)) ?? product).value || (fallback ?? '')
+  return fallback === undefined ? product : (names.get(upper(product))?.value ?? fallback)
+}
+
+export const getProductName = (product: ProductChoice, fallback?: string): string => getProductNameCommon(product, fallback, stdProductsLookupUpperMap.value)
+export const getPracticeProductName = (product: ProductChoice, fallback?: string): string => getProductNameCommon(product, fallback, practiceProductsLookupUpperMap.value)
+
+/** As the practice calls it today; empty for a product that isn't counted in anything. */
+export function getUnitName(unit: Partial<Named> | string | null | undefined, fallback = ''): string {
+  const { ID, Name } = unit && typeof unit === 'object' ? unit : { ID: unit, Name: fallback }
+  const name = unitsJSON.value.find((known) => upper(known.ID) === upper(ID?.trim()))?.Name ?? Name ?? ''
+  return name === 'NA' ? '' : name
+}
+
+export function getDayPeriod(time: WallTime, texts: Texts = res): string {
+  const hour = readDate(time)?.hour() ?? 0
+  if (hour < 12) return texts.Morning
+  return hour < 18 ? texts.Afternoon : texts.Evening
+}
+
+/** With that many decimals at most, and no zeros at the end. What is no number stays as it is. */
+export function maxPlaces(value: number | string, places?: number): string {
+  const number = TryParseFloat(value, null)
+  if (number === null || !Number.isFinite(number)) return String(value)
+  return String(places === undefined ? number : Number(number.toFixed(places)))
+}
+
+/** In France with a comma, whatever the language. */
+export const intlNo = (value: number | string, places?: number): string => (isFrance() ? maxPlaces(value, places).replace('.', ',') : maxPlaces(value, places))
+
+/** The ID of an animal with the number that it wears. */
+export const getAnimalIDString = (id: string, managementId?: string | null): string => (managementId ? `${id} (${managementId})` : id)

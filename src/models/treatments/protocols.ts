@@ -1,0 +1,199 @@
+import { dayjs, type WallTime } from '@/core/dates'
+import { newGuid, sameId, upper } from '@/core/ids'
+import { load, Model } from '@/core/model'
+import { session } from '@/core/session'
+import { format, res } from '@/core/texts'
+import { TryParseFloat, type Named } from '@/core/values'
+import { labTestProtocols, routeJSONUpperMap, stdServicesJSONUpperMap, stdServicesLookupUpperMap, stdProductsJSONUpperMap, unitsJSON, type LibraryStep, type LookupPair } from '@/data/libraries/lookups'
+import type { Problems } from '../entries/AnimalForm'
+import { viewModel } from '../tasks/TaskManager'
+import { laterBy } from './course'
+import { isNullOrEmpty } from './names'
+import { found, ProductApplication, standardProduct, withdrawalOf } from './ProductApplication'
+
+/** In which procedures are counted. */
+const procedureUnit = '4F82A039-28EA-4589-9817-CFC094AFB9B1'
+
+type LibraryProtocol = (typeof labTestProtocols.value)[number]['Protocols'][number]
+
+const findProtocol = (id: string): LibraryProtocol | undefined => labTestProtocols.value.flatMap(({ Protocols }) => Protocols).find(({ ID }) => sameId(ID, id))
+
+// ---------------------------------------------------------------- the order of steps
+
+interface Placed {
+  ID: string
+  Days: number | string | null
+  Hours: number | string | null
+  StepApplicationNo?: number | string | null
+  /** When it was added on a device. */
+  AppCreatedDate?: string | null
+}
+
+export const hoursOf = ({ Days, Hours }: Pick<Placed, 'Days' | 'Hours'>): number => 24 * TryParseFloat(Days, 0) + TryParseFloat(Hours, 0)
+
+/** The practice's database puts IDs in order by their last bytes first. */
+function convertGuidToSqlServerOrderable(id: string): string {
+  const bytes = upper(id).replaceAll('-', '').slice(0, 32).match(/../g) ?? []
+  return [10, 11, 12, 13, 14, 15, 8, 9, 7, 6, 5, 4, 3, 2, 1, 0].map((place) => bytes[place] ?? '').join('')
+}
+
+const compare = (one: string | number, other: string | number): number => Number(one > other) - Number(one < other)
+
+/** Steps of one hour stand as in the library, added ones after them in the order in which they were added. */
+export function protocolStepSort(one: Placed, other: Placed): number {
+  return (
+    hoursOf(one) - hoursOf(other) ||
+    compare(one.AppCreatedDate ?? '', other.AppCreatedDate ?? '') ||
+    compare(convertGuidToSqlServerOrderable(one.ID), convertGuidToSqlServerOrderable(other.ID)) ||
+    TryParseFloat(one.StepApplicationNo, 0) - TryParseFloat(other.StepApplicationNo, 0)
+  )
+}
+
+// ---------------------------------------------------------------- steps and protocols
+
+/** A step as records and the library hold it. */
+type StoredStep = Partial<LibraryStep> & { AppCreatedDate?: string | null }
+
+/** A product to give or a procedure to do, some days and hours after the protocol began. */
+export class PD_Protocol_Step extends ProductApplication {
+  ID = newGuid()
+  Days: number | string | null = ''
+  Hours: number | string | null = ''
+  IsProduct = true
+  Service: LookupPair | string | null = null
+  StepApplicationNo: number | string = ''
+  AppCreatedDate: string | null = null
+
+  constructor(stored: StoredStep = {}) {
+    super()
+    const { StandardProductID, StandardServiceID, RouteID, UnitID, Name = '', BN, Exp, Volume, Route, Unit, ...fields } = stored
+    this.restore({ ...fields, Quantity: Volume, BatchNo: BN, Expiration: Exp, Product: null, Service: null, Units: undefined })
+    this.IsProduct = !!StandardProductID || (fields as { IsProduct?: boolean }).IsProduct !== false && !StandardServiceID
+    if (StandardProductID) this.Product = standardProduct(StandardProductID) ?? { data: upper(StandardProductID), value: Name }
+    if (StandardServiceID) this.Service = stdServicesLookupUpperMap.value.get(upper(StandardServiceID)) ?? { data: upper(StandardServiceID), value: Name }
+    if (RouteID) this.Route = routeJSONUpperMap.value.get(upper(RouteID)) ?? { ID: RouteID, Name: Route ?? '' }
+    const unit = this.IsProduct ? UnitID : UnitID || procedureUnit
+    if (unit) this.Units = found<Named>({ ID: unit, Name: Unit ?? '' }, (id) => unitsJSON.value.find(({ ID }) => upper(ID) === id))
+  }
+
+  override problems(): Problems {
+    const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
+    const timing = { ...(isNullOrEmpty(this.Days) && { Days: missing(res.Days) }), ...(isNullOrEmpty(this.Hours) && { Hours: missing(res.Hours) }) }
+    if (this.IsProduct) {
+      // A typed name is enough for a treatment, not for a protocol.
+      return { ...timing, ...super.problems(), Product: this.Product && typeof this.Product === 'object' ? undefined : missing(res.Product) }
+    }
+    const isKnown = !!this.Service && typeof this.Service === 'object' && stdServicesJSONUpperMap.value.has(upper(this.Service.data))
+    return { ...timing, ...(!isKnown && { Service: missing(res.Procedure) }), ...(isNullOrEmpty(this.Quantity) && { Quantity: res.QuantityIsRequired }) }
+  }
+
+  /** As records store it. */
+  toJSON(): object {
+    const { ID, Days, Hours, BatchNo, Expiration, Dispensed, ChildPrescription, Administer, Route, StepApplicationNo, Units, Quantity, PackSize, AppCreatedDate, Product, Service, IsProduct } = this
+    const { WithdrawalMeat, WithdrawalMilk, IsCustomWithdrawal, IsCascadeWithdrawal } = this
+    const [product, service] = [Product, Service].map((chosen) => (chosen && typeof chosen === 'object' ? chosen : null))
+    const name = (product ?? service)?.value ?? ''
+    return {
+      ID, Days, Hours, BN: BatchNo, Exp: Expiration, Dispensed, ChildPrescription, Administer, Route: Route?.Name ?? '', RouteID: Route?.ID ?? '', Description: name, Name: name,
+      StandardProductID: product?.data ?? '', StandardServiceID: service?.data ?? '', StepApplicationNo, Unit: Units?.Name ?? '', UnitID: Units?.ID ?? '', Volume: Quantity, PackSize, AppCreatedDate, Units,
+      Product, IsProduct, WithdrawalMeat, WithdrawalMilk, IsCustomWithdrawal, IsCascadeWithdrawal,
+    }
+  }
+}
+
+/** A protocol of the practice as it is used on an animal: a copy, whose steps the vet may change. */
+export class PD_Protocol extends Model {
+  ID = ''
+  Name = ''
+  Steps: PD_Protocol_Step[] = []
+  WithdrawalMeat: number | string | null = null
+  WithdrawalMilk: number | string | null = null
+
+  constructor(stored: object = {}) {
+    super()
+    load(this, stored)
+    this.Steps = this.Steps.map((step) => new PD_Protocol_Step(step as unknown as StoredStep))
+    this.sortSteps()
+  }
+
+  sortSteps(): void {
+    this.Steps = this.Steps.toSorted(protocolStepSort)
+  }
+
+  /** Beginning with the last step; whoever adds it moves it from there. */
+  addStep(isProduct: boolean): PD_Protocol_Step {
+    const { Days = 0, Hours = 0 } = this.Steps.at(-1) ?? {}
+    const step = new PD_Protocol_Step({ AppCreatedDate: dayjs().toISOString(), ...(!isProduct && { UnitID: procedureUnit }) })
+    Object.assign(step, { Days, Hours, IsProduct: isProduct })
+    this.Steps.push(step)
+    return step
+  }
+
+  problems(): Problems {
+    if (!this.Steps.length) return { Steps: res.AtLeastOneStepIsRequired }
+    return Object.fromEntries(this.Steps.flatMap((step) => Object.entries(step.problems()).flatMap(([field, text]) => (text ? [[`${step.ID}.${field}`, text]] : []))))
+  }
+}
+
+// ---------------------------------------------------------------- choosing them
+
+/** What the record on which protocols are chosen says of all of them. */
+export interface ProtocolHost {
+  /** Days until they begin. */
+  delay: number
+  /** Who gives the first step; the user when nobody is named. */
+  administer?: string
+}
+
+/** Follows a choice: what stays chosen keeps what was changed in it. */
+export const updateSelectedProtocolIDs = (chosen: readonly PD_Protocol[], ids: readonly string[], host: ProtocolHost): PD_Protocol[] => [
+  ...chosen.filter(({ ID }) => ids.some((id) => sameId(id, ID))),
+  ...ids.filter((id) => !chosen.some(({ ID }) => sameId(id, ID))).flatMap((id) => findProtocol(id) ?? []).map((protocol) => copyOf(protocol, host)),
+]
+
+function copyOf(protocol: LibraryProtocol, host: ProtocolHost): PD_Protocol {
+  const steps = protocol.Steps.toSorted(protocolStepSort).map((step, index): StoredStep => {
+    const isGiven = index === 0 && !dayjs().add(hoursOf(step), 'hour').add(host.delay, 'day').isAfter(dayjs().endOf('day'))
+    return { ...step, ...periodsOf(step), Administer: isGiven ? host.administer || viewModel.FullName : '', Dispensed: step.Dispensed || (isGiven ? 'Administered' : 'Dispensed') }
+  })
+  return new PD_Protocol({ ...protocol, Steps: steps })
+}
+
+/** Where a step names no periods, those of its product hold. */
+function periodsOf(step: LibraryStep): Pick<LibraryStep, 'WithdrawalMeat' | 'WithdrawalMilk'> {
+  const own = withdrawalOf(stdProductsJSONUpperMap.value.get(upper(step.StandardProductID)))
+  return { WithdrawalMeat: step.WithdrawalMeat || own.meat, WithdrawalMilk: step.WithdrawalMilk || own.milk }
+}
+
+/** Those of a record. One without the service of a step takes it from the library. */
+export function restoreProtocols(stored: readonly { ID: string; Steps: readonly StoredStep[] }[] | null | undefined): PD_Protocol[] {
+  if (!session.isBrisvo) return []
+  return (stored ?? []).map((protocol) => {
+    const known = findProtocol(protocol.ID)?.Steps ?? []
+    return new PD_Protocol({ ...protocol, Steps: protocol.Steps.map((step) => ({ ...step, StandardServiceID: step.StandardServiceID || known.find(({ ID }) => ID === step.ID)?.StandardServiceID })) })
+  })
+}
+
+/** The groups to choose from: without what the practice has archived, unless the record uses it already. */
+export const filterDeletedProtocolGroups = (chosen: readonly Pick<PD_Protocol, 'ID'>[]) =>
+  labTestProtocols.value
+    .map((group) => ({ ...group, Protocols: group.Protocols.filter(({ ID, IsArchived }) => !IsArchived || chosen.some((one) => sameId(one.ID, ID))) }))
+    .filter(({ Protocols }) => Protocols.length)
+
+/** When a step is due, on a record made at that time. */
+export const stepDate = (start: WallTime, { Days, Hours }: Pick<Placed, 'Days' | 'Hours'>): WallTime => laterBy(laterBy(start, TryParseFloat(Days, 0), 'Days'), TryParseFloat(Hours, 0), 'Hours')
+
+// ---------------------------------------------------------------- copying down
+
+const isSameProduct = (one: PD_Protocol_Step, other: PD_Protocol_Step): boolean => {
+  const [id, otherID] = [one, other].map(({ Product }) => (Product && typeof Product === 'object' ? upper(Product.data) : ''))
+  return !!id && id === otherID
+}
+
+/** Gives every later step the same person or way; a batch goes to steps of the same product only. */
+export function copyDown({ Steps }: PD_Protocol, step: PD_Protocol_Step, what: 'Administer' | 'Dispensed' | 'BatchNo' | 'Expiration'): void {
+  const later = Steps.slice(Steps.indexOf(step) + 1)
+  for (const other of what === 'BatchNo' || what === 'Expiration' ? later.filter((one) => isSameProduct(step, one)) : later) {
+    Object.assign(other, { [what]: step[what] }, what === 'Dispensed' && { ChildPrescription: step.ChildPrescription })
+  }
+}

@@ -1,0 +1,202 @@
+import { readFile } from 'node:fs/promises'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { session } from '@/core/session'
+import { _setRes, res } from '@/core/texts'
+import { libraries, libraryNames, staticData } from '@/data/libraries/list'
+import { labTestProtocols, mapLibrary, practiceProductsLookup, stdProductsLookup, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { solutions } from '@/static/modules'
+import { makeLibrary } from '../../../practice/demo/library'
+import { DiagnosisTreatment, migrateDxTxToMultiTreatments } from '../entries/DiagnosisTreatment'
+import { viewModel } from '../tasks/TaskManager'
+import { getCourseStringFromDxTx, getLastTreatment, getNumberOfTreatments, getTreatmentDates, getTreatmentDays, type Course } from './course'
+import { getDeliveryNoteLevel, getDeliveryNoteMode, getSyndromicMode } from './mode'
+import { getProductName, getUnitName, intlNo, keyify, maxPlaces } from './names'
+import { GetMeatMilkWithdrawalString } from './ProductApplication'
+import { copyDown, protocolStepSort, restoreProtocols, updateSelectedProtocolIDs } from './protocols'
+import { applicationsOf, type Treating } from './treating'
+import { DT_Treatment } from './TreatmentLine'
+
+const noon = '2027-05-10T12:00:00.0000000'
+const morning = '2027-05-10T10:00:00.0000000'
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
+  await _setRes('en')
+  const payload = makeLibrary('en', [], false, new Date(noon))
+  for (const name of libraryNames) mapLibrary(staticData[name], libraries[name].from(payload) ?? [])
+  vi.useFakeTimers({ now: new Date(noon), toFake: ['Date'] })
+})
+
+beforeEach(() => {
+  Object.assign(session, { isBrisvo: true, myAccessibleSolutions: [] })
+  viewModel.FullName = 'Ana Vet'
+})
+
+const product = (start: string, list = stdProductsLookup): LookupPair => list.value.find(({ value }) => value.startsWith(start))!
+const course = (text: string): Course => {
+  const [every, everyUnit, length, unit] = text.split(' ') as [string, Course['Course_Every_Duration'], string, Course['Course_For_Duration']]
+  return { Course_Every: every, Course_Every_Duration: everyUnit, Course_For: length, Course_For_Duration: unit }
+}
+
+test.each([
+  ['8 Hours 3 Days', 9, 3], ['12 Hours 3 Days', 6, 3], ['36 Hours 3 Days', 2, 3], ['2 Days 1 Weeks', 3, 6], ['5 Days 1 Weeks', 1, 5], ['30 Minutes 2 Hours', 4, 1], ['3 Days 2 Days', 0, 0],
+  ['0 Days 2 Days', 1, 0], ['1 Days  Days', 1, 1],
+])('a course of %s has %i applications over %i days', (text, count, days) => {
+  expect([getNumberOfTreatments(course(text)), getTreatmentDays(morning, course(text))]).toEqual([count, days])
+})
+
+test('a daily course keeps its hour when the clocks change, an hourly one its interval', () => {
+  const last = (text: string): string => getTreatmentDates('2027-03-27T08:00:00.0000000', course(text)).at(-1)!.slice(5, 16)
+  expect([last('1 Days 3 Days'), last('24 Hours 3 Days')]).toEqual(['03-29T08:00', '03-29T09:00'])
+  expect(getLastTreatment(morning, course('12 Hours 3 Days')).slice(0, 13)).toBe('2027-05-13T10')
+  expect(getCourseStringFromDxTx({ Course: true, ...course('12 Hours 3 Days') })).toBe('Every 12 Hours for 3 Days')
+})
+
+test.each([
+  [['SyndromicSurveillance'], 'DeliverablesOnly', 'Practice', 2],
+  [['FrenchDeliveryNotes', 'AdvocateDeliveryNote', 'SyndromicSurveillance'], 'None', 'France', 4],
+  [['OperatorDeliveryNote'], 'None', 'Practice', 1],
+  [['NewDeliveryNotes', 'SyndromicSurveillance'], 'DeliveryNoteFull', 'Standard', 1],
+  [[], 'None', null, 1],
+] as const)('a practice with %j works with its kind of products', (modules, syndromic, mode, level) => {
+  session.myAccessibleSolutions = modules.map((name) => solutions[name])
+  expect([getSyndromicMode(), getDeliveryNoteMode(), getDeliveryNoteLevel()]).toEqual([syndromic, mode, level])
+})
+
+test('numbers and names read the same wherever they are compared', () => {
+  expect([maxPlaces('2.50'), maxPlaces(3, 2), maxPlaces(0.125, 2), maxPlaces(0.205, 2), maxPlaces(2.5, 0), maxPlaces('a lot', 2)]).toEqual(['2.5', '3', '0.13', '0.2', '3', 'a lot'])
+  session.myAccessibleSolutions = [solutions.FrenchDeliveryNotes]
+  expect(intlNo(1.25, 2)).toBe('1,25')
+  expect([keyify(), keyify(''), keyify('A', 2, true, null)]).toEqual(['', '|', 'A|2|true|null|'])
+  const known = stdProductsLookup.value[0]!
+  expect([getProductName({ ...known, value: 'old name' }), getProductName(known.data.toLowerCase(), 'X'), getProductName('Iodine'), getProductName(null, 'X')]).toEqual([known.value, known.value, 'Iodine', 'X'])
+  expect([getUnitName(unitsJSON.value[3]), getUnitName('gone', 'jar'), getUnitName({ ID: 'x', Name: 'NA' }), getUnitName(null)]).toEqual(['ml', 'jar', '', ''])
+  expect([GetMeatMilkWithdrawalString(28, '72'), GetMeatMilkWithdrawalString('', null), GetMeatMilkWithdrawalString('', '', { blank: true }), GetMeatMilkWithdrawalString(0, '', { forbidden: true })]).toEqual([
+    'Meat Withdrawal 28 (Days) Milk Withdrawal 72 (Hours)', 'Meat Withdrawal Unknown Milk Withdrawal Unknown', '', 'Meat Withdrawal 0 (Days) Milk Withdrawal Forbidden',
+  ])
+})
+
+test('a product brings its unit and withdrawal periods, and takes them along when it goes', () => {
+  const line = new DT_Treatment()
+  const told = () => [line.WithdrawalMeat, line.WithdrawalMilk, line.Units?.Name, line.isUnitLocked]
+  line.chooseProduct(product('Penethamate'))
+  const own = told()
+  expect(own).toEqual([line.ownWithdrawal.meat, line.ownWithdrawal.milk, expect.any(String), true])
+  expect(Number(own[1])).toBeGreaterThan(24)
+  line.Quantity = 10
+  line.chooseProduct('Pene')
+  line.chooseProduct('Penet')
+  expect([...told(), line.Quantity]).toEqual(['', '', undefined, false, ''])
+
+  session.myAccessibleSolutions = [solutions.OperatorDeliveryNote]
+  line.choosePracticeProduct(product('Penethamate', practiceProductsLookup))
+  expect([told(), line.Name, getProductName(line.Product)]).toEqual([own, expect.stringMatching(/^Penethamate/), expect.stringMatching(/^Penethamate/)])
+})
+
+test('cascade use never shortens a period', () => {
+  const line = new DT_Treatment({ WithdrawalMeat: '63', WithdrawalMilk: '72' })
+  line.toggleIsCascadeWithdrawal()
+  expect([line.WithdrawalMeat, line.WithdrawalMilk]).toEqual([63, 168])
+  Object.assign(line, { Product: 'Iodine', WithdrawalMeat: '20', WithdrawalMilk: '' })
+  expect(line.problems()).toMatchObject({ WithdrawalMeat: res.CascadeUseMustBeAtLeast28Days, WithdrawalMilk: res.CascadeUseMustBeAtLeast168Hours7Days })
+})
+
+test('a confirmed course becomes steps, which follow their line until somebody changes them', () => {
+  const record = { EventDate: morning, UnknownDelay: false }
+  const line = new DT_Treatment({ Product: 'Iodine', BatchNo: 'A1', Dispensed: 'Administered', ...course('8 Hours 2 Days') })
+  const steps = (of = line) => of.CourseSteps.map((step) => [of.dateOf(step, record).slice(8, 13), step.Dispensed, step.Administer, step.BN].join())
+  expect(line.confirmCourse(record)).toBe(true)
+  expect(steps()).toEqual(['10T10,Administered,Ana Vet,A1', '10T18,Dispensed,,A1', '11T02,Dispensed,,A1', '11T10,Dispensed,,A1', '11T18,Dispensed,,A1', '12T02,Dispensed,,A1'])
+
+  line.CourseSteps[1]!.BN = 'own'
+  const again = new DT_Treatment(JSON.parse(JSON.stringify(line.toStored(record))) as object)
+  expect(steps(again)).toEqual(steps())
+  Object.assign(again, { BatchNo: 'B2', Course_For: 1 })
+  again.confirmCourse(record)
+  again.confirmCourse(record)
+  expect(again.CourseSteps.map(({ BN }) => BN)).toEqual(['B2', 'own', 'B2'])
+
+  const later = new DT_Treatment({ Product: 'Iodine', Delay: 2, ...course('1 Days 2 Days') })
+  later.confirmCourse(record)
+  expect(steps(later)).toEqual(['12T10,,,', '13T10,,,'])
+  expect(new DT_Treatment(course('1 Days 0 Days')).confirmCourse(record)).toBe(false)
+})
+
+const protocols = () => labTestProtocols.value.flatMap(({ Protocols }) => Protocols)
+const ovsynch = () => protocols().find(({ Name }) => Name === 'Ovsynch')!
+
+test('a chosen protocol is a copy, whose first step is given now if it is due', () => {
+  const other = protocols().find(({ Steps }) => Steps.length > 2 && Steps !== ovsynch().Steps)!
+  const [chosen] = updateSelectedProtocolIDs([], [ovsynch().ID, 'gone'], { delay: 0 })
+  expect(chosen!.Steps.map(({ Days, Dispensed, Administer, Route }) => [Days, Dispensed, Administer, !!Route].join())).toEqual(['0,Administered,Ana Vet,true', '7,Dispensed,,true', '9,Dispensed,,true'])
+  expect(chosen!.Steps.every(({ WithdrawalMeat, ownWithdrawal }) => WithdrawalMeat === ownWithdrawal.meat)).toBe(true)
+  expect(updateSelectedProtocolIDs([], [ovsynch().ID], { delay: 2 })[0]!.Steps[0]).toMatchObject({ Dispensed: 'Dispensed', Administer: '' })
+
+  // Products A, B, A: a batch of A goes to A alone, a person to everybody.
+  Object.assign(chosen!.Steps[0]!, { BatchNo: 'A1', Administer: 'Farmer' })
+  copyDown(chosen!, chosen!.Steps[0]!, 'BatchNo')
+  copyDown(chosen!, chosen!.Steps[0]!, 'Administer')
+  const added = chosen!.addStep(false)
+  added.Service = null
+  expect(chosen!.problems()).toEqual({ [`${added.ID}.Service`]: 'Procedure is required', [`${added.ID}.Quantity`]: res.QuantityIsRequired })
+  const both = updateSelectedProtocolIDs([chosen!], [other.ID, ovsynch().ID], { delay: 0 })
+  expect([both.map(({ Name }) => Name), both[0]!.Steps.map(({ BatchNo, Administer, Days }) => [BatchNo, Administer, Days].join())]).toEqual([['Ovsynch', other.Name], ['A1,Farmer,0', ',Farmer,7', 'A1,Farmer,9', ',,9']])
+
+  const [restored] = restoreProtocols(JSON.parse(JSON.stringify([chosen])) as Parameters<typeof restoreProtocols>[0])
+  expect(JSON.stringify(restored)).toBe(JSON.stringify(chosen))
+})
+
+test('steps of the same hour stand in the order of the practice’s database', () => {
+  const step = (ID: string, more = {}) => ({ ID, Days: 0, Hours: 24, ...more })
+  const steps = [step('ff000000-0000-0000-0000-000000000001', { AppCreatedDate: '2027' }), step('00000000-0000-0000-0000-000000000002'), step('ff000000-0000-0000-0000-000000000001'), { ID: 'x', Days: '0', Hours: '23' }]
+  expect(steps.toSorted(protocolStepSort).map((one) => steps.indexOf(one))).toEqual([3, 2, 1, 0])
+})
+
+test('a record keeps what it holds through a save, whatever the lists have lost since', () => {
+  const record = new DiagnosisTreatment({ UID: 'a1', ID: 'UK 1', EventDate: morning })
+  expect([record.isDefault(), record.problems()]).toEqual([true, {}])
+  record.addTreatment({ Product: { data: 'gone', value: 'Old product' }, Quantity: 5, Units: unitsJSON.value[3], Route: { ID: 'gone', Name: 'Old route' }, WithdrawalMilk: 72 })
+  record.addTreatment()
+  record.chooseProtocols([ovsynch().ID])
+  record.addService('abc')
+  record.addService(' ABC ')
+  record.addDiagnosis({ data: 'd', value: 'Mastitis' })
+  record.setCelsius(false)
+  expect([record.Temperature, record.Services.length, record.Services[0]!.Quantity, record.Name, record.problems()]).toEqual([100.4, 1, 2, 'Ovsynch, Old product, ', {}])
+  const again = new DiagnosisTreatment(JSON.parse(record.toPayload()) as object)
+  expect(JSON.parse(again.toPayload())).toEqual(JSON.parse(record.toPayload()))
+  expect(Object.keys(JSON.parse(record.toPayload()) as object).slice(0, 4)).toEqual(['UID', 'ManagementID', 'ID', 'EventDate'])
+})
+
+test.each([
+  [{ IsProtocol: true, Product: 'Iodine', Protocols: [{ ID: 'p' }] }, 1, []],
+  [{ IsProtocol: false, Product: 'Iodine', Protocols: [{ ID: 'p' }] }, 0, ['Iodine']],
+  [{ IsProtocol: null, Product: 'Iodine', Protocols: [] }, 0, undefined],
+])('a record from before several treatments: %j', (payload, count, products) => {
+  const { Protocols, MultiTreatments } = migrateDxTxToMultiTreatments<{ MultiTreatments?: { Product: string }[]; Protocols: object[] }>(payload)
+  expect([Protocols.length, MultiTreatments?.map(({ Product }) => Product)]).toEqual([count, products])
+})
+
+test('every dose of a record has its time, and procedures count once they are still to come', () => {
+  const line = new DT_Treatment({ Product: product('Penethamate'), Quantity: 5, WithdrawalMilk: 72, ...course('12 Hours 1 Days') })
+  line.confirmCourse({ EventDate: morning, UnknownDelay: false })
+  line.CourseSteps[1]!.Quantity = 10
+  const treating: Treating = {
+    DataEntryType: 37, DataEntryID: 'e', UID: 'a', ID: 'UK 1', ManagementID: '', EventDate: morning, ProtocolStartDate: morning, Diagnoses: [], IsCascadeWithdrawal: false, UnknownDelay: false, IsBulk: false,
+    Protocols: JSON.parse(JSON.stringify(updateSelectedProtocolIDs([], [protocols().find(({ Steps }) => Steps.some((step) => step.StandardServiceID))!.ID], { delay: 0 }))) as Treating['Protocols'],
+    MultiTreatments: [
+      { ...(JSON.parse(JSON.stringify(line.toStored({ EventDate: morning, UnknownDelay: false }))) as object), StartDate: morning },
+      { Product: 'Iodine', Quantity: 3, Course: true, ...course('1 Days 4 Days'), StartDate: morning },
+    ],
+    Services: [{ data: 's', value: 'Scan', Quantity: 1, IsConsentRequired: false }],
+  }
+  const doses = applicationsOf(treating).filter(({ protocolKey }) => protocolKey.startsWith('treatment'))
+  expect(doses.map((dose) => [dose.protocolKey, dose.stepKey, dose.quantity, dose.totalQuantityForLine, dose.sourceApplicationTime.slice(8, 13), dose.lastCourseDate.slice(8, 13), dose.withdrawalMilk].join())).toEqual([
+    'treatment,0,5,5,10T10,10T00,72', 'treatment,1,10,10,10T22,10T12,72', 'treatment1,treatment,3,12,10T10,14T00,',
+  ])
+  const procedures = (visitStart?: string): string[] => applicationsOf(treating, visitStart).filter(({ isProcedure }) => isProcedure).map(({ sourceProductName }) => sourceProductName)
+  expect([procedures(), procedures(morning).length, procedures('2027-05-09T10:00:00.0000000').at(-1)]).toEqual([[], 1, 'Scan'])
+})

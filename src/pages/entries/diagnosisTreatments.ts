@@ -1,0 +1,32 @@
+import { isAccessible } from '@/core/session'
+import { res } from '@/core/texts'
+import { registerForm, treatingOf, type AnimalEntryForm } from '@/logic/entries/forms'
+import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
+import { followEntries } from '@/models/tasks/entries'
+import { isHeldByDocument } from '@/models/tasks/locks'
+import { rememberBatches } from '@/models/treatments/batches'
+import { treatingOfDiagnosis } from '@/models/treatments/treating'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+
+export const dxtxAvailable = (): boolean => isAccessible(solutions.DiagnosisTreatments)
+
+export const diagnosisTreatments = registerForm<AnimalEntryForm<DiagnosisTreatment>>({
+  type: DataEntryFormTypes.DiagnosisTreatments,
+  title: 'DiagnosisAndTreatments',
+  route: '#DiagnosisTreatments',
+  page: () => import('./DiagnosisTreatments.vue'),
+  isAvailable: dxtxAvailable,
+  make: (payload) => new DiagnosisTreatment(payload),
+  label: ({ Name, CaseID }) => (Name || CaseID || '–').slice(0, 8),
+  columns: () => [{ key: 'Name', label: res.Treatment, value: ({ payload }) => payload.Name }],
+  isLocked: isHeldByDocument,
+  treating: treatingOfDiagnosis,
+})
+
+followEntries((_task, changes, batch) => {
+  for (const { after } of changes) {
+    const treating = after && treatingOf(after)
+    if (treating) rememberBatches(treating, batch)
+  }
+})
