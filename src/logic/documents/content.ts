@@ -42,6 +42,8 @@ export interface Doughnut {
 
 export interface PaperTable {
   title?: string
+  /** Between the title and the table. */
+  note?: string
   columns: readonly { label: string; align: 'left' | 'center' | 'right' }[]
   lines: readonly PaperLine[]
   totals?: readonly string[] | null
@@ -55,12 +57,12 @@ const paint = (colour: Colour | null | undefined): string | undefined =>
   colour?.startsWith('--') ? getComputedStyle(document.documentElement).getPropertyValue(colour).trim() || undefined : (colour ?? undefined)
 
 /** The rows of a table in the order in which they stand on the screen. */
-export function paperTable<T>(columns: readonly Column<T>[], lines: readonly Line<T>[], title?: string): Section {
+export function paperTable<T>(columns: readonly Column<T>[], lines: readonly Line<T>[], above: Pick<PaperTable, 'title' | 'note'>): Section {
   const visible = columns.filter(({ hidden }) => !hidden)
   const rows = lines.flatMap(({ row }) => (row ? [row] : []))
   return {
     kind: 'table',
-    title,
+    ...above,
     columns: visible.map((column) => ({ label: column.label, align: alignOf(column) })),
     lines: lines.map((line): PaperLine =>
       line.heading === undefined

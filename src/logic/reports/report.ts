@@ -21,7 +21,7 @@ export interface ReportPart {
   /** What all rows together say. It stands above the table and no search changes it. */
   above?: readonly Above[]
   table?: ReportTable
-  /** On paper it begins a page on its side, for a table of many columns. */
+  /** On paper it stands on pages on their side, for a table of many columns. */
   orientation?: 'l'
 }
 
@@ -34,6 +34,12 @@ export interface ReportChart {
 }
 
 export interface ReportTable<Row extends object = object> extends Arrangement {
+  /** Its own heading, where the part's title says too little of it. */
+  title?: TextKey
+  /** What its columns leave unsaid. */
+  note?: string
+  /** False for a few lines in which nobody looks for one. */
+  search?: boolean
   rows: readonly Row[]
   columns: readonly Column<Row>[]
 }
@@ -41,6 +47,10 @@ export interface ReportTable<Row extends object = object> extends Arrangement {
 /** Forget the kind of rows, so that reports can stand in one list, and tables of one report beside each other. */
 export const defineReport = <Row extends object>(report: Report<Row>): Report => report as unknown as Report
 export const tableOf = <Row extends object>(table: ReportTable<Row>): ReportTable => table as unknown as ReportTable
+
+/** Those in which something stands: wide tables stay legible. */
+export const filledColumns = <Row>(rows: readonly Row[], columns: readonly Column<Row>[]): Column<Row>[] =>
+  columns.filter((column) => rows.some((row) => cellText(column, row)))
 
 /** The lines of each table that somebody has searched and sorted on the screen. */
 export type Shown = ReadonlyMap<TextKey, readonly Line<object>[]>
@@ -61,15 +71,18 @@ export const documentOf = <Row extends object>(report: Report<Row>, task: Task, 
     const rows = report.rows(task)
     if (!rows.length) return []
     const parts = partsOf(report, rows, texts)
-    const sections = await Promise.all(parts.map((part) => sectionsOf(part, parts.length > 1 || !!part.above, texts, shown?.get(part.title))))
+    const sideOf = (part?: ReportPart) => part?.orientation ?? report.orientation
+    const sections = await Promise.all(parts.map(async (part, index): Promise<Section[]> => [
+      ...(sideOf(part) === sideOf(parts[index - 1]) ? [] : [{ kind: 'page' as const, orientation: sideOf(part) }]),
+      ...(await sectionsOf(part, parts.length > 1 || !!part.above, texts, shown?.get(part.title))),
+    ]))
     return sections.flat()
   },
 })
 
-async function sectionsOf({ title, above = [], table, orientation }: ReportPart, isNamed: boolean, texts: Texts, shown?: readonly Line<object>[]): Promise<Section[]> {
+async function sectionsOf({ title, above = [], table }: ReportPart, isNamed: boolean, texts: Texts, shown?: readonly Line<object>[]): Promise<Section[]> {
   const figures = await Promise.all(above.map((one) => (one.kind === 'charts' ? chartSections(one.charts) : [one])))
-  const page: Section[] = orientation ? [{ kind: 'page', orientation }] : []
-  return [...page, ...figures.flat(), ...(table ? [tableSection(table, isNamed ? texts[title] : '', texts, shown)] : [])]
+  return [...figures.flat(), ...(table?.rows.length ? [tableSection(table, isNamed ? texts[table.title ?? title] : '', texts, shown)] : [])]
 }
 
 async function chartSections(charts: readonly ReportChart[]): Promise<Section[]> {
@@ -86,12 +99,12 @@ async function chartSections(charts: readonly ReportChart[]): Promise<Section[]>
   return [...(round.length ? [{ kind: 'doughnuts' as const, doughnuts: round }] : []), ...others.flat()]
 }
 
-function tableSection({ rows, columns, ...arrangement }: ReportTable, title: string, texts: Texts, shown?: readonly Line<object>[]): Section {
+function tableSection({ rows, columns, note, ...arrangement }: ReportTable, title: string, texts: Texts, shown?: readonly Line<object>[]): Section {
   const lines = shown ?? arrange(rows, columns, arrangement)
   const count = lines.filter(({ row }) => row).length
   const heading = [title, count < rows.length && format(texts.FORMATO0FORMATCOfFORMATO1FORMATCRecords, count, rows.length)].filter(Boolean).join(' · ')
   const group = columns.find(({ key }) => key === arrangement.groupBy)
-  return paperTable(columns.filter((column) => column !== group), group ? reworded(lines, group) : lines, heading || undefined)
+  return paperTable(columns.filter((column) => column !== group), group ? reworded(lines, group) : lines, { title: heading || undefined, note })
 }
 
 /** The groups' headings in the document's language: those of the screen are in its own. */

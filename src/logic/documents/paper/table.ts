@@ -14,9 +14,9 @@ const cellsIn = ({ lines }: PaperTable, column: number): { text: string; colour?
 
 const isMarked = (table: PaperTable, column: number): boolean => cellsIn(table, column).some(({ colour }) => colour)
 
-/** The width of the longest word, as a share of the letters' size. */
+/** The width of the longest word, as a share of the letters' size. What a hard space holds together is one. */
 function longestWord(sheet: Sheet, texts: readonly string[]): number {
-  const words = new Set(texts.flatMap((text) => text.split(/\s+/)))
+  const words = new Set(texts.flatMap((text) => text.split(/[ \n]+/)))
   return [...words].reduce((widest, word) => Math.max(widest, sheet.doc.getStringUnitWidth(word)), 0)
 }
 

@@ -12,7 +12,7 @@ type Troubles = string[]
 const least = 142
 const lineHeight = 15
 const muted = '#55655e'
-const ring = 96
+const ring = 84
 const legendHeight = 13
 
 function drawLogo(sheet: Sheet, logo: string): void {
@@ -118,7 +118,7 @@ function drawDoughnuts(sheet: Sheet, { doughnuts }: Of<'doughnuts'>): void {
   const width = (sheet.width - 2 * edge) / 2
   for (let first = 0; first < doughnuts.length; first += 2) {
     const row = doughnuts.slice(first, first + 2)
-    const height = Math.max(ring, ...row.map(({ legend }) => legend.length * legendHeight)) + 40
+    const height = Math.max(ring, ...row.map(({ legend }) => legend.length * legendHeight)) + 34
     sheet.need(height)
     for (const [index, doughnut] of row.entries()) drawDoughnut(sheet, doughnut, edge + index * width, width)
     sheet.y += height
@@ -134,8 +134,9 @@ function drawSection(sheet: Sheet, section: Section): void {
     case 'doughnuts': return drawDoughnuts(sheet, section)
     case 'page': return sheet.newPage(section.orientation)
     case 'table':
-      sheet.need(least)
+      sheet.need(section.note ? least + 2 * lineHeight : least)
       if (section.title) drawHeading(sheet, section.title)
+      if (section.note) drawText(sheet, section.note)
       return drawTable(sheet, section)
   }
 }

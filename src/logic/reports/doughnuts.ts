@@ -1,0 +1,38 @@
+import { format } from '@/core/texts'
+import type { ReportChart } from './report'
+
+interface Slice {
+  label: string
+  colour: string
+  count: number
+}
+
+/** A doughnut whose legend counts: "Fresh Cow - 1 (17%)". The title may have a place for the total. */
+export function doughnut(title: string, slices: readonly Slice[]): ReportChart {
+  const total = slices.reduce((sum, { count }) => sum + count, 0)
+  return {
+    title: format(title, total),
+    drawing: {
+      kind: 'doughnut',
+      series: [{ values: slices.map(({ count }) => count) }],
+      categories: slices.map(({ label, count }) => `${label} - ${count} (${Math.round((count * 100) / (total || 1))}%)`),
+      colours: slices.map(({ colour }) => colour),
+    },
+  }
+}
+
+/** From 0.25 to 5.00 in steps of a quarter. */
+const conditionColours = [
+  '#f44336', '#e91e63', '#9c27b0', '#673ab7', '#3f51b5', '#2196f3', '#03a9f4', '#00bcd4', '#009688', '#4caf50',
+  '#8bc34a', '#cddc39', '#ffeb3b', '#ffc107', '#ff9800', '#ff5722', '#795548', '#9e9e9e', '#607d8b', '#212121',
+]
+
+/** Of a score as it is stored, "2.50". */
+export const getBCSColor = (score: string): string | undefined => (/^\d\.\d\d$/.test(score) ? conditionColours[Number(score) * 4 - 1] : undefined)
+
+/** How many animals have each body condition score. */
+export function conditionDoughnut(title: string, scored: readonly { BCS?: string | null }[]): ReportChart {
+  const counts = new Map<string, number>()
+  for (const { BCS } of scored) if (BCS) counts.set(BCS, (counts.get(BCS) ?? 0) + 1)
+  return doughnut(title, [...counts.keys()].sort().map((score) => ({ label: score, colour: getBCSColor(score) ?? '#bdbdbd', count: counts.get(score)! })))
+}

@@ -1,0 +1,116 @@
+import { minusDays, short, type WallTime } from '@/core/dates'
+import { format, hasText, type TextKey, type Texts } from '@/core/texts'
+import { TryParseInt } from '@/core/values'
+import type { Colour, Column } from '@/ui/tableRows'
+
+type Days = number | string
+/** Nothing chosen is kept as one missing name. */
+type Names = readonly (string | null)[]
+
+/** What the report reads of a scan, whichever form recorded it. Older records lack some of it. */
+export type Scan = Readonly<Partial<{
+  EventDate: WallTime
+  ID: string
+  ManagementID: string
+  /** Null for a cow that wasn't scanned. */
+  Pregnant: boolean | null
+  /** Why she wasn't. */
+  NotScannedType: 'FreshCow' | 'RepeatBreederNotSeenBulling' | ''
+  /** One of the keys in `statusColours`, or empty. */
+  Status: string | null
+  CalvedDate: WallTime | null
+  /** Since she calved, before the scan. */
+  Calved: Days
+  LastHeat: Days
+  LastService: Days
+  Services: number | string
+  BCS: string | null
+  /** Of the pregnancy. */
+  Days: Days
+  Viability: string
+  Multiple: number | string
+  Sex: readonly { ID: string }[]
+  LeftOvaryNames: Names
+  RightOvaryNames: Names
+  UterusVaginaNames: Names
+  CowCommentNames: Names
+  TreatmentProtocolNames: Names
+  /** Until the protocols begin. */
+  Delay: Days
+  /** Of the keto test. */
+  SampleType: string | null
+  Threshold: string
+  TestResult: number | string
+  Comments: string
+  RecheckRequired: boolean
+}>>
+
+/** Of a cow that isn't pregnant. */
+export const statusColours = { PDNegative: '#d9534f', FreshCow: '#ec971f', NotSeenBulling: '#286090' } as const satisfies Partial<Record<TextKey, Colour>>
+
+const colourOf = ({ Status }: Scan): Colour | null => new Map<string, Colour>(Object.entries(statusColours)).get(Status ?? '') ?? null
+
+export const named = (names: Names | undefined): string => (names ?? []).filter(Boolean).join(', ')
+
+const worded = (text: string | null | undefined, texts: Texts): string => (text && hasText(text) ? texts[text] : (text ?? ''))
+
+/** No line ends within it: of fifteen columns, each is narrow. */
+const whole = (text: string): string => text.replaceAll(' ', '\u00a0')
+
+const inDays = (days: Days | null, texts: Texts): string => (days ? whole(format(texts.FORMATO0FORMATCDays, days)) : '')
+
+function dayBefore({ EventDate }: Scan, days: Days | undefined, texts: Texts): string {
+  const count = TryParseInt(days, 0)
+  return count > 0 ? `${short(minusDays(EventDate, count)) ?? ''} (${inDays(count, texts)})` : ''
+}
+
+function protocols({ TreatmentProtocolNames, Delay }: Scan, texts: Texts): string {
+  const names = named(TreatmentProtocolNames)
+  const delay = TryParseInt(Delay, 0)
+  return names && delay > 0 ? `${names} (${format(texts.DelayFORMATO0FORMATCDays, delay)})` : names
+}
+
+function foetuses({ Multiple = '', Sex = [] }: Scan): string {
+  const sexes = Sex.map(({ ID }) => ID).join('')
+  return sexes ? `${Multiple} (${sexes})` : String(Multiple)
+}
+
+function calvingToConception({ Calved, Days }: Scan): number | null {
+  const [calved, pregnant] = [TryParseInt(Calved, 0), TryParseInt(Days, 0)]
+  return pregnant > 0 && calved > pregnant ? calved - pregnant : null
+}
+
+function due({ EventDate, Days }: Scan, gestation: number): WallTime | null {
+  const pregnant = TryParseInt(Days, 0)
+  return pregnant ? minusDays(EventDate, pregnant - gestation) : null
+}
+
+/** What the report's tables can show. Each chooses from it, and the order is the same in all of them. */
+export const columnsOf = (texts: Texts, gestation: number) => [
+  { key: 'Status', label: texts.Status, text: ({ Status }) => worded(Status, texts), colour: colourOf },
+  { key: 'ManagementID', label: texts.ManagementID },
+  { key: 'ID', label: texts.AnimalID, text: ({ ID = '' }) => whole(ID) },
+  { key: 'EventDate', label: texts.EventDate, kind: 'date', text: ({ EventDate }) => short(EventDate) ?? '' },
+  // A heifer hasn't calved 0 days ago.
+  { key: 'Calved', label: texts.DaysCalved, kind: 'number', value: ({ Calved, CalvedDate }) => TryParseInt(Calved, 0) || (CalvedDate ? 0 : '') },
+  { key: 'BCS', label: texts.BCS, kind: 'number' },
+  { key: 'LastHeat', label: texts.LastHeat, kind: 'number', align: 'left', text: (scan) => dayBefore(scan, scan.LastHeat, texts) },
+  { key: 'LastService', label: texts.LastService, kind: 'number', align: 'left', text: (scan) => dayBefore(scan, scan.LastService, texts) },
+  { key: 'Services', label: texts.Services, kind: 'number' },
+  { key: 'LeftOvary', label: texts.LeftOvary, value: ({ LeftOvaryNames }) => named(LeftOvaryNames) },
+  { key: 'RightOvary', label: texts.RightOvary, value: ({ RightOvaryNames }) => named(RightOvaryNames) },
+  { key: 'UterusVagina', label: texts.UterusVaginalExam, value: ({ UterusVaginaNames }) => named(UterusVaginaNames) },
+  { key: 'SampleType', label: texts.Ketotest, text: ({ SampleType, Threshold }) => worded(SampleType, texts) + (SampleType && Threshold ? ` (${Threshold})` : '') },
+  { key: 'TestResult', label: texts.Result },
+  { key: 'Protocols', label: texts.TreatmentProtocols, value: (scan) => protocols(scan, texts) },
+  { key: 'Days', label: texts.DaysPregnant, kind: 'number' },
+  { key: 'Viability', label: texts.Viability, text: ({ Viability }) => worded(Viability, texts) },
+  { key: 'Multiple', label: texts.Multiple, text: foetuses },
+  { key: 'CowComments', label: texts.CowComments, value: ({ CowCommentNames }) => named(CowCommentNames) },
+  { key: 'Comments', label: texts.Notes, wide: true },
+  { key: 'RecheckRequired', label: texts.RecheckRequired, value: ({ RecheckRequired }) => (RecheckRequired ? texts.Yes : texts.No) },
+  { key: 'Conception', label: texts.CalvingToConception, kind: 'number', align: 'left', value: calvingToConception, text: (scan) => inDays(calvingToConception(scan), texts) },
+  { key: 'Due', label: texts.CalvingDueDateASTERIX, kind: 'date', main: true, value: (scan) => due(scan, gestation), text: (scan) => short(due(scan, gestation)) ?? '' },
+] as const satisfies readonly Column<Scan>[]
+
+export type Key = ReturnType<typeof columnsOf>[number]['key']
