@@ -7,6 +7,7 @@ import type { Named, TaskFields, TaskRecord } from '@/data/contract'
 import { taskKey } from '@/data/taskRow'
 import type { Client } from '../clients/Client'
 import { TamselClient } from '../clients/current'
+import type { Note } from '../notes/note'
 import type { DataEntry } from './DataEntry'
 import { colourOf, estimatedEnd, IncrementDisplay, type RecordCounts, type TaskState } from './state'
 
@@ -66,6 +67,8 @@ export class Task extends Model implements TaskFields, TaskState {
   /** How much lies in the task's other tables. */
   otherRecords: Omit<RecordCounts, '_DataEntries'> = { _VetTech: 0, _ExamTreat: 0, _SyndromicCases: 0, _Udder: 0, _LabTest: 0, _DeliveryNotes: 0, _NewDeliveryNotes: 0 }
   Client: Client | null = null
+  /** What was delivered and is to be charged. */
+  Note: Note | null = null
 
   readonly counts = derived((): RecordCounts => ({ ...this.otherRecords, _DataEntries: this.DataEntries.length }))
   readonly Colour = derived(() => colourOf(this))

@@ -13,6 +13,7 @@ import { countRecords, tasksChanged } from '@/data/tasks'
 import { taskColumns } from '@/data/taskRow'
 import { platform } from '@/platform'
 import { _getClient } from '../clients/store'
+import { loadNote } from '../notes/store'
 import { taskModel } from './current'
 import { storedEntry } from './DataEntry'
 import { TaskCompleteInFlightDate } from './state'
@@ -28,10 +29,11 @@ export async function _getTaskModel(id: string | number): Promise<Task | null> {
   const [row] = await read<{ ID: string; Data: string }>('SELECT ID, Data FROM Tasks WHERE ID = ?1 OR UPPER(TaskID) = ?1 ORDER BY TaskManagerID = ?2 DESC LIMIT 1', [upper(String(id)), session.currentUser])
   if (!row) return null
   const task = new Task(JSON.parse(row.Data) as TaskRecord)
-  const [entries, counts, client] = await Promise.all([DataEntries.load(row.ID), countRecords(row.ID), task.ClientID ? _getClient(task.ClientID) : null])
+  const [entries, counts, client, note] = await Promise.all([DataEntries.load(row.ID), countRecords(row.ID), task.ClientID ? _getClient(task.ClientID) : null, loadNote(row.ID)])
   task.DataEntries = entries.reverse().flatMap(({ Data }) => storedEntry(Data))
   task.otherRecords = counts
   task.Client = client
+  task.Note = note
   return task
 }
 

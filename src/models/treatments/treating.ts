@@ -1,12 +1,12 @@
-import { dayjs, dayStart, type WallTime } from '@/core/dates'
+import { dayStart, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { TryParseFloat, type Named } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
 import type { AnimalForm } from '../entries/AnimalForm'
 import { migrateDxTxToMultiTreatments, type DiagnosisTreatment, type Note_Service } from '../entries/DiagnosisTreatment'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
-import { getLastTreatment, getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
-import { getPracticeProductName, getProductId, getProductName, getUnitName, isNullOrEmpty } from './names'
+import { getLastTreatment, getNumberOfTreatments, getTreatmentCourseDate, isCourseValid, laterBy, type Course } from './course'
+import { getPracticeProductName, getProductName, getUnitName, isNullOrEmpty } from './names'
 import type { Period } from './ProductApplication'
 import { hoursOf, stepDate } from './protocols'
 import type { DT_CourseStep, DT_Treatment } from './TreatmentLine'
@@ -29,6 +29,8 @@ export interface StoredProtocolStep extends Named {
   Dispensed: string | null
   BN?: string
   Exp?: WallTime
+  ChildPrescription?: string
+  PackSize?: LookupPair | null
   Administer?: string
   WithdrawalMeat?: Period
   WithdrawalMilk?: Period
@@ -91,96 +93,106 @@ export function treatingOfProtocols(entry: DataEntry, { Protocols, Delay }: { Pr
 
 /** One dose of a product, or one procedure, with its time. */
 export interface Application {
-  /** Where it lies in its record; the delivery note's lines name it by these two. */
-  protocolKey: string
-  stepKey: string
-  isProcedure: boolean
+  kind: 'product' | 'procedure'
+  /** Where it lies: the record, the protocol or treatment in it, and the step. The delivery note's lines name it by these. */
+  entry: string
+  protocol: string
+  step: string
   quantity: number
-  /** Of all applications that the line stands for. */
-  totalQuantityForLine: number
-  productId: string
-  practiceProductId: string
-  sourceProductName: string
-  sourceUnitName: string
-  route: Named | null
+  /** Of all applications of a course that isn't cut into steps. */
+  totalQuantity: number
+  /** The standard product or the service; a text for one that was typed. */
+  Product: LookupPair | string | null
+  PracticeProduct: LookupPair | string | null
+  /** What it is called today, whichever of the two it names. */
+  name: string
+  Units: Named | null
+  Route: Named | null
+  BatchNo: string
+  Expiration: WallTime
+  Dispensed: string | null
+  ChildPrescription: string
+  PackSize: LookupPair | null
+  Administer: string
   /** When it is due, counted from the record's time. */
-  sourceApplicationTime: WallTime
+  time: WallTime
   /** The same counted from the start of its day: what a calendar shows. */
-  midnightApplicationTime: WallTime
+  day: WallTime
   /** The end of a course that isn't cut into steps. */
-  lastCourseDate: WallTime
+  lastDay: WallTime
   /** False where only the day counts. */
   showTime: boolean
-  withdrawalMeat: number | null
-  withdrawalMilk: number | null
-  isCascadeWithdrawal: boolean
-  administer: string
-  dispensed: string | null
+  WithdrawalMeat: number | null
+  WithdrawalMilk: number | null
+  /** Used otherwise than its label says. */
+  isCascade: boolean
+  isConsentRequired: boolean
 }
 
 /** The key of a plain treatment in the place of a protocol's ID. */
 export const getTreatmentFakeProtocolID = (index: number): string => `treatment${index || ''}`
 
+/** That of a procedure recorded with an entry. */
+const ofEntry = 'dataEntry'
+
 const number = (value: number | string | null | undefined): number => TryParseFloat(value, 0)
 const period = (value: Period | undefined): number | null => (isNullOrEmpty(value) ? null : TryParseFloat(value, null))
 
-/**
- * The doses in a record, in its order. Procedures are left out, unless the visit's start is told: then those that are still
- * to come count too, which are the ones after its day.
- */
-export function applicationsOf(record: Treating, visitStart?: WallTime): Application[] {
-  const isToCome = (time: WallTime): boolean => !!visitStart && dayjs(time).isAfter(visitStart, 'day')
-  return [
-    ...record.Protocols.flatMap((protocol) => protocol.Steps.map((step) => ofStep(record, protocol, step))).filter((one) => !one.isProcedure || isToCome(one.sourceApplicationTime)),
-    ...record.MultiTreatments.flatMap((line, index) => ofLine(record, line, getTreatmentFakeProtocolID(index))),
-    ...(isToCome(record.EventDate) ? record.Services.map((service, index) => ofService(record, service, String(index))) : []),
-  ]
-}
+/** Every dose and every procedure in a record, in its order. */
+export const applicationsOf = (record: Treating): Application[] => [
+  ...record.Protocols.flatMap((protocol) => protocol.Steps.flatMap((step) => ofStep(record, protocol, step))),
+  ...record.MultiTreatments.flatMap((line, index) => ofLine(record, line, getTreatmentFakeProtocolID(index))),
+  ...record.Services.map((service, index) => ofService(record, service, String(index))),
+]
 
-function ofStep({ ProtocolStartDate, IsCascadeWithdrawal }: Treating, { ID, Steps }: StoredProtocol, step: StoredProtocolStep): Application {
+const plain = {
+  PracticeProduct: null, Units: null, Route: null, BatchNo: '', Expiration: '', Dispensed: null, ChildPrescription: '', PackSize: null, Administer: '', WithdrawalMeat: null, WithdrawalMilk: null,
+  isCascade: false, isConsentRequired: false, showTime: false,
+} satisfies Partial<Application>
+
+function ofStep({ DataEntryID, ProtocolStartDate, IsCascadeWithdrawal }: Treating, { ID, Steps }: StoredProtocol, step: StoredProtocolStep): Application[] {
+  const isProcedure = !!step.StandardServiceID
   const quantity = number(step.Volume)
-  const midnightApplicationTime = stepDate(dayStart(ProtocolStartDate) ?? '', step)
-  return {
-    protocolKey: ID, stepKey: step.ID, isProcedure: !!step.StandardServiceID, quantity, totalQuantityForLine: quantity,
-    productId: upper(step.StandardProductID || step.StandardServiceID), practiceProductId: '',
-    sourceProductName: step.StandardServiceID ? step.Name : getProductName(step.StandardProductID ?? '', step.Name), sourceUnitName: getUnitName(step.UnitID, step.Unit),
-    route: step.RouteID ? { ID: step.RouteID, Name: step.Route } : null,
-    sourceApplicationTime: stepDate(ProtocolStartDate, step), midnightApplicationTime, lastCourseDate: midnightApplicationTime, showTime: Steps.some((one) => hoursOf(one) % 24),
-    withdrawalMeat: period(step.WithdrawalMeat), withdrawalMilk: period(step.WithdrawalMilk), isCascadeWithdrawal: !!step.IsCascadeWithdrawal || IsCascadeWithdrawal,
-    administer: step.Administer ?? '', dispensed: step.Dispensed,
-  }
+  if (isProcedure && !quantity) return []
+  const day = stepDate(dayStart(ProtocolStartDate) ?? '', step)
+  const Product = { data: upper(isProcedure ? step.StandardServiceID : step.StandardProductID), value: step.Name }
+  return [{
+    ...plain, kind: isProcedure ? 'procedure' : 'product', entry: DataEntryID, protocol: ID, step: step.ID, quantity, totalQuantity: quantity,
+    Product: Product.data ? Product : step.Name, name: isProcedure ? step.Name : getProductName(Product),
+    Units: step.UnitID || step.Unit ? { ID: step.UnitID, Name: getUnitName(step.UnitID, step.Unit) } : null, Route: step.RouteID ? { ID: step.RouteID, Name: step.Route } : null,
+    BatchNo: step.BN ?? '', Expiration: step.Exp ?? '', Dispensed: step.Dispensed, ChildPrescription: step.ChildPrescription ?? '', PackSize: step.PackSize ?? null, Administer: step.Administer ?? '',
+    time: stepDate(ProtocolStartDate, step), day, lastDay: day, showTime: Steps.some((one) => hoursOf(one) % 24),
+    WithdrawalMeat: period(step.WithdrawalMeat), WithdrawalMilk: period(step.WithdrawalMilk), isCascade: !!step.IsCascadeWithdrawal || IsCascadeWithdrawal,
+  }]
 }
 
-function ofLine({ IsCascadeWithdrawal }: Treating, line: StoredLine, protocolKey: string): Application[] {
+function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine, protocol: string): Application[] {
   const course: Course = { Course_Every: line.Course_Every ?? '', Course_Every_Duration: line.Course_Every_Duration ?? '', Course_For: line.Course_For ?? '', Course_For_Duration: line.Course_For_Duration ?? '' }
   const hasCourse = !!line.Course && isCourseValid(course)
   const midnight = dayStart(line.StartDate) ?? ''
+  const quantity = number(line.Quantity)
   const whole: Application = {
-    protocolKey, stepKey: 'treatment', isProcedure: false, quantity: number(line.Quantity), totalQuantityForLine: number(line.Quantity) * (hasCourse ? getTreatmentDates(midnight, course).length : 1),
-    productId: getProductId(line.Product), practiceProductId: getProductId(line.PracticeProduct),
-    sourceProductName: line.PracticeProduct ? getPracticeProductName(line.PracticeProduct) : getProductName(line.Product), sourceUnitName: getUnitName(line.Units), route: line.Route ?? null,
-    sourceApplicationTime: line.StartDate, midnightApplicationTime: midnight, lastCourseDate: hasCourse ? getLastTreatment(midnight, course) : midnight,
-    showTime: hasCourse && course.Course_Every_Duration !== 'Days',
-    withdrawalMeat: period(line.WithdrawalMeat), withdrawalMilk: period(line.WithdrawalMilk), isCascadeWithdrawal: !!line.IsCascadeWithdrawal || IsCascadeWithdrawal,
-    administer: line.Administer ?? '', dispensed: line.Dispensed ?? null,
+    ...plain, kind: 'product', entry: DataEntryID, protocol, step: 'treatment', quantity,
+    // A course shorter than its interval is one dose all the same.
+    totalQuantity: quantity * (hasCourse ? Math.max(1, getNumberOfTreatments(course)) : 1),
+    Product: line.Product ?? null, PracticeProduct: line.PracticeProduct ?? null, name: line.PracticeProduct ? getPracticeProductName(line.PracticeProduct) : getProductName(line.Product),
+    Units: line.Units ?? null, Route: line.Route ?? null, BatchNo: line.BatchNo ?? '', Expiration: line.Expiration ?? '', Dispensed: line.Dispensed ?? null, ChildPrescription: line.ChildPrescription ?? '',
+    PackSize: line.PackSize ?? null, Administer: line.Administer ?? '',
+    time: line.StartDate, day: midnight, lastDay: hasCourse ? getLastTreatment(midnight, course) : midnight, showTime: hasCourse && course.Course_Every_Duration !== 'Days',
+    WithdrawalMeat: period(line.WithdrawalMeat), WithdrawalMilk: period(line.WithdrawalMilk), isCascade: !!line.IsCascadeWithdrawal || IsCascadeWithdrawal,
   }
   if (!hasCourse || !line.CourseSteps?.length) return [whole]
   return line.CourseSteps.map((step, index): Application => {
-    const quantity = isNullOrEmpty(step.Quantity) ? whole.quantity : number(step.Quantity)
-    const midnightApplicationTime = getTreatmentCourseDate(midnight, course, index)
+    const dose = isNullOrEmpty(step.Quantity) ? quantity : number(step.Quantity)
+    const day = getTreatmentCourseDate(midnight, course, index)
     return {
-      ...whole, stepKey: String(index), quantity, totalQuantityForLine: quantity, route: step.Route ?? whole.route,
-      sourceApplicationTime: getTreatmentCourseDate(line.StartDate, course, index), midnightApplicationTime, lastCourseDate: midnightApplicationTime,
-      administer: step.Administer ?? '', dispensed: step.Dispensed ?? null,
+      ...whole, step: String(index), quantity: dose, totalQuantity: dose, Route: step.Route ?? whole.Route, BatchNo: step.BN ?? '', Expiration: step.Exp ?? '', Dispensed: step.Dispensed ?? null,
+      ChildPrescription: step.ChildPrescription ?? '', Administer: step.Administer ?? '', time: getTreatmentCourseDate(line.StartDate, course, index), day, lastDay: day,
     }
   })
 }
 
-function ofService({ EventDate }: Treating, { data, value, Quantity }: Treating['Services'][number], stepKey: string): Application {
-  const midnight = dayStart(EventDate) ?? ''
-  return {
-    protocolKey: 'dataEntry', stepKey, isProcedure: true, quantity: number(Quantity), totalQuantityForLine: number(Quantity), productId: upper(data), practiceProductId: '', sourceProductName: value, sourceUnitName: '',
-    route: null, sourceApplicationTime: EventDate, midnightApplicationTime: midnight, lastCourseDate: midnight, showTime: false, withdrawalMeat: null, withdrawalMilk: null, isCascadeWithdrawal: false,
-    administer: '', dispensed: null,
-  }
+function ofService({ DataEntryID, EventDate }: Treating, { data, value, Quantity, IsConsentRequired }: Treating['Services'][number], step: string): Application {
+  const day = dayStart(EventDate) ?? ''
+  return { ...plain, kind: 'procedure', entry: DataEntryID, protocol: ofEntry, step, quantity: number(Quantity), totalQuantity: number(Quantity), Product: { data, value }, name: value, time: EventDate, day, lastDay: day, isConsentRequired: IsConsentRequired }
 }

@@ -180,7 +180,7 @@ test.each([
   expect([Protocols.length, MultiTreatments?.map(({ Product }) => Product)]).toEqual([count, products])
 })
 
-test('every dose of a record has its time, and procedures count once they are still to come', () => {
+test('every dose and procedure of a record has its time', () => {
   const line = new DT_Treatment({ Product: product('Penethamate'), Quantity: 5, WithdrawalMilk: 72, ...course('12 Hours 1 Days') })
   line.confirmCourse({ EventDate: morning, UnknownDelay: false })
   line.CourseSteps[1]!.Quantity = 10
@@ -193,10 +193,9 @@ test('every dose of a record has its time, and procedures count once they are st
     ],
     Services: [{ data: 's', value: 'Scan', Quantity: 1, IsConsentRequired: false }],
   }
-  const doses = applicationsOf(treating).filter(({ protocolKey }) => protocolKey.startsWith('treatment'))
-  expect(doses.map((dose) => [dose.protocolKey, dose.stepKey, dose.quantity, dose.totalQuantityForLine, dose.sourceApplicationTime.slice(8, 13), dose.lastCourseDate.slice(8, 13), dose.withdrawalMilk].join())).toEqual([
+  const all = applicationsOf(treating)
+  expect(all.filter(({ protocol }) => protocol.startsWith('treatment')).map((dose) => [dose.protocol, dose.step, dose.quantity, dose.totalQuantity, dose.time.slice(8, 13), dose.lastDay.slice(8, 13), dose.WithdrawalMilk].join())).toEqual([
     'treatment,0,5,5,10T10,10T00,72', 'treatment,1,10,10,10T22,10T12,72', 'treatment1,treatment,3,12,10T10,14T00,',
   ])
-  const procedures = (visitStart?: string): string[] => applicationsOf(treating, visitStart).filter(({ isProcedure }) => isProcedure).map(({ sourceProductName }) => sourceProductName)
-  expect([procedures(), procedures(morning).length, procedures('2027-05-09T10:00:00.0000000').at(-1)]).toEqual([[], 1, 'Scan'])
+  expect(all.filter(({ kind }) => kind === 'procedure').map(({ name, protocol }) => [name, protocol.length])).toEqual([[expect.any(String), 36], ['Scan', 9]])
 })

@@ -1,0 +1,231 @@
+import { dayStart, utcText, type UtcTime, type WallTime } from '@/core/dates'
+import { newGuid, upper } from '@/core/ids'
+import type { Named } from '@/core/values'
+import type { LookupPair } from '@/data/libraries/lookups'
+import { getPracticeProductName, getProductName, getUnitName, keyify, keyifyProducts, type ProductChoice } from '../treatments/names'
+import type { ActivityItem } from './activity'
+
+// A delivery note is plain data that nobody changes in place: every edit gives another note, whose lines are the same objects
+// where nothing has changed. What is stored, shown and written follows from comparing the two.
+
+/** The quantity of each application, by record, protocol or treatment, and step. */
+export type TreatMap = Readonly<Record<string, Readonly<Record<string, Readonly<Record<string, { readonly quantity: number }>>>>>>
+
+/** A quantity of one product from one batch that leaves the practice in one way. */
+export interface DN_Product {
+  readonly ID: string
+  readonly MigrationNo: number
+  /** Of its group on the note. */
+  readonly Position: number
+  readonly CreatedDate: UtcTime
+  /** Added by hand: it stays without applications. */
+  readonly Manual: boolean
+  readonly Product: ProductChoice
+  readonly Location: string | null
+  readonly StockLocationID: string | null
+  /** The key of the batch in stock. */
+  readonly Stock: string | null
+  readonly BatchNo: string
+  readonly Expiration: WallTime
+  /** Charged in whole packs. */
+  readonly ChargeByPack: boolean
+  readonly IsStandardMap: boolean
+  /** Of syndromic surveillance. */
+  readonly CaseID: string
+  readonly AnimalTreatMap: TreatMap
+  readonly Units: Named | null
+  readonly PracticeProduct: ProductChoice
+  readonly DeliveredQuantity: number | null
+  readonly AutoDeliveredQuantity: number
+  /** What the client is charged for, the same in all lines of a group. */
+  readonly GroupDeliveredQuantity: number | null
+  /** The same as it was worked out last: as long as both are equal, nobody has typed another one. */
+  readonly AutoFullPackGroupDeliveredQuantity: number
+  readonly DeliveredUnits: Named | null
+  readonly Dispensed: string | null
+  readonly ChildPrescription: string | null
+  readonly PackSize: LookupPair | null
+  readonly Description: string
+  readonly Advice: string
+  /** The records whose applications it holds. */
+  readonly DataEntries: readonly string[]
+}
+
+/** A record's part of a service: how much in all, and each application that has a place of its own. */
+export type ServiceMap = Readonly<Record<string, { readonly quantity: number; readonly [protocol: string]: unknown }>>
+
+/** Work that the practice charges for: a procedure, the recording of a form, or a service added by hand. */
+export interface DN_Service {
+  readonly ID: string
+  readonly Position: number
+  readonly AnimalServiceMap: ServiceMap
+  readonly Manual: boolean
+  readonly IsProcedure: boolean
+  /** The number of a form stands for having recorded it. */
+  readonly Service: { readonly data: string | number; readonly value: string } | null
+  readonly CaseID: string
+  readonly DataEntries: readonly string[]
+  readonly Advice: string
+  readonly Quantity: number | string
+  readonly AutoQuantity: number | string
+  readonly Units: Named | null
+  /** Deleted by the user. It stays, or the next record would bring it back. */
+  readonly IsHidden: boolean
+}
+
+export interface DN_ClinicalNote {
+  readonly ID: string
+  readonly Note: string
+  /** The client reads it too. */
+  readonly ClientNote: boolean
+  readonly Position: number
+}
+
+export interface ConsentResponse {
+  readonly HasCascadeWithdrawalConsent: boolean
+  readonly HasServiceConsent: boolean
+  readonly IsOver18: boolean
+  readonly HasOwnersConsent: boolean
+}
+
+export interface Header {
+  readonly MigrationNo: number
+  /** As it was worked out: nobody has changed it. */
+  readonly Auto: boolean
+  readonly ProcessMode: string
+  /** Null while it is neither finalised nor a draft that somebody looked at. */
+  readonly IsFinalised: boolean | null
+  readonly PrescriptionNo: string | null
+  readonly RedundantPrescriptionNos: readonly string[]
+  readonly SubAccount: string | null
+  readonly PracticeNotes: string
+  readonly ClientNotes: string
+  readonly VetSignature: string | null
+  readonly ClientSignature: string | null
+  readonly VetSignatureImage: string | null
+  readonly ClientSignatureImage: string | null
+  readonly DeliveryNoteReportPdf: string
+  readonly PrescriptionPdf: string
+  readonly MedicineBookPdf: string
+  readonly IsDeliveryNoteReportSent: boolean
+  readonly IsPrescriptionSent: boolean
+  readonly IsMedicineBookSent: boolean
+  readonly IsConsentFormSent: boolean
+  /** Records with a procedure, or an off-licence use, to which the client has to consent; and those to which he has. */
+  readonly ServiceConsentDataEntries: readonly string[]
+  readonly CascadeWithdrawalDataEntries: readonly string[]
+  readonly ServiceConsentDataEntriesConfirmed: readonly string[]
+  readonly CascadeWithdrawalDataEntriesConfirmed: readonly string[]
+  readonly ConsentResponse: ConsentResponse
+  readonly NeverConsent: boolean
+  readonly DefaultLocation: string | null
+  readonly DefaultStockLocationID: string | null
+  /** Records whose lines could not be worked out yet. */
+  readonly Stale: readonly string[]
+}
+
+export interface Note {
+  readonly header: Header
+  readonly Products: readonly DN_Product[]
+  readonly Services: readonly DN_Service[]
+  readonly ClinicalNotes: readonly DN_ClinicalNote[]
+  readonly ActivityItems: readonly ActivityItem[]
+}
+
+const newHeader: Header = {
+  MigrationNo: 5, Auto: true, ProcessMode: '', IsFinalised: null, PrescriptionNo: null, RedundantPrescriptionNos: [], SubAccount: null, PracticeNotes: '', ClientNotes: '', VetSignature: null,
+  ClientSignature: null, VetSignatureImage: null, ClientSignatureImage: null, DeliveryNoteReportPdf: '', PrescriptionPdf: '', MedicineBookPdf: '', IsDeliveryNoteReportSent: false, IsPrescriptionSent: false,
+  IsMedicineBookSent: false, IsConsentFormSent: false, ServiceConsentDataEntries: [], CascadeWithdrawalDataEntries: [], ServiceConsentDataEntriesConfirmed: [], CascadeWithdrawalDataEntriesConfirmed: [],
+  ConsentResponse: { HasCascadeWithdrawalConsent: false, HasServiceConsent: false, IsOver18: false, HasOwnersConsent: false }, NeverConsent: false, DefaultLocation: null, DefaultStockLocationID: null, Stale: [],
+}
+
+export const newNote = (header: Partial<Header> = {}): Note => ({ header: { ...newHeader, ...header }, Products: [], Services: [], ClinicalNotes: [], ActivityItems: [] })
+
+export const newProduct = (fields: Partial<DN_Product> = {}): DN_Product => ({
+  ID: newGuid(), MigrationNo: 2, Position: 0, CreatedDate: utcText(), Manual: false, Product: null, Location: null, StockLocationID: null, Stock: null, BatchNo: '', Expiration: '', ChargeByPack: false,
+  IsStandardMap: false, CaseID: '', AnimalTreatMap: {}, Units: null, PracticeProduct: null, DeliveredQuantity: null, AutoDeliveredQuantity: 0, GroupDeliveredQuantity: null, AutoFullPackGroupDeliveredQuantity: 0,
+  DeliveredUnits: null, Dispensed: null, ChildPrescription: null, PackSize: null, Description: '', Advice: '', DataEntries: [], ...fields,
+})
+
+export const newService = (fields: Partial<DN_Service> = {}): DN_Service => ({
+  ID: newGuid(), Position: 0, AnimalServiceMap: {}, Manual: false, IsProcedure: false, Service: null, CaseID: '', DataEntries: [], Advice: '', Quantity: '', AutoQuantity: '', Units: null, IsHidden: false, ...fields,
+})
+
+// ---------------------------------------------------------------- quantities
+
+/** Three doses of 2.2 ml are 6.6 ml. */
+export const sum = (numbers: readonly (number | string | null | undefined)[]): number => Math.round(numbers.reduce<number>((all, one) => all + (Number(one) || 0), 0) * 1e6) / 1e6
+
+export const quantityOf = ({ AnimalTreatMap }: Pick<DN_Product, 'AnimalTreatMap'>): number =>
+  sum(Object.values(AnimalTreatMap).flatMap((entry) => Object.values(entry).flatMap((protocol) => Object.values(protocol).map(({ quantity }) => quantity))))
+
+export const isDelivered = ({ Dispensed }: Pick<DN_Product, 'Dispensed'>): boolean => Dispensed === 'Dispensed' || Dispensed === 'Administered'
+
+/** Where something new is put. */
+export const nextPosition = ({ Products, Services, ClinicalNotes }: Pick<Note, 'Products' | 'Services' | 'ClinicalNotes'>): number =>
+  Math.max(0, ...Products.map(({ Position }) => Position), ...Services.map(({ Position }) => Position), ...ClinicalNotes.map(({ Position }) => Position)) + 1
+
+// ---------------------------------------------------------------- groups
+
+type Grouped = Pick<DN_Product, 'IsStandardMap' | 'Product' | 'PracticeProduct' | 'BatchNo' | 'Expiration' | 'PackSize' | 'Units' | 'CaseID'>
+
+const keys = new WeakMap<object, string>()
+
+/** Lines with the same key are one row on the note: they differ only in how the product left the practice. */
+export function getGroupKey(line: Grouped): string {
+  const known = keys.get(line)
+  if (known !== undefined) return known
+  const { IsStandardMap, Product, PracticeProduct, BatchNo, Expiration, PackSize, Units, CaseID } = line
+  const key = keyify(IsStandardMap, keyifyProducts(Product, PracticeProduct), BatchNo, dayStart(Expiration) ?? '', PackSize?.data ?? '', getUnitName(Units), CaseID)
+  keys.set(line, key)
+  return key
+}
+
+export const productName = ({ Product, PracticeProduct }: Pick<DN_Product, 'Product' | 'PracticeProduct'>): string => (PracticeProduct ? getPracticeProductName(PracticeProduct) : getProductName(Product))
+
+/** What a note shows as one row: a product of one batch, however it left the practice. */
+export interface Group {
+  key: string
+  lines: readonly DN_Product[]
+  name: string
+  batch: string
+  expiry: WallTime
+  unit: string
+  /** By order type. */
+  quantities: Readonly<Record<string, number>>
+  /** Of all applications. */
+  total: number
+  /** What the client is charged for. */
+  delivered: number
+  advice: string
+  position: number
+}
+
+export function inGroups(lines: readonly DN_Product[]): Map<string, DN_Product[]> {
+  const groups = new Map<string, DN_Product[]>()
+  for (const line of lines) {
+    const key = getGroupKey(line)
+    const group = groups.get(key)
+    if (group) group.push(line)
+    else groups.set(key, [line])
+  }
+  return groups
+}
+
+/** The rows of products, in the order in which they first stand on the note. Tables, documents, checks and labels read these. */
+export const groupsOf = ({ Products }: Pick<Note, 'Products'>): Group[] =>
+  [...inGroups(Products)].map(([key, lines]) => groupOf(key, lines)).sort((one, other) => one.position - other.position)
+
+function groupOf(key: string, lines: readonly DN_Product[]): Group {
+  const first = lines[0]!
+  const quantities: Record<string, number> = {}
+  for (const line of lines) quantities[line.Dispensed ?? ''] = sum([quantities[line.Dispensed ?? ''], quantityOf(line)])
+  return {
+    key, lines, name: productName(first), batch: first.BatchNo, expiry: first.Expiration, unit: getUnitName(first.Units), quantities, total: sum(Object.values(quantities)),
+    delivered: sum([first.GroupDeliveredQuantity ?? 0]), advice: first.Advice, position: first.Position,
+  }
+}
+
+/** The line that holds an application: its batch and name are what the client is charged for. */
+export const lineOf = ({ Products }: Pick<Note, 'Products'>, { entry, protocol, step }: { entry: string; protocol: string; step: string }): DN_Product | undefined =>
+  Products.find(({ AnimalTreatMap }) => AnimalTreatMap[upper(entry)]?.[protocol]?.[step] ?? AnimalTreatMap[entry]?.[protocol]?.[step])

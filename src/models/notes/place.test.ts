@@ -1,0 +1,90 @@
+import { beforeAll, expect, test, vi } from 'vitest'
+import { DataEntryFormTypes } from '@/static/forms'
+import type { Application } from '../treatments/treating'
+import { getGroupKey, groupsOf, newNote, newProduct, type DN_Product, type Note } from './note'
+import { place, type Recorded } from './place'
+
+beforeAll(() => void vi.useFakeTimers({ now: 0, toFake: ['Date'] }))
+
+const standard = { isPractice: false }
+const ml = { ID: 'u1', Name: 'ml' }
+
+/** "treatment Iodine 10 B7": where, what, how much, from which batch. */
+const dose = (text: string, more: Partial<Application> = {}): Application => {
+  const [protocol, name, quantity, BatchNo = ''] = text.split(' ') as [string, string, string, string?]
+  return {
+    kind: 'product', entry: '', protocol, step: 'treatment', quantity: Number(quantity), totalQuantity: Number(quantity), Product: { data: name, value: name }, PracticeProduct: null, name, Units: ml, Route: null, BatchNo,
+    Expiration: '', Dispensed: 'Dispensed', ChildPrescription: '', PackSize: null, Administer: '', time: '', day: '', lastDay: '', showTime: false, WithdrawalMeat: null, WithdrawalMilk: null, isCascade: false,
+    isConsentRequired: false, ...more,
+  }
+}
+const record = (...doses: (string | Application)[]): Recorded => ({ applications: doses.map((one) => (typeof one === 'string' ? dose(one) : one)) })
+
+/** Each group as "Iodine B7: 15 of 15, charged". */
+const rows = (note: Note): string[] => groupsOf(note).map(({ name, batch, total, delivered, lines }) => `${name} ${batch}: ${total}, ${delivered}${lines.length > 1 ? ` in ${lines.length}` : ''}`)
+const edit = (note: Note, changes: Partial<DN_Product>): Note => ({ ...note, Products: note.Products.map((line) => ({ ...line, ...changes })) })
+
+test('two animals share a line, and each takes its part along', () => {
+  const one = place(newNote(), 'a', undefined, record('treatment Iodine 10 B7'), standard)
+  const two = place(one, 'b', undefined, record('treatment Iodine 5 B7'), standard)
+  const without = place(two, 'b', record('treatment Iodine 5 B7'), undefined, standard)
+  expect([two, without, place(without, 'a', record('treatment Iodine 10 B7'), undefined, standard)].map(rows)).toEqual([['Iodine B7: 15, 15'], ['Iodine B7: 10, 10'], []])
+})
+
+test('what the client is charged follows the doses until somebody sets more', () => {
+  const two = place(place(newNote(), 'a', undefined, record('treatment Iodine 10'), standard), 'b', undefined, record('treatment Iodine 10'), standard)
+  const set = edit(two, { GroupDeliveredQuantity: 25 })
+  expect(rows(place(set, 'b', record('treatment Iodine 10'), record('treatment Iodine 11'), standard))).toEqual(['Iodine : 21, 25'])
+  expect(rows(place(set, 'c', undefined, record('treatment Iodine 10'), standard))).toEqual(['Iodine : 30, 30'])
+})
+
+test('a batch corrected on the note stays when a dose changes, and moves when the batch of the record does', () => {
+  const two = place(place(newNote(), 'a', undefined, record('treatment Iodine 10 B7'), standard), 'b', undefined, record('treatment Iodine 10 B7'), standard)
+  const corrected = edit(two, { BatchNo: 'B8' })
+  expect(rows(place(corrected, 'a', record('treatment Iodine 10 B7'), record('treatment Iodine 12 B7'), standard))).toEqual(['Iodine B8: 22, 22'])
+  expect(rows(place(corrected, 'a', record('treatment Iodine 10 B7'), record('treatment Iodine 10 C1'), standard))).toEqual(['Iodine B8: 10, 10', 'Iodine C1: 10, 10'])
+})
+
+test('a line without a batch takes the first that comes, and so does its group', () => {
+  const first = place(newNote(), 'a', undefined, record('treatment Iodine 10', dose('treatment1 Iodine 3', { Dispensed: 'Administered' })), standard)
+  expect(rows(first)).toEqual(['Iodine : 13, 13 in 2'])
+  const second = place(first, 'b', undefined, record('treatment Iodine 2 B7'), standard)
+  expect(rows(second)).toEqual(['Iodine B7: 15, 15 in 2'])
+  expect(rows(place(second, 'c', undefined, record('treatment Iodine 1'), standard))).toEqual(['Iodine B7: 16, 16 in 2'])
+  expect(rows(place(second, 'c', undefined, record(dose('treatment Iodine 1 B7', { Dispensed: 'ToBeDelivered' })), standard))).toEqual(['Iodine B7: 16, 15 in 3'])
+})
+
+test('a line that somebody added stays when nothing is left on it', () => {
+  const note = { ...newNote(), Products: [newProduct({ Manual: true, Product: { data: 'Iodine', value: 'Iodine' }, Units: ml })] }
+  const used = place(note, 'a', undefined, record('treatment Iodine 10'), standard)
+  expect([rows(used), rows(place(used, 'a', record('treatment Iodine 10'), undefined, standard))]).toEqual([['Iodine : 10, 10'], ['Iodine : 0, 0']])
+})
+
+test('lines that a record doesn’t touch stay the same objects', () => {
+  const two = place(place(newNote(), 'a', undefined, record('treatment Iodine 10'), standard), 'b', undefined, record('treatment Salt 1'), standard)
+  const again = place(two, 'a', record('treatment Iodine 10'), record('treatment Iodine 10'), standard)
+  expect([again.Products, again.Services, again.header]).toEqual([two.Products, two.Services, two.header])
+  expect(again.Products).toBe(two.Products)
+  expect(place(two, 'b', record('treatment Salt 1'), record('treatment Salt 2'), standard).Products[0]).toBe(two.Products[0])
+  expect(getGroupKey(two.Products[0]!)).toBe('false|IODINE|Iodine|||||||ml||')
+})
+
+test('procedures count by name, forms by their number, and consent has to be asked again for what is new', () => {
+  const scan = (quantity: number, more = {}) => dose(`dataEntry Scan ${quantity}`, { kind: 'procedure', step: '0', ...more })
+  const form = { type: DataEntryFormTypes.BCS, name: 'BCS' }
+  const one = place(newNote(), 'a', undefined, { ...record(scan(1)), form }, standard)
+  const two = place(one, 'b', undefined, { ...record(scan(2), scan(1, { step: '1', Product: 'Trim', name: 'Trim' })), form }, standard)
+  const services = ({ Services }: Note): string[] => Services.map(({ Service, Quantity, IsProcedure }) => `${Service!.value} ${Quantity}${IsProcedure ? '' : ' form'}`)
+  expect([services(two), services(place(two, 'b', undefined, undefined, standard))]).toEqual([['BCS 2 form', 'Scan 3', 'Trim 1'], ['BCS 1 form', 'Scan 1']])
+
+  const consented = place(two, 'a', record(scan(1)), record(scan(1, { isConsentRequired: true })), standard)
+  const signed = { ...consented, header: { ...consented.header, ServiceConsentDataEntriesConfirmed: ['a'] } }
+  const more = place(signed, 'a', record(scan(1, { isConsentRequired: true })), record(scan(1, { isConsentRequired: true }), scan(1, { step: '1', Product: 'Caesarean', isConsentRequired: true })), standard)
+  expect([consented, signed, more].map(({ header }) => [header.ServiceConsentDataEntries.length, header.ServiceConsentDataEntriesConfirmed.length])).toEqual([[1, 0], [1, 1], [1, 0]])
+})
+
+test('a visit of 300 treated animals is worked out in one go', () => {
+  let note = newNote()
+  for (let index = 0; index < 300; index++) note = place(note, `e${index}`, undefined, record(`treatment P${index % 40} 1 B${index % 7}`, `treatment1 Q${index % 50} 2`, `treatment2 R 3`), standard)
+  expect([groupsOf(note).length, groupsOf(note).reduce((all, { total }) => all + total, 0)]).toEqual([280 + 50 + 1, 300 * 6])
+})

@@ -1,0 +1,27 @@
+import { viewModel } from '../tasks/TaskManager'
+import { getDeliveryNoteLevel, getDeliveryNoteMode, getSyndromicMode } from '../treatments/mode'
+
+/** How a practice works with its delivery notes. It follows from the modules, and is never read from a stored note. */
+export interface NoteRules {
+  mode: 'Standard' | 'Practice'
+  /** 1 to 4, of "Practice". */
+  level: number
+  /** Products and services are the practice's own. */
+  isPractice: boolean
+  /** What is recorded during the visit comes onto the note. */
+  isFed: boolean
+  /** Only what the practice can charge and what was delivered becomes a line. */
+  isDecided: boolean
+  /** Everything recorded has to be mapped before the visit can be completed. */
+  mustMap: boolean
+}
+
+/** Null where there are no notes of this kind, and while nobody knows which modules there are. */
+export function rulesOf(): NoteRules | null {
+  const mode = getDeliveryNoteMode()
+  if (!mode || mode === 'France') return null
+  const level = getDeliveryNoteLevel()
+  const isPractice = mode === 'Practice'
+  const isDecided = isPractice && level > 1
+  return { mode, level, isPractice, isDecided, isFed: getSyndromicMode() !== 'DeliverablesOnly' && (!isPractice || level > 1), mustMap: isDecided && viewModel.MapUnchargedTreatments }
+}

@@ -1,0 +1,51 @@
+import { beforeAll, expect, test } from 'vitest'
+import { session } from '@/core/session'
+import { _setRes } from '@/core/texts'
+import { openStore } from '@/data/opening'
+import { editNote, followWithNote, openNote } from '@/logic/notes/follow'
+import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
+import { groupsOf, type Note } from '@/models/notes/note'
+import { dataEntry } from '@/models/tasks/DataEntry'
+import { changeEntries } from '@/models/tasks/entries'
+import { _getTaskModel, addTask } from '@/models/tasks/store'
+import { Task } from '@/models/tasks/Task'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+import '../entries/diagnosisTreatments'
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.DiagnosisTreatments] })
+  followWithNote()
+})
+
+const treatment = (ID: string, Quantity: number) =>
+  dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [{ Product: 'Iodine', Quantity, BatchNo: 'B7' }] }))
+
+const rows = (note: Note | null): string[] => [...groupsOf(note!).map(({ name, total }) => `${name} ${total}`), ...note!.Services.map(({ Service, Quantity }) => `${Service!.value} ${Quantity}`)]
+
+test('entries and note change together, on disk as on screen', async () => {
+  const task = new Task()
+  await addTask(task)
+  const [one, two] = [treatment('UK 1', 10), treatment('UK 2', 5)]
+  const expectRows = async (...expected: string[]): Promise<void> => {
+    const stored = await _getTaskModel(task.getID())
+    expect([rows(task.Note), rows(stored!.Note)]).toEqual([expected, expected])
+    expect(stored!.counts).toEqual(task.counts)
+  }
+  await changeEntries(task, [{ after: one }, { after: two }])
+  await expectRows('Iodine 15', 'Diagnosis and Treatments 2')
+  await changeEntries(task, [{ before: two }])
+  await expectRows('Iodine 10', 'Diagnosis and Treatments 1')
+  await editNote(task, (note) => ({ ...note, header: { ...note.header, Auto: false, ClientNotes: 'Keep "her" in' }, Products: note.Products.map((line) => ({ ...line, Advice: 'Twice a day' })) }))
+  const stored = (await _getTaskModel(task.getID()))!.Note!
+  expect([stored.header.ClientNotes, stored.header.Auto, stored.Products[0]!.Advice]).toEqual(['Keep "her" in', false, 'Twice a day'])
+
+  // What could not be worked out is, once the note is opened.
+  await editNote(task, (note) => ({ ...note, Products: [], header: { ...note.header, Stale: [one.ID] } }))
+  expect(rows(await openNote(task))).toEqual(['Iodine 10', 'Diagnosis and Treatments 1'])
+})
