@@ -5,6 +5,7 @@ import { isPhone } from '@/core/screen'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { dayInWords } from '@/core/units'
+import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { reportingForms } from '@/logic/entries/forms'
 import { openAnimals } from '@/logic/clients/animals'
 import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
@@ -42,7 +43,10 @@ export function addRoutes(): void {
         return { default: () => h(page, { form }) }
       },
       title: () => res[form.title],
-      enter: (_, { redirect }) => (taskModel.value ? undefined : redirect('#Home')),
+      async enter(_, { redirect }) {
+        if (!taskModel.value) return redirect('#Home')
+        if (form.libraries) await applyDatabaseDataForPage(form.libraries)
+      },
     })
   }
   // A farmer's device may hold the records of others who have logged in on it.

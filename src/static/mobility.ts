@@ -8,16 +8,16 @@ export interface MobilityScore {
   dataKey: string
   res: TextKey
   /** Beside the scores of other forms. */
-  color: string
+  color: `#${string}`
   /** On its own button, and in the mobility report. */
-  button: string
+  button: `#${string}`
 }
 
 /** What a cow's last scores together say. */
 export interface MobilityCategory {
   dataKey: string
   res: TextKey
-  color: string
+  color: `#${string}`
   /** How many of her scores it is judged on, this one included. */
   previousCount: number
 }
@@ -31,7 +31,7 @@ export interface MobilityScale {
   calculateFromScores(scores: readonly (number | null)[]): string | null
 }
 
-const category = (key: TextKey, color: string, previousCount: number): MobilityCategory => ({ dataKey: key, res: key, color, previousCount })
+const category = (key: TextKey, color: `#${string}`, previousCount: number): MobilityCategory => ({ dataKey: key, res: key, color, previousCount })
 
 /** Days without a score are passed over: the cow is judged on those that she has. */
 export const InternationalMobilityScoring: MobilityScale = {

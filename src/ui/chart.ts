@@ -17,6 +17,7 @@ export interface Series {
 }
 
 export interface Axis {
+  /** Empty where the chart's own title says it. */
   title: string
   min?: number
   max?: number
@@ -41,7 +42,10 @@ export interface Drawing {
 
 export const isEmptyDrawing = ({ series }: Drawing): boolean => series.every(({ points, values }) => !points?.length && !values?.some(Boolean))
 
-const usual = ['--brand', '--due', '--waiting', '--good', '--muted']
+const usual = ['--brand', '--due', '--waiting', '--good', '--muted', '#337ab7', '#8e5ea2', '#c8578a', '#3aa6a0', '#9b7653'] as const
+
+/** The colour of a series that has none of its own, for a table that names it again. */
+export const seriesColour = (index: number): (typeof usual)[number] => usual[index % usual.length]!
 
 type Themed = (colour: string) => string
 
@@ -50,7 +54,7 @@ export const coloursOf = (element: Element): Themed => (colour) => (colour.start
 
 const axis = (themed: Themed, { title, min, max, step }: Axis, hasGrid: boolean) => ({
   min, max,
-  title: { display: true, text: title, color: themed('--muted'), font: { size: 15 } },
+  title: { display: !!title, text: title, color: themed('--muted'), font: { size: 15 } },
   ticks: { stepSize: step, color: themed('--muted'), font: { size: 14 } },
   grid: { display: hasGrid, color: themed('--line') },
   border: { color: themed('--line') },
@@ -59,7 +63,7 @@ const axis = (themed: Themed, { title, min, max, step }: Axis, hasGrid: boolean)
 /** The chart as its library takes it. */
 export function configure({ kind, series, categories, colours, x, y, legend = true, tip }: Drawing, themed: Themed): ChartConfiguration {
   const datasets = series.map(({ label, colour, points, values }, index) => {
-    const ink = themed(colour ?? usual[index % usual.length]!)
+    const ink = themed(colour ?? seriesColour(index))
     const fill = kind === 'doughnut' ? (colours ?? usual).map(themed) : ink
     return { label, data: [...(points ?? values ?? [])], borderColor: kind === 'doughnut' ? themed('--card') : ink, backgroundColor: fill, showLine: kind === 'scatter', pointRadius: 3, pointHitRadius: 16, borderWidth: 2 }
   })
@@ -70,10 +74,9 @@ export function configure({ kind, series, categories, colours, x, y, legend = tr
       animation: false,
       responsive: true,
       maintainAspectRatio: false,
-      font: { family: 'Inter, sans-serif' },
-      ...(kind !== 'doughnut' && { scales: { ...(x && { x: axis(themed, x, false) }), ...(y && { y: axis(themed, y, true) }) } }),
+      ...(kind !== 'doughnut' && { scales: { x: axis(themed, x ?? { title: '' }, false), ...(y && { y: axis(themed, y, true) }) } }),
       plugins: {
-        legend: { display: legend && (series.length > 1 || kind === 'doughnut'), labels: { color: themed('--ink'), font: { size: 15 } } },
+        legend: { display: legend && (series.length > 1 || kind === 'doughnut'), labels: { color: themed('--ink'), font: { size: 15 }, boxWidth: 14, boxHeight: 14 } },
         tooltip: { displayColors: false, ...(tip && { callbacks: { title: () => '', label: (item) => tip(kind === 'scatter' ? item.parsed.x! : item.label, item.parsed.y!) } }) },
       },
     },

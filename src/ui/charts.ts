@@ -2,5 +2,6 @@
 import { ArcElement, BarController, BarElement, CategoryScale, Chart, DoughnutController, Legend, LinearScale, LineElement, PointElement, ScatterController, Tooltip } from 'chart.js'
 
 Chart.register(ArcElement, BarController, BarElement, CategoryScale, DoughnutController, Legend, LinearScale, LineElement, PointElement, ScatterController, Tooltip)
+Chart.defaults.font.family = 'Inter, sans-serif'
 
 export { Chart }

@@ -4,6 +4,7 @@ import { entryState, setCurrentDateTime } from '@/core/entryState'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
+import type { PageType } from '@/data/libraries/pages'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import type { ConditionScore } from '@/models/entries/BCS_Form'
 import { unlinking } from '@/models/entries/children'
@@ -43,6 +44,8 @@ export interface EntryForm<Payload extends object> {
   remove?: (task: Task, id: string) => Promise<void>
   /** What a finalised document has made unchangeable can only be looked at; without an item, whether nothing may be added. */
   isLocked?: (task: Task, item?: Item<Payload>) => boolean
+  /** The libraries that its fields offer. */
+  libraries?: PageType
   report?: Report
   /** The body condition score in one of these, if the form takes any: one report gathers them all. */
   conditionScore?: (payload: Readonly<Payload>) => ConditionScore
@@ -120,9 +123,12 @@ export const recordedKinds = (task: Task): MenuItem[] => sorted().map(menuItem(t
 
 export const reportingForms = (): ReportingForm[] => sorted().filter((form): form is ReportingForm => !!form.report)
 
-/** The reports on what the user may record, with the number of records behind each. */
-export const ReportMenuItems = (task: Task): { form: ReportingForm; count: number }[] =>
-  reportingForms().filter((form) => form.isAvailable(task)).map((form) => ({ form, count: form.report.rows(task).length }))
+/** The reports on what was recorded or may be, with the number of records behind each. Of several with one name, those that tell something. */
+export function ReportMenuItems(task: Task): { form: ReportingForm; count: number }[] {
+  const items = reportingForms().map((form) => ({ form, count: form.report.rows(task).length }))
+  const telling = new Set(items.filter(({ count }) => count).map(({ form }) => form.title))
+  return items.filter(({ form, count }) => count || (form.isAvailable(task) && !telling.has(form.title)))
+}
 
 /** Every body condition score of a task, on whichever form it was taken. */
 export const conditionScores = (task: Task): ConditionScore[] =>

@@ -7,15 +7,17 @@ interface Slice {
   count: number
 }
 
-/** A doughnut whose legend counts: "Fresh Cow - 1 (17%)". The title may have a place for the total. */
-export function doughnut(title: string, slices: readonly Slice[]): ReportChart {
+const counted = (count: number, total: number): string => `${count} (${Math.round((count * 100) / (total || 1))}%)`
+
+/** A doughnut whose legend counts: "Fresh Cow - 1 (17%)", unless it is told otherwise. The title may have a place for the total. */
+export function doughnut(title: string, slices: readonly Slice[], tell = counted): ReportChart {
   const total = slices.reduce((sum, { count }) => sum + count, 0)
   return {
     title: format(title, total),
     drawing: {
       kind: 'doughnut',
       series: [{ values: slices.map(({ count }) => count) }],
-      categories: slices.map(({ label, count }) => `${label} - ${count} (${Math.round((count * 100) / (total || 1))}%)`),
+      categories: slices.map(({ label, count }) => `${label} - ${tell(count, total)}`),
       colours: slices.map(({ colour }) => colour),
     },
   }

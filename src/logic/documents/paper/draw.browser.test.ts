@@ -3,7 +3,7 @@ import { getDocument, GlobalWorkerOptions, OPS, PDFWorker } from 'pdfjs-dist'
 import reader from 'pdfjs-dist/build/pdf.worker.min.mjs?url'
 import { expect, test, vi } from 'vitest'
 import { outlets } from '@/core/errors'
-import type { Paper, PaperLine } from '../content'
+import type { Paper, PaperLine, Section } from '../content'
 import { draw } from './draw'
 import { rxLegend2Nums, rxLegendNumInParens, writePdfLines } from './fitting'
 
@@ -105,7 +105,16 @@ test('a long table goes on with its headings, loses no row and ends no page with
     expect(page).toContain('Animal')
     expect(page.at(-1)).toBe(`Page ${index + 1} / ${pages.length}`)
     expect(page.at(-2)).not.toMatch(/^Group/)
+    const first = page.findIndex((text) => /^\d+-\d$/.test(text))
+    expect(page[first - 1]).toBe(`Group ${page[first]!.split('-')[0]}`)
   }
+})
+
+test('no page ends with the headings of a table whose rows are on the next', async () => {
+  const table: Section = { kind: 'table', title: 'Scores', columns: [{ label: 'Animal', align: 'left' }], lines: [{ heading: 'Pen 1' }, { cells: [{ text: 'UK 1' }] }] }
+  const above = Array.from({ length: 8 }, (_, index) => 646 + 2 * index)
+  const pages = await read({ sections: above.flatMap((height): Section[] => [{ kind: 'page' }, { kind: 'picture', image: png(10, height), width: 10, height }, table]) })
+  expect(new Set(pages.slice(1).map((page) => wordsOf(page).at(-1)))).toEqual(new Set([undefined, 'UK 1']))
 })
 
 test('a table of many columns stays on the page', async () => {

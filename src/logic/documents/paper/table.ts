@@ -69,29 +69,46 @@ function rowOf(line: PaperLine, { columns }: PaperTable, fontSize: number): RowI
   return [{ content: line.heading || '–', colSpan: columns.length, styles: { ...styles, cellPadding: paddingOf(fontSize, !!line.colour) } }]
 }
 
-/** A table over as many pages as it takes, each with the headings of its columns. */
+type GroupLine = Extract<PaperLine, { heading: string }>
+const isHeading = (line: PaperLine | undefined): line is GroupLine => line?.heading !== undefined
+
+/** The group that goes on with this line. */
+const groupGoingOn = (lines: readonly PaperLine[], next: number): GroupLine | undefined =>
+  next < lines.length && !isHeading(lines[next]) ? lines.slice(0, next).findLast(isHeading) : undefined
+
+/** A table over as many pages as it takes, each with the headings of its columns and of the group that it goes on with. */
 export function drawTable(sheet: Sheet, table: PaperTable): void {
   const fontSize = sizeFor(sheet, table)
-  const isGroup = ({ section, index }: Row): boolean => section === 'body' && table.lines[index]?.heading !== undefined
+  const group = table.lines.find(isHeading)
+  const isGroup = ({ section, index }: Row): boolean => section === 'body' && isHeading(table.lines[index])
+  const isRepeated = ({ section, index }: Row): boolean => section === 'head' && index === 1
+  let next = 0
+  let goingOn: GroupLine | undefined
   autoTable(sheet.doc, {
     ...look(table, fontSize),
     startY: sheet.y,
     margin: { top: 20, bottom: 20, left: edge, right: edge },
     rowPageBreak: 'avoid',
     showFoot: 'lastPage',
-    head: [aligned(table.columns.map(({ label }) => label), table)],
+    head: [aligned(table.columns.map(({ label }) => label), table), ...(group ? [rowOf(group, table, fontSize)] : [])],
     body: table.lines.map((line) => rowOf(line, table, fontSize)),
     foot: table.totals ? [aligned(table.totals, table)] : [],
-    // The heading of a group asks for the room of two more rows, or it would end a page alone.
-    willDrawPage: ({ table: { body } }) => {
+    willDrawPage: ({ table: { head, body } }) => {
+      // The heading of a group asks for the room of two more rows, or it would end a page alone.
       for (const row of body.filter(isGroup)) row.cells[0]!.height = row.height + 36
+      goingOn = groupGoingOn(table.lines, next)
+      for (const row of head.filter(isRepeated)) row.height = goingOn ? row.cells[0]!.height : 0
     },
     willDrawCell: ({ row, cell }) => {
       if (isGroup(row)) cell.height = row.height
+      if (!isRepeated(row)) return
+      if (!goingOn) return false
+      cell.text = [goingOn.heading || '–']
     },
     didDrawCell: ({ section, row, column, cell }) => {
-      const line = section === 'body' ? table.lines[row.index] : undefined
-      const colour = line?.heading === undefined ? line?.cells[column.index]?.colour : line.colour
+      if (section === 'body') next = Math.max(next, row.index + 1)
+      const line = isRepeated(row) ? goingOn : section === 'body' ? table.lines[row.index] : undefined
+      const colour = isHeading(line) ? line.colour : line?.cells[column.index]?.colour
       if (colour) drawMark(sheet, cell, colour)
     },
     didDrawPage: ({ cursor }) => {

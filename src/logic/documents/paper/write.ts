@@ -9,7 +9,7 @@ type Of<Kind extends Section['kind']> = Extract<Section, { kind: Kind }>
 type Troubles = string[]
 
 /** Below less than this, nothing new begins on a page. */
-const least = 142
+const least = 160
 const lineHeight = 15
 const muted = '#55655e'
 const ring = 84

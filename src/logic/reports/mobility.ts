@@ -1,0 +1,219 @@
+import { calendarDays, dayStart, minusDays, short, type WallTime } from '@/core/dates'
+import type { Texts } from '@/core/texts'
+import { mergeLookupComments, TryParseInt } from '@/core/values'
+import { mobilityCommentsJson } from '@/data/libraries/lookups'
+import { _getAnimal, animalsLookup } from '@/models/clients/animals'
+import { payloadOf } from '@/models/tasks/DataEntry'
+import { entriesOf } from '@/models/tasks/entries'
+import { DataEntryFormTypes } from '@/static/forms'
+import { InternationalMobilityScoring, StandardMobilityScoring, type MobilityCategory, type MobilityScale, type MobilityScore } from '@/static/mobility'
+import { reportType } from '@/static/reports'
+import { seriesColour, type Drawing } from '@/ui/chart'
+import { sortRows, type Colour, type Column } from '@/ui/tableRows'
+import { doughnut } from './doughnuts'
+import { defineReport, tableOf, type Report, type ReportPart } from './report'
+
+const feet = ['LF', 'RF', 'LH', 'RH'] as const
+
+/** What the report reads of a scored cow, whichever form scored her. */
+export interface ScoredCow extends Partial<Record<(typeof feet)[number], boolean>> {
+  UID: string
+  ID: string
+  ManagementID: string
+  EventDate: WallTime
+  Score: string | null
+  /** Where she stood: a pen, a batch. */
+  Group?: string | null
+  CommentIDs?: readonly string[]
+  CommentNote?: string
+  /** Older records have their whole comment here. */
+  Comments?: string
+}
+
+/** A cow with what her scores together say; without a category when she isn't one of the herd, or has no score. */
+interface JudgedCow extends ScoredCow {
+  category?: MobilityCategory
+  /** On which she was judged, of the herd's earlier days. */
+  earlier: Scores
+}
+
+/** When the herd was scored, counted back from the day that the report is about. */
+interface ScoringDays {
+  day: WallTime | null
+  /** How many days before it, the latest first. */
+  earlier: readonly number[]
+  /** The same for each date that stands in the herd's history. */
+  daysBefore: ReadonlyMap<string, number | null>
+}
+
+/** The day on which most of them were scored; the last one of several. */
+function mainDay(cows: readonly ScoredCow[]): WallTime | null {
+  const counts = new Map<WallTime, number>()
+  for (const { EventDate } of cows) {
+    const day = dayStart(EventDate)
+    if (day) counts.set(day, (counts.get(day) ?? 0) + 1)
+  }
+  const [first] = [...counts].sort(([day, count], [otherDay, others]) => others - count || (day < otherDay ? 1 : -1))
+  return first?.[0] ?? null
+}
+
+function scoringDays(cows: readonly ScoredCow[]): ScoringDays {
+  const day = mainDay(cows)
+  // A herd is scored on few days: thousands of scores share their dates.
+  const dates = new Set(animalsLookup.value.flatMap(({ MobilityScores }) => (MobilityScores ?? []).map(({ ScoreDate }) => ScoreDate)))
+  const daysBefore = new Map([...dates].map((date) => [date, calendarDays(date, day)]))
+  const past = [...new Set(daysBefore.values())].filter((days) => days !== null && days > 0) as number[]
+  return { day, earlier: past.sort((one, other) => one - other).slice(0, 4), daysBefore }
+}
+
+type Scores = readonly (number | null | undefined)[]
+
+/** Hers on the herd's earlier days: null where she has none, undefined for days that aren't before this very score. */
+function scoresBefore(cow: ScoredCow, { day, earlier, daysBefore }: ScoringDays): Scores {
+  const history = _getAnimal(cow.UID)?.MobilityScores ?? []
+  const scoreOn = (days: number): number | null => TryParseInt(history.find(({ ScoreDate }) => daysBefore.get(ScoreDate) === days)?.Score, null)
+  // A task may take several days, and the practice may have sent back the scores of the first.
+  const own = calendarDays(cow.EventDate, day) ?? 0
+  return earlier.map((days) => (days > own ? scoreOn(days) : undefined))
+}
+
+/** The latest of them, as many as count with the present one. */
+const judgedOn = (scores: Scores, count: number): Scores =>
+  scores.map((score, index) => (scores.slice(0, index).filter((other) => typeof other === 'number').length < count - 1 ? score : null))
+
+function judge(cow: ScoredCow, days: ScoringDays, scale: MobilityScale): JudgedCow {
+  const now = TryParseInt(cow.Score, null)
+  if (now === null || !_getAnimal(cow.UID)) return { ...cow, earlier: [] }
+  const scores = scoresBefore(cow, days)
+  // The null at the end stands for all the days before: a cow without any earlier score is judged too.
+  const key = scale.calculateFromScores([now, ...scores.filter((score) => score !== undefined), null])
+  const category = scale.categories.find(({ dataKey }) => dataKey === key)
+  return { ...cow, category, earlier: judgedOn(scores, category?.previousCount ?? 0) }
+}
+
+const share = (count: number, all: number): string => `${count ? ((100 * count) / all).toFixed(2) : 0}% (${count})`
+
+const countScore = (cows: readonly ScoredCow[], { dataKey }: MobilityScore): number => cows.filter(({ Score }) => String(Score) === dataKey).length
+
+function overview(cows: readonly JudgedCow[], { scores, categories }: MobilityScale, texts: Texts): ReportPart {
+  const dynamics = categories.map((one) => ({ label: texts[one.res], colour: one.color, count: cows.filter(({ category }) => category === one).length }))
+  // Also of those whose score isn't on the scale.
+  const ofAll = (count: number): string => share(count, cows.length)
+  const unknown = { label: texts.Unknown, colour: '#777777', count: cows.filter(({ category }) => !category).length }
+  return {
+    title: 'Overview',
+    above: [{
+      kind: 'charts',
+      charts: [
+        doughnut(texts.LamenessDynamics, unknown.count ? [...dynamics, unknown] : dynamics, ofAll),
+        doughnut(texts.CurrentScoresBreakdown, scores.map((score) => ({ label: texts[score.res], colour: score.button, count: countScore(cows, score) })), ofAll),
+      ],
+    }],
+  }
+}
+
+interface Group {
+  name: string
+  colour: Colour
+  cows: readonly ScoredCow[]
+}
+
+function groupsOf(cows: readonly ScoredCow[]): Group[] {
+  const groups = new Map<string, ScoredCow[]>()
+  for (const cow of cows) {
+    const group = groups.get(cow.Group ?? '')
+    if (group) group.push(cow)
+    else groups.set(cow.Group ?? '', [cow])
+  }
+  const names = sortRows([...groups.keys()], [{ key: 'name', label: '', value: (name) => name }], [{ key: 'name' }])
+  return names.map((name, index) => ({ name: name || '–', colour: seriesColour(index), cows: groups.get(name)! }))
+}
+
+/** Says something only where there are groups to compare. */
+function groupScores(cows: readonly ScoredCow[], { scores }: MobilityScale, texts: Texts): ReportPart {
+  const groups = groupsOf(cows)
+  if (groups.length < 2) return { title: 'GroupScores' }
+  const percent = (group: Group, score: MobilityScore): number => (100 * countScore(group.cows, score)) / group.cows.length
+  const column = (score: MobilityScore): Column<Group> => ({
+    key: score.res, label: texts[score.res], kind: 'number', value: (group) => percent(group, score), text: (group) => share(countScore(group.cows, score), group.cows.length),
+  })
+  const drawing: Drawing = {
+    kind: 'bar',
+    categories: scores.map(({ res }) => texts[res]),
+    series: groups.map((group) => ({ label: group.name, colour: group.colour, values: scores.map((score) => percent(group, score)) })),
+    y: { title: '', min: 0 },
+  }
+  return {
+    title: 'GroupScores',
+    above: [{ kind: 'charts', charts: [{ title: texts.ShareOfGroup, drawing }] }],
+    table: tableOf<Group>({ search: false, rows: groups, columns: [{ key: 'name', label: texts.Group, colour: ({ colour }) => colour }, ...scores.map(column)] }),
+  }
+}
+
+const commentsOf = ({ Comments, CommentIDs, CommentNote }: ScoredCow): string => Comments || mergeLookupComments(CommentIDs ?? [], CommentNote ?? '', mobilityCommentsJson.value)
+
+const colourOf = ({ scores }: MobilityScale, score: unknown): Colour | null => scores.find(({ dataKey }) => dataKey === String(score))?.button ?? null
+
+const worstFirst = [{ key: 'Score', descending: true }, { key: 'ManagementID' }]
+
+const identity = (texts: Texts): Column<ScoredCow>[] => [{ key: 'ManagementID', label: texts.ManagementID }, { key: 'ID', label: texts.AnimalID }]
+
+function currentScores(cows: readonly ScoredCow[], scale: MobilityScale, texts: Texts): ReportPart {
+  const isGrouped = cows.some(({ Group }) => Group)
+  return {
+    title: 'CurrentScores',
+    table: tableOf<ScoredCow>({
+      rows: cows,
+      groupBy: isGrouped ? 'Group' : undefined,
+      orders: worstFirst,
+      columns: [
+        { key: 'Group', label: texts.Group, hidden: !isGrouped },
+        ...identity(texts),
+        { key: 'Limbs', label: texts.Limbs, value: (cow) => feet.filter((foot) => cow[foot]).map((foot) => texts[foot]).join(', ') },
+        { key: 'Score', label: texts.Score, kind: 'number', main: true, colour: ({ Score }) => colourOf(scale, Score) },
+        { key: 'Comments', label: texts.Comments, wide: true, value: commentsOf },
+        { key: 'EventDate', label: texts.EventDate, kind: 'date' },
+      ],
+    }),
+  }
+}
+
+function historicScores(cows: readonly JudgedCow[], { day, earlier }: ScoringDays, scale: MobilityScale, texts: Texts): ReportPart {
+  // The same order in every language.
+  const keys = scale.categories.map(({ dataKey }) => dataKey).sort()
+  return {
+    title: 'HistoricScores',
+    table: tableOf<JudgedCow>({
+      rows: cows.filter(({ category }) => category),
+      groupBy: 'category',
+      orders: worstFirst,
+      columns: [
+        { key: 'category', label: texts.LamenessDynamics, kind: 'number', value: ({ category }) => keys.indexOf(category!.dataKey), text: ({ category }) => texts[category!.res], colour: ({ category }) => category!.color },
+        ...(identity(texts) as Column<JudgedCow>[]),
+        { key: 'Score', label: short(day) ?? texts.Score, kind: 'number', main: true, colour: ({ Score }) => colourOf(scale, Score) },
+        ...earlier.map((days, index): Column<JudgedCow> => ({
+          key: `before${days}`, label: short(minusDays(day, days))!, kind: 'number', value: (cow) => cow.earlier[index], colour: (cow) => colourOf(scale, cow.earlier[index]),
+        })),
+      ],
+    }),
+  }
+}
+
+/** Both scales are told of in the same way. */
+const reportOn = (scale: MobilityScale, form: number, kind: Pick<Report, 'type' | 'route'>): Report =>
+  defineReport<ScoredCow>({
+    ...kind,
+    name: 'Mobility',
+    orientation: 'p',
+    subject: (texts) => texts.MobilityScoringReport,
+    title: (texts) => texts.MobilityScoringReport,
+    rows: (task) => entriesOf(task, form).map((entry) => payloadOf<ScoredCow>(entry)),
+    parts(scored, texts) {
+      const days = scoringDays(scored)
+      const cows = scored.map((cow) => judge(cow, days, scale))
+      return [overview(cows, scale, texts), groupScores(cows, scale, texts), currentScores(cows, scale, texts), historicScores(cows, days, scale, texts)]
+    },
+  })
+
+export const mobilityReport = reportOn(StandardMobilityScoring, DataEntryFormTypes.Mobility, { type: reportType.Mobility, route: '#MobilityReport' })
+export const internationalMobilityReport = reportOn(InternationalMobilityScoring, DataEntryFormTypes.InternationalMobility, { type: reportType.InternationalMobility, route: '#InternationalMobilityReport' })
