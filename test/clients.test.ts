@@ -120,3 +120,41 @@ test('a client gets a free user name only, and logs in with the new password', a
   await save(farm.page)
   await expect.poll(() => practice.held('client').find(({ ID }) => ID === client.ID)!.Phone).toBe('01632 960999')
 })
+
+test('a bull named for a service is offered on the next one, beside those that the practice sends', async () => {
+  const practice = await openPractice()
+  const client = practice.held('client').find(({ Holdings }) => Holdings.some(({ Bulls }) => Bulls?.length))!
+  const { ID } = await practice.tasks.create(demoLogins.vet.username, client.ID, { Title: 'Herd visit' })
+  const { page } = await openDevice(`${practice.url}/vet/`)
+  const bull = page.getByRole('combobox', { name: 'Bull Name' })
+  const tap = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const serve = async (): Promise<void> => {
+    await page.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+    await page.locator('.task-menu').getByRole('button', { name: 'Enter Data' }).click()
+    await page.locator('.task-menu').getByRole('button', { name: 'Breeding Events' }).click()
+    await page.locator('.tiles .tile').first().click()
+    await tap('Service')
+  }
+  await logIn(page)
+  await serve()
+  await bull.fill('Rex')
+  await tap('Next')
+  await page.getByText('1 recorded').waitFor()
+  await page.reload()
+  await atHome(page)
+
+  // The office names another one, and a correction brings it here.
+  client.Holdings[0]!.Bulls!.push('Max')
+  await openClient(page, `${client.Forename} ${client.Surname} ${client.Address.Line1}`, `${client.Surname}, ${client.Forename}`)
+  await page.getByRole('button', { name: 'Edit Details' }).click()
+  await page.getByLabel('Email').fill('mill@farm.example')
+  await save(page)
+  await expect.poll(() => practice.received('SyncClients').length).toBe(1)
+  await page.getByText('Not sent yet').waitFor({ state: 'detached' })
+  await page.reload()
+  await atHome(page)
+  await serve()
+  await bull.click()
+  await page.getByRole('option', { name: 'Max' }).waitFor()
+  expect(await page.getByRole('option').allTextContents()).toEqual([...client.Holdings.flatMap(({ Bulls }) => Bulls!), 'Rex'])
+})

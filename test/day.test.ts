@@ -22,6 +22,7 @@ interface Kind {
 const kinds: readonly Kind[] = [
   { type: DataEntryFormTypes.BCS, form: 'Body Condition Scoring', values: ['2.75', '3.25', '3.50'], enter: (app, score) => tap(app, score), held: ({ Score }) => Score },
   { type: DataEntryFormTypes.GeneralNotes, form: 'General Notes', values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'], enter: (app, text) => app.getByRole('textbox', { name: 'Notes' }).fill(text), held: ({ Notes }) => Notes },
+  { type: DataEntryFormTypes.HeatService, form: 'Breeding Events', values: ['Heat', 'Service', 'Calving'], enter: (app, type) => tap(app, type), held: ({ Data }) => (Data as { Type: string }[]).map(({ Type }) => Type).join() },
 ]
 
 type Entered = [form: string, animal: string, value: string]

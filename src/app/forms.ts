@@ -1,3 +1,4 @@
 // Every kind of data that is recorded during a task. A new one needs nothing but its line here.
 import '@/pages/entries/bodyCondition'
+import '@/pages/entries/breedingEvents'
 import '@/pages/entries/generalNotes'

@@ -1,4 +1,4 @@
-import { res, type TextKey } from '@/core/texts'
+import { res, type TextKey, type Texts } from '@/core/texts'
 
 /** An answer of a form: records keep the English value, whatever the language; screens show the key's text. */
 export interface Option {
@@ -7,9 +7,9 @@ export interface Option {
 }
 
 /** The text of a stored answer. One that the list doesn't know is shown as it was stored. */
-export function optionText(options: readonly Option[], value: string): string {
+export function optionText(options: readonly Option[], value: string, texts: Texts = res): string {
   const option = options.find((one) => one.value === value)
-  return option ? res[option.keyValue] : value
+  return option ? texts[option.keyValue] : value
 }
 
 /** An entry of a picker that shows its name and gives its ID. */

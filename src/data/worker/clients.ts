@@ -1,5 +1,5 @@
 import { mergeRecord, type Edits } from '@/core/edits'
-import { upper } from '@/core/ids'
+import { sameId, upper } from '@/core/ids'
 import { clientColumns, passwordFields } from '../clientRow'
 import type { ClientRecord } from '../contract'
 import { Clients } from '../tables'
@@ -52,11 +52,20 @@ function mergeClient(database: TaskDatabase, practice: string, incoming: ClientR
   theirs.Holdings = theirs.Holdings.map((holding) => fill(blank.holding, holding))
   theirs.Dirty = false
   const client = before ? mergeRecord(before, theirs, edits) : theirs
+  if (before) keepBulls(before, client)
   // The practice doesn't know when this device fetched the animals.
   client.LastGetAnimals = before?.LastGetAnimals ?? null
   removeGoneHoldings(database, before, client)
   const row = { ...clientColumns(client), PracticeID: practice, ID, Data: JSON.stringify(client), DateModified: client.DateModified, Dirty: client.Dirty, Edited: known?.Edited }
   database.run(Clients.insertion(Clients.columns as never).sql, Clients.columns.map((column) => row[column]))
+}
+
+/** Bulls that were named here never go to the practice: its list adds to them and replaces none. */
+function keepBulls(before: ClientRecord, now: ClientRecord): void {
+  for (const holding of now.Holdings) {
+    const own = before.Holdings.find(({ ID }) => sameId(ID, holding.ID))
+    holding.Bulls = [...new Set([...(holding.Bulls ?? []), ...(own?.Bulls ?? [])])]
+  }
 }
 
 const fill = <T extends object>(blank: T, record: T): T =>

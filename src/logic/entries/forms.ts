@@ -7,6 +7,7 @@ import { res, type TextKey } from '@/core/texts'
 import type { PageType } from '@/data/libraries/pages'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import type { ConditionScore } from '@/models/entries/BCS_Form'
+import type { BreedingEvent } from '@/models/entries/breedingEvents'
 import { unlinking } from '@/models/entries/children'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
@@ -51,6 +52,8 @@ export interface EntryForm<Payload extends object> {
   conditionScore?: (payload: Readonly<Payload>) => ConditionScore
   /** What one of its entries says of treating the animal, if the form takes any treatment. */
   treating?: (entry: DataEntry) => Treating | null
+  /** The calvings, heats, services and dryings off in one of these: one report gathers them all. */
+  breedingEvents?: (payload: Readonly<Payload>) => readonly BreedingEvent[]
 }
 
 /** A form about one animal at a time: `EntryPage` does everything but the fields. */
@@ -103,6 +106,8 @@ const sorted = (): AnyForm[] => forms.toSorted((one, other) => placeOf(one) - pl
 export const itemsOf = (form: AnyForm, task: Task): Item<object>[] =>
   form.items?.(task) ?? entriesOf(task, form.type).map((entry) => ({ ID: entry.ID, payload: payloadOf<object>(entry) }))
 
+const formOf = ({ DataEntryType }: DataEntry): AnyForm | undefined => forms.find(({ type }) => type === DataEntryType)
+
 /** Without reading the payloads. */
 const countOf = (form: AnyForm, task: Task): number => (form.items?.(task) ?? entriesOf(task, form.type)).length
 
@@ -135,7 +140,14 @@ export const conditionScores = (task: Task): ConditionScore[] =>
   forms.flatMap((form) => (form.conditionScore ? itemsOf(form, task).map(({ payload }) => form.conditionScore!(payload)) : [])).filter(({ Score }) => Score)
 
 /** What an entry says of treating its animal; null when it was only looked at. */
-export const treatingOf = (entry: DataEntry): Treating | null => forms.find(({ type }) => type === entry.DataEntryType)?.treating?.(entry) ?? null
+export const treatingOf = (entry: DataEntry): Treating | null => formOf(entry)?.treating?.(entry) ?? null
+
+/** Every breeding event of a task, on whichever form it was recorded. */
+export const breedingEvents = (task: Task): BreedingEvent[] =>
+  forms.flatMap((form) => (form.breedingEvents ? itemsOf(form, task).flatMap(({ payload }) => form.breedingEvents!(payload)) : []))
+
+/** Those of one entry. */
+export const breedingEventsIn = (entry: DataEntry): readonly BreedingEvent[] => formOf(entry)?.breedingEvents?.(payloadOf(entry)) ?? []
 
 /** Deletes what View Data lists. The record changes once that is on disk. */
 export async function removeItem(form: AnyForm, task: Task, id: string): Promise<void> {

@@ -18,7 +18,7 @@ import { viewModel } from '../tasks/TaskManager'
 import { currentClient, TamselClient } from './current'
 import { Holding } from './Holding'
 import { HoldingForm } from './HoldingForm'
-import { _getClient, _getClientViaHoldings, changedClients, clientsDownload, saveClient } from './store'
+import { _getClient, _getClientViaHoldings, addBulls, changedClients, clientsDownload, saveClient } from './store'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
@@ -112,6 +112,20 @@ test('an edited holding keeps what has come since its form was opened, and is sa
   await receive([record('a', { Holdings: [] })])
   await mill.save()
   expect((await _getClient('a'))!.Holdings).toMatchObject([{ ID: 'A-H', Name: 'Mill', Area: 'East' }])
+})
+
+test('a bull named here stays beside the practice’s, and nothing goes up for it', async () => {
+  const holdings = (...Bulls: string[]) => ({ Holdings: [{ ID: 'a-h', Name: 'Home', Bulls }, { ID: 'a-i', Name: 'Hill' }] }) as never
+  await receive([record('a', holdings('Duke'))])
+  const client = (await _getClient('a'))!
+  await inBatch('', (batch) => void addBulls(client, ['Rex', 'Ré "2"'], batch))
+  expect(await changedClients.count!()).toBe(0)
+  const bulls = async () => (await _getClient('a'))!.Holdings.map(({ Bulls }) => Bulls)
+  expect(await bulls()).toEqual([['Duke', 'Rex', 'Ré "2"'], []])
+  await receive([record('a', holdings('Duke', 'Max'))], null)
+  await saveClient(client, { Phone: '2' })
+  await receive([record('a', holdings('Max'))])
+  expect((await bulls())[0]!.toSorted()).toEqual(['Duke', 'Max', 'Rex', 'Ré "2"'])
 })
 
 test('passwords lie sealed in the row, reach the practice once, and are then forgotten', async () => {

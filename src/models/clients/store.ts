@@ -10,7 +10,7 @@ import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing
 import { editRecord, editsAccepted } from '@/data/fields'
 import { drain } from '@/data/outbox'
 import { post, postInParts, type InParts } from '@/data/server'
-import { read, work, write, type Statement } from '@/data/store'
+import { read, work, write, type Batch, type Statement } from '@/data/store'
 import { Animals, Clients, type Row } from '@/data/tables'
 import type { BlankClient } from '@/data/worker/clients'
 import { viewModel } from '../tasks/TaskManager'
@@ -62,6 +62,18 @@ export async function saveClient(client: Client, changes: Fields): Promise<void>
   clientsChanged.value++
   tryAddBreadcrumb('Update Client', client.FullName)
   void drain(changedClients)
+}
+
+/**
+ * Remembers bulls with the client's first holding: the next service offers them. The practice takes no bulls, so that the
+ * client needn't go up for them. The record has them once what this gives was called.
+ */
+export function addBulls(client: Client, names: readonly string[], batch: Batch): () => void {
+  for (const name of names) batch.add({ sql: "UPDATE Clients SET Data = json_insert(Data, '$.Holdings[0].Bulls[#]', ?) WHERE UPPER(ID) = ?", params: [name, upper(client.ID)] })
+  return () => {
+    client.Holdings[0]?.Bulls.push(...names)
+    clientsChanged.value++
+  }
 }
 
 export const updateFavourite = (client: Client): Promise<void> => saveClient(client, { Favourite: !client.Favourite })

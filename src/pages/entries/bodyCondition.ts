@@ -3,6 +3,7 @@ import { bodyConditionReport } from '@/logic/reports/bodyCondition'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { BCS_Form } from '@/models/entries/BCS_Form'
+import { eventsOnDates } from '@/models/entries/breedingEvents'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 
@@ -17,4 +18,5 @@ export const bodyCondition = registerForm<AnimalEntryForm<BCS_Form>>({
   columns: () => [{ key: 'Score', label: res.Score, kind: 'number', value: ({ payload }) => payload.Score }],
   report: bodyConditionReport,
   conditionScore: (payload) => payload,
+  breedingEvents: (payload) => eventsOnDates({ ...payload, BCS: payload.Score }, { 'Calving': payload.CalvingDates, 'Dry Off': payload.DryDates }),
 })
