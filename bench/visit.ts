@@ -5,6 +5,7 @@ import { dayjs, localText } from '../src/core/dates'
 import type { TaskFields, TaskRecord } from '../src/data/contract'
 import { Task } from '../src/models/tasks/Task'
 import { demoLogins } from '../practice/settings'
+import { screens } from '../test/browser'
 import { inStore, openPage, openProfile, serveStorePage } from '../test/fixtures/storeServer'
 import { logIn, median, withApp } from './app'
 import type { Figure } from './print'
@@ -85,6 +86,76 @@ const scoring = (): Promise<Figure[]> => withApp({ large: true }, async (page, p
   ]
 })
 
+/** Leaves the client as many animals; the others are as if they had left the herd, until this is asked for all. */
+async function keepAnimals([client, count]: [string, number]): Promise<void> {
+  const { name } = page.tables.Animals
+  const live = `SELECT rowid FROM ${name} WHERE ClientID = ?1 AND json_extract(Data, '$.Status') = 'Live' ORDER BY rowid`
+  await page.write([{ sql: `UPDATE ${name} SET Historic = rowid NOT IN (${live} LIMIT ?2) WHERE ClientID = ?1`, params: [client, count] }], '')
+}
+
+/** Gives the milliseconds until the whole herd has the same score. */
+async function scoreHerd(): Promise<number> {
+  const until = async <T>(find: () => T | null | undefined): Promise<T> => {
+    for (let found = find(); ; found = find()) {
+      if (found) return found
+      await new Promise(requestAnimationFrame)
+    }
+  }
+  const button = (text: string) => () => [...document.querySelectorAll('button')].find((one) => one.textContent.trim() === text && !one.disabled)
+  ;(await until(button('Bulk Score'))).click()
+  ;(await until(() => document.querySelector<HTMLElement>('[role=dialog] [aria-label="Score 1"]'))).click()
+  const add = await until(button('Add Scores'))
+  const start = performance.now()
+  add.click()
+  await until(() => document.body.textContent.includes('Animals Have Been Scored'))
+  return performance.now() - start
+}
+
+/** Scores a row of cows. Gives the milliseconds from each tap until the next one's number stands there. */
+async function scoreRow(count: number): Promise<number[]> {
+  const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+  for (let cow = 0; cow < count; cow++) {
+    document.querySelector<HTMLElement>('.next .tile')!.click()
+    await painted()
+  }
+  const number = () => document.querySelector('strong.big-number')!.textContent
+  const times: number[] = []
+  for (let cow = 0; cow < count; cow++) {
+    const before = number()
+    const start = performance.now()
+    document.querySelector<HTMLElement>('.footer-bar [aria-label="Score 2"]')!.click()
+    do await painted()
+    while (number() === before)
+    times.push(performance.now() - start)
+  }
+  return times
+}
+
+const mobility = (): Promise<Figure[]> => withApp({ large: true, screen: screens.tablet }, async (page, practice) => {
+  const client = practice.held('client').toSorted((one, other) => other.Animals - one.Animals)[0]!
+  await practice.tasks.create(demoLogins.vet.username, client.ID, { Title: 'Whole herd', ScheduledStartDate: localText(dayjs().startOf('day')) })
+  await logIn(page, practice)
+  const openWith = async (animals: number): Promise<void> => {
+    await page.goto('about:blank')
+    await inStore(page.context(), practice, keepAnimals, [client.ID, animals] as [string, number])
+    await page.goto(`${practice.url}/vet/`)
+    await page.locator('.task', { hasText: 'Whole herd' }).click()
+    await page.locator('.task-menu').getByRole('button', { name: 'Enter Data' }).click()
+    await page.locator('.task-menu').getByRole('button', { name: 'Mobility Scoring' }).click()
+    await page.locator('.next .tile').first().waitFor()
+  }
+  await openWith(1000)
+  const herd = await page.evaluate(scoreHerd)
+  await page.getByText('1000 / 1000').waitFor()
+  await openWith(2000)
+  const times = await page.evaluate(scoreRow, 50)
+  return [
+    { name: 'Mobility of 1,000 cows scored in bulk', figure: herd, unit: 'ms', limit: 2000, beside: 'aim' },
+    { name: 'From a tap on a score to the next cow, 1,000 scored', figure: median(times), unit: 'ms', limit: 100, beside: 'aim' },
+    { name: 'One of ten takes longer than', figure: times.sort((one, other) => one - other)[44]!, unit: 'ms', limit: 100, beside: 'aim' },
+  ]
+})
+
 /** Merges what the practice sends; the second time everything is there already. */
 async function mergeTwice({ tasks, blank }: { tasks: TaskRecord[]; blank: TaskFields }): Promise<number[]> {
   const times: number[] = []
@@ -117,4 +188,4 @@ async function merging(): Promise<Figure[]> {
   }
 }
 
-export const run = async (): Promise<Figure[]> => [...(await merging()), ...(await scoring())]
+export const run = async (): Promise<Figure[]> => [...(await merging()), ...(await scoring()), ...(await mobility())]

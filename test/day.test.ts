@@ -14,6 +14,8 @@ interface Kind {
   /** Two animals get the first two; the third one corrects the first. */
   values: readonly [string, string, string]
   enter(app: Page, value: string): Promise<void>
+  /** The value itself stores it and goes on to the next animal. */
+  atOnce?: boolean
   /** Reads it again from what the practice holds. */
   held(payload: Record<string, unknown>): unknown
 }
@@ -23,6 +25,7 @@ const kinds: readonly Kind[] = [
   { type: DataEntryFormTypes.BCS, form: 'Body Condition Scoring', values: ['2.75', '3.25', '3.50'], enter: (app, score) => tap(app, score), held: ({ Score }) => Score },
   { type: DataEntryFormTypes.GeneralNotes, form: 'General Notes', values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'], enter: (app, text) => app.getByRole('textbox', { name: 'Notes' }).fill(text), held: ({ Notes }) => Notes },
   { type: DataEntryFormTypes.HeatService, form: 'Breeding Events', values: ['Heat', 'Service', 'Calving'], enter: (app, type) => tap(app, type), held: ({ Data }) => (Data as { Type: string }[]).map(({ Type }) => Type).join() },
+  { type: DataEntryFormTypes.Mobility, form: 'Mobility Scoring', values: ['2', '0', '3'], enter: (app, score) => tap(app, `Score ${score}`), atOnce: true, held: ({ Score }) => Score },
 ]
 
 type Entered = [form: string, animal: string, value: string]
@@ -32,7 +35,7 @@ const tap = (app: Page, name: string): Promise<void> => app.getByRole('button', 
 const tapInMenu = (app: Page, name: string): Promise<void> => app.locator('.task-menu').getByRole('button', { name: new RegExp(`^${name}( \\d+)?$`) }).click()
 
 /** Records a value for each animal that is chosen, from the visit's menu and back to it. Gives what the visit holds now. */
-async function record(app: Page, { form, enter }: Kind, values: readonly string[], choose: (place: number) => Promise<void>): Promise<Entered[]> {
+async function record(app: Page, { form, enter, atOnce }: Kind, values: readonly string[], choose: (place: number) => Promise<void>): Promise<Entered[]> {
   const entered: Entered[] = []
   await tapInMenu(app, 'Enter Data')
   await tapInMenu(app, form)
@@ -41,20 +44,20 @@ async function record(app: Page, { form, enter }: Kind, values: readonly string[
     const details = await app.locator('.animal > p').innerText()
     entered.push([form, details.includes(' · ') ? details.split(' · ')[0]! : await app.locator('.big-number').inputValue(), value])
     await enter(app, value)
-    await tap(app, 'Next')
+    if (!atOnce) await tap(app, 'Next')
   }
   await tap(app, 'Done')
   return entered
 }
 
-async function correct(app: Page, { form, enter }: Kind, entry: Entered, value: string): Promise<void> {
+async function correct(app: Page, { form, enter, atOnce }: Kind, entry: Entered, value: string): Promise<void> {
   await tapInMenu(app, 'View Data')
   await tapInMenu(app, form)
   const dialog = app.getByRole('dialog', { name: form })
-  await dialog.getByRole('row').filter({ hasText: entry[2] }).getByRole('button', { name: 'Edit' }).click()
+  await dialog.getByRole('row').filter({ hasText: entry[1] }).getByRole('button', { name: 'Edit' }).click()
   await enter(app, value)
-  await tap(app, 'Save')
-  await dialog.getByText(value).waitFor()
+  await tap(app, atOnce ? 'Done' : 'Save')
+  await dialog.getByText(value).first().waitFor()
   await dialog.getByRole('button', { name: 'Close' }).click()
   await tapInMenu(app, 'Back')
   entry[2] = value

@@ -39,12 +39,12 @@ export interface Demo {
 const vets: VetRecord[] = ['Maeve Thornbury', 'Camille Vauclair', 'Jonas Birkmoor', 'Edwin Sallow'].map((FullName) => ({ FullName, UserID: idOf(`user ${FullName}`), VetID: idOf(`vet ${FullName}`) }))
 const secondVet = vets[1]!.UserID
 
-const { OperatorDeliveryNote, FrenchDeliveryNotes } = solutions
+const { OperatorDeliveryNote, FrenchDeliveryNotes, InternationalMobility } = solutions
 const otherNotes: number[] = [solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote]
 
-/** The second vet writes French delivery notes, everybody else those of the practice. */
+/** The second vet writes French delivery notes and scores mobility from 1 to 5, everybody else does both as the practice does. */
 function modulesOf(userID: string): number[] {
-  const left = [...otherNotes, userID === secondVet ? OperatorDeliveryNote : FrenchDeliveryNotes]
+  const left = [...otherNotes, ...(userID === secondVet ? [OperatorDeliveryNote] : [FrenchDeliveryNotes, InternationalMobility])]
   return Object.values(solutions).filter((module) => !left.includes(module))
 }
 

@@ -2,3 +2,4 @@
 import '@/pages/entries/bodyCondition'
 import '@/pages/entries/breedingEvents'
 import '@/pages/entries/generalNotes'
+import '@/pages/entries/mobility'

@@ -23,10 +23,21 @@ export interface Recorded {
   entry: string
 }
 
+/** How a form takes its animals, when it isn't one after the other. */
+export interface Picking {
+  /** Animals that are recorded already aren't offered again. A search still finds them, and a tap opens what was recorded. */
+  once?: boolean
+  /** Each pick joins this queue. Typing only searches then: the form stays on the queue's first animal. */
+  queue?: readonly { UID: string }[]
+}
+
 const offered = 10
 
 /** What one reads on the animal: its management ID, or the digits that are printed large on its ear tag. */
 export const numberOf = ({ ManagementID, AnimalID }: Pick<Animal, 'ManagementID' | 'AnimalID'>): string => ManagementID || AnimalID.replace(/\s/g, '').slice(-6)
+
+/** What a tile shows of an animal that is recorded or chosen. */
+export const shownAs = ({ UID, ID }: Pick<Recorded, 'UID' | 'ID'>): Pick<Animal, 'ManagementID' | 'AnimalID'> => _getAnimal(UID) ?? { ManagementID: '', AnimalID: ID }
 
 /** On the day of the record. */
 export function ageOf({ DOB }: Animal): string {
@@ -37,18 +48,17 @@ export function ageOf({ DOB }: Animal): string {
 export const inRows = <T>(list: readonly T[], columns: number): T[][] => Array.from({ length: Math.ceil(list.length / columns) }, (_, row) => list.slice(row * columns, (row + 1) * columns))
 
 /** The animals that come after the one recorded last, in the order of the herd; after its end it begins again. */
-export function following(herd: readonly Animal[], recorded: readonly Recorded[]): Animal[] {
+export function following(herd: readonly Animal[], recorded: readonly Recorded[], isOffered: (animal: Animal) => boolean = () => true): Animal[] {
   const last = recorded.findLast(({ UID }) => _getAnimal(UID))
   const start = last ? herd.indexOf(_getAnimal(last.UID)!) + 1 : 0
-  const next = herd.slice(start, start + offered)
-  return [...next, ...herd.slice(0, Math.min(start, offered - next.length))]
+  return [...herd.slice(start), ...herd.slice(0, start)].filter(isOffered).slice(0, offered)
 }
 
 /**
  * Which animal the open form is about. Every key and every tap tells it at once: a known animal, the ID of an unknown
  * one, or neither while the typed text fits nobody.
  */
-export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (animal: Animal | null, id: string) => void) {
+export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (animal: Animal | null, id: string) => void, picking: Picking = {}) {
   const text = ref('')
   const typed = computed(() => text.value.trim())
   /** The animal on which the typing began: it is back when all is deleted. */
@@ -56,6 +66,7 @@ export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (an
   let choosing = false
 
   function choose(chosen: Animal | null, id: string): void {
+    if (picking.queue) return tell(chosen, id)
     choosing = true
     entryState.currentAnimalUID = chosen?.ID ?? emptyGuid()
     entryState.currentAnimalID = id || null
@@ -64,6 +75,7 @@ export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (an
   }
 
   function identify(): void {
+    if (picking.queue) return
     if (!typed.value) return choose(_getAnimal(before.UID), before.ID)
     const found = findTypedAnimal(typed.value)
     // Where no animals can be had, every ID is taken as it is typed.
@@ -71,7 +83,7 @@ export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (an
   }
 
   // The form has gone on to another animal.
-  watch(() => [entryState.currentAnimalUID, entryState.currentAnimalID], () => choosing || (text.value = ''), { flush: 'sync' })
+  watch(() => [entryState.currentAnimalUID, entryState.currentAnimalID], () => choosing || picking.queue || (text.value = ''), { flush: 'sync' })
   // A number that was typed while the herd was on its way.
   watch(lookupState, () => text.value && identify())
   watch(animalsLookup, () => void loadGroups().catch(BrisvoErrorHandler), { immediate: true })
@@ -80,12 +92,18 @@ export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (an
   const herd = computed(() => getFilteredAnimals('', false, entryState.currentGroup, true))
   const marks = computed(() => new Map(recorded().map((entry) => [upper(entry.UID), entry])))
   /** On a phone a known ID has chosen its animal by now; a tablet says why it can't be recorded as an unknown one. */
-  const isUnknownOffered = computed(() => !!typed.value && lookupState.value === 'ready' && !(isPhone() && animal.value))
+  const isUnknownOffered = computed(() => {
+    if (!typed.value || lookupState.value === 'loading') return false
+    return !!picking.queue || (lookupState.value === 'ready' && !(isPhone() && animal.value))
+  })
+
+  const queued = computed(() => new Set(picking.queue?.map(({ UID }) => upper(UID))))
+  const isOffered = ({ ID }: Animal): boolean => !queued.value.has(upper(ID)) && !(picking.once && marks.value.has(upper(ID)))
 
   const animals = computed(() => {
     // A single letter fits too many.
     if (typed.value.length > 1) return getFilteredAnimals(typed.value, false, entryState.currentGroup)
-    return entryState.currentGroup ? herd.value : following(herd.value, recorded())
+    return entryState.currentGroup ? herd.value.filter(isOffered) : following(herd.value, recorded(), isOffered)
   })
 
   return {
@@ -94,7 +112,7 @@ export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (an
     animals,
     last: computed(() => {
       const entry = recorded().at(-1)
-      return entry && { ...entry, animal: _getAnimal(entry.UID) ?? { ManagementID: '', AnimalID: entry.ID } }
+      return entry && { ...entry, animal: shownAs(entry) }
     }),
     isUnknownOffered,
     isUnknownRefused: computed(() => isUnknownOffered.value && doesUnknownIDMatchExistingAnimal(typed.value)),

@@ -4,7 +4,7 @@ import { entryState, setCurrentDateTime } from '@/core/entryState'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
-import type { PageType } from '@/data/libraries/pages'
+import { applyDatabaseDataForPage, type PageType } from '@/data/libraries/pages'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import type { ConditionScore } from '@/models/entries/BCS_Form'
 import type { BreedingEvent } from '@/models/entries/breedingEvents'
@@ -78,11 +78,14 @@ export function registerForm<Form extends Registered>(form: Form): Form {
   return form
 }
 
-function enter(form: AnyForm, id: string | null, redirect: (hash: string) => void): void | (() => void) {
+async function enter(form: AnyForm, id: string | null, redirect: (hash: string) => void): Promise<void | (() => void)> {
   if (!mayOpen(form, id)) return redirect('#Home')
-  if (id || !form.isLocked?.(taskModel.value!)) return () => begin(form)
-  toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
-  redirect('#EnterData')
+  if (!id && form.isLocked?.(taskModel.value!)) {
+    toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
+    return redirect('#EnterData')
+  }
+  if (form.libraries) await applyDatabaseDataForPage(form.libraries)
+  return () => begin(form)
 }
 
 /** A form needs a task, and what is to be corrected has to be there. */

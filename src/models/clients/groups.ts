@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { upper } from '@/core/ids'
+import { sameId, upper } from '@/core/ids'
 import { isOn } from '@/core/session'
 import { format, res } from '@/core/texts'
 import type { GroupRecord } from '@/data/contract'
@@ -27,6 +27,9 @@ export const dataGroups = computed<Choice<string>[]>(() =>
     return total ? [{ ID: id.toLowerCase(), Name: `${name} (${format(res.FORMATO0FORMATCAnimals, total)})` }] : []
   }),
 )
+
+/** The name alone; none for no group. */
+export const groupName = (id: string | null): string => managementGroups.value.find((group) => sameId(group.id, id))?.name ?? ''
 
 /** Whose groups they are: the farmer's own, also when a vet works with them. */
 const owner = (): string => (isOn(solutions.ManagementGroups) ? upper(getCurrentClient()?.UserID) : '')

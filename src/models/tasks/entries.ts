@@ -51,7 +51,8 @@ export async function changeEntries(task: Task, changes: readonly EntryChange[])
   for (const done of finish) done()
   tasksChanged.value++
   if (reopened) toast.success(`${task.Title} ${res.Reopened}.`)
-  for (const { before, after } of changes) tryAddBreadcrumb(after ? (before ? 'EditDataEntry' : 'DataEntry') : 'DeleteDataEntry', (after ?? before)!.ID)
+  // A whole herd at once would hold up the next save with a thousand of them.
+  for (const { before, after } of changes.slice(0, 10)) tryAddBreadcrumb(after ? (before ? 'EditDataEntry' : 'DataEntry') : 'DeleteDataEntry', (after ?? before)!.ID)
 }
 
 function applied(entries: readonly DataEntry[], { before, after }: EntryChange): readonly DataEntry[] {
