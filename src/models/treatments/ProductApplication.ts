@@ -2,9 +2,9 @@ import type { WallTime } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
 import { derived, load, Model } from '@/core/model'
 import { format, res } from '@/core/texts'
-import { TryParseFloat, type Named } from '@/core/values'
+import { pause, TryParseFloat, type Named } from '@/core/values'
 import type { PracticeProductRecord, ProductRecord } from '@/data/contract'
-import { practiceProductsJSONUpperMap, practiceProductsLookupUpperMap, routeJSONUpperMap, stdProductsJSONUpperMap, stdProductsLookupUpperMap, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { practiceProductsJSONUpperMap, practiceProductsLookupUpperMap, routeJSONUpperMap, stdProductRouteWithdrawalsJSONUpperMap, stdProductsJSONUpperMap, stdProductsLookupUpperMap, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
 import type { Problems } from '../entries/AnimalForm'
 import { hasPracticeProducts, isFrance } from './mode'
 import { getProductId, isNullOrEmpty, type ProductChoice } from './names'
@@ -14,6 +14,9 @@ export type OrderType = 'Dispensed' | 'ToBeDelivered' | 'Administered' | 'Other'
 
 /** A period as it is stored: a number, a typed text, or nothing while none is known. */
 export type Period = number | string | null
+
+/** What a step can hand on to the steps after it. */
+export type CopiedDown = 'BatchNo' | 'Expiration' | 'Dispensed' | 'Administer'
 
 /** For a product used otherwise than its label says. */
 export const cascadeMinimum = { meat: 28, milk: 168 } as const
@@ -27,6 +30,20 @@ const unitOf = (id: string | undefined): Named | undefined => (id ? unitsJSON.va
 function getDefaultUnitForProduct(record: ProductRecord | PracticeProductRecord): Named | undefined {
   const isCounted = !('physicalNumber' in record) || TryParseFloat(record.physicalNumber, null) !== null
   return (isCounted && unitOf(record.StandardUnitId)) || (hasPracticeProducts() ? unitOf(practiceUnit) : undefined)
+}
+
+/** Sorts the lists while the user looks for the animal: the first choice of a product doesn't wait for twenty thousand. */
+export async function prepareProducts(): Promise<void> {
+  for (const list of [stdProductsJSONUpperMap, stdProductsLookupUpperMap, stdProductRouteWithdrawalsJSONUpperMap, practiceProductsJSONUpperMap]) {
+    await pause(100)
+    void list.value
+  }
+}
+
+/** Most products are given in one way. */
+function onlyRoute(productId: string): Named | undefined {
+  const [route, ...others] = stdProductRouteWithdrawalsJSONUpperMap.value.get(productId)?.keys() ?? []
+  return route && !others.length ? routeJSONUpperMap.value.get(route) : undefined
 }
 
 /** Where a practice product has no periods of its own, those of the standard product hold. */
@@ -102,6 +119,7 @@ export abstract class ProductApplication extends Model {
   private takeDefaults(): void {
     this.Quantity = ''
     this.Units = this.Record && getDefaultUnitForProduct(this.Record)
+    this.Route = onlyRoute(getProductId(this.Product)) ?? this.Route
     this.IsCustomWithdrawal = this.IsCascadeWithdrawal = false
     // In France they depend on route and dose as well.
     const { meat, milk } = isFrance() ? { meat: '', milk: '' } : this.ownWithdrawal
@@ -114,6 +132,12 @@ export abstract class ProductApplication extends Model {
     if (this.IsCascadeWithdrawal) takeCascadeMinimum(this)
   }
 
+  /** After the user has typed a period. */
+  compareWithdrawal(): void {
+    const { meat, milk } = this.ownWithdrawal
+    this.IsCustomWithdrawal = !isSamePeriod(this.WithdrawalMeat, meat) || !isSamePeriod(this.WithdrawalMilk, milk)
+  }
+
   problems(): Problems {
     const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
     return {
@@ -122,9 +146,16 @@ export abstract class ProductApplication extends Model {
       ...(isNullOrEmpty(this.Quantity) && { Quantity: res.QuantityIsRequired }),
       ...(!this.Units && { Units: res.UnitsIsRequired }),
       ...cascadeProblems(this),
+      ...noNumbers(this, 'Quantity', 'WithdrawalMeat', 'WithdrawalMilk'),
     }
   }
 }
+
+/** What was typed into a field for a number and is none would be stored as nothing. */
+export const noNumbers = <Field extends string>(record: Readonly<Record<Field, unknown>>, ...fields: readonly Field[]): Problems =>
+  Object.fromEntries(fields.filter((field) => Number.isNaN(record[field])).map((field) => [field, res.EnterANumber]))
+
+export const isSamePeriod = (one: Period, other: Period): boolean => TryParseFloat(one, null) === TryParseFloat(other, null)
 
 type Withdrawal = Pick<ProductApplication, 'WithdrawalMeat' | 'WithdrawalMilk' | 'IsCascadeWithdrawal'>
 

@@ -8,7 +8,7 @@ import { viewModel } from '../tasks/TaskManager'
 import { getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
 import { hasPracticeProducts } from './mode'
 import { getPracticeProductName, getProductName, isNullOrEmpty } from './names'
-import { found, ProductApplication, type OrderType, type Period } from './ProductApplication'
+import { found, noNumbers, ProductApplication, type OrderType, type Period } from './ProductApplication'
 
 /** What a step takes over from its line as long as nobody has changed it. */
 interface StepDefaults {
@@ -100,6 +100,17 @@ export class DT_Treatment extends ProductApplication implements Course {
     return laterBy(time || localText(), TryParseFloat(this.Delay, 0), 'Days')
   }
 
+  removeCourse(): void {
+    Object.assign(this, { Course: false, Course_Every: '', Course_Every_Duration: '', Course_For: '', Course_For_Duration: '', CourseSteps: [], StepDefaults: [] })
+  }
+
+  /** Gives every later step the same. */
+  copyDown(step: DT_CourseStep, what: 'BN' | 'Exp' | 'Dispensed' | 'Administer' | 'Route'): void {
+    for (const later of this.CourseSteps.slice(this.CourseSteps.indexOf(step) + 1)) {
+      Object.assign(later, { [what]: step[what] }, what === 'Dispensed' && { ChildPrescription: step.ChildPrescription })
+    }
+  }
+
   /** When a step of the course is due. */
   dateOf({ Id }: Pick<DT_CourseStep, 'Id'>, { EventDate }: Begun): WallTime {
     return getTreatmentCourseDate(this.startAfter(EventDate), this, Id)
@@ -123,6 +134,7 @@ export class DT_Treatment extends ProductApplication implements Course {
     const isNumber = (value: string | number): boolean => TryParseFloat(value, null) !== null
     return {
       ...super.problems(),
+      ...noNumbers(this, 'Delay'),
       ...(this.Course && !isNumber(this.Course_Every) && { Course_Every: this.Course_Every === '' ? res.EveryIsRequired : res.EveryIsANumber }),
       ...(this.Course && !isNumber(this.Course_For) && { Course_For: this.Course_For === '' ? res.ForIsRequired : res.ForIsANumber }),
     }

@@ -1,6 +1,7 @@
 import { dayStart, localText, startOfToday, type WallTime } from '@/core/dates'
-import { upper } from '@/core/ids'
+import { sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
+import { practiceBatchesJSON, practiceProductsJSON, practiceProductsJSONUpperMap } from '@/data/libraries/lookups'
 import { read, type Batch } from '@/data/store'
 import { BatchHistory } from '@/data/tables'
 import { hasPracticeProducts } from './mode'
@@ -13,8 +14,33 @@ export interface KnownBatch {
   Expiration: WallTime
 }
 
-/** The product as whose batches they are remembered. */
-export const batchProduct = ({ Product, PracticeProduct }: { Product?: ProductChoice; PracticeProduct?: ProductChoice }): string => getProductId(hasPracticeProducts() ? PracticeProduct : Product)
+/** A product, and the store from which it is taken. */
+export interface BatchSource {
+  Product?: ProductChoice
+  PracticeProduct?: ProductChoice
+  Location?: string
+}
+
+/** The product as whose batches they are remembered. Protocols name standard products alone, whatever the practice works with. */
+export const batchProduct = ({ Product, PracticeProduct }: BatchSource): string => getProductId((hasPracticeProducts() && PracticeProduct) || Product)
+
+/** What to choose from: what lies in the store from which it is taken, or what the user has given before. */
+export const offeredBatches = async (source: BatchSource): Promise<readonly KnownBatch[]> => (source.Location ? stockedBatches(source, source.Location) : knownBatches(batchProduct(source)))
+
+/** The practice may have several stock codes for one product. */
+function stockCodes({ Product, PracticeProduct }: BatchSource): string[] {
+  const id = getProductId(Product)
+  const record = practiceProductsJSONUpperMap.value.get(getProductId(PracticeProduct)) ?? (id ? practiceProductsJSON.value.find(({ StdProductID }) => sameId(StdProductID, id)) : undefined)
+  return record?.code.split(',').map((code) => code.trim()).filter(Boolean) ?? []
+}
+
+/** Everywhere, or in one store. */
+export function stockedBatches(source: BatchSource, store?: string): KnownBatch[] {
+  const codes = stockCodes(source)
+  return practiceBatchesJSON.value
+    .filter(({ productCode, location }) => codes.includes(productCode) && (store === undefined || location.trim() === store.trim()))
+    .map(({ batchNo, expiryDate }) => ({ BatchNo: batchNo, Expiration: dayStart(expiryDate) ?? '' }))
+}
 
 /** Those of a product, the last one used first. What has expired is forgotten. */
 export async function knownBatches(productID: string): Promise<KnownBatch[]> {

@@ -9,7 +9,7 @@ import type { Problems } from '../entries/AnimalForm'
 import { viewModel } from '../tasks/TaskManager'
 import { laterBy } from './course'
 import { isNullOrEmpty } from './names'
-import { found, ProductApplication, standardProduct, withdrawalOf } from './ProductApplication'
+import { found, noNumbers, ProductApplication, standardProduct, withdrawalOf, type CopiedDown } from './ProductApplication'
 
 /** In which procedures are counted. */
 const procedureUnit = '4F82A039-28EA-4589-9817-CFC094AFB9B1'
@@ -78,13 +78,13 @@ export class PD_Protocol_Step extends ProductApplication {
 
   override problems(): Problems {
     const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
-    const timing = { ...(isNullOrEmpty(this.Days) && { Days: missing(res.Days) }), ...(isNullOrEmpty(this.Hours) && { Hours: missing(res.Hours) }) }
+    const timing = { ...(isNullOrEmpty(this.Days) && { Days: missing(res.Days) }), ...(isNullOrEmpty(this.Hours) && { Hours: missing(res.Hours) }), ...noNumbers(this, 'Days', 'Hours') }
     if (this.IsProduct) {
       // A typed name is enough for a treatment, not for a protocol.
       return { ...timing, ...super.problems(), Product: this.Product && typeof this.Product === 'object' ? undefined : missing(res.Product) }
     }
     const isKnown = !!this.Service && typeof this.Service === 'object' && stdServicesJSONUpperMap.value.has(upper(this.Service.data))
-    return { ...timing, ...(!isKnown && { Service: missing(res.Procedure) }), ...(isNullOrEmpty(this.Quantity) && { Quantity: res.QuantityIsRequired }) }
+    return { ...timing, ...(!isKnown && { Service: missing(res.Procedure) }), ...(isNullOrEmpty(this.Quantity) && { Quantity: res.QuantityIsRequired }), ...noNumbers(this, 'Quantity') }
   }
 
   /** As records store it. */
@@ -129,6 +129,10 @@ export class PD_Protocol extends Model {
     return step
   }
 
+  removeStep(step: PD_Protocol_Step): void {
+    this.Steps = this.Steps.filter((one) => one !== step)
+  }
+
   problems(): Problems {
     if (!this.Steps.length) return { Steps: res.AtLeastOneStepIsRequired }
     return Object.fromEntries(this.Steps.flatMap((step) => Object.entries(step.problems()).flatMap(([field, text]) => (text ? [[`${step.ID}.${field}`, text]] : []))))
@@ -143,6 +147,8 @@ export interface ProtocolHost {
   delay: number
   /** Who gives the first step; the user when nobody is named. */
   administer?: string
+  /** When it was made: with it, steps show their dates. */
+  EventDate?: WallTime
 }
 
 /** Follows a choice: what stays chosen keeps what was changed in it. */
@@ -190,10 +196,14 @@ const isSameProduct = (one: PD_Protocol_Step, other: PD_Protocol_Step): boolean 
   return !!id && id === otherID
 }
 
-/** Gives every later step the same person or way; a batch goes to steps of the same product only. */
-export function copyDown({ Steps }: PD_Protocol, step: PD_Protocol_Step, what: 'Administer' | 'Dispensed' | 'BatchNo' | 'Expiration'): void {
+/** The later steps that can take something over: a batch goes to steps of the same product only. */
+export function takersOf({ Steps }: PD_Protocol, step: PD_Protocol_Step, what: CopiedDown): PD_Protocol_Step[] {
   const later = Steps.slice(Steps.indexOf(step) + 1)
-  for (const other of what === 'BatchNo' || what === 'Expiration' ? later.filter((one) => isSameProduct(step, one)) : later) {
+  return what === 'BatchNo' || what === 'Expiration' ? later.filter((one) => isSameProduct(step, one)) : later
+}
+
+export function copyDown(protocol: PD_Protocol, step: PD_Protocol_Step, what: CopiedDown): void {
+  for (const other of takersOf(protocol, step, what)) {
     Object.assign(other, { [what]: step[what] }, what === 'Dispensed' && { ChildPrescription: step.ChildPrescription })
   }
 }

@@ -10,6 +10,7 @@ import { solutions } from '@/static/modules'
 import { makeLibrary } from '../../../practice/demo/library'
 import { DiagnosisTreatment, migrateDxTxToMultiTreatments } from '../entries/DiagnosisTreatment'
 import { viewModel } from '../tasks/TaskManager'
+import { stockedBatches } from './batches'
 import { getCourseStringFromDxTx, getLastTreatment, getNumberOfTreatments, getTreatmentDates, getTreatmentDays, type Course } from './course'
 import { getDeliveryNoteLevel, getDeliveryNoteMode, getSyndromicMode } from './mode'
 import { getProductName, getUnitName, intlNo, keyify, maxPlaces } from './names'
@@ -86,7 +87,9 @@ test('a product brings its unit and withdrawal periods, and takes them along whe
   const own = told()
   expect(own).toEqual([line.ownWithdrawal.meat, line.ownWithdrawal.milk, expect.any(String), true])
   expect(Number(own[1])).toBeGreaterThan(24)
-  line.Quantity = 10
+  expect(line.Route?.Name).toBe('Intramammary')
+  line.Quantity = NaN
+  expect(line.problems()).toEqual({ Quantity: res.EnterANumber })
   line.chooseProduct('Pene')
   line.chooseProduct('Penet')
   expect([...told(), line.Quantity]).toEqual(['', '', undefined, false, ''])
@@ -94,6 +97,14 @@ test('a product brings its unit and withdrawal periods, and takes them along whe
   session.myAccessibleSolutions = [solutions.OperatorDeliveryNote]
   line.choosePracticeProduct(product('Penethamate', practiceProductsLookup))
   expect([told(), line.Name, getProductName(line.Product)]).toEqual([own, expect.stringMatching(/^Penethamate/), expect.stringMatching(/^Penethamate/)])
+})
+
+test('a batch comes from the store that was chosen, for a standard product as for the practice’s own', () => {
+  const Product = product('Penethamate')
+  const everywhere = stockedBatches({ Product })
+  const stores = ['Main store', 'Car 1 ', 'East store'].map((store) => stockedBatches({ Product }, store))
+  expect([everywhere.length > 0, stores.flat().length, everywhere[0]!.Expiration]).toEqual([true, everywhere.length, expect.stringMatching(/^\d{4}-\d\d-\d\dT00:00/)])
+  expect(stockedBatches({ PracticeProduct: product('Penethamate', practiceProductsLookup) })).toEqual(everywhere)
 })
 
 test('cascade use never shortens a period', () => {

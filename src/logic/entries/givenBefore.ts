@@ -1,0 +1,23 @@
+import { upper } from '@/core/ids'
+import { taskModel } from '@/models/tasks/current'
+import { keyify, keyifyProducts } from '@/models/treatments/names'
+import type { Treating } from '@/models/treatments/treating'
+import { treatingOf } from './forms'
+
+/** How many entries back the same treatment is still likely. */
+const recent = 30
+
+function distinct<T>(all: readonly T[], key: (one: T) => string): T[] {
+  const first = new Map<string, T>()
+  for (const one of all) if (!first.has(key(one))) first.set(key(one), one)
+  return [...first.values()].slice(0, 3)
+}
+
+const latest = (): Treating[] => (taskModel.value?.DataEntries ?? []).slice(-recent).toReversed().flatMap((entry) => treatingOf(entry) ?? [])
+
+/** What the last animals of the open task were given, the latest first: the next one mostly gets the same. */
+export const treatmentsBefore = (): Treating['MultiTreatments'] =>
+  distinct(latest().flatMap(({ MultiTreatments }) => MultiTreatments), ({ Product, PracticeProduct, Quantity, Route, Course, Course_Every, Course_For }) =>
+    keyifyProducts(Product, PracticeProduct) + keyify(Quantity, Route?.ID, Course, Course_Every, Course_For))
+
+export const protocolsBefore = (): Treating['Protocols'] => distinct(latest().flatMap(({ Protocols }) => Protocols), ({ ID }) => upper(ID))

@@ -1,0 +1,54 @@
+import { long, type WallTime } from '@/core/dates'
+import { format, res } from '@/core/texts'
+import { TryParseFloat, type Named } from '@/core/values'
+import type { Problems } from '@/models/entries/AnimalForm'
+import { getCourseStringFromDxTx, type Course } from '@/models/treatments/course'
+import { getPracticeProductName, getProductName, getUnitName, intlNo, isNullOrEmpty, type ProductChoice } from '@/models/treatments/names'
+import type { Period, ProductApplication } from '@/models/treatments/ProductApplication'
+import type { Begun, DT_Treatment } from '@/models/treatments/TreatmentLine'
+import { orderTypeJSON, serviceOrderTypeJSON } from '@/static/orderTypes'
+
+// What a folded part of a treatment says of itself.
+
+export const joined = (...parts: readonly (string | false | null | undefined)[]): string => parts.filter(Boolean).join(' · ')
+
+export const productWords = ({ Product, PracticeProduct }: { Product?: ProductChoice; PracticeProduct?: ProductChoice }): string =>
+  PracticeProduct ? getPracticeProductName(PracticeProduct) : getProductName(Product)
+
+type Dose = Partial<Course & Pick<DT_Treatment, 'Course'>> & { Quantity?: number | string | null; Units?: Named; Route?: Named | null }
+
+/** "20 ml · Intramuscular · Every 12 Hours for 3 Days" */
+export const doseWords = ({ Quantity, Units, Route, ...course }: Dose): string =>
+  joined(!isNullOrEmpty(Quantity) && `${intlNo(Quantity!)} ${getUnitName(Units)}`, Route?.Name, !!course.Course && getCourseStringFromDxTx(course as Course & { Course: boolean }))
+
+type Withdrawal = Pick<ProductApplication, 'WithdrawalMeat' | 'WithdrawalMilk' | 'IsCascadeWithdrawal'>
+
+/** "Meat: 28 days · Milk: 72 hours" */
+export function withdrawalWords({ WithdrawalMeat, WithdrawalMilk, IsCascadeWithdrawal }: Withdrawal): string {
+  const period = (name: string, value: Period, text: string): string => `${name}: ${isNullOrEmpty(value) ? res.Unknown : format(text, value as string)}`
+  return joined(period(res.Meat, WithdrawalMeat, res.FORMATO0FORMATCDays), period(res.Milk, WithdrawalMilk, res.FORMATO0FORMATCHours), IsCascadeWithdrawal && res.CascadeUse)
+}
+
+/** A period that nobody knows, or that is shorter than the product's own. */
+export const isWithdrawalDoubtful = ({ WithdrawalMeat, WithdrawalMilk, ownWithdrawal }: ProductApplication): boolean =>
+  ([[WithdrawalMeat, ownWithdrawal.meat], [WithdrawalMilk, ownWithdrawal.milk]] as const).some(([period, own]) => isNullOrEmpty(period) || TryParseFloat(period, 0) < TryParseFloat(own, 0))
+
+interface Supply {
+  batchNo?: string
+  expiration?: WallTime
+  dispensed: string | null
+  prescription?: string
+  administer: string
+}
+
+export const supplyWords = ({ batchNo, expiration, dispensed, prescription, administer }: Supply): string =>
+  joined(batchNo, long(expiration), [...orderTypeJSON(), ...serviceOrderTypeJSON()].find(({ ID }) => ID === dispensed)?.Name, dispensed === 'Other' && prescription, administer)
+
+export function startWords({ Delay, TreatmentMode, Reason }: DT_Treatment, { UnknownDelay }: Begun): string {
+  const start = UnknownDelay ? res.StartNotKnownYet : TryParseFloat(Delay, 0) > 0 && format(res.InFORMATO0FORMATCDays, Delay)
+  return joined(TreatmentMode === 'P' ? res.Prevention : res.Treatment, TreatmentMode === 'P' && Reason && Reason.Name, start)
+}
+
+/** Those of one part of a record: "0.Route" as "Route". */
+export const problemsUnder = (problems: Problems, place: string | number): Problems =>
+  Object.fromEntries(Object.entries(problems).filter(([field]) => field.startsWith(`${place}.`)).map(([field, text]) => [field.slice(`${place}.`.length), text]))
