@@ -20,9 +20,16 @@ interface Kind {
   held(payload: Record<string, unknown>): unknown
 }
 
+async function scan(app: Page, days: string): Promise<void> {
+  const field = app.getByRole('textbox', { name: 'Days Pregnant' })
+  if (!(await field.isVisible())) await tap(app, 'Pregnant')
+  await field.fill(String(parseInt(days)))
+}
+
 /** Every kind of record that goes through the day. A new form joins with a line. */
 const kinds: readonly Kind[] = [
   { type: DataEntryFormTypes.BCS, form: 'Body Condition Scoring', values: ['2.75', '3.25', '3.50'], enter: (app, score) => tap(app, score), held: ({ Score }) => Score },
+  { type: DataEntryFormTypes.Fertility, form: 'Scanning & PD', values: ['61 Days', '75 Days', '62 Days'], enter: scan, held: ({ Days }) => `${String(Days)} Days` },
   { type: DataEntryFormTypes.GeneralNotes, form: 'General Notes', values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'], enter: (app, text) => app.getByRole('textbox', { name: 'Notes' }).fill(text), held: ({ Notes }) => Notes },
   { type: DataEntryFormTypes.HeatService, form: 'Breeding Events', values: ['Heat', 'Service', 'Calving'], enter: (app, type) => tap(app, type), held: ({ Data }) => (Data as { Type: string }[]).map(({ Type }) => Type).join() },
   { type: DataEntryFormTypes.Mobility, form: 'Mobility Scoring', values: ['2', '0', '3'], enter: (app, score) => tap(app, `Score ${score}`), atOnce: true, held: ({ Score }) => Score },

@@ -28,9 +28,9 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
   /** The entry that is being corrected; null for a new one. */
   const edited = shallowRef<DataEntry | null>(null)
   const record = shallowRef(start())
-  /** From the first attempt to save on, what is wrong shows. */
-  const tried = shallowRef(false)
-  const problems = computed((): Problems => (tried.value ? record.value.problems() : {}))
+  /** To save the record. From the first one on, what is wrong shows. */
+  const attempts = shallowRef(0)
+  const problems = computed((): Problems => (attempts.value ? record.value.problems() : {}))
   let untouched = ''
   show((id && findDataEntry(task, id)) || null)
 
@@ -49,7 +49,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
     record.value = entry ? make(payloadOf(entry)) : start(carried)
     if (entry) chooseAnimal(record.value.UID, record.value.ID)
     untouched = record.value.toPayload()
-    tried.value = false
+    attempts.value = 0
   }
 
   const isFilled = (): boolean => (edited.value ? record.value.toPayload() !== untouched : !record.value.isDefault())
@@ -62,7 +62,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
   const isFinal = (): boolean => !!isLocked?.(task, edited.value ? { ID: edited.value.ID, payload: record.value } : undefined)
 
   function isValid(): boolean {
-    tried.value = true
+    attempts.value++
     if (isFinal()) throw new PlatformError(res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
     return record.value.ValidityCheck()
   }
@@ -106,6 +106,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
   return {
     record,
     problems,
+    attempts,
     edited,
     /** It can only be looked at. */
     isLocked: computed(() => !!edited.value && isFinal()),

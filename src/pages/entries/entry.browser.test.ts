@@ -4,21 +4,27 @@ import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, expect, test } from 'vitest'
 import { createApp, h, type Component } from 'vue'
+import { dayjs, localText } from '@/core/dates'
 import { speaker } from '@/core/dialogs'
+import { entryState } from '@/core/entryState'
 import { outlets } from '@/core/errors'
 import { appRouting, current } from '@/core/routing'
 import { session } from '@/core/session'
 import { _setRes } from '@/core/texts'
-import type { AnimalRecord } from '@/data/contract'
+import type { AnimalRecord, FertilityStats } from '@/data/contract'
 import { openStore } from '@/data/opening'
 import { read, write } from '@/data/store'
-import { updateLookup } from '@/models/clients/animals'
+import { _getAnimal, updateLookup } from '@/models/clients/animals'
+import type { Fertility_Form } from '@/models/entries/Fertility_Form'
 import { taskModel } from '@/models/tasks/current'
+import { registerLock } from '@/models/tasks/locks'
+import type { DataEntry } from '@/models/tasks/DataEntry'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import './bodyCondition'
+import './fertility'
 
 /** What the app asks, and the answers of the test. */
 const asked: string[] = []
@@ -41,13 +47,13 @@ const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', 
 const scored = async () => (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Name, Payload }) => [Name.slice(-2), (JSON.parse(Payload) as { Score: string }).Score])
 
 /** A task without anything, and the form on it. */
-async function begin(): Promise<void> {
+async function begin(form = '#BCS'): Promise<void> {
   const task = new Task()
   await addTask(task)
   taskModel.value = task
   asked.length = 0
   answer = 0
-  await appRouting.run('#BCS')
+  await appRouting.run(form)
 }
 
 test('cow after cow is scored, corrected and never lost', async () => {
@@ -106,4 +112,44 @@ test('a save that fails says so, leaves the form as it is, and works the next ti
   await write([{ sql: 'DROP TRIGGER broken', params: [] }], '')
   await tap('Next')
   await expect.poll(scored).toEqual([['04', '2.25']])
+})
+
+test('a cow is scanned, the result corrected, and only looked at once a document holds it', async () => {
+  const stored = async () => (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Payload }) => {
+    const { EventDate, Pregnant, Days, BCS } = JSON.parse(Payload) as Fertility_Form
+    return [EventDate.slice(10, 16), Pregnant, Days, BCS]
+  })
+  const day = (count: number) => localText(dayjs().subtract(count, 'day').startOf('day'))
+  updateLookup([{ ..._getAnimal('a7')!, FertilityStats: { ServiceDates: [day(35), day(9)] } as FertilityStats }])
+  Object.assign(entryState, { currentDateTime: null })
+  await begin('#Fertility')
+  const time = entryState.currentDateTimeExact!.slice(10, 16)
+  await tap('7')
+  await tap('Pregnant')
+  await tap('Last Service (9)')
+  await tap('Next')
+  await expect.element(page.getByText('Minimum 10 days Pregnant')).toBeVisible()
+  expect(await stored()).toEqual([])
+  await tap('Prior Service (35)')
+  await tap('Next')
+  await expect.poll(stored).toEqual([[time, true, 35, null]])
+
+  await tap(/^7\s*\+35/)
+  answer = 1
+  await tap('Not pregnant')
+  await expect.element(page.getByRole('textbox', { name: 'Days Pregnant' })).toHaveValue('35')
+  answer = 0
+  await tap('Not pregnant')
+  await tap('2.75')
+  await tap('Save')
+  await expect.poll(stored).toEqual([[time, false, 0, '2.75']])
+  expect(asked).toEqual(Array(2).fill('Are you sure? This will remove the details you entered.'))
+
+  const [{ ID }] = taskModel.value!.DataEntries as [DataEntry]
+  registerLock((task) => task === taskModel.value && task.DataEntries[0]?.ID === ID)
+  await appRouting.run(`#Fertility/${ID}`)
+  await tap('Pregnant')
+  await expect.element(page.getByRole('textbox', { name: 'Days Pregnant' })).toBeDisabled()
+  await expect.element(page.getByRole('button', { name: 'Not pregnant' })).toHaveAttribute('aria-pressed', 'true')
+  expect(page.getByRole('button', { name: 'Save' }).query()).toBeNull()
 })

@@ -1,0 +1,348 @@
+import { dayStart, minusDays, minusMonths, wholeDays, type WallTime } from '@/core/dates'
+import { newGuid, sameId } from '@/core/ids'
+import { derived } from '@/core/model'
+import { format, hasText, res, type TextKey } from '@/core/texts'
+import { TryParseInt } from '@/core/values'
+import { openTask } from '@/models/clients/current'
+import type { Animal } from '@/models/clients/animals'
+import { calculateLactationStage } from '@/models/clients/lactation'
+import { AnimalForm, type Mapping, type Problems } from './AnimalForm'
+import { dateInForce } from './dateInForce'
+
+/** What a cow was found to be, or why she wasn't scanned. Each has details of its own. */
+export type Section = 'Pregnant' | 'NotPregnant' | 'FreshCow' | 'RepeatBreeder'
+
+/** IDs or names of what was chosen from a library; [null] when nothing was. */
+export type Chosen = (string | null)[]
+
+export const isChosen = (entry: string | null): entry is string => entry !== null
+
+/** "U" for unknown, "F" or "M". */
+export interface Fertility_Sex {
+  ID: string
+}
+
+export type DurationUnit = 'days' | 'weeks' | 'months'
+
+/** In days, what a scan can tell. */
+const shortest = 10
+const longest = 300
+
+const findings = [
+  'LeftOvaryIDs', 'LeftOvaryNames', 'RightOvaryIDs', 'RightOvaryNames', 'UterusVaginaIDs', 'UterusVaginaNames',
+  'TreatmentProtocolIDs', 'TreatmentProtocolNames', 'Protocols', 'Delay',
+] as const
+const ketoTest = ['SampleType', 'Threshold', 'TestResult'] as const
+
+/** What is entered for one result and not for every other. */
+const details: Record<Section, readonly (keyof Fertility_Form)[]> = {
+  Pregnant: ['PregnantDuration', 'Viability', 'Multiple', 'Sex'],
+  NotPregnant: findings,
+  FreshCow: [...findings, ...ketoTest],
+  RepeatBreeder: [...findings, ...ketoTest],
+}
+
+/** What the practice knows of a cow, as far as a scan needs it. */
+interface Known {
+  FertilityTag: string
+  LastCalvedDate: WallTime
+  LastHeatDate: WallTime
+  DryDate: WallTime
+  /** Since the last calving. */
+  Services: number
+  Served: readonly WallTime[]
+  LastScan: number
+  /** "+" with the days since the conception; before them, the number of foetuses if there are several. */
+  Result: string
+  /** The keys of their texts, where the last scan told the foetuses apart. */
+  Foetuses: readonly TextKey[]
+  LastProtocol: string
+  /** Since the conception. */
+  Conceived: number | ''
+}
+
+function known({ FertilityStats: stats, BCSStats, Tag }: Partial<Animal>, day: WallTime): Known {
+  const since = (date: WallTime | null | undefined): number | '' => wholeDays(date, dayStart(day)) ?? ''
+  const isPregnant = stats?.Result === '+'
+  const Conceived = isPregnant ? since(stats.Conception) : ''
+  const Foetuses = isPregnant ? (stats.Scans?.[0]?.Multiple ?? []).filter(hasText) : []
+  // The practice shows this text as markup.
+  const marker = Foetuses.length > 1 && Conceived !== '' ? `<span class="calve-superscript">${Foetuses.length}</span>` : ''
+  return {
+    FertilityTag: Tag ?? '',
+    LastCalvedDate: stats?.Calved ?? '',
+    LastHeatDate: stats?.Heat ?? '',
+    DryDate: BCSStats?.DryOff ?? '',
+    Services: TryParseInt(stats?.Services, 0),
+    Served: stats?.ServiceDates?.length ? stats.ServiceDates : [stats?.LastService ?? ''].filter(Boolean),
+    LastScan: since(stats?.LastScan) || 0,
+    Result: stats?.Result ? `${stats.Result}${marker}${Conceived}` : '',
+    Foetuses,
+    LastProtocol: stats?.LastProtocol || res.NA,
+    Conceived,
+  }
+}
+
+type Stored = Partial<Fertility_Form>
+
+/** What the practice knew when the entry was stored. */
+function knownThen({ EventDate, ServiceDates = [], Services = 0, LastService = 0, PriorService = 0, ...stored }: Stored): Known {
+  const served = [LastService, PriorService].filter((days) => days > 0).map((days) => minusDays(dayStart(EventDate), days)!)
+  const official = served.filter((date) => !ServiceDates.includes(date))
+  return { ...known({}, ''), ...stored, Services: Math.max(0, Services - ServiceDates.length), Served: official }
+}
+
+/** A cow's scan at a visit, and what else the vet finds or hears of her there. */
+export class Fertility_Form extends AnimalForm {
+  DataID = newGuid()
+  override UseTime = true
+  /** Calvings, services and heats that the practice doesn't know yet, in the order in which they were added. */
+  CalvingDates: WallTime[] = []
+  ServiceDates: WallTime[] = []
+  HeatDates: WallTime[] = []
+  /** One of the added calvings that counts although the practice knows a later one. */
+  TrueCalving: WallTime = ''
+
+  /** Null for a cow that wasn't scanned. */
+  Pregnant: boolean | null = null
+  NotScannedType: 'FreshCow' | 'RepeatBreederNotSeenBulling' | '' = ''
+
+  PregnantDuration: number | '' = ''
+  PregnantDurationType: DurationUnit = 'days'
+  Viability = 'Good'
+  Multiple: number | 'N/A' = 1
+  /** One for each foetus. */
+  Sex: Fertility_Sex[] = [{ ID: 'U' }]
+
+  LeftOvaryIDs: Chosen = [null]
+  LeftOvaryNames: Chosen = [null]
+  RightOvaryIDs: Chosen = [null]
+  RightOvaryNames: Chosen = [null]
+  UterusVaginaIDs: Chosen = [null]
+  UterusVaginaNames: Chosen = [null]
+  TreatmentProtocolIDs: Chosen = [null]
+  TreatmentProtocolNames: Chosen = [null]
+  Protocols: unknown[] = []
+  Delay: number | '' = ''
+
+  SampleType: 'Blood' | 'Milk' | null = null
+  /** "1.0", "1.2" or "1.4", of a blood test. */
+  Threshold = ''
+  /** With one digit after the point. */
+  TestResult = ''
+
+  /** "0.25" to "5.00". */
+  BCS: string | null = null
+  CowCommentIDs: Chosen = [null]
+  CowCommentNames: Chosen = [null]
+  Comments = ''
+  /** The vet's word; without it, what the practice has noted counts. */
+  Recheck: boolean | null = null
+
+  /** Left from earlier ways to work; the practice knows the fields. */
+  IsRecordLocked = false
+  IsServedCowConfirmed = false
+  DaysPregnant = true
+
+  #stored: Stored = {}
+  /** The status with which the entry was stored, until her dates change. */
+  KeptStatus: string | null = null
+
+  /** While her herd isn't on the device, and once she has left it, the entry tells. */
+  readonly Known = derived((): Known => (this.Animal || !sameId(this.#stored.UID, this.UID) ? known(this.Animal ?? {}, this.EventDate) : knownThen(this.#stored)))
+  readonly FertilityTag = derived(() => this.Known.FertilityTag)
+  readonly DryDate = derived(() => this.Known.DryDate)
+  readonly LastScan = derived(() => this.Known.LastScan)
+  readonly Result = derived(() => this.Known.Result)
+  readonly LastProtocol = derived(() => this.Known.LastProtocol)
+
+  readonly LastCalvedDate = derived(() => this.TrueCalving || this.Known.LastCalvedDate)
+  readonly Calving = derived(() => dateInForce(this.LastCalvedDate, this.CalvingDates, this.EventDate))
+  readonly CalvedDate = derived(() => this.Calving.date)
+  readonly Calved = derived(() => this.Calving.days || 0)
+  readonly Stage = derived(() => calculateLactationStage(this.EventDate, this.CalvedDate, this.DryDate, this.Animal?.BCSStats?.PredictedCalving, this.Animal))
+
+  readonly LastHeatDate = derived(() => this.Known.LastHeatDate)
+  readonly Heat = derived(() => dateInForce(this.LastHeatDate, this.HeatDates, this.EventDate))
+  readonly HeatDate = derived(() => this.Heat.date)
+  readonly LastHeat = derived(() => this.Heat.days || 0)
+
+  /** The practice counts from the calving that it knows; after another one every service has to be looked at. */
+  readonly Services = derived((): number => {
+    const sinceCalving = (dates: readonly WallTime[]): number => dates.filter((date) => date > this.CalvedDate).length
+    const isKnown = this.CalvedDate === this.Known.LastCalvedDate
+    return sinceCalving(this.ServiceDates) + (isKnown ? this.Known.Services : sinceCalving(this.Known.Served))
+  })
+  /** How many days ago she was served, the latest first. */
+  readonly Served = derived(() => {
+    const days = [...this.Known.Served, ...this.ServiceDates].map((date) => wholeDays(date, dayStart(this.EventDate)) ?? 0)
+    return [...new Set(days)].filter((count) => count > 0).sort((one, other) => one - other)
+  })
+  readonly LastService = derived(() => this.Served[0] ?? 0)
+  /** The service before the one from which she is pregnant. */
+  readonly PriorService = derived((): number => this.Served.find((days) => days > this.Days) ?? 0)
+  /** What a tap takes as the days pregnant. Each steps back to the service before; after the earliest that can be, it begins again. */
+  readonly NextService = derived((): number => {
+    const possible = this.Served.filter((days) => days <= longest)
+    return possible.find((days) => days > this.Days) ?? possible[0] ?? 0
+  })
+  readonly LastOrPriorServiceAvailable = derived((): boolean => this.NextService > 0)
+  /** Since the last scan. */
+  readonly ServedCow = derived(() => this.LastService > 0 && this.LastScan > this.LastService)
+
+  readonly NotScanned = derived(() => this.Pregnant === null && !!this.NotScannedType)
+  readonly CurrentSection = derived((): Section | undefined => {
+    if (this.Pregnant !== null) return this.Pregnant ? 'Pregnant' : 'NotPregnant'
+    if (!this.NotScannedType) return undefined
+    return this.NotScannedType === 'FreshCow' ? 'FreshCow' : 'RepeatBreeder'
+  })
+  readonly Status = derived((): string => {
+    if (this.NotScanned) return this.NotScannedType === 'FreshCow' ? 'FreshCow' : 'NotSeenBulling'
+    return this.KeptStatus ?? this.#statusByDates()
+  })
+  readonly RecheckRequired = derived(() => this.Recheck ?? !!this.Animal?.FertilityStats?.RecheckRequired)
+  readonly Days = derived((): number => {
+    if (!this.Pregnant) return 0
+    const day = dayStart(this.EventDate)
+    const count = Math.trunc(Number(this.PregnantDuration)) || 0
+    if (this.PregnantDurationType === 'months') return wholeDays(minusMonths(day, count), day) ?? 0
+    return this.PregnantDurationType === 'weeks' ? 7 * count : count
+  })
+
+  constructor(payload: Stored = {}) {
+    super()
+    this.restore(payload)
+    this.#stored = payload
+    if (payload.RecheckRequired !== undefined) this.Recheck = payload.RecheckRequired
+    this.KeptStatus = this.NotScanned ? null : (payload.Status ?? null)
+    if (payload.LastCalvedDate && this.CalvingDates.includes(payload.LastCalvedDate)) this.TrueCalving = payload.LastCalvedDate
+    // Entries from elsewhere may hold days that their duration doesn't give.
+    if (this.Pregnant && payload.Days && this.Days !== payload.Days) this.setDuration(payload.Days)
+  }
+
+  #statusByDates(): string {
+    const waiting = openTask.client()?.Holdings[0]?.VWP ?? 42
+    if (!this.CalvedDate) return 'PDNegative'
+    if (this.Calved < waiting) return 'FreshCow'
+    return this.Services ? 'PDNegative' : 'NotSeenBulling'
+  }
+
+  override addAnimal(animal: Animal | null, id = ''): void {
+    // The days since one cow's service say nothing of another cow.
+    const isHers = this.PregnantDurationType === 'days' && [this.Known.Conceived, ...this.Served].includes(this.PregnantDuration)
+    super.addAnimal(animal, id)
+    this.KeptStatus = null
+    if (isHers) this.PregnantDuration = this.Pregnant ? this.Known.Conceived : ''
+  }
+
+  // ---------------------------------------------------------------- the result
+
+  /** The details of the present result for which another one has no place. */
+  #left(next: Section | null): (keyof Fertility_Form)[] {
+    const kept = next ? details[next] : []
+    return (this.CurrentSection ? details[this.CurrentSection] : []).filter((field) => !kept.includes(field))
+  }
+
+  /** Whether something that was entered is lost with another result. */
+  isLostWith(next: Section | null): boolean {
+    const untouched = new Fertility_Form()
+    untouched.PregnantDuration = this.Known.Conceived
+    return this.#left(next).some((field) => JSON.stringify(this[field]) !== JSON.stringify(untouched[field]))
+  }
+
+  setSection(next: Section | null): void {
+    const untouched = new Fertility_Form()
+    for (const field of this.#left(next)) Object.assign(this, { [field]: untouched[field] })
+    this.Pregnant = next === 'Pregnant' ? true : next === 'NotPregnant' ? false : null
+    this.NotScannedType = next === 'FreshCow' ? 'FreshCow' : next === 'RepeatBreeder' ? 'RepeatBreederNotSeenBulling' : ''
+    // A pregnancy that the practice knows goes on from its conception.
+    this.setDuration(this.Pregnant ? this.Known.Conceived : '')
+  }
+
+  setDuration(count: number | '', unit: DurationUnit = 'days'): void {
+    this.PregnantDuration = count
+    this.PregnantDurationType = unit
+  }
+
+  useServiceDate(): void {
+    this.setDuration(this.NextService)
+  }
+
+  setMultiple(count: number | 'N/A'): void {
+    this.Multiple = count
+    this.Sex = Array.from({ length: count === 'N/A' ? 0 : count }, (_, place) => this.Sex[place] ?? { ID: 'U' })
+  }
+
+  setSampleType(type: 'Blood' | 'Milk' | null): void {
+    if (type !== this.SampleType) this.Threshold = this.TestResult = ''
+    this.SampleType = type
+  }
+
+  // ---------------------------------------------------------------- dates
+
+  addCalvedDate(day: WallTime): void {
+    this.#changeDates(() => this.CalvingDates.push(dayStart(day)!))
+  }
+
+  addServiceDate(day: WallTime): void {
+    this.#changeDates(() => this.ServiceDates.push(dayStart(day)!))
+  }
+
+  addHeatDate(day: WallTime): void {
+    this.HeatDates.push(dayStart(day)!)
+  }
+
+  removeFromCalvingDates(day: WallTime): void {
+    if (this.TrueCalving === day) this.TrueCalving = ''
+    this.#changeDates(() => (this.CalvingDates = this.CalvingDates.filter((date) => date !== day)))
+  }
+
+  removeFromServiceDates(day: WallTime): void {
+    this.#changeDates(() => (this.ServiceDates = this.ServiceDates.filter((date) => date !== day)))
+  }
+
+  removeFromHeatDates(day: WallTime): void {
+    this.HeatDates = this.HeatDates.filter((date) => date !== day)
+  }
+
+  useAsLastCalved(day: WallTime): void {
+    this.#changeDates(() => (this.TrueCalving = day))
+  }
+
+  /** The status follows her dates. When the vet has given both a calving and a service, it stays as these make it. */
+  #changeDates(change: () => void): void {
+    change()
+    this.KeptStatus = this.CalvingDates.length && this.ServiceDates.length ? this.#statusByDates() : null
+  }
+
+  // ---------------------------------------------------------------- saving
+
+  override problems(): Problems {
+    const problems = super.problems()
+    if (!this.Pregnant) return problems
+    if (this.Days < shortest) return { ...problems, Days: format(res.MinimumFORMATO0FORMATCDaysPregnant, shortest) }
+    if (this.Days > longest) return { ...problems, Days: format(res.MaximumFORMATO0FORMATCDaysPregnant, longest) }
+    return problems
+  }
+
+  override isDefault(): boolean {
+    const isBlank = this.CurrentSection === undefined && !this.BCS && !this.Comments && !this.CowCommentIDs.some(isChosen) && this.Recheck === null
+    return super.isDefault() && isBlank && ![...this.CalvingDates, ...this.ServiceDates, ...this.HeatDates].length
+  }
+
+  toPayload(): string {
+    return this.write(Fertility_FormMapping)
+  }
+}
+
+export const Fertility_FormMapping: Mapping<Fertility_Form> = {
+  keys: [
+    'DataID', 'UID', 'ID', 'ManagementID', 'EventDate', '_AnimalID', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'ChildDataEntries', 'AnimalSelector', 'IsRecordLocked',
+    'FertilityTag', 'Stage', 'DryDate', 'LastCalvedDate', 'CalvedDate', 'Calved', 'CalvingDates', 'Services', 'LastService', 'PriorService', 'ServiceDates', 'LastHeatDate', 'HeatDate',
+    'LastHeat', 'HeatDates', 'LastScan', 'Result', 'LastProtocol', 'RecheckRequired', 'ServedCow', 'IsServedCowConfirmed', 'Status', 'Pregnant', 'NotScanned', 'NotScannedType',
+    'CurrentSection', 'Days', 'DaysPregnant', 'PregnantDuration', 'PregnantDurationType', 'Viability', 'Multiple', 'Sex', 'BCS', 'Comments', 'LeftOvaryIDs', 'LeftOvaryNames',
+    'RightOvaryIDs', 'RightOvaryNames', 'UterusVaginaIDs', 'UterusVaginaNames', 'CowCommentIDs', 'CowCommentNames', 'TreatmentProtocolIDs', 'TreatmentProtocolNames', 'Protocols',
+    'Delay', 'SampleType', 'Threshold', 'TestResult', 'LastOrPriorServiceAvailable',
+  ],
+  dropped: ['ManagementGroup'],
+}
