@@ -947,7 +947,7 @@ export interface ProtocolStep extends Named {
   /** An order type, or null when the protocol leaves it open. */
   Dispensed: string | null
   StepApplicationNo: number
-  PackSize: string | null
+  PackSize: { value: string; data: string } | null
   WithdrawalMeat: string
   WithdrawalMilk: string
   IsCascadeWithdrawal: boolean

@@ -1,19 +1,28 @@
 import { format, type TextKey, type Texts } from '@/core/texts'
 import { Client } from '@/models/clients/Client'
 import { getCurrentClient } from '@/models/clients/current'
+import type { ChildDataEntry } from '@/models/entries/AnimalForm'
 import { payloadOf } from '@/models/tasks/DataEntry'
-import { entriesOf } from '@/models/tasks/entries'
+import { entriesOf, findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypes } from '@/static/forms'
 import { reportType } from '@/static/reports'
 import type { Column } from '@/ui/tableRows'
+import { treatingOf } from '../entries/forms'
 import { conditionDoughnut, doughnut } from './doughnuts'
 import { columnsOf, statusColours, type Key, type Scan } from './fertilityColumns'
 import { defineReport, filledColumns, tableOf, type Above, type ReportChart, type ReportPart, type ReportTable } from './report'
 
+/** A scan with the protocols of the treatments that were added from it. */
+function withTreatments(task: Task, scan: Scan & { ChildDataEntries?: readonly ChildDataEntry[] }): Scan {
+  const treatments = (scan.ChildDataEntries ?? []).flatMap(({ DataEntryID }) => (DataEntryID && findDataEntry(task, DataEntryID)) || [])
+  const names = treatments.flatMap((entry) => treatingOf(entry)?.Protocols.map(({ Name }) => Name) ?? [])
+  return names.length ? { ...scan, TreatmentProtocolNames: [...(scan.TreatmentProtocolNames ?? []), ...names].filter(Boolean) } : scan
+}
+
 /** Everything that holds scans, in the order in which they count. */
 const sources: readonly ((task: Task) => readonly Scan[])[] = [
-  (task) => entriesOf(task, DataEntryFormTypes.Fertility).map((entry) => payloadOf<Scan>(entry)),
+  (task) => entriesOf(task, DataEntryFormTypes.Fertility).map((entry) => withTreatments(task, payloadOf<Scan>(entry))),
 ]
 
 const isPregnant = ({ Pregnant }: Scan): boolean => Pregnant === true

@@ -5,7 +5,7 @@ import { TryParseFloat, type Named } from '@/core/values'
 import { DxTxDiagnosisJSON, routeJSONUpperMap, treatDiagnoses, type LookupPair } from '@/data/libraries/lookups'
 import { isNullOrEmpty } from '../treatments/names'
 import { cascadeProblems, found, takeCascadeMinimum, type Period } from '../treatments/ProductApplication'
-import { restoreProtocols, updateSelectedProtocolIDs, type PD_Protocol } from '../treatments/protocols'
+import { problemsOf, restoreProtocols, updateSelectedProtocolIDs, type PD_Protocol } from '../treatments/protocols'
 import { DT_Treatment } from '../treatments/TreatmentLine'
 import { AnimalForm, type Problems } from './AnimalForm'
 
@@ -161,12 +161,12 @@ export class DiagnosisTreatment extends AnimalForm {
 
   /** Those of a treatment stand under its place, "1.Route"; those of a protocol under its ID. */
   override problems(): Problems {
-    const under = (place: string | number, problems: Problems): Problems => Object.fromEntries(Object.entries(problems).map(([field, text]) => [`${place}.${field}`, text]))
     return {
       ...super.problems(),
       ...cascadeProblems(this),
       ...(this.Services.some((service) => !service.isValid()) && { Services: res.QuantityIsRequired }),
-      ...Object.assign({}, ...this.Protocols.map((protocol) => under(protocol.ID, protocol.problems())), ...this.MultiTreatments.map((line, index) => under(index, line.problems()))) as Problems,
+      ...problemsOf(this.Protocols),
+      ...Object.fromEntries(this.MultiTreatments.flatMap((line, index) => Object.entries(line.problems()).map(([field, text]) => [`${index}.${field}`, text]))),
     }
   }
 

@@ -1,11 +1,13 @@
 import { dayStart, minusDays, minusMonths, wholeDays, type WallTime } from '@/core/dates'
 import { newGuid, sameId } from '@/core/ids'
 import { derived } from '@/core/model'
+import { session } from '@/core/session'
 import { format, hasText, res, type TextKey } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import { openTask } from '@/models/clients/current'
 import type { Animal } from '@/models/clients/animals'
 import { calculateLactationStage } from '@/models/clients/lactation'
+import { problemsOf, restoreProtocols, updateSelectedProtocolIDs, type PD_Protocol } from '@/models/treatments/protocols'
 import { AnimalForm, type Mapping, type Problems } from './AnimalForm'
 import { dateInForce } from './dateInForce'
 
@@ -122,7 +124,9 @@ export class Fertility_Form extends AnimalForm {
   UterusVaginaNames: Chosen = [null]
   TreatmentProtocolIDs: Chosen = [null]
   TreatmentProtocolNames: Chosen = [null]
-  Protocols: unknown[] = []
+  /** The same as copies, whose steps the vet may change. */
+  Protocols: PD_Protocol[] = []
+  /** Days until they begin. */
   Delay: number | '' = ''
 
   SampleType: 'Blood' | 'Milk' | null = null
@@ -211,8 +215,12 @@ export class Fertility_Form extends AnimalForm {
 
   constructor(payload: Stored = {}) {
     super()
-    this.restore(payload)
+    const { Protocols, ...fields } = payload
+    this.restore(fields)
     this.#stored = payload
+    // Older entries name their protocols and have no copies.
+    if (Protocols?.length) this.Protocols = restoreProtocols(Protocols)
+    else if (session.isBrisvo) this.Protocols = updateSelectedProtocolIDs([], this.TreatmentProtocolIDs.filter(isChosen), { delay: this.Delay || 0 })
     if (payload.RecheckRequired !== undefined) this.Recheck = payload.RecheckRequired
     this.KeptStatus = this.NotScanned ? null : (payload.Status ?? null)
     if (payload.LastCalvedDate && this.CalvingDates.includes(payload.LastCalvedDate)) this.TrueCalving = payload.LastCalvedDate
@@ -278,6 +286,13 @@ export class Fertility_Form extends AnimalForm {
     this.SampleType = type
   }
 
+  chooseProtocols(ids: readonly string[]): void {
+    this.Protocols = updateSelectedProtocolIDs(this.Protocols, ids, { delay: this.Delay || 0 })
+    const orNothing = (chosen: string[]): Chosen => (chosen.length ? chosen : [null])
+    this.TreatmentProtocolIDs = orNothing(this.Protocols.map(({ ID }) => ID))
+    this.TreatmentProtocolNames = orNothing(this.Protocols.map(({ Name }) => Name))
+  }
+
   // ---------------------------------------------------------------- dates
 
   addCalvedDate(day: WallTime): void {
@@ -318,7 +333,7 @@ export class Fertility_Form extends AnimalForm {
   // ---------------------------------------------------------------- saving
 
   override problems(): Problems {
-    const problems = super.problems()
+    const problems = { ...super.problems(), ...problemsOf(this.Protocols) }
     if (!this.Pregnant) return problems
     if (this.Days < shortest) return { ...problems, Days: format(res.MinimumFORMATO0FORMATCDaysPregnant, shortest) }
     if (this.Days > longest) return { ...problems, Days: format(res.MaximumFORMATO0FORMATCDaysPregnant, longest) }

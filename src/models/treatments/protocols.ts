@@ -139,6 +139,10 @@ export class PD_Protocol extends Model {
   }
 }
 
+/** Those of a step stand under "PROTOCOL.STEP.Volume". */
+export const problemsOf = (protocols: readonly PD_Protocol[]): Problems =>
+  Object.fromEntries(protocols.flatMap((protocol) => Object.entries(protocol.problems()).map(([field, text]) => [`${protocol.ID}.${field}`, text])))
+
 // ---------------------------------------------------------------- choosing them
 
 /** What the record on which protocols are chosen says of all of them. */
@@ -171,10 +175,14 @@ function periodsOf(step: LibraryStep): Pick<LibraryStep, 'WithdrawalMeat' | 'Wit
   return { WithdrawalMeat: step.WithdrawalMeat || own.meat, WithdrawalMilk: step.WithdrawalMilk || own.milk }
 }
 
+/** As the library has them, for records that only name them. */
+export const libraryProtocols = (ids: readonly (string | null)[]): LibraryProtocol[] =>
+  ids.flatMap((id) => (id && findProtocol(id)) || []).map((protocol) => ({ ...protocol, Steps: protocol.Steps.toSorted(protocolStepSort) }))
+
 /** Those of a record. One without the service of a step takes it from the library. */
-export function restoreProtocols(stored: readonly { ID: string; Steps: readonly StoredStep[] }[] | null | undefined): PD_Protocol[] {
+export function restoreProtocols(stored: readonly object[] | null | undefined): PD_Protocol[] {
   if (!session.isBrisvo) return []
-  return (stored ?? []).map((protocol) => {
+  return ((stored ?? []) as readonly { ID: string; Steps: readonly StoredStep[] }[]).map((protocol) => {
     const known = findProtocol(protocol.ID)?.Steps ?? []
     return new PD_Protocol({ ...protocol, Steps: protocol.Steps.map((step) => ({ ...step, StandardServiceID: step.StandardServiceID || known.find(({ ID }) => ID === step.ID)?.StandardServiceID })) })
   })

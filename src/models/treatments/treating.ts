@@ -8,7 +8,7 @@ import { payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { getLastTreatment, getNumberOfTreatments, getTreatmentCourseDate, isCourseValid, laterBy, type Course } from './course'
 import { getPracticeProductName, getProductName, getUnitName, isNullOrEmpty } from './names'
 import type { Period } from './ProductApplication'
-import { hoursOf, stepDate } from './protocols'
+import { hoursOf, libraryProtocols, stepDate } from './protocols'
 import type { DT_CourseStep, DT_Treatment } from './TreatmentLine'
 
 /** A protocol as records store it. */
@@ -84,9 +84,10 @@ export function treatingOfDiagnosis(entry: DataEntry): Treating {
 }
 
 /** Of an entry whose form takes protocols alone, begun some days after its event. None without a protocol. */
-export function treatingOfProtocols(entry: DataEntry, { Protocols, Delay }: { Protocols?: readonly StoredProtocol[] | null; Delay?: number | string | null }): Treating | null {
-  if (!Protocols?.length) return null
-  const { UID, ID, ManagementID, EventDate } = payloadOf<AnimalForm>(entry)
+export function treatingOfProtocols(entry: DataEntry): Treating | null {
+  const { UID, ID, ManagementID, EventDate, Delay, TreatmentProtocolIDs, ...payload } = payloadOf<AnimalForm & { Protocols?: readonly StoredProtocol[]; TreatmentProtocolIDs?: readonly (string | null)[]; Delay?: number | string }>(entry)
+  const Protocols = payload.Protocols?.length ? payload.Protocols : libraryProtocols(TreatmentProtocolIDs ?? [])
+  if (!Protocols.length) return null
   const start = EventDate || entry.DateTimeStamp
   return { ...nothing, DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, UID, ID, ManagementID, EventDate: start, Protocols, ProtocolStartDate: laterBy(start, number(Delay), 'Days') }
 }

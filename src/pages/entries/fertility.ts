@@ -6,6 +6,7 @@ import { getKeyForRes } from '@/models/clients/lactation'
 import { scanEvents } from '@/models/entries/breedingEvents'
 import { Fertility_Form } from '@/models/entries/Fertility_Form'
 import { isHeldByDocument } from '@/models/tasks/locks'
+import { treatingOfProtocols } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 
@@ -40,6 +41,7 @@ export const fertility = registerForm<AnimalEntryForm<Fertility_Form>>({
     { key: 'Result', label: res.Result, value: ({ payload }) => resultText(payload) },
   ],
   libraries: 'Fertility',
+  treating: treatingOfProtocols,
   report: fertilityReport,
   breedingEvents: scanEvents,
   conditionScore: ({ BCS, Stage, ...payload }) => ({ ...payload, Score: BCS, Stage: getKeyForRes(Stage) }),
