@@ -41,6 +41,17 @@ export const getKeyValueForValue = (list: readonly { value: string; keyValue: st
 export const mergeLookupComments = (ids: readonly string[], note: string, list: readonly Named[]): string =>
   [...ids.map((id) => getNameFromId(list, id)), note].filter(Boolean).join(',')
 
+/** The items under each key, in the order in which they come. */
+export function groupBy<T>(items: Iterable<T>, keyOf: (item: T) => string): Map<string, T[]> {
+  const groups = new Map<string, T[]>()
+  for (const item of items) {
+    const group = groups.get(keyOf(item))
+    if (group) group.push(item)
+    else groups.set(keyOf(item), [item])
+  }
+  return groups
+}
+
 /** Lets the screen be drawn, or waits that many milliseconds. */
 export const pause = (milliseconds = 0): Promise<void> => new Promise((resolve) => setTimeout(resolve, milliseconds))
 

@@ -109,7 +109,7 @@ const sorted = (): AnyForm[] => forms.toSorted((one, other) => placeOf(one) - pl
 export const itemsOf = (form: AnyForm, task: Task): Item<object>[] =>
   form.items?.(task) ?? entriesOf(task, form.type).map((entry) => ({ ID: entry.ID, payload: payloadOf<object>(entry) }))
 
-const formOf = ({ DataEntryType }: DataEntry): AnyForm | undefined => forms.find(({ type }) => type === DataEntryType)
+export const formOf = ({ DataEntryType }: Pick<DataEntry, 'DataEntryType'>): AnyForm | undefined => forms.find(({ type }) => type === DataEntryType)
 
 /** Without reading the payloads. */
 const countOf = (form: AnyForm, task: Task): number => (form.items?.(task) ?? entriesOf(task, form.type)).length

@@ -1,39 +1,55 @@
 import { RecordError } from '@/core/errors'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
+import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { inBatch, type Batch } from '@/data/store'
+import { activityOf, decide, placeDecided, type ActivityRecord } from '@/models/notes/activity'
+import { listsFor } from '@/models/notes/lists'
 import { newNote, type Note } from '@/models/notes/note'
-import { place, type Recorded } from '@/models/notes/place'
+import { place } from '@/models/notes/place'
 import { rulesOf, type NoteRules } from '@/models/notes/rules'
+import { defaultLocation } from '@/models/notes/stock'
 import { changes, freeze } from '@/models/notes/store'
 import type { DataEntry } from '@/models/tasks/DataEntry'
-import { followEntries, type EntryChange } from '@/models/tasks/entries'
+import { followEntries, inTaskTurn, type EntryChange } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 import { applicationsOf } from '@/models/treatments/treating'
 import { DataEntryFormTypeNames } from '@/static/forms'
-import { treatingOf } from '../entries/forms'
+import { formOf, treatingOf } from '../entries/forms'
 
 /** What an entry brings onto the note: what was given and done, and that the form was recorded. */
-function recordedIn(entry: DataEntry | undefined): Recorded | undefined {
+export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undefined {
   if (!entry) return undefined
   const treating = treatingOf(entry)
-  return { applications: treating ? applicationsOf(treating) : [], form: { type: entry.DataEntryType as never, name: DataEntryFormTypeNames[entry.DataEntryType] ?? '' } }
+  return {
+    ID: entry.ID, DateTimeStamp: entry.DateTimeStamp, AnimalID: treating?.ID ?? entry.Name, ManagementID: treating?.ManagementID ?? '', applications: treating ? applicationsOf(treating) : [],
+    form: { type: entry.DataEntryType as never, name: DataEntryFormTypeNames[entry.DataEntryType] ?? '' },
+  }
 }
+
+/** What is charged depends on the practice's lists. Where they can't be read, the vet has to say what is meant. */
+const readLists = (): Promise<void> => applyDatabaseDataForPage('DeliveryNote').catch(() => {})
+
+const mayTreat = (entry: DataEntry | undefined): boolean => !!entry && !!formOf(entry)?.treating
 
 /** A failure here must not cost the entry. What it leaves out is worked out when the note is opened. */
 function placeEntry(note: Note, { before, after }: EntryChange, rules: NoteRules): Note {
   const entry = (after ?? before)!.ID
   try {
-    return place(note, entry, recordedIn(before), recordedIn(after), rules)
+    const [was, is] = [recordedIn(before), recordedIn(after)]
+    if (!rules.isDecided) return place(note, entry, was, is, rules)
+    return placeDecided(note, entry, was, is, is ? decide(is, activityOf(note, entry), listsFor({ ...note.header, ...defaultLocation(note.header) })) : [], rules)
   } catch (failure) {
     RecordError(failure)
     return { ...note, header: { ...note.header, Stale: [...note.header.Stale.filter((id) => !sameId(id, entry)), entry] } }
   }
 }
 
+export const placeEntries = (note: Note, made: readonly EntryChange[], rules: NoteRules): Note => made.reduce((now, change) => placeEntry(now, change, rules), note)
+
 /** The note that a task's entries give. */
 const noteFrom = (entries: readonly DataEntry[], rules: NoteRules): Note =>
-  entries.reduce((note, after) => placeEntry(note, { after }, rules), newNote({ ProcessMode: rules.mode }))
+  placeEntries(newNote({ ProcessMode: rules.mode }), rules.isFed ? entries.map((after) => ({ after })) : [], rules)
 
 /** Adds to a batch what turns the task's note into another one. Gives what brings the task up to date once that is on disk. */
 export function changeNote(task: Task, note: Note, batch: Batch): () => void {
@@ -44,37 +60,41 @@ export function changeNote(task: Task, note: Note, batch: Batch): () => void {
   }
 }
 
-/** Every edit of a note is a function of it. It counts once it is on disk. */
-export async function editNote(task: Task, edit: (note: Note) => Note, text?: string): Promise<void> {
-  if (!task.Note) return
-  const note = edit(task.Note)
-  if (note === task.Note) return
+async function saveNote(task: Task, note: Note, text = ''): Promise<void> {
   let finish = (): void => {}
-  await inBatch(text ?? '', (batch) => void (finish = changeNote(task, note, batch)))
+  await inBatch(text, (batch) => void (finish = changeNote(task, note, batch)))
   finish()
 }
+
+/** Every edit of a note is a function of it. It counts once it is on disk. */
+export const editNote = (task: Task, edit: (note: Note) => Note, text?: string): Promise<void> =>
+  inTaskTurn(async () => {
+    const note = task.Note && edit(task.Note)
+    if (note && note !== task.Note) await saveNote(task, note, text)
+  })
 
 /** The task's note, made of everything recorded so far when there is none yet, and with what could not be worked out before. Null where notes are of another kind. */
 export async function openNote(task: Task): Promise<Note | null> {
   const rules = rulesOf()
   if (!rules || !session.isBrisvo) return null
-  const known = task.Note ?? noteFrom(rules.isFed ? task.DataEntries : [], rules)
-  const stale = task.DataEntries.filter(({ ID }) => known.header.Stale.some((id) => sameId(id, ID)))
-  const fresh: Note = { ...known, header: { ...known.header, Stale: [] } }
-  const note = stale.reduce((now, after) => placeEntry(now, { after }, rules), fresh)
-  if (stale.length || !task.Note) {
-    let finish = (): void => {}
-    await inBatch('', (batch) => void (finish = changeNote(task, stale.length ? note : known, batch)))
-    finish()
-  }
-  return task.Note
+  await readLists()
+  return inTaskTurn(async () => {
+    const known = task.Note ?? noteFrom(task.DataEntries, rules)
+    const stale = task.DataEntries.filter(({ ID }) => known.header.Stale.some((id) => sameId(id, ID)))
+    const location = defaultLocation(known.header)
+    if (task.Note && !stale.length && !Object.keys(location).length) return task.Note
+    await saveNote(task, placeEntries({ ...known, header: { ...known.header, ...location, Stale: [] } }, stale.map((after) => ({ after })), rules))
+    return task.Note
+  })
 }
 
 /** Keeps the note in step with what is recorded, in the same transaction. */
 export const followWithNote = (): void =>
-  followEntries((task, made, batch) => {
+  followEntries(async (task, made, batch, edit) => {
     const rules = rulesOf()
-    if (!rules?.isFed || !session.isBrisvo) return
-    const note = task.Note ?? noteFrom(task.DataEntries, rules)
-    return changeNote(task, made.reduce((now, change) => placeEntry(now, change, rules), note), batch)
+    if (!rules || !session.isBrisvo || !(rules.isFed || edit)) return
+    // Scoring cow after cow doesn't wait for them.
+    if (rules.isDecided && [...made.map(({ after }) => after), ...(task.Note ? [] : task.DataEntries)].some(mayTreat)) await readLists()
+    const placed = placeEntries(task.Note ?? noteFrom(task.DataEntries, rules), rules.isFed ? made : [], rules)
+    return changeNote(task, edit ? edit(placed) : placed, batch)
   })

@@ -9,7 +9,8 @@ import type { AnimalForm, ChildDataEntry } from './AnimalForm'
 
 type Parent = Pick<AnimalForm, 'UID' | 'ID' | 'ManagementID' | 'EventDate' | 'ChildDataEntries'>
 
-const rewritten = (entry: DataEntry, payload: Pick<AnimalForm, 'UID' | 'ID'>): EntryChange => ({
+/** An entry with another payload. */
+export const rewritten = (entry: DataEntry, payload: Pick<AnimalForm, 'UID' | 'ID'>): EntryChange => ({
   before: entry,
   after: dataEntry(entry.DataEntryType, { UID: payload.UID, ID: payload.ID, toPayload: () => JSON.stringify(payload) }, entry.ID),
 })

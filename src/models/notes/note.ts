@@ -1,6 +1,6 @@
 import { dayStart, utcText, type UtcTime, type WallTime } from '@/core/dates'
 import { newGuid, upper } from '@/core/ids'
-import type { Named } from '@/core/values'
+import { groupBy, type Named } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
 import { getPracticeProductName, getProductName, getUnitName, keyify, keyifyProducts, type ProductChoice } from '../treatments/names'
 import type { ActivityItem } from './activity'
@@ -201,16 +201,7 @@ export interface Group {
   position: number
 }
 
-export function inGroups(lines: readonly DN_Product[]): Map<string, DN_Product[]> {
-  const groups = new Map<string, DN_Product[]>()
-  for (const line of lines) {
-    const key = getGroupKey(line)
-    const group = groups.get(key)
-    if (group) group.push(line)
-    else groups.set(key, [line])
-  }
-  return groups
-}
+export const inGroups = (lines: readonly DN_Product[]): Map<string, DN_Product[]> => groupBy(lines, getGroupKey)
 
 /** The rows of products, in the order in which they first stand on the note. Tables, documents, checks and labels read these. */
 export const groupsOf = ({ Products }: Pick<Note, 'Products'>): Group[] =>

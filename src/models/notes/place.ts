@@ -15,7 +15,10 @@ export interface FormService {
 
 /** What one record brings onto the note. */
 export interface Recorded {
+  /** All of them: the client has to consent to what isn't charged, too. */
   applications: readonly Application[]
+  /** Those that become part of a line, when it isn't all of them. */
+  charged?: readonly Application[]
   form?: FormService | null
 }
 
@@ -34,7 +37,7 @@ export function place(note: Note, entry: string, before: Recorded = nothing, aft
   }
 }
 
-const productsOf = ({ applications }: Recorded): Application[] => applications.filter(({ kind }) => kind === 'product')
+const productsOf = ({ applications, charged = applications }: Recorded): Application[] => charged.filter(({ kind }) => kind === 'product')
 
 // ---------------------------------------------------------------- consent
 
@@ -221,8 +224,8 @@ interface Item {
   step?: string
 }
 
-function itemsOf({ applications, form }: Recorded): Item[] {
-  const procedures = applications.filter(({ kind }) => kind === 'procedure').map(({ Product, name, totalQuantity, protocol, step }): Item => {
+function itemsOf({ applications, charged = applications, form }: Recorded): Item[] {
+  const procedures = charged.filter(({ kind }) => kind === 'procedure').map(({ Product, name, totalQuantity, protocol, step }): Item => {
     const data = (Product && typeof Product === 'object' && Product.data) || emptyGuid()
     return { data, value: name, isProcedure: true, quantity: totalQuantity, protocol, step }
   })
@@ -250,10 +253,9 @@ function placeServices(note: Note, entry: string, items: readonly Item[], { isPr
 }
 
 function withItems(line: DN_Service, entry: string, items: readonly Item[] | undefined): DN_Service {
-  const held = line.AnimalServiceMap[entry]
-  const others = Object.fromEntries(Object.entries(line.AnimalServiceMap).filter(([one]) => one !== entry))
   const part = items && partOf(items)
-  if (part && JSON.stringify(part) === JSON.stringify(held)) return line
+  if (part && JSON.stringify(part) === JSON.stringify(line.AnimalServiceMap[entry])) return line
+  const others = Object.fromEntries(Object.entries(line.AnimalServiceMap).filter(([one]) => one !== entry))
   const AnimalServiceMap: ServiceMap = part ? { ...others, [entry]: part } : others
   const total = sum(Object.values(AnimalServiceMap).map(({ quantity }) => quantity))
   const [now, auto] = [Number(line.Quantity) || 0, Number(line.AutoQuantity) || 0]

@@ -3,7 +3,7 @@ import { RecordError } from '@/core/errors'
 import { load } from '@/core/model'
 import { NewDeliveryNote, NewDeliveryNote_ActivityItem, NewDeliveryNote_ClinicalNote, NewDeliveryNote_Product, NewDeliveryNote_Service } from '@/data/tables'
 import type { Statement, Value } from '@/data/store'
-import type { ActivityItem } from './activity'
+import { readItem, storedItem } from './activityRow'
 import { getGroupKey, newNote, newProduct, newService, quantityOf, type DN_ClinicalNote, type Header, type Note } from './note'
 
 /** A note that is put together never changes. Frozen, it also stays plain data inside a record that screens watch. */
@@ -22,7 +22,7 @@ const lists: { readonly [Name in List]: { table: typeof NewDeliveryNote_Product 
   // The quantity that counts is the edited one.
   Services: { table: NewDeliveryNote_Service, read: (stored) => load(newService(), { ...stored, Quantity: (stored as { _Quantity?: number })._Quantity ?? (stored as { Quantity?: number }).Quantity }), stored: twice },
   ClinicalNotes: { table: NewDeliveryNote_ClinicalNote, read: (stored) => load<DN_ClinicalNote>({ ID: '', Note: '', ClientNote: false, Position: 0 }, stored), stored: twice },
-  ActivityItems: { table: NewDeliveryNote_ActivityItem, read: (stored) => stored as ActivityItem, stored: (item) => item },
+  ActivityItems: { table: NewDeliveryNote_ActivityItem, read: readItem, stored: storedItem },
 }
 
 const names = Object.keys(lists) as List[]

@@ -3,9 +3,11 @@ import { tryAddBreadcrumb } from '@/core/errors'
 import { toast } from '@/core/dialogs'
 import { sameId } from '@/core/ids'
 import { res } from '@/core/texts'
+import { inTurn } from '@/data/outbox'
 import { inBatch, type Batch } from '@/data/store'
 import { DataEntries } from '@/data/tables'
 import { tasksChanged } from '@/data/tasks'
+import type { Note } from '../notes/note'
 import { _JSONify, entryKey, type DataEntry } from './DataEntry'
 import { isOpenForChanges } from './state'
 import { changeTask } from './store'
@@ -17,13 +19,19 @@ export interface EntryChange {
   after?: DataEntry
 }
 
+/** What the user does to the delivery note in the same step. */
+type NoteEdit = (note: Note) => Note
+
 /** What goes with a change of entries: its statements join the batch; what it gives runs once everything is on disk. */
-export type Follower = (task: Task, changes: readonly EntryChange[], batch: Batch) => void | (() => void) | Promise<void | (() => void)>
+export type Follower = (task: Task, changes: readonly EntryChange[], batch: Batch, editNote?: NoteEdit) => void | (() => void) | Promise<void | (() => void)>
 
 const followers: Follower[] = []
 
 /** Lets another record of the task keep step with its entries, such as the delivery note. */
 export const followEntries = (follower: Follower): void => void followers.push(follower)
+
+/** Each change of what tasks hold starts from what the one before has left, however fast they come. */
+export const inTaskTurn = <T>(work: () => Promise<T>): Promise<T> => inTurn('entries', work)
 
 /** A correction keeps its place in the order: the animal after the one recorded last comes next. */
 const storing = `INSERT INTO DataEntries (${DataEntries.columns.join(', ')}) VALUES (?, ?, ?, ?)
@@ -33,7 +41,9 @@ const storing = `INSERT INTO DataEntries (${DataEntries.columns.join(', ')}) VAL
  * Saves, corrects and deletes entries of a task, all or none. The task in memory changes once they are on disk, so that a
  * failure leaves nothing behind. A task that was complete is open again afterwards.
  */
-export async function changeEntries(task: Task, changes: readonly EntryChange[]): Promise<void> {
+export const changeEntries = (task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> => inTaskTurn(() => store(task, changes, editNote))
+
+async function store(task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
   if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
   const reopened = task.Complete
   const finish: (() => void)[] = []
@@ -44,7 +54,7 @@ export async function changeEntries(task: Task, changes: readonly EntryChange[])
     }
     // Its time of completion stays: the lists show it as one that still has to go.
     if (reopened) finish.push(changeTask(task, { Complete: false }, batch))
-    for (const follow of followers) finish.push((await follow(task, changes, batch)) ?? (() => {}))
+    for (const follow of followers) finish.push((await follow(task, changes, batch, editNote)) ?? (() => {}))
   })
   task.DataEntries = changes.reduce(applied, task.DataEntries)
   task.DateModified = localText()

@@ -71,11 +71,13 @@ export interface Treating extends ClinicalNotes {
 
 const nothing = { Protocols: [], MultiTreatments: [], Services: [], Diagnoses: [], IsCascadeWithdrawal: false, UnknownDelay: false, IsBulk: false }
 
+const isTreatment = ({ Product, PracticeProduct }: Partial<StoredLine>): boolean => !!(Product || PracticeProduct)
+
 /** Of an entry of diagnosis and treatment, older ones too. It always counts, even with notes alone. */
 export function treatingOfDiagnosis(entry: DataEntry): Treating {
   const payload = migrateDxTxToMultiTreatments(payloadOf<Partial<Treating> & { ProtocolDelay?: number | string }>(entry))
   const start = payload.EventDate ?? entry.DateTimeStamp
-  const lines = (payload.MultiTreatments ?? []).filter(({ Product, PracticeProduct }) => Product || PracticeProduct)
+  const lines = (payload.MultiTreatments ?? []).filter(isTreatment)
   return {
     ...nothing, UID: entry.UID, ID: entry.Name, ManagementID: '', ...payload,
     DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, EventDate: start, ProtocolStartDate: laterBy(start, number(payload.ProtocolDelay), 'Days'),
@@ -134,7 +136,7 @@ export interface Application {
 export const getTreatmentFakeProtocolID = (index: number): string => `treatment${index || ''}`
 
 /** That of a procedure recorded with an entry. */
-const ofEntry = 'dataEntry'
+export const ofEntry = 'dataEntry'
 
 const number = (value: number | string | null | undefined): number => TryParseFloat(value, 0)
 const period = (value: Period | undefined): number | null => (isNullOrEmpty(value) ? null : TryParseFloat(value, null))
@@ -196,4 +198,19 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
 function ofService({ DataEntryID, EventDate }: Treating, { data, value, Quantity, IsConsentRequired }: Treating['Services'][number], step: string): Application {
   const day = dayStart(EventDate) ?? ''
   return { ...plain, kind: 'procedure', entry: DataEntryID, protocol: ofEntry, step, quantity: number(Quantity), totalQuantity: number(Quantity), Product: { data, value }, name: value, time: EventDate, day, lastDay: day, isConsentRequired: IsConsentRequired }
+}
+
+type Treated = Partial<Pick<Treating, 'Protocols' | 'MultiTreatments'>>
+
+/**
+ * A record's payload with another order type for one application. It stays as it is when it doesn't hold that one by itself:
+ * a step of a course, say, or a procedure beside the diagnosis.
+ */
+export function withOrderType<Payload extends object>(payload: Payload, protocol: string, step: string, type: string): Payload {
+  const { Protocols = [], MultiTreatments = [] } = payload as Treated
+  const line = MultiTreatments.filter(isTreatment).find((_, index) => getTreatmentFakeProtocolID(index) === protocol)
+  if (step === 'treatment' && line) return line.Dispensed === type ? payload : { ...payload, MultiTreatments: MultiTreatments.map((one) => (one === line ? { ...one, Dispensed: type } : one)) }
+  const held = Protocols.find(({ ID }) => ID === protocol)?.Steps.find(({ ID }) => ID === step)
+  if (!held || held.Dispensed === type) return payload
+  return { ...payload, Protocols: Protocols.map((one) => (one.ID === protocol ? { ...one, Steps: one.Steps.map((other) => (other === held ? { ...held, Dispensed: type } : other)) } : one)) }
 }

@@ -1,0 +1,53 @@
+import { makeLibrary } from '../practice/demo/library'
+import { libraries, libraryNames, staticData } from '../src/data/libraries/list'
+import { mapLibrary, practiceServicesLookup, stdProductsLookup } from '../src/data/libraries/lookups'
+import { placeEntries, recordedIn } from '../src/logic/notes/follow'
+import { choose } from '../src/models/notes/activity'
+import { newNote, type Note } from '../src/models/notes/note'
+import type { NoteRules } from '../src/models/notes/rules'
+import { dataEntry, type DataEntry } from '../src/models/tasks/DataEntry'
+import '../src/pages/entries/diagnosisTreatments'
+import { DataEntryFormTypes } from '../src/static/forms'
+import { median } from './app'
+import type { Figure } from './print'
+
+const standard: NoteRules = { mode: 'Standard', level: 1, isPractice: false, isFed: true, isDecided: false, mustMap: false }
+const practice: NoteRules = { mode: 'Practice', level: 3, isPractice: true, isFed: true, isDecided: true, mustMap: true }
+
+/** Three applications: two products out of some dozens, from several batches, and a procedure. */
+function treated(index: number, Quantity = 5): DataEntry {
+  const line = (product: number) => ({ Product: stdProductsLookup.value[product], Quantity, BatchNo: `B${index % 7}`, Dispensed: 'Administered' })
+  const payload = { EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [line(index % 30), line(30 + (index % 20))], Services: [{ ...practiceServicesLookup.value[index % 10], Quantity: 1 }] }
+  return dataEntry(DataEntryFormTypes.DiagnosisTreatments, { UID: `U${index}`, ID: `UK ${index}`, toPayload: () => JSON.stringify(payload) }, `E${index}`)
+}
+
+function timed<T>(work: () => T): [number, T] {
+  const start = performance.now()
+  const result = work()
+  return [performance.now() - start, result]
+}
+
+function measure(name: string, rules: NoteRules): Figure[] {
+  const [whole, note] = timed(() => placeEntries(newNote(), Array.from({ length: 300 }, (_, index) => ({ after: treated(index) })), rules))
+  const changed = median(Array.from({ length: 21 }, (_, index) => timed(() => placeEntries(note, [{ before: treated(index), after: treated(index, 6) }], rules))[0]))
+  return [
+    { name: `${name}: 300 records with 3 applications each`, figure: whole, unit: 'ms', limit: 1500, beside: 'aim' },
+    { name: `${name}: one of them corrected`, figure: changed, unit: 'ms', limit: 50, beside: 'aim' },
+  ]
+}
+
+/** One tap on what all doses of a product are charged as. */
+function mapping(): Figure {
+  const entries = Array.from({ length: 300 }, (_, index) => treated(index * 30))
+  const note = placeEntries(newNote(), entries.map((after) => ({ after })), practice)
+  const records = new Map(entries.map((entry) => [entry.ID, entry]))
+  const items = note.ActivityItems.filter(({ Type, TreatmentProtocolID }) => Type === 'Product' && TreatmentProtocolID === 'treatment')
+  const [figure] = timed((): Note => choose(note, items, { practice: { data: 'OTHER', value: 'Other' } }, (entry) => recordedIn(records.get(entry)), practice))
+  return { name: 'One product of 300 animals charged as another', figure, unit: 'ms', limit: 500, beside: 'aim' }
+}
+
+export function run(): Promise<Figure[]> {
+  const library = makeLibrary('en', [], true, new Date())
+  for (const name of libraryNames) mapLibrary(staticData[name], libraries[name].from(library) ?? [])
+  return Promise.resolve([...measure('Standard', standard), ...measure('Practice', practice), mapping()])
+}
