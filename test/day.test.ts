@@ -26,6 +26,14 @@ async function scan(app: Page, days: string): Promise<void> {
   await field.fill(String(parseInt(days)))
 }
 
+/** In place of what was found before. */
+async function diagnose(app: Page, name: string): Promise<void> {
+  const before = app.getByRole('button', { name: /^Remove / })
+  if (await before.count()) await before.click()
+  await app.getByRole('combobox', { name: 'Add Diagnosis' }).fill(name)
+  await app.keyboard.press('Enter')
+}
+
 /** Every kind of record that goes through the day. A new form joins with a line. */
 const kinds: readonly Kind[] = [
   { type: DataEntryFormTypes.BCS, form: 'Body Condition Scoring', values: ['2.75', '3.25', '3.50'], enter: (app, score) => tap(app, score), held: ({ Score }) => Score },
@@ -33,6 +41,7 @@ const kinds: readonly Kind[] = [
   { type: DataEntryFormTypes.GeneralNotes, form: 'General Notes', values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'], enter: (app, text) => app.getByRole('textbox', { name: 'Notes' }).fill(text), held: ({ Notes }) => Notes },
   { type: DataEntryFormTypes.HeatService, form: 'Breeding Events', values: ['Heat', 'Service', 'Calving'], enter: (app, type) => tap(app, type), held: ({ Data }) => (Data as { Type: string }[]).map(({ Type }) => Type).join() },
   { type: DataEntryFormTypes.Mobility, form: 'Mobility Scoring', values: ['2', '0', '3'], enter: (app, score) => tap(app, `Score ${score}`), atOnce: true, held: ({ Score }) => Score },
+  { type: DataEntryFormTypes.DiagnosisTreatments, form: 'Diagnosis and Treatments', values: ['Mastitis', 'Größe "XL" & 100 %', 'Milk fever'], enter: diagnose, held: ({ CaseID }) => CaseID },
 ]
 
 type Entered = [form: string, animal: string, value: string]

@@ -16,7 +16,7 @@ export const pageTypes = {
   CalfHealth: [library.Diagnoses_CalfHealth, library.CalfHealth_ColostrumPurpose, library.CalfHealth_ColostrumMethod, library.HW_Stages],
   CaseBook: [...treating, library.DorVex_Diagnoses],
   DeliveryNote: [...treating, library.StandardProducts_ActiveSubstances, library.DxTx_Diagnoses, library.Lameness_Treatments],
-  DxTx: [...treating, library.DxTx_Diagnoses],
+  DxTx: [...treating, library.DxTx_Diagnoses, library.Diagnoses_Peverel, library.Diagnoses_Treatments],
   FeedStore: [library.StandardProducts_Library, library.Diagnoses_Peverel, library.Diagnoses_Treatments],
   Fertility: fertility,
   HeightsWeights: [library.HW_Stages],

@@ -11,7 +11,7 @@ import type { Animal } from '@/models/clients/animals'
 import type { AnimalForm, Problems } from '@/models/entries/AnimalForm'
 import { followingParent } from '@/models/entries/children'
 import { taskModel } from '@/models/tasks/current'
-import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import { dataEntry, payloadOf, type DataEntry, type Recorded as Stored } from '@/models/tasks/DataEntry'
 import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
 import type { Recorded } from './animalSelector'
 import type { AnimalEntryForm } from './forms'
@@ -46,17 +46,19 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
 
   function show(entry: DataEntry | null, carried?: object): void {
     edited.value = entry
-    record.value = entry ? make(payloadOf(entry)) : start(carried)
+    // A copy of its own: what is typed must not reach the entry that lists and reports read.
+    record.value = entry ? make(JSON.parse(entry.Payload) as object) : start(carried)
     if (entry) chooseAnimal(record.value.UID, record.value.ID)
     untouched = record.value.toPayload()
     attempts.value = 0
   }
 
-  const isFilled = (): boolean => (edited.value ? record.value.toPayload() !== untouched : !record.value.isDefault())
+  /** What came along from the animal before is nothing that somebody entered here. */
+  const isFilled = (): boolean => (!!edited.value || !record.value.isDefault()) && record.value.toPayload() !== untouched
 
   const edits: Edits = { isChanged: isFilled, cancel: () => show(edited.value) }
   guardEdits(edits)
-  watch(() => entryState.currentDateTime, () => edited.value || (record.value.EventDate = dayOf(record.value)))
+  watch(() => dayOf(record.value), (day) => edited.value || (record.value.EventDate = day))
 
   /** Asked at every turn: a document may have become final since the form was opened. */
   const isFinal = (): boolean => !!isLocked?.(task, edited.value ? { ID: edited.value.ID, payload: record.value } : undefined)
@@ -72,7 +74,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
 
   async function store(): Promise<void> {
     const before = edited.value ?? undefined
-    const entries: DataEntry[] = record.value.forEachAnimal().map((one: AnimalForm) => dataEntry(type, one, before?.ID))
+    const entries: DataEntry[] = record.value.forEachAnimal().map((one: Stored) => dataEntry(type, one, before?.ID))
     if (!before) coming.value = [...coming.value, ...entries]
     try {
       await changeEntries(task, [...entries.map((after) => ({ before, after })), ...followingParent(task, record.value)])

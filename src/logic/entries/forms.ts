@@ -62,6 +62,8 @@ export interface AnimalEntryForm<Form extends AnimalForm> extends EntryForm<Form
   make: (payload?: object) => Form
   /** What an animal's tile says of its entry in a few letters: the score. */
   label: (payload: Readonly<Form>) => string
+  /** Its hour counts, and can be chosen. */
+  isTimed?: boolean
 }
 
 export type AnyForm = EntryForm<object>
@@ -155,6 +157,9 @@ export const breedingEventsIn = (entry: DataEntry): readonly BreedingEvent[] => 
 /** Deletes what View Data lists. The record changes once that is on disk. */
 export async function removeItem(form: AnyForm, task: Task, id: string): Promise<void> {
   if (form.remove) return form.remove(task, id)
-  const before = findDataEntry(task, id)
-  if (before) await changeEntries(task, [{ before }, ...unlinking(task, before)])
+  const entry = findDataEntry(task, id)
+  if (entry) await removeEntry(task, entry)
 }
+
+/** Entries that are linked to it stay. */
+export const removeEntry = (task: Task, before: DataEntry): Promise<void> => changeEntries(task, [{ before }, ...unlinking(task, before)])

@@ -3,8 +3,13 @@ import { derived, load, Model } from '@/core/model'
 import { res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import { DxTxDiagnosisJSON, routeJSONUpperMap, treatDiagnoses, type LookupPair } from '@/data/libraries/lookups'
+import { DataEntryFormTypes } from '@/static/forms'
+import type { Animal } from '../clients/animals'
+import { payloadOf, type Recorded } from '../tasks/DataEntry'
+import { entriesOf } from '../tasks/entries'
+import type { Task } from '../tasks/Task'
 import { isNullOrEmpty } from '../treatments/names'
-import { cascadeProblems, found, takeCascadeMinimum, type Period } from '../treatments/ProductApplication'
+import { cascadeProblems, found, noNumbers, takeCascadeMinimum, type Period } from '../treatments/ProductApplication'
 import { problemsOf, restoreProtocols, updateSelectedProtocolIDs, type PD_Protocol } from '../treatments/protocols'
 import { DT_Treatment } from '../treatments/TreatmentLine'
 import { AnimalForm, type Problems } from './AnimalForm'
@@ -50,6 +55,16 @@ export function migrateDxTxToMultiTreatments<Payload extends object>(payload: Pa
   return { ...payload, MultiTreatments: [Object.fromEntries(singleTreatment.map((key) => [key, fields[key]]))], Protocols: [] }
 }
 
+/** What a copy of another animal's record takes over. What was measured and noted belongs to that animal alone. */
+const copied = [
+  'Diagnoses', 'Services', 'Protocols', 'MultiTreatments', 'ProtocolDelay', 'UnknownDelay', 'Route', 'Reason', 'WithdrawalMeat', 'WithdrawalMilk', 'IsCascadeWithdrawal', 'Administer', 'TreatmentMode',
+] as const satisfies readonly (keyof DiagnosisTreatment)[]
+
+const partOf = <T extends object, K extends keyof T>(record: T, keys: readonly K[]): Pick<T, K> => Object.fromEntries(keys.map((key) => [key, record[key]])) as Pick<T, K>
+
+/** The unknown animals of a batch are numbered from 1. */
+const unknownID = (number: number): string => `${res.Unknown}${number}`
+
 /** What ails an animal, what was done about it, and what it is given. */
 export class DiagnosisTreatment extends AnimalForm {
   override UseTime = true
@@ -89,6 +104,10 @@ export class DiagnosisTreatment extends AnimalForm {
   TreatmentMode: 'T' | 'P' = 'T'
   /** One of many unknown animals that got the same. */
   IsBulk = false
+  /** How many unknown animals the record stands for; 0 for an ordinary one. */
+  BulkUnknowns = 0
+  /** The name of the record from which it was copied. As long as one is chosen, animal after animal gets the same. */
+  PreviousTreatment = ''
   readonly Name = derived(() => [...this.Protocols, ...this.MultiTreatments].map(({ Name }) => Name).join(', '))
   readonly CaseID = derived(() => this.Diagnoses.map(({ value }) => value).join(', '))
   readonly IsDorVexDiagnosis = derived(() => (DxTxDiagnosisJSON.value.length ? DxTxDiagnosisJSON.value.some(({ dorVexId }) => dorVexId) : null))
@@ -98,10 +117,45 @@ export class DiagnosisTreatment extends AnimalForm {
     const { Protocols, MultiTreatments, ...fields } = migrateDxTxToMultiTreatments<Stored>(payload)
     this.restore(fields)
     this.Services = this.Services.map((service) => new Note_Service(service))
+    this.Diagnoses = [...this.Diagnoses]
     this.Route = found(this.Route || undefined, (id) => routeJSONUpperMap.value.get(id)) ?? ''
     this.Reason = found(this.Reason || undefined, (id) => treatDiagnoses.value.find(({ ID }) => sameId(ID, id))) ?? ''
     this.Protocols = restoreProtocols(Protocols)
     this.MultiTreatments = (MultiTreatments ?? []).map((line) => new DT_Treatment(line))
+  }
+
+  /** Takes over how another animal was treated; without one the record is free for something else. */
+  copyFrom(previous: (object & { Name?: string }) | null): void {
+    Object.assign(this, partOf(new DiagnosisTreatment(previous ?? { Administer: this.Administer }), copied))
+    this.PreviousTreatment = previous?.Name ?? ''
+  }
+
+  /** Who gives the treatment stays the same all day. */
+  override carriedOver(): object {
+    const { PreviousTreatment, Administer, Name } = this
+    if (!PreviousTreatment) return { Administer }
+    return { ...partOf(JSON.parse(this.toPayload()) as this, copied), ProtocolDelay: 0, PreviousTreatment: Name || PreviousTreatment }
+  }
+
+  /** Makes the record stand for many animals that nobody knows. */
+  startBatch(count: number): void {
+    this.addAnimal(null, unknownID(1))
+    this.BulkUnknowns = count
+  }
+
+  override addAnimal(animal: Animal | null, id = ''): void {
+    super.addAnimal(animal, id)
+    this.BulkUnknowns = 0
+    if (animal) this.IsBulk = false
+  }
+
+  override forEachAnimal(): Recorded[] {
+    if (!this.BulkUnknowns) return [this]
+    const payload = { ...(JSON.parse(this.toPayload()) as object), IsBulk: true }
+    return Array.from({ length: this.BulkUnknowns }, (_, index) => {
+      const ID = unknownID(index + 1)
+      return { UID: this.UID, ID, toPayload: () => JSON.stringify({ ...payload, ID }) }
+    })
   }
 
   /** The choice of protocols. One alone brings its withdrawal periods. */
@@ -165,6 +219,7 @@ export class DiagnosisTreatment extends AnimalForm {
       ...super.problems(),
       ...cascadeProblems(this),
       ...(this.Services.some((service) => !service.isValid()) && { Services: res.QuantityIsRequired }),
+      ...noNumbers(this, 'Weight', 'Temperature', 'HeartRate', 'RespRate', 'ProtocolDelay'),
       ...problemsOf(this.Protocols),
       ...Object.fromEntries(this.MultiTreatments.flatMap((line, index) => Object.entries(line.problems()).map(([field, text]) => [`${index}.${field}`, text]))),
     }
@@ -173,6 +228,16 @@ export class DiagnosisTreatment extends AnimalForm {
   toPayload(): string {
     return this.write(DiagnosisTreatmentMapping, { MultiTreatments: this.MultiTreatments.map((line) => line.toStored(this)) })
   }
+}
+
+/** How animals were treated during a visit, by name, the latest first: it may be what the next one needs. */
+export function previousTreatments(task: Task): ReadonlyMap<string, Readonly<DiagnosisTreatment>> {
+  const entries = entriesOf(task, DataEntryFormTypes.DiagnosisTreatments).toReversed().toSorted((one, other) => Number(one.DateTimeStamp < other.DateTimeStamp) - Number(one.DateTimeStamp > other.DateTimeStamp))
+  const treatments = new Map<string, Readonly<DiagnosisTreatment>>()
+  for (const payload of entries.map((entry) => payloadOf<DiagnosisTreatment>(entry))) {
+    if (payload.Name && !treatments.has(payload.Name)) treatments.set(payload.Name, payload)
+  }
+  return treatments
 }
 
 export const DiagnosisTreatmentMapping = {

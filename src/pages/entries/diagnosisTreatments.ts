@@ -17,9 +17,14 @@ export const diagnosisTreatments = registerForm<AnimalEntryForm<DiagnosisTreatme
   route: '#DiagnosisTreatments',
   page: () => import('./DiagnosisTreatments.vue'),
   isAvailable: dxtxAvailable,
+  libraries: 'DxTx',
   make: (payload) => new DiagnosisTreatment(payload),
   label: ({ Name, CaseID }) => (Name || CaseID || '–').slice(0, 8),
-  columns: () => [{ key: 'Name', label: res.Treatment, value: ({ payload }) => payload.Name }],
+  columns: () => [
+    { key: 'Name', label: res.Treatment, value: ({ payload }) => payload.Name },
+    { key: 'CaseID', label: res.Diagnoses, value: ({ payload }) => payload.CaseID },
+  ],
+  isTimed: true,
   isLocked: isHeldByDocument,
   treating: treatingOfDiagnosis,
 })

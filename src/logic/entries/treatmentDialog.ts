@@ -1,0 +1,151 @@
+import { computed, shallowRef } from 'vue'
+import { localText, sameDay, type WallTime } from '@/core/dates'
+import { ask, toast } from '@/core/dialogs'
+import { entryState, setCurrentDateTime } from '@/core/entryState'
+import { emptyGuid } from '@/core/ids'
+import type { Edits } from '@/core/leaving'
+import { res } from '@/core/texts'
+import { applyDatabaseDataForPage } from '@/data/libraries/pages'
+import type { AnimalForm, Problems } from '@/models/entries/AnimalForm'
+import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
+import { taskModel } from '@/models/tasks/current'
+import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
+import { changeEntries, findDataEntry } from '@/models/tasks/entries'
+import { isHeldByDocument } from '@/models/tasks/locks'
+import type { Task } from '@/models/tasks/Task'
+import type { DT_Treatment } from '@/models/treatments/TreatmentLine'
+import { DataEntryFormTypes } from '@/static/forms'
+import { removeEntry } from './forms'
+
+const type = DataEntryFormTypes.DiagnosisTreatments
+
+type Animal = Pick<AnimalForm, 'UID' | 'ID'>
+
+/** Treats the animal of the form below. The treatment is an entry of its own, to which that form holds a link. */
+export interface ChildRequest {
+  parent: AnimalForm
+  /** What can follow once the treatment is saved: the form below is saved too, and left. */
+  andThen: { label: string; go: () => unknown }
+}
+
+/** Treats an animal that is chosen in the dialog, or corrects a treatment. */
+export interface OwnRequest {
+  parent?: undefined
+  /** The entry to correct. */
+  entry?: string
+  animal?: Animal
+  time?: WallTime
+  /** The first product, as a document names it. */
+  product?: Partial<Pick<DT_Treatment, 'Product' | 'PracticeProduct' | 'Units' | 'PackSize' | 'BatchNo' | 'Expiration' | 'Location'>>
+}
+
+export type TreatmentRequest = ChildRequest | OwnRequest
+
+/** The dialog in which an animal is treated from somewhere else than the form for it; null while it is closed. */
+export const treatmentDialog = shallowRef<TreatmentRequest | null>(null)
+
+/** The treatment that was added from a form. */
+export const treatmentIn = (task: Task, { ChildDataEntries }: Pick<AnimalForm, 'ChildDataEntries'>): DataEntry | undefined =>
+  ChildDataEntries.flatMap(({ DataEntryID }) => (DataEntryID && findDataEntry(task, DataEntryID)) || []).find(({ DataEntryType }) => DataEntryType === type)
+
+const entryFor = (task: Task, request: TreatmentRequest): DataEntry | undefined =>
+  request.parent ? treatmentIn(task, request.parent) : request.entry ? findDataEntry(task, request.entry) : undefined
+
+/** Says so when there is nothing to be treated. */
+export async function openTreatment(request: TreatmentRequest): Promise<void> {
+  const task = taskModel.value!
+  const entry = entryFor(task, request)
+  if (request.parent && !request.parent.hasAnimal()) return toast.again('warning', res.PleaseSelectAnAnimalFirst)
+  if (!request.parent && request.entry && !entry) return toast.again('warning', res.RecordDoesNotExist)
+  if (!entry && isHeldByDocument(task)) return toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
+  await applyDatabaseDataForPage('DxTx')
+  setCurrentDateTime()
+  treatmentDialog.value = request
+}
+
+/** A treatment counts from its hour, also where the form below knows the day alone. */
+function timeOf({ EventDate, UseTime }: AnimalForm): WallTime {
+  const exact = entryState.currentDateTimeExact
+  return !UseTime && exact && sameDay(exact, EventDate) ? exact : EventDate
+}
+
+function begin(request: TreatmentRequest): DiagnosisTreatment {
+  const record = new DiagnosisTreatment()
+  const { UID, ID } = request.parent ?? request.animal ?? { UID: emptyGuid(), ID: '' }
+  record.takeOver(UID, ID)
+  record.EventDate = (request.parent ? timeOf(request.parent) : request.time) || entryState.currentDateTimeExact || localText()
+  if (request.parent) record.ManagementID = request.parent.ManagementID
+  else if (request.product) fill(record.addTreatment(), request.product)
+  return record
+}
+
+/** The product comes first: it brings its withdrawal periods along. */
+function fill(line: DT_Treatment, { Product, PracticeProduct, ...others }: NonNullable<OwnRequest['product']>): void {
+  if (Product) line.chooseProduct(Product)
+  if (PracticeProduct) line.choosePracticeProduct(PracticeProduct)
+  Object.assign(line, others)
+}
+
+export function useTreatment(request: TreatmentRequest) {
+  const task = taskModel.value!
+  const { parent } = request
+  /** The entry in the dialog, once there is one. */
+  const entry = shallowRef<DataEntry>()
+  const record = shallowRef(new DiagnosisTreatment())
+  const tried = shallowRef(false)
+  let untouched = ''
+  show(entryFor(task, request))
+
+  function show(stored?: DataEntry): void {
+    entry.value = stored
+    record.value = stored ? new DiagnosisTreatment(JSON.parse(stored.Payload) as object) : begin(request)
+    untouched = record.value.toPayload()
+    tried.value = false
+  }
+
+  const isFilled = (): boolean => (!!entry.value || !record.value.isDefault()) && record.value.toPayload() !== untouched
+  const edits: Edits = { isChanged: isFilled, cancel: () => show(entry.value) }
+
+  async function store(): Promise<void> {
+    const before = entry.value
+    const entries = record.value.forEachAnimal().map((one) => dataEntry(type, one, before?.ID))
+    await changeEntries(task, entries.map((after) => ({ before, after })))
+    if (parent && !before) link(parent, entries[0]!)
+    show(entries[0])
+  }
+
+  /** In place of one to a treatment that was deleted elsewhere. */
+  function link(form: AnimalForm, { ID }: DataEntry): void {
+    form.ChildDataEntries = [...form.ChildDataEntries.filter(({ DataEntryID }) => DataEntryID && findDataEntry(task, DataEntryID)), { Type: type, DataEntryID: ID }]
+  }
+
+  return {
+    record,
+    entry,
+    edits,
+    problems: computed((): Problems => (tried.value ? record.value.problems() : {})),
+    isLocked: computed(() => !!entry.value && isHeldByDocument(task)),
+
+    /** False when something has to be corrected first. Where nothing was entered, nothing is stored. */
+    async save(): Promise<boolean> {
+      tried.value = true
+      if (!entry.value && record.value.isDefault()) return true
+      if (!record.value.ValidityCheck()) return false
+      if (!entry.value || isFilled()) await store()
+      return true
+    },
+
+    /** For the next animal. */
+    again: (): void => show(),
+
+    /** False when the user keeps it. */
+    async remove(): Promise<boolean> {
+      const stored = entry.value
+      if (!stored || !(await ask(res.AreYouSureYouWantToDeleteThis, res.Delete, res.Cancel))) return false
+      await removeEntry(task, stored)
+      if (parent) parent.ChildDataEntries = parent.ChildDataEntries.filter(({ DataEntryID }) => DataEntryID && findDataEntry(task, DataEntryID))
+      show()
+      return true
+    },
+  }
+}
