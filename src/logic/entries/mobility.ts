@@ -183,6 +183,8 @@ export function useMobility(form: MobilityForm, id: string | null) {
 
     async done(): Promise<void> {
       if (id) return leave('#ViewData')
+      // The next form starts on no cow that nobody chose.
+      isOpen.value = false
       queue.value = []
       entryState.currentGroup = null
       await leave(`#TaskManager/${task.getID()}`)

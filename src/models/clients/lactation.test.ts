@@ -24,6 +24,7 @@ it.each([
   { cow: 'to be dried off by now', calved: ago(300), dryOffDue: ago(3), stage: 'Unknown' },
   { cow: 'to be dried off by now, due in 20 days', calved: ago(300), dryOffDue: ago(3), due: ago(-20), stage: 'CloseUpDry' },
   { cow: 'to be dried off, with an old drying off', calved: ago(100), dry: ago(400), dryOffDue: ago(3), stage: 'PeakLactation' },
+  { cow: 'to be dried off in 90 days', calved: ago(115), dryOffDue: ago(-90), stage: 'PeakLactation' },
   { cow: 'without dates', calved: '', dry: '', stage: 'Unknown' },
 ])('a cow $cow: $stage', ({ calved, dry, due, dryOffDue = null, stage }) => {
   expect(calculateLactationStage(ago(0, 15), calved, dry, due, { DryOffDue: dryOffDue })).toBe(stage)

@@ -59,7 +59,8 @@ function stageInMilk(days: number | null): Stage['res'] {
 export function calculateLactationStage(date: Maybe, calvingDate: Maybe, dryOffDate: Maybe, predictedCalving: Maybe, animal?: Pick<AnimalRecord, 'DryOffDue'> | null): Stage['res'] {
   const day = dayStart(date)
   const calved = readDate(calvingDate)
-  const driedOff = readDate(dryOffDate) ?? readDate(animal?.DryOffDue)
+  const due = readDate(animal?.DryOffDue)
+  const driedOff = readDate(dryOffDate) ?? (due?.isAfter(readDate(day)) ? null : due)
   if (!driedOff || (calved && !driedOff.isAfter(calved))) return stageInMilk(wholeDays(calvingDate, day))
   const nextCalving = readDate(predictedCalving) ? predictedCalving : minusDays(dryOffDate, -dryPeriod)
   const sinceCalving = wholeDays(nextCalving, day)

@@ -65,6 +65,8 @@ it.each<{ cow: string; stats?: Partial<FertilityStats>; calved?: number; insemin
   { cow: 'within the waiting period', stats: { Calved: ago(41) }, expected: { Status: 'FreshCow', Calved: 41, Stage: 'FreshCalved' } },
   { cow: 'after it, not served', stats: { Calved: ago(42) }, expected: { Status: 'NotSeenBulling' } },
   { cow: 'after it, served', stats: { Calved: ago(42), ...served(1) }, expected: { Status: 'PDNegative', Services: 1 } },
+  { cow: 'that calved at the end of a day', stats: { Calved: ago(42).replace('T00', 'T23') }, expected: { Status: 'NotSeenBulling', Calved: 42 } },
+  { cow: 'whose added service the practice knows by now', stats: { Calved: ago(90), ...served(30) }, inseminated: 30, expected: { Services: 1, Served: [30] } },
   { cow: 'of a herd that waits longer', stats: { Calved: ago(42) }, VWP: 50, expected: { Status: 'FreshCow' } },
   { cow: 'that has never calved', expected: { Status: 'PDNegative', CalvedDate: '', Calved: 0, Services: 0 } },
   { cow: 'with an older calving added', stats: { Calved: ago(60), ...served(5) }, calved: 70, expected: { CalvedDate: ago(60), Services: 1 } },

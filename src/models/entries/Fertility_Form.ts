@@ -1,4 +1,4 @@
-import { dayStart, minusDays, minusMonths, wholeDays, type WallTime } from '@/core/dates'
+import { calendarDays, dayStart, minusDays, minusMonths, sameDay, wholeDays, type WallTime } from '@/core/dates'
 import { newGuid, sameId } from '@/core/ids'
 import { derived } from '@/core/model'
 import { session } from '@/core/session'
@@ -64,7 +64,7 @@ interface Known {
 }
 
 function known({ FertilityStats: stats, BCSStats, Tag }: Partial<Animal>, day: WallTime): Known {
-  const since = (date: WallTime | null | undefined): number | '' => wholeDays(date, dayStart(day)) ?? ''
+  const since = (date: WallTime | null | undefined): number | '' => calendarDays(date, day) ?? ''
   const isPregnant = stats?.Result === '+'
   const Conceived = isPregnant ? since(stats.Conception) : ''
   const Foetuses = isPregnant ? (stats.Scans?.[0]?.Multiple ?? []).filter(hasText) : []
@@ -175,11 +175,13 @@ export class Fertility_Form extends AnimalForm {
   readonly Services = derived((): number => {
     const sinceCalving = (dates: readonly WallTime[]): number => dates.filter((date) => date > this.CalvedDate).length
     const isKnown = this.CalvedDate === this.Known.LastCalvedDate
-    return sinceCalving(this.ServiceDates) + (isKnown ? this.Known.Services : sinceCalving(this.Known.Served))
+    // The practice may know by now what was added here.
+    const added = this.ServiceDates.filter((date) => !this.Known.Served.some((served) => sameDay(served, date)))
+    return sinceCalving(added) + (isKnown ? this.Known.Services : sinceCalving(this.Known.Served))
   })
   /** How many days ago she was served, the latest first. */
   readonly Served = derived(() => {
-    const days = [...this.Known.Served, ...this.ServiceDates].map((date) => wholeDays(date, dayStart(this.EventDate)) ?? 0)
+    const days = [...this.Known.Served, ...this.ServiceDates].map((date) => calendarDays(date, this.EventDate) ?? 0)
     return [...new Set(days)].filter((count) => count > 0).sort((one, other) => one - other)
   })
   readonly LastService = derived(() => this.Served[0] ?? 0)
@@ -202,7 +204,8 @@ export class Fertility_Form extends AnimalForm {
   })
   readonly Status = derived((): string => {
     if (this.NotScanned) return this.NotScannedType === 'FreshCow' ? 'FreshCow' : 'NotSeenBulling'
-    return this.KeptStatus ?? this.#statusByDates()
+    const isHeld = sameDay(this.EventDate, this.#stored.EventDate) || (this.CalvingDates.length > 0 && this.ServiceDates.length > 0)
+    return (isHeld && this.KeptStatus) || this.#statusByDates()
   })
   readonly RecheckRequired = derived(() => this.Recheck ?? !!this.Animal?.FertilityStats?.RecheckRequired)
   readonly Days = derived((): number => {

@@ -37,7 +37,7 @@ export class Mobility_Form extends AnimalForm implements MobilityNotes {
 
   protected override restore(payload: { CommentNote?: string; Comments?: string }): void {
     // Older records have the comment under its other name.
-    super.restore({ ...payload, CommentNote: payload.CommentNote || payload.Comments })
+    super.restore({ ...payload, CommentNote: payload.CommentNote ?? payload.Comments })
   }
 
   toPayload(): string {

@@ -1,8 +1,8 @@
-import { dayStart, readDate, wholeDays, type WallTime } from '@/core/dates'
+import { calendarDays, readDate, type WallTime } from '@/core/dates'
 
 export interface DateInForce {
   date: WallTime
-  /** Whole days from then to the start of the day of the record; empty without a date. */
+  /** From then to the day of the record; empty without a date. */
   days: number | ''
 }
 
@@ -10,5 +10,5 @@ export interface DateInForce {
 export function dateInForce(official: WallTime | null | undefined, added: readonly WallTime[], day: WallTime): DateInForce {
   const newest = added.toSorted().at(-1)
   const date = (newest && (!readDate(official) || readDate(newest)!.isAfter(readDate(official))) ? newest : official) || ''
-  return { date, days: wholeDays(date, dayStart(day)) ?? '' }
+  return { date, days: calendarDays(date, day) ?? '' }
 }
