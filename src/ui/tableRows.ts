@@ -113,6 +113,9 @@ export function arrange<T>(rows: readonly T[], columns: readonly Column<T>[], { 
 export const totalsOf = <T>(rows: readonly T[], columns: readonly Column<T>[]): string[] | null =>
   columns.some(({ total }) => total) ? columns.map(({ total }) => total?.(rows) ?? '') : null
 
+/** No line ends within it: an official ID is read in one go. */
+export const whole = (text: string): string => text.replaceAll(' ', '\u00a0')
+
 /** What a search looks through: the cells on show. */
 export const searchText = <T>(columns: readonly Column<T>[], row: T): string =>
   fold(columns.filter(({ hidden }) => !hidden).map((column) => cellText(column, row)).join('|'))

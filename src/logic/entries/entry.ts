@@ -1,7 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { ask } from '@/core/dialogs'
-import { entryState } from '@/core/entryState'
+import { CurrentDateNotTaskDateWarning, entryState } from '@/core/entryState'
 import { BrisvoErrorHandler, PlatformError } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
 import { guardEdits, mayLeave, type Edits } from '@/core/leaving'
@@ -75,7 +75,10 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
   async function store(): Promise<void> {
     const before = edited.value ?? undefined
     const entries: DataEntry[] = record.value.forEachAnimal().map((one: Stored) => dataEntry(type, one, before?.ID))
-    if (!before) coming.value = [...coming.value, ...entries]
+    if (!before) {
+      coming.value = [...coming.value, ...entries]
+      CurrentDateNotTaskDateWarning.checkAndDisplay()
+    }
     try {
       await changeEntries(task, [...entries.map((after) => ({ before, after })), ...followingParent(task, record.value)])
     } finally {

@@ -3,6 +3,7 @@ import { getStageNumber, stages, tryTranslateKey } from '@/models/clients/lactat
 import type { ConditionScore } from '@/models/entries/BCS_Form'
 import { reportType } from '@/static/reports'
 import { conditionScores } from '../entries/forms'
+import { whole } from '@/ui/tableRows'
 import { defineReport, tableOf } from './report'
 
 const stageOf = ({ Stage }: ConditionScore): number => getStageNumber(Stage ?? '')
@@ -32,7 +33,7 @@ export const bodyConditionReport = defineReport<ConditionScore>({
       columns: [
         { key: 'Stage', label: texts.Stage, kind: 'number', value: stageOf, text: ({ Stage }) => tryTranslateKey(Stage || 'Unknown', texts) },
         { key: 'ManagementID', label: texts.ManagementID },
-        { key: 'ID', label: texts.AnimalID },
+        { key: 'ID', label: texts.AnimalID, text: ({ ID }) => whole(ID) },
         { key: 'Score', label: texts.BCS, kind: 'number', main: true },
         { key: 'DryDate', label: texts.DryOff, kind: 'date' },
         { key: 'CalvedDate', label: texts.Calved, kind: 'date' },

@@ -48,7 +48,7 @@ export const breedingEventsReport = defineReport<BreedingEvent>({
         { key: 'Animal', label: texts.AnimalID, value: ({ ManagementID, ID }) => animalName({ ManagementID, AnimalID: ID }) },
         { key: 'Type', label: texts.Type, text: ({ Type }) => optionText(breedingEventTypes, Type, texts) },
         { key: 'Date', label: texts.Date, kind: 'date', main: true },
-        { key: 'Days', label: texts.Days, kind: 'number', value: ({ Date, EventDate }) => calendarDays(Date, EventDate) },
+        { key: 'Days', label: texts.DaysBefore, kind: 'number', value: ({ Date, EventDate }) => calendarDays(Date, EventDate) },
         { key: 'BCS', label: texts.BCS, kind: 'number' },
         { key: 'Details', label: texts.FurtherInformation, wide: true, value: (event) => details(event, texts) },
         { key: 'EventDate', label: texts.EventDate, kind: 'date' },

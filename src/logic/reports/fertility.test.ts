@@ -46,8 +46,8 @@ const cases: [what: string, language: string, payloads: object[], report: Record
       Pregnant: [
         '*Calving due date based on 282 days Gestation.',
         'Management ID|Animal ID|Event Date|Days Calved|Last Service|Days Pregnant|Viability|Multiple|Recheck Required|Calving to Conception|Calving Due Date*',
-        '9|UK 9|01/03/25||||Good|2 (FM)|No||',
-        '10|UK 10|01/03/25|90|31/12/24 (60 days)|60|Good|1 (U)|No|30 days|09/10/25',
+        '9|UK 9|01/03/25||||Good|2 (Female, Male)|No||',
+        '10|UK 10|01/03/25|90|31/12/24 (60 days)|60|Good|1|No|30 days|09/10/25',
       ],
     },
   ],
@@ -71,7 +71,7 @@ const cases: [what: string, language: string, payloads: object[], report: Record
         'Animal ID|Event Date|BCS|Services|Treatment Protocols|Recheck Required', 'PD Negative',
         '4|01/03/25|3.00|0|Ovsynch (Delay 3 days)|No', '5|01/03/25||0|Ovsynch, PRID (Delay 3 days)|No',
       ],
-      FreshCow: ['Animal ID|Event Date|Services|Keto Test|Result|Recheck Required', '6|01/03/25|0|Blood (1.2)|1.4|No'],
+      FreshCow: ['Animal ID|Event Date|Services|Keto Test|Result|Recheck Required', '6|01/03/25|0|Blood (1.2 mmol/l)|1.4 mmol/l|No'],
     },
   ],
   [

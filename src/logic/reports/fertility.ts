@@ -46,7 +46,7 @@ const groups: readonly Group[] = [
   ...diagnosed,
   { label: 'FreshCow', title: 'FreshCows', colour: statusColours.FreshCow, holds: (scan) => (isNotPregnant(scan) && scan.Status === 'FreshCow') || isLeftOut(scan, 'FreshCow') },
   {
-    label: 'NotSeenBulling', title: 'NotSeenBulling', colour: statusColours.NotSeenBulling,
+    label: 'NotSeenBulling', title: 'RepeatBreederNotSeenBulling', colour: statusColours.NotSeenBulling,
     holds: (scan) => (isNotPregnant(scan) && scan.Status === 'NotSeenBulling') || isLeftOut(scan, 'RepeatBreederNotSeenBulling'),
   },
 ]

@@ -1,7 +1,9 @@
 import { minusDays, short, type WallTime } from '@/core/dates'
 import { format, hasText, type TextKey, type Texts } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
-import type { Colour, Column } from '@/ui/tableRows'
+import { isNullOrEmpty } from '@/models/treatments/names'
+import { ketoUnits } from '@/static/ketosis'
+import { whole, type Colour, type Column } from '@/ui/tableRows'
 
 type Days = number | string
 /** Nothing chosen is kept as one missing name. */
@@ -54,9 +56,6 @@ export const named = (names: Names | undefined): string => (names ?? []).filter(
 
 const worded = (text: string | null | undefined, texts: Texts): string => (text && hasText(text) ? texts[text] : (text ?? ''))
 
-/** No line ends within it: of fifteen columns, each is narrow. */
-const whole = (text: string): string => text.replaceAll(' ', '\u00a0')
-
 const inDays = (days: Days | null, texts: Texts): string => (days ? whole(format(texts.FORMATO0FORMATCDays, days)) : '')
 
 function dayBefore({ EventDate }: Scan, days: Days | undefined, texts: Texts): string {
@@ -70,8 +69,11 @@ function protocols({ TreatmentProtocolNames, Delay }: Scan, texts: Texts): strin
   return names && delay > 0 ? `${names} (${format(texts.DelayFORMATO0FORMATCDays, delay)})` : names
 }
 
-function foetuses({ Multiple = '', Sex = [] }: Scan): string {
-  const sexes = Sex.map(({ ID }) => ID).join('')
+const sexOf: Readonly<Record<string, TextKey>> = { U: 'Unknown', F: 'Female', M: 'Male' }
+
+function foetuses({ Multiple = '', Sex = [] }: Scan, texts: Texts): string {
+  const known = Sex.some(({ ID }) => ID !== 'U')
+  const sexes = known ? Sex.map(({ ID }) => texts[sexOf[ID] ?? 'Unknown']).join(', ') : ''
   return sexes ? `${Multiple} (${sexes})` : String(Multiple)
 }
 
@@ -100,12 +102,12 @@ export const columnsOf = (texts: Texts, gestation: number) => [
   { key: 'LeftOvary', label: texts.LeftOvary, value: ({ LeftOvaryNames }) => named(LeftOvaryNames) },
   { key: 'RightOvary', label: texts.RightOvary, value: ({ RightOvaryNames }) => named(RightOvaryNames) },
   { key: 'UterusVagina', label: texts.UterusVaginalExam, value: ({ UterusVaginaNames }) => named(UterusVaginaNames) },
-  { key: 'SampleType', label: texts.Ketotest, text: ({ SampleType, Threshold }) => worded(SampleType, texts) + (SampleType && Threshold ? ` (${Threshold})` : '') },
-  { key: 'TestResult', label: texts.Result },
+  { key: 'SampleType', label: texts.Ketotest, text: ({ SampleType, Threshold }) => worded(SampleType, texts) + (SampleType && Threshold ? ` (${Threshold} ${ketoUnits.Blood})` : '') },
+  { key: 'TestResult', label: texts.Result, text: ({ TestResult, SampleType }) => (isNullOrEmpty(TestResult) ? '' : `${TestResult} ${ketoUnits[SampleType ?? ''] ?? ''}`.trim()) },
   { key: 'Protocols', label: texts.TreatmentProtocols, value: (scan) => protocols(scan, texts) },
   { key: 'Days', label: texts.DaysPregnant, kind: 'number' },
   { key: 'Viability', label: texts.Viability, text: ({ Viability }) => worded(Viability, texts) },
-  { key: 'Multiple', label: texts.Multiple, text: foetuses },
+  { key: 'Multiple', label: texts.Multiple, text: (scan) => foetuses(scan, texts) },
   { key: 'CowComments', label: texts.CowComments, value: ({ CowCommentNames }) => named(CowCommentNames) },
   { key: 'Comments', label: texts.Notes, wide: true },
   { key: 'RecheckRequired', label: texts.RecheckRequired, value: ({ RecheckRequired }) => (RecheckRequired ? texts.Yes : texts.No) },

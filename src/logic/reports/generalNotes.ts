@@ -4,6 +4,7 @@ import { payloadOf } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import { DataEntryFormTypes } from '@/static/forms'
 import { reportType } from '@/static/reports'
+import { whole } from '@/ui/tableRows'
 import { defineReport, tableOf } from './report'
 
 export const generalNotesReport = defineReport<Readonly<GeneralNotes_Form>>({
@@ -21,7 +22,7 @@ export const generalNotesReport = defineReport<Readonly<GeneralNotes_Form>>({
       columns: [
         { key: 'EventDate', label: texts.EventDate, kind: 'date', text: ({ EventDate }) => short(EventDate) ?? '' },
         // A calf may still be without its official ID.
-        { key: 'AnimalID', label: texts.AnimalID, value: ({ ID, ManagementID }) => ID || ManagementID },
+        { key: 'AnimalID', label: texts.AnimalID, value: ({ ID, ManagementID }) => whole(ID || ManagementID) },
         { key: 'Notes', label: texts.Notes, wide: true },
       ],
     }),

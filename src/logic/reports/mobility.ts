@@ -9,7 +9,7 @@ import { DataEntryFormTypes } from '@/static/forms'
 import { InternationalMobilityScoring, StandardMobilityScoring, type MobilityCategory, type MobilityScale, type MobilityScore } from '@/static/mobility'
 import { reportType } from '@/static/reports'
 import { seriesColour, type Drawing } from '@/ui/chart'
-import { sortRows, type Colour, type Column } from '@/ui/tableRows'
+import { sortRows, whole, type Colour, type Column } from '@/ui/tableRows'
 import { doughnut } from './doughnuts'
 import { defineReport, tableOf, type Report, type ReportPart } from './report'
 
@@ -156,7 +156,7 @@ const colourOf = ({ scores }: MobilityScale, score: unknown): Colour | null => s
 
 const worstFirst = [{ key: 'Score', descending: true }, { key: 'ManagementID' }]
 
-const identity = (texts: Texts): Column<ScoredCow>[] => [{ key: 'ManagementID', label: texts.ManagementID }, { key: 'ID', label: texts.AnimalID }]
+const identity = (texts: Texts): Column<ScoredCow>[] => [{ key: 'ManagementID', label: texts.ManagementID }, { key: 'ID', label: texts.AnimalID, text: ({ ID }) => whole(ID) }]
 
 function currentScores(cows: readonly ScoredCow[], scale: MobilityScale, texts: Texts): ReportPart {
   const isGrouped = cows.some(({ Group }) => Group)

@@ -275,6 +275,12 @@ export class Fertility_Form extends AnimalForm {
     this.PregnantDurationType = unit
   }
 
+  /** The same duration, as near as the other unit can say it. */
+  setUnit(unit: DurationUnit): void {
+    const days = { days: 1, weeks: 7, months: 30.4 }[unit]
+    this.setDuration(this.Days ? Math.round(this.Days / days) : '', unit)
+  }
+
   useServiceDate(): void {
     this.setDuration(this.NextService)
   }

@@ -126,11 +126,11 @@ test('a cow is scanned, the result corrected, and only looked at once a document
   const time = entryState.currentDateTimeExact!.slice(10, 16)
   await tap('7')
   await tap('Pregnant')
-  await tap('Last Service (9)')
+  await tap('Last Service (9 days)')
   await tap('Next')
   await expect.element(page.getByText('Minimum 10 days Pregnant')).toBeVisible()
   expect(await stored()).toEqual([])
-  await tap('Prior Service (35)')
+  await tap('Prior Service (35 days)')
   await tap('Next')
   await expect.poll(stored).toEqual([[time, true, 35, null]])
 

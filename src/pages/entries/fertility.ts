@@ -19,11 +19,11 @@ function resultText({ Pregnant, Days, NotScannedType }: Readonly<Result>): strin
   return NotScannedType === 'FreshCow' ? res.FreshCow : res.RepeatBreeder
 }
 
-/** As the practice writes results. */
+/** In a few signs. */
 function shortResult({ Pregnant, Days, NotScannedType }: Readonly<Result>): string {
   if (Pregnant) return `+${Days}`
-  if (Pregnant === false) return '−'
-  return NotScannedType ? res.NA : '–'
+  if (Pregnant === false) return 'PD−'
+  return NotScannedType ? res.NA : '?'
 }
 
 export const fertility = registerForm<AnimalEntryForm<Fertility_Form>>({

@@ -36,7 +36,7 @@ test('the client gets the rows as they were searched and sorted, in the clientâ€
   const sections = await vi.mocked(email.openEmailModal).mock.lastCall![0].sections({ texts, notes: '' })
   const table = sections.find((section) => section.kind === 'table')!
   expect(table.title).toContain('3 von 4')
-  expect(table.lines.map((line) => line.heading ?? line.cells[1]!.text)).toEqual([texts.FarOffDry, 'UK 453', texts.StaleCow, 'UK 452', 'UK 451'])
+  expect(table.lines.map((line) => line.heading ?? line.cells[1]!.text.replace('\u00a0', ' '))).toEqual([texts.FarOffDry, 'UK 453', texts.StaleCow, 'UK 452', 'UK 451'])
 
   await page.getByRole('searchbox').fill('no such cow')
   await expect.element(page.getByRole('button', { name: /^Send/ })).toBeDisabled()

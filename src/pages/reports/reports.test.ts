@@ -29,7 +29,7 @@ const taskWith = (...entries: [type: number, payload: object][]): Task =>
 function inWords(section: Section): string[] {
   if (section.kind === 'facts') return section.facts.map(({ label, value }) => `${label}: ${value}`)
   if (section.kind !== 'table') return []
-  return [section.columns.map(({ label }) => label), ...section.lines.map((line) => (line.heading === undefined ? line.cells.map(({ text }) => text) : [line.heading]))].map((cells) => cells.join('|'))
+  return [section.columns.map(({ label }) => label), ...section.lines.map((line) => (line.heading === undefined ? line.cells.map(({ text }) => text.replaceAll('\u00a0', ' ')) : [line.heading]))].map((cells) => cells.join('|'))
 }
 
 /** What a German client reads of each report in the menu, while the screen is English. */
