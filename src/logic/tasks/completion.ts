@@ -1,6 +1,8 @@
 import { ask, toast } from '@/core/dialogs'
 import { localText } from '@/core/dates'
 import { tryAddBreadcrumb } from '@/core/errors'
+import { mayLeave } from '@/core/leaving'
+import { appRouting } from '@/core/routing'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { permissions } from '@/data/user/permissions'
@@ -9,6 +11,7 @@ import { retryTaskSync } from '@/models/tasks/completion'
 import { IsCompletePendingOrInFlight, TaskCompleteInFlightDate } from '@/models/tasks/state'
 import { saveTask } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
+import { isCalendarVisible } from './menu'
 
 /** Something that has to be in order before a task is complete. It asks the user itself, and says no when they want to go back. */
 export type CompletionCheck = (task: Task) => Promise<boolean>
@@ -21,10 +24,13 @@ export const registerCompletionCheck = (check: CompletionCheck): void => void ch
 export async function CompleteTask(task: Task): Promise<boolean> {
   if (task.SyncDate) return false
   if (task.Complete) return tryReopen(task)
+  // What is being typed couldn't be saved any more.
+  if (!(await mayLeave())) return false
   for (const check of checks) if (!(await check(task))) return false
   if (!(await isMeant())) return false
   await saveTask(task, { Complete: true, DateTimeComplete: localText() })
   tryAddBreadcrumb('CompleteTask', task.getID())
+  if (!isCalendarVisible()) await appRouting.run('#Home')
   if (permissions?.getPermission('SyncAllCompleted', permissions.SyncCompleted)) toast.success(`${session.isBrisvo ? res.SyncingTask : res.SyncingEvent}: ${task.Title}`)
   else toast.success(`${task.Title}: ${res.SavedOnThisDevice}`)
   return true

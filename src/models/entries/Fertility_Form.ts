@@ -149,6 +149,8 @@ export class Fertility_Form extends AnimalForm {
   DaysPregnant = true
 
   #stored: Stored = {}
+  /** What depends on the animal, of those that were chosen before. */
+  readonly #chosenBefore = new Map<string, Pick<Fertility_Form, 'KeptStatus' | 'PregnantDuration'>>()
   /** The status with which the entry was stored, until her dates change. */
   KeptStatus: string | null = null
 
@@ -239,11 +241,14 @@ export class Fertility_Form extends AnimalForm {
   }
 
   override addAnimal(animal: Animal | null, id = ''): void {
+    this.#chosenBefore.set(this.UID + this.ID, { KeptStatus: this.KeptStatus, PregnantDuration: this.PregnantDuration })
     // The days since one cow's service say nothing of another cow.
-    const isHers = this.PregnantDurationType === 'days' && [this.Known.Conceived, ...this.Served].includes(this.PregnantDuration)
+    const isHers = this.PregnantDurationType === 'days' && [this.Known.Conceived, ...this.Served, ''].includes(this.PregnantDuration)
     super.addAnimal(animal, id)
-    this.KeptStatus = null
-    if (isHers) this.PregnantDuration = this.Pregnant ? this.Known.Conceived : ''
+    // A digit that was typed by mistake and deleted again changes nothing.
+    const before = this.#chosenBefore.get(this.UID + this.ID)
+    this.KeptStatus = before?.KeptStatus ?? null
+    if (isHers) this.PregnantDuration = before?.PregnantDuration ?? (this.Pregnant ? this.Known.Conceived : '')
   }
 
   // ---------------------------------------------------------------- the result

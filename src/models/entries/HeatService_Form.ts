@@ -119,7 +119,9 @@ export class HeatService_Form extends AnimalForm {
   }
 
   override problems(): Problems {
-    return { ...super.problems(), ...(!this.Data.length && { Data: res.DataIsRequired }), ...(this.Data.some(({ Date }) => !Date) && { Date: res.DateIsRequired }) }
+    const isMissing = this.Data.some(({ Date }) => !Date)
+    const isLater = this.Data.some(({ Days }) => (Days ?? 0) < 0)
+    return { ...super.problems(), ...(!this.Data.length && { Data: res.DataIsRequired }), ...(isMissing ? { Date: res.DateIsRequired } : isLater && { Date: res.AnEventCannotBeLaterThanItsRecording }) }
   }
 
   override isDefault(): boolean {

@@ -45,6 +45,8 @@ export const changeEntries = (task: Task, changes: readonly EntryChange[], editN
 
 async function store(task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
   if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
+  // Whoever deleted it meanwhile meant it: a correction must not bring it back unseen.
+  if (changes.some(({ before, after }) => before && after && !findDataEntry(task, before.ID))) throw new Error(res.ThisRecordWasDeleted)
   const reopened = task.Complete
   const finish: (() => void)[] = []
   await inBatch(res.Saving, async (batch) => {
