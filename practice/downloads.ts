@@ -121,9 +121,9 @@ export const modulesOf = ({ demo }: Office, user: User): ModuleLists => demo.mod
 export const detailsOf = ({ store, demo }: Office, user: User): UserDetails => ({
   PrescriptionPrefix: demo.prescriptionPrefix(user.id),
   PrescriptionRev: store.get('user', user.id)?.value.prescriptionRev ?? 0,
-  SubAccountRequired: false,
-  MapUnchargedTreatments: false,
-  SameProductAsBranch: false,
+  SubAccountRequired: demo.notes.SubAccountRequired,
+  MapUnchargedTreatments: demo.notes.MapUnchargedTreatments,
+  SameProductAsBranch: demo.notes.SameProductAsBranch,
   Territories: [],
 })
 

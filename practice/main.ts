@@ -14,6 +14,10 @@ const { values } = parseArgs({
     refuse: { type: 'string', default: '0' },
     drop: { type: 'string', default: '0' },
     hotel: { type: 'boolean', default: false },
+    level: { type: 'string', default: '3' },
+    'sub-account': { type: 'boolean', default: false },
+    map: { type: 'boolean', default: false },
+    'same-branch': { type: 'boolean', default: false },
   },
 })
 
@@ -24,6 +28,7 @@ try {
     appDir: values.app,
     dataDir: values.data,
     large: values.large,
+    notes: { level: Number(values.level), SubAccountRequired: values['sub-account'], MapUnchargedTreatments: values.map, SameProductAsBranch: values['same-branch'] },
     faults: { slow: Number(values.slow), refuse: Number(values.refuse), dropAnswers: Number(values.drop), hotel: values.hotel },
   })
   console.log(`The practice is open at ${practice.url}`)

@@ -8,7 +8,7 @@ import { actionPath, type Action } from '@/data/contract'
 import { Accounts, passwordFits, type User } from './accounts'
 import { actions, openActions } from './actions'
 import { storeDatabase } from './databaseUpload'
-import { makeDemo } from './demo'
+import { makeDemo, type NoteSettings } from './demo'
 import { readBody, readFields, Refused, sendJson, type Fields } from './http'
 import { openInbox, type Inbox } from './inbox'
 import { openPlanner, type Office, type Planner } from './office'
@@ -37,6 +37,7 @@ export interface PracticeOptions {
   /** Without it, nothing outlives the server. */
   dataDir?: string
   large?: boolean
+  notes?: Partial<NoteSettings>
   faults?: Partial<Faults>
   /** How long a log-in lasts, in milliseconds; 90 days by default. */
   tokenLife?: number
@@ -84,7 +85,7 @@ export async function startPractice(options: PracticeOptions): Promise<Practice>
   const store = new Store()
   await store.open(options.dataDir)
   const accounts = new Accounts(store, options.tokenLife ?? 90 * day)
-  const demo = makeDemo(options.large ?? false)
+  const demo = makeDemo(options.large ?? false, options.notes)
   await demo.fill(store, accounts, demoLogins)
   const office: Office = { store, accounts, demo, dataDir: options.dataDir }
   const uploads = options.dataDir ? join(options.dataDir, 'databases') : await mkdtemp(join(tmpdir(), 'practice-'))

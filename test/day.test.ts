@@ -228,7 +228,7 @@ test('a device is emptied only once the practice has everything, and then goes o
   await Promise.all([app.waitForEvent('load'), reset()])
   await logIn(app)
   await visit.click()
-  entered.push(...(await record(app, kinds[1]!, ['Lame behind'], nextCow(app))))
+  entered.push(...(await record(app, kinds[1]!, kinds[1]!.values.slice(0, 1), nextCow(app))))
   await complete(app)
   const held = () => practice.held('task').find((task) => task.ID === ID)!
   await expect.poll(() => held().SyncDate).toBeTruthy()

@@ -31,6 +31,7 @@ export interface Demo {
   clientData(client: ClientRecord): ClientDataRecord[]
   library(culture: Culture): Library
   modules(userID: string): ModuleLists
+  notes: NoteSettings
   absences(userID: string): AbsenceRecord[]
   prescriptionPrefix(userID: string): string
   officialVetID(vet: VetRecord): string
@@ -39,13 +40,22 @@ export interface Demo {
 const vets: VetRecord[] = ['Maeve Thornbury', 'Camille Vauclair', 'Jonas Birkmoor', 'Edwin Sallow'].map((FullName) => ({ FullName, UserID: idOf(`user ${FullName}`), VetID: idOf(`vet ${FullName}`) }))
 const secondVet = vets[1]!.UserID
 
-const { OperatorDeliveryNote, FrenchDeliveryNotes, InternationalMobility } = solutions
-const otherNotes: number[] = [solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote]
+/** How the practice works with delivery notes. */
+export interface NoteSettings {
+  /** 1 to 4: how much of it the second vet's notes do by themselves. */
+  level: number
+  SubAccountRequired: boolean
+  MapUnchargedTreatments: boolean
+  SameProductAsBranch: boolean
+}
 
-/** The second vet writes French delivery notes and scores mobility from 1 to 5, everybody else does both as the practice does. */
-function modulesOf(userID: string): number[] {
-  const left = [...otherNotes, ...(userID === secondVet ? [OperatorDeliveryNote] : [FrenchDeliveryNotes, InternationalMobility])]
-  return Object.values(solutions).filter((module) => !left.includes(module))
+const levels: number[] = [solutions.OperatorDeliveryNote, solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote]
+
+/** The second vet charges the practice's own products and scores mobility from 1 to 5, everybody else charges standard ones and scores as the practice does. */
+function modulesOf(userID: string, level: number): number[] {
+  const { FrenchDeliveryNotes, InternationalMobility } = solutions
+  const own = userID === secondVet ? [levels[level - 1], InternationalMobility] : []
+  return Object.values(solutions).filter((module) => own.includes(module) || ![...levels, FrenchDeliveryNotes, InternationalMobility].includes(module))
 }
 
 const logo = readFileSync(new URL('./logo.png', import.meta.url)).toString('base64')
@@ -55,7 +65,8 @@ const branch: BranchRecord = {
   Telephone: '01632 960001', Telephone2: '01632 960002', Logo: logo, PracticeContactEmail: 'office@practice.example', BranchLocationID: mainLocation.stockLocationID, BranchLocationName: mainLocation.location,
 }
 
-export function makeDemo(large: boolean): Demo {
+export function makeDemo(large: boolean, settings: Partial<NoteSettings> = {}): Demo {
+  const notes: NoteSettings = { level: 3, SubAccountRequired: false, MapUnchargedTreatments: false, SameProductAsBranch: false, ...settings }
   const now = new Date()
   const today = addDays(now, 0)
   const week = startOfWeek(now)
@@ -79,7 +90,8 @@ export function makeDemo(large: boolean): Demo {
       if (!libraries.has(culture)) libraries.set(culture, makeLibrary(culture, vets, large, today))
       return libraries.get(culture)!
     },
-    modules: (userID) => ({ Solutions: [], AccessibleSolutions: modulesOf(userID) }),
+    modules: (userID) => ({ Solutions: [], AccessibleSolutions: modulesOf(userID, notes.level) }),
+    notes,
     absences: (userID) => vets.filter((vet) => vet.UserID === userID).flatMap((vet) => absencesOf(userOf(vet), week)),
     prescriptionPrefix: (userID) => `RX${userID.slice(0, 3)}`,
     officialVetID: (vet) => `V${parseInt(vet.VetID.slice(0, 6), 16) % 100_000}`,

@@ -89,7 +89,7 @@ export function makeBilling(culture: Culture, large: boolean, today: Date): Bill
     StandardProducts: standard,
     StandardProductsActiveSubstances: products.map((product) => ({ StdProductID: product.id, Name: textOf(product.substance, culture) })),
     StandardServices: services,
-    PracticeProducts: standard.map((record, index) => practiceProduct(record, products[index]!, index)),
+    PracticeProducts: [...standard.map((record, index) => practiceProduct(record, products[index]!, index)), smallPack(standard[0]!, products[0]!, products.length)],
     PracticeServices: services.map((service, index): PracticeServiceRecord => ({ ...service, productId: idOf(`practice ${service.productId}`), StdServiceID: service.productId, code: `S${1000 + index}`, price: 12 + ((index * 17) % 140) })),
     PracticeProductBatches: products.slice(0, 400).flatMap((_, index) => batchesOf(index, today)),
     StockLocations: locations.map(({ stockLocationID, location }) => ({ ID: stockLocationID, Name: location })),
@@ -107,9 +107,15 @@ export function makeBilling(culture: Culture, large: boolean, today: Date): Bill
 }
 
 const practiceProduct = (record: ProductRecord, product: Product, index: number): PracticeProductRecord => ({
-  ...record, productId: idOf(`practice ${product.id}`), StdProductID: product.id, code: codeOf(index), physicalNumber: product.pack, Unit: record.physicalUnit, SaleUnit: record.physicalUnit,
+  ...record, productId: idOf(`practice ${product.id}`), StdProductID: record.productId, code: codeOf(index), physicalNumber: product.pack, Unit: product.pack, SaleUnit: record.physicalUnit,
   AllowPackSale: true, IsBatchless: product.unit === 'kg', price: product.price,
 })
+
+/** One that the practice sells in two packs: which one was used, only the vet knows. */
+const smallPack = (record: ProductRecord, product: Product, index: number): PracticeProductRecord => {
+  const pack = product.pack / 2
+  return practiceProduct({ ...record, itemName: `${record.itemName} (${pack} ${record.physicalUnit})` }, { ...product, id: `${product.id}/small`, pack }, index)
+}
 
 const codeOf = (index: number): string => `P${10_000 + index}`
 

@@ -10,6 +10,7 @@ import { reportingForms } from '@/logic/entries/forms'
 import { openAnimals } from '@/logic/clients/animals'
 import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
 import { historyDialog } from '@/logic/clients/history'
+import { enterNote } from '@/logic/notes/screen'
 import { openCalendar } from '@/logic/tasks/calendar'
 import { enterTaskMenu } from '@/logic/tasks/menu'
 import { taskModel } from '@/models/tasks/current'
@@ -36,6 +37,11 @@ export function addRoutes(): void {
   addRoute('#EnterData', { ...calendar, enter: (_, context) => enterTaskMenu('Enter Data', null, context) })
   addRoute('#ViewData', { ...calendar, enter: (_, context) => enterTaskMenu('View Data', null, context) })
   addRoute('#Reports', { ...calendar, enter: (_, context) => enterTaskMenu('Reports', null, context) })
+  const note: Route = { page: () => import('@/pages/notes/DeliveryNote.vue'), title: () => res.DeliveryNotes }
+  addRoute('#DeliveryNote', { ...note, enter: (_, context) => enterNote(null, null, context) })
+  addRoute('#DeliveryNoteScratchPad', { ...note, enter: (_, context) => enterNote('activity', null, context) })
+  addRoute('#DeliveryNoteProduct/', { ...note, enter: (key, context) => enterNote('product', key, context) })
+  addRoute('#DeliveryNoteService/', { ...note, enter: (id, context) => enterNote('service', id, context) })
   for (const form of reportingForms()) {
     addRoute(form.report.route, {
       page: async () => {

@@ -11,6 +11,7 @@ import { connectFeedback } from '@/data/feedback'
 import { openStore } from '@/data/opening'
 import { settings } from '@/data/user/settings'
 import { telemetry } from '@/data/user/telemetry'
+import { followWithNote } from '@/logic/notes/follow'
 import { platform } from '@/platform'
 import { addRoutes } from './routes'
 import './settings'
@@ -29,6 +30,7 @@ export async function onDeviceReady(): Promise<void> {
   connectSpeaker()
   listenToDevice()
   addRoutes()
+  followWithNote()
   try {
     connectFeedback()
     // Both take a while, and neither needs the other.

@@ -857,7 +857,8 @@ export interface PracticeProductRecord extends ProductRecord {
   code: string
   /** Pack size. */
   physicalNumber: number
-  Unit: string
+  /** The size of one unit, counted in `SaleUnit`. */
+  Unit: number
   SaleUnit: string
   AllowPackSale: boolean
   IsBatchless: boolean

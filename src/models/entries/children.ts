@@ -1,6 +1,6 @@
 import { sameDay } from '@/core/dates'
-import { sameId } from '@/core/ids'
-import { dataEntry, payloadOf, type DataEntry } from '../tasks/DataEntry'
+import { sameId, upper } from '@/core/ids'
+import { dataEntry, entryKey, payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { findDataEntry, type EntryChange } from '../tasks/entries'
 import type { Task } from '../tasks/Task'
 import type { AnimalForm, ChildDataEntry } from './AnimalForm'
@@ -26,11 +26,13 @@ export const followingParent = (task: Task, { UID, ID, ManagementID, EventDate, 
     return isThere ? [] : [rewritten(child, { ...payload, UID, ID, ManagementID, EventDate: day } as AnimalForm)]
   })
 
-/** Takes the links to a deleted entry away. */
-export const unlinking = (task: Task, { ID }: DataEntry): EntryChange[] =>
+/** Takes the links to deleted entries away. */
+export function unlinking(task: Task, ...deleted: readonly DataEntry[]): EntryChange[] {
+  const gone = new Set(deleted.map(entryKey))
   // Reading the text spares parsing hundreds of records.
-  task.DataEntries.filter((entry) => !sameId(entry.ID, ID) && entry.Payload.toUpperCase().includes(`"${ID.toUpperCase()}"`)).flatMap((entry) => {
+  return task.DataEntries.filter((entry) => !gone.has(entryKey(entry)) && /"DataEntryID"\s*:\s*"/.test(entry.Payload)).flatMap((entry) => {
     const payload = payloadOf<AnimalForm>(entry)
-    const left = (payload.ChildDataEntries ?? []).filter((link: ChildDataEntry) => !sameId(link.DataEntryID, ID))
+    const left = (payload.ChildDataEntries ?? []).filter((link: ChildDataEntry) => !gone.has(upper(link.DataEntryID)))
     return left.length === payload.ChildDataEntries?.length ? [] : [rewritten(entry, { ...payload, ChildDataEntries: left } as AnimalForm)]
   })
+}

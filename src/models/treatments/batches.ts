@@ -53,6 +53,12 @@ export async function knownBatches(productID: string): Promise<KnownBatch[]> {
 
 export const forgetBatch = (productID: string, batchNo: string): Promise<void> => BatchHistory.remove([session.currentUser, productID, batchNo])
 
+/** One that was typed where nobody is treated. */
+export async function rememberBatch({ BatchNo, Expiration, ...source }: Pick<BatchSource, 'Product' | 'PracticeProduct'> & KnownBatch): Promise<void> {
+  const product = batchProduct(source)
+  if (product && BatchNo) await BatchHistory.put([session.currentUser, product, BatchNo, Expiration, localText()])
+}
+
 /** Remembers the batches in a record of treatment, in the same transaction in which that is stored. */
 export function rememberBatches({ MultiTreatments, Protocols }: Treating, batch: Batch): void {
   const remember = (product: string, batchNo: string | undefined, expiry: WallTime | undefined): void => {

@@ -1,0 +1,36 @@
+import { sameId, upper } from '@/core/ids'
+import { format, res } from '@/core/texts'
+import { TryParseFloat } from '@/core/values'
+import { practiceBatchesJSON, practiceProductsJSONUpperMap } from '@/data/libraries/lookups'
+import { getProductId, getUnitName, maxPlaces } from '../treatments/names'
+import type { DN_Product } from './note'
+
+// What a practice's own list says of the packs in which a product is sold.
+
+const positive = (value: unknown): number | null => {
+  const number = TryParseFloat(value as string, 0)
+  return number > 0 ? number : null
+}
+
+type Charged = Pick<DN_Product, 'PracticeProduct' | 'Units' | 'GroupDeliveredQuantity'>
+
+/** "25ml" and "2.5 Packs of 10ml"; null for a product that the practice doesn't sell by the pack. */
+export function chargeWords({ PracticeProduct, Units, GroupDeliveredQuantity }: Charged): { byUnit: string; byPack: string } | null {
+  const record = practiceProductsJSONUpperMap.value.get(getProductId(PracticeProduct))
+  const size = positive(record?.Unit)
+  if (!record?.AllowPackSale || !size) return null
+  const packs = (GroupDeliveredQuantity || 0) / (positive(record.physicalNumber) ?? size)
+  const units = maxPlaces(packs * size, 5)
+  const unit = getUnitName(Units)
+  return {
+    byUnit: record.SaleUnit ? `${units}${record.SaleUnit}` : format(res.FORMATO0FORMATCUnitsFromPacksOfFORMATO1FORMATC, units, maxPlaces(size)),
+    byPack: format(res.FORMATO0FORMATCPacksOfFORMATO1FORMATCFORMATO2FORMATC, maxPlaces(packs, 2), maxPlaces(size, 2), record.SaleUnit || ` ${unit.charAt(0).toUpperCase()}${unit.slice(1)}`),
+  }
+}
+
+/** The batch in stock that a line names, by its key. */
+export function stockKey({ PracticeProduct, StockLocationID, BatchNo }: Pick<DN_Product, 'PracticeProduct' | 'StockLocationID' | 'BatchNo'>): string | null {
+  const codes = practiceProductsJSONUpperMap.value.get(getProductId(PracticeProduct))?.code.split(',').map((code) => upper(code.trim())) ?? []
+  if (!StockLocationID || !BatchNo) return null
+  return practiceBatchesJSON.value.find((batch) => sameId(batch.batchLocationID, StockLocationID) && batch.batchNo === BatchNo && codes.includes(upper(batch.productCode)))?.keyId ?? null
+}

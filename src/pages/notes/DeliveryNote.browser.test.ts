@@ -1,0 +1,190 @@
+import { Quasar, QLayout, QPageContainer } from 'quasar'
+import '@/ui/theme.css'
+import { page, userEvent } from 'vitest/browser'
+import { beforeAll, expect, test } from 'vitest'
+import { createApp, h, type Component } from 'vue'
+import { speaker } from '@/core/dialogs'
+import { addRoute, appRouting, current } from '@/core/routing'
+import { session } from '@/core/session'
+import { _setRes } from '@/core/texts'
+import type { AnimalRecord } from '@/data/contract'
+import { staticData } from '@/data/libraries/list'
+import { mapLibrary } from '@/data/libraries/lookups'
+import { applyDatabaseDataForPage } from '@/data/libraries/pages'
+import { openStore } from '@/data/opening'
+import { treatmentDialog } from '@/logic/entries/treatmentDialog'
+import { followWithNote } from '@/logic/notes/follow'
+import { enterNote } from '@/logic/notes/screen'
+import { updateLookup } from '@/models/clients/animals'
+import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
+import { groupsOf } from '@/models/notes/note'
+import { taskModel } from '@/models/tasks/current'
+import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
+import { changeEntries } from '@/models/tasks/entries'
+import { _getTaskModel, addTask, saveTask } from '@/models/tasks/store'
+import { Task } from '@/models/tasks/Task'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+import '../entries/diagnosisTreatments'
+import '../entries/fertility'
+
+/** What the app asks, and the number of the answer. */
+const asked: string[] = []
+let answer = 0
+const ml = { ID: '11111111-0000-0000-0000-000000000000', Name: 'ml' }
+const standard = [solutions.NewDeliveryNotes, solutions.DiagnosisTreatments]
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: standard })
+  speaker.ask = async (text) => (asked.push(text), answer)
+  await applyDatabaseDataForPage('DeliveryNote')
+  mapLibrary(staticData.Units, [ml])
+  updateLookup([{ ID: 'a7', ManagementID: '7', AnimalID: 'UK 7' } as AnimalRecord])
+  followWithNote()
+  addRoute('#DeliveryNote', { page: () => import('./DeliveryNote.vue'), enter: (_, context) => enterNote(null, null, context) })
+  addRoute('#DeliveryNoteProduct/', { page: () => import('./DeliveryNote.vue'), enter: (key, context) => enterNote('product', key, context) })
+  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
+  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
+  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+})
+
+const treated = (ID: string, Quantity: number, more: object = {}, entry?: string): DataEntry =>
+  dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ ID, EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [{ Product: 'Iodine', Quantity, Units: ml, BatchNo: 'B7', Dispensed: 'Administered' }], ...more }), entry)
+
+async function begin(...entries: DataEntry[]): Promise<Task> {
+  const task = new Task()
+  await addTask(task)
+  taskModel.value = task
+  asked.length = 0
+  await changeEntries(task, entries.map((after) => ({ after })))
+  await appRouting.run('#DeliveryNote')
+  return task
+}
+
+const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).last())
+const tapRow = (name: string) => userEvent.click(page.getByRole('row', { name }).first())
+const fill = (label: string, text: string) => userEvent.fill(page.getByRole('dialog').getByLabelText(label, { exact: true }), text)
+const dialogs = () => page.getByRole('dialog').elements().length
+/** On disk: "Iodine B7: 15 ml". */
+const stored = async (task: Task) => groupsOf((await _getTaskModel(task.getID()))!.Note!).map(({ name, batch, delivered, unit }) => `${name} ${batch}: ${delivered} ${unit}`)
+
+test('what was given stands on the note, is corrected there, and keeps the correction', async () => {
+  const [one, two] = [treated('UK 1', 10), treated('UK 2', 5)]
+  const task = await begin(one, two)
+  await expect.element(page.getByRole('row', { name: 'Iodine' })).toHaveTextContent('15 ml')
+  await tapRow('Iodine')
+  await fill('Delivered Quantity', '14')
+  await tap('Save')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Cannot be less')
+  await fill('Delivered Quantity', '25')
+  await fill('Batch No.', 'C1')
+  await tap('Save')
+  await expect.poll(() => stored(task)).toEqual(['Iodine C1: 25 ml'])
+  // A dose is corrected, and a third cow comes to it.
+  await changeEntries(task, [{ before: one, after: treated('UK 1', 12, {}, one.ID) }])
+  await expect.poll(() => stored(task)).toEqual(['Iodine C1: 25 ml'])
+  await changeEntries(task, [{ after: treated('UK 1', 13, { MultiTreatments: [{ Product: 'Iodine', Quantity: 13, Units: ml, Dispensed: 'Administered' }] }) }])
+  await expect.element(page.getByRole('row', { name: 'Iodine' })).toHaveTextContent('30 ml')
+
+  // From an animal it is one tap to its record. One that was treated twice has two.
+  await tap('By Animal')
+  await expect.element(page.getByRole('row', { name: 'UK 1 (2)' })).toBeVisible()
+  await userEvent.click(page.getByRole('row', { name: 'Iodine' }).nth(2))
+  await expect.poll(() => treatmentDialog.value).toEqual({ entry: two.ID })
+  treatmentDialog.value = null
+})
+
+test('a product that somebody types stands there as it was typed, and once', async () => {
+  const task = await begin(treated('UK 1', 10))
+  const add = async (quantity: string) => {
+    await tap('Add')
+    await tap('Product')
+    await fill('Product', '<b>x</b>')
+    await fill('Delivered Quantity', quantity)
+    // The first list in the dialog: of units.
+    await userEvent.click(page.getByRole('dialog').getByText('Select', { exact: true }).first())
+    await userEvent.click(page.getByRole('option', { name: 'ml' }))
+    await tap('Save')
+    await expect.poll(dialogs).toBe(0)
+  }
+  await add('3')
+  await expect.element(page.getByRole('row', { name: '<b>x</b>' })).toHaveTextContent('3 ml')
+  answer = 0
+  await add('2')
+  expect(asked).toHaveLength(1)
+  await expect.poll(() => stored(task)).toEqual(['Iodine B7: 10 ml', '<b>x</b> : 5 ml'])
+  // The checks before completion lead to it.
+  await appRouting.run(`#DeliveryNoteProduct/${encodeURIComponent(groupsOf(task.Note!)[1]!.key)}`)
+  await expect.element(page.getByRole('dialog', { name: '<b>x</b>' })).toBeVisible()
+  await tap('Cancel')
+})
+
+test('a procedure is recorded from the note, and is on it with its animal', async () => {
+  const task = await begin()
+  await tap('Add')
+  await tap('Procedure on an animal')
+  await tap('Save')
+  await expect.element(page.getByText('Procedure is required')).toBeVisible()
+  await fill('Procedure', 'Dehorning')
+  await tap(/^7/)
+  await tap('Save')
+  await expect.element(page.getByRole('row', { name: 'Dehorning' })).toBeVisible()
+  expect([task.DataEntries.map(({ Name }) => Name), task.Note!.header.Auto]).toEqual([['UK 7'], false])
+})
+
+test('a line goes with its records, after a question that names every animal and every other line', async () => {
+  const scan = { Services: [{ data: '22222222-0000-0000-0000-000000000000', value: 'Scan', Quantity: 1 }] }
+  const task = await begin(treated('UK 1', 10, scan), treated('UK 2', 5), treated('UK 3', 1, { MultiTreatments: [{ Product: 'Salt', Quantity: 1, Units: ml }] }))
+  const remove = async (row: string, number: number) => {
+    answer = number
+    await tapRow(row)
+    await tap('Delete')
+  }
+  await remove('Iodine', 1)
+  expect(asked[0]).toMatch(/Iodine[^]*UK 1, UK 2[^]*- Scan/)
+  expect(task.DataEntries).toHaveLength(3)
+  await tap('Cancel')
+  await expect.poll(dialogs).toBe(0)
+  await remove('Iodine', 0)
+  await expect.poll(() => stored(task)).toEqual(['Salt : 1 ml'])
+  const { DataEntries, Note } = (await _getTaskModel(task.getID()))!
+  expect([DataEntries.map(({ Name }) => Name), Note!.Services.map(({ Service, Quantity }) => `${Service!.value} ${Quantity}`)]).toEqual([['UK 3'], ['Diagnosis and Treatments 1']])
+
+  // What another form holds is deleted there.
+  const step = { ID: 's1', Name: 'Hormone', Days: 0, Hours: 0, Volume: 2, Unit: 'ml', UnitID: ml.ID, Route: '', RouteID: '', Dispensed: null }
+  const scanned = { UID: '', ID: 'UK 4', toPayload: () => JSON.stringify({ ID: 'UK 4', EventDate: '2027-05-10T10:00:00.0000000', Protocols: [{ ID: 'p1', Name: 'Synch', Steps: [step] }] }) }
+  await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.Fertility, scanned) }])
+  asked.length = 0
+  await remove('Hormone', 1)
+  expect([asked.length, asked[0]!.split('\n').at(-1), task.DataEntries.length]).toEqual([1, '- Scanning & PD', 2])
+  await tap('Cancel')
+  await expect.poll(dialogs).toBe(0)
+
+  // What the practice gets stays as it is.
+  await saveTask(task, { Complete: true })
+  await tapRow('Salt')
+  await expect.element(page.getByRole('dialog').getByLabelText('Delivered Quantity')).toBeDisabled()
+  expect(page.getByRole('button', { name: /^(Save|Delete|Add)$/ }).elements()).toEqual([])
+})
+
+test('an arrival after the departure is taken back, and can be corrected at once', async () => {
+  session.myAccessibleSolutions = [...standard, solutions.OperatorDeliveryNote]
+  const task = await begin()
+  const [arrival, departure] = ['2027-05-10T09:10:00.0000000', '2027-05-10T10:00:00.0000000']
+  await saveTask(task, { ActualStartDate: arrival, ActualFinishDate: departure })
+  await userEvent.click(page.getByLabelText('Arrive'))
+  const picker = page.getByRole('dialog', { name: 'Arrive' })
+  await userEvent.click(picker.getByRole('tab', { name: '09:10' }))
+  await userEvent.click(picker.getByRole('button', { name: '11', exact: true }))
+  await userEvent.click(picker.getByRole('button', { name: 'Close' }).last())
+  await expect.poll(() => asked).toEqual(['The departure can’t be before the arrival.'])
+  await expect.element(page.getByLabelText('Arrive').first()).toHaveValue('10/05/2027 09:10')
+  await userEvent.click(picker.getByRole('button', { name: '8', exact: true }))
+  await userEvent.click(picker.getByRole('button', { name: 'Close' }).last())
+  await expect.poll(async () => (await _getTaskModel(task.getID()))!.ActualStartDate).toBe('2027-05-10T08:10:00.0000000')
+})
