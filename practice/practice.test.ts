@@ -259,10 +259,10 @@ test('what the office does with a task reaches its vets, whatever copies still c
   await practice.tasks.complete(finished.ID)
   await practice.tasks.delete(gone.ID)
   const entries = (...ids: string[]) => ids.map((ID) => ({ ID, Payload: '{}' }))
+  const noteOf = (...ids: string[]) => ({ IsFinalised: true, Products: ids.map((ID) => ({ ID })), Services: [], ClinicalNotes: [], ClientSignatureImage: ids[0] === 'phone' ? 'phone' : null })
   for (let times = 0; times < 2; times++) {
     expect((await vet.post('AutoSyncTasks', { tasks: Tasks.map((task) => ({ ...task, Title: 'Old copy' })) })).status).toBe(200)
-    await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries('phone') }] } })
-    await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries('tablet') }] } })
+    for (const made of ['phone', 'tablet']) await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries(made), DeliveryNotes: noteOf(made) }] } })
   }
   expect(await vet.ask('GetTasks', { since: time })).toMatchObject({
     Tasks: [{ ID: finished.ID, Title: finished.Title }],
@@ -270,6 +270,7 @@ test('what the office does with a task reaches its vets, whatever copies still c
     ReassignedTasks: [moved.ID, moved.Brisvo],
   })
   expect(entriesAt(finished.ID), 'two devices finished it, each with its own').toEqual(entries('phone', 'tablet'))
+  expect(practice.held('task').find(({ ID }) => ID === finished.ID)!.DeliveryNotes).toEqual({ ...noteOf('phone', 'tablet'), ClientSignatureImage: 'phone' })
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries('tablet', 'later') }] } })
   expect(entriesAt(finished.ID), 'opened again, and completed anew').toEqual(entries('tablet', 'later'))
   const [first, second] = ['2027-03-01T10:00:00.0000000', '2027-03-01T11:00:00.0000000']

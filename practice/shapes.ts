@@ -42,7 +42,7 @@ export const groupShape: Shape<GroupRecord> = { id: 'text', name: 'text', UserID
 
 export const taskShape: Shape<TaskRecord> = {
   ID: 'number or text', Brisvo: 'text', UserID: 'text', ClientID: 'text', ClientName: 'text', Title: 'text', Notes: 'text', ScheduledStartDate: 'text', OverdueDateTime: 'text',
-  Unscheduled: 'boolean', Complete: 'boolean', DateTimeComplete: 'text', SyncDate: 'text', DateModified: 'text', HoldingIDs: 'list', DataEntries: 'list', SyndromicCases: 'list',
+  Unscheduled: 'boolean', Complete: 'boolean', DateTimeComplete: 'text', SyncDate: 'text', DateModified: 'text', HoldingIDs: 'list', DataEntries: 'list', SyndromicCases: 'list', DeliveryNotes: 'record',
 }
 
 export const alertShape: Shape<AlertRecord> = {

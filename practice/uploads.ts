@@ -194,13 +194,24 @@ export const taskRecords = ['DataEntries', 'Billing', 'ExDxTxPx', 'VetTech', 'Ud
  */
 function recordsOf(before: TaskRecord | undefined, incoming: TaskRecord, offered: readonly unknown[]): object {
   const isReplaced = !before?.SyncDate || offered.includes(before.DateTimeComplete)
-  const [held, entries] = [isReplaced ? [] : entriesOf(before), entriesOf(incoming)]
-  const isOther = !held.some(({ ID }) => entries.some((entry) => sameId(entry.ID, ID)))
-  return { ...Object.fromEntries(taskRecords.map((name) => [name, incoming[name]])), DataEntries: isOther ? [...held, ...entries] : entries }
+  const held: Partial<TaskRecord> = isReplaced ? {} : before
+  const isOther = !entriesOf(held).some(({ ID }) => entriesOf(incoming).some((entry) => sameId(entry.ID, ID)))
+  const sent = Object.fromEntries(taskRecords.map((name) => [name, incoming[name]]))
+  return isOther ? { ...sent, DataEntries: united(entriesOf(held), entriesOf(incoming)), DeliveryNotes: united(held.DeliveryNotes, incoming.DeliveryNotes) } : sent
 }
 
+/** All lines of both lists, all fields of both records. Where they differ, the later one counts, unless it says nothing. */
+function united(one: unknown, other: unknown): unknown {
+  if (Array.isArray(one) && Array.isArray(other)) return [...one.filter((line) => !other.some((known) => isSameLine(line, known))), ...(other as unknown[])]
+  if (!isRecord(one) || !isRecord(other)) return other || one
+  return Object.fromEntries(Object.keys({ ...one, ...other }).map((name) => [name, united(one[name], other[name])]))
+}
+
+const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value)
+const isSameLine = (one: unknown, other: unknown): boolean => (isRecord(one) && isRecord(other) ? sameId(String(one.ID), String(other.ID)) : one === other)
+
 type Entry = { ID: string }
-const entriesOf = (task: TaskRecord): Entry[] => (task.DataEntries ?? []) as Entry[]
+const entriesOf = (task: Partial<TaskRecord>): Entry[] => (task.DataEntries ?? []) as Entry[]
 
 function deleteTask(store: Store, user: User, id: string): Change[] {
   const held = findTask(store, id)

@@ -92,7 +92,7 @@ async function work(app: Page, choose: (place: number) => Promise<void>): Promis
 
 async function complete(app: Page): Promise<void> {
   await tapInMenu(app, 'Complete Task')
-  await app.getByRole('alertdialog').getByRole('button', { name: 'Complete' }).click()
+  for (const answer of ['Discard Delivery Note', 'Complete']) await app.getByRole('alertdialog').getByRole('button', { name: answer }).click()
   await app.getByText('Syncing Task: ').first().waitFor()
 }
 

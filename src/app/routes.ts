@@ -39,6 +39,7 @@ export function addRoutes(): void {
   addRoute('#Reports', { ...calendar, enter: (_, context) => enterTaskMenu('Reports', null, context) })
   const note: Route = { page: () => import('@/pages/notes/DeliveryNote.vue'), title: () => res.DeliveryNotes }
   addRoute('#DeliveryNote', { ...note, enter: (_, context) => enterNote(null, null, context) })
+  addRoute('#DeliveryNoteConsent', { ...note, enter: (_, context) => enterNote(null, null, context) })
   addRoute('#DeliveryNoteScratchPad', { ...note, enter: (_, context) => enterNote('activity', null, context) })
   addRoute('#DeliveryNoteProduct/', { ...note, enter: (key, context) => enterNote('product', key, context) })
   addRoute('#DeliveryNoteService/', { ...note, enter: (id, context) => enterNote('service', id, context) })

@@ -11,6 +11,7 @@ import { connectFeedback } from '@/data/feedback'
 import { openStore } from '@/data/opening'
 import { settings } from '@/data/user/settings'
 import { telemetry } from '@/data/user/telemetry'
+import { completeWithNote } from '@/logic/notes/completion'
 import { followWithNote } from '@/logic/notes/follow'
 import { platform } from '@/platform'
 import { addRoutes } from './routes'
@@ -31,6 +32,7 @@ export async function onDeviceReady(): Promise<void> {
   listenToDevice()
   addRoutes()
   followWithNote()
+  completeWithNote()
   try {
     connectFeedback()
     // Both take a while, and neither needs the other.

@@ -633,6 +633,20 @@ export interface TaskRecord extends Partial<Omit<TaskFields, 'ScheduledStartDate
   /** An unscheduled task may have only `OverdueDateTime`. */
   ScheduledStartDate: WallTime | null
   Complete: boolean
+  /** Goes up with what was recorded. */
+  DeliveryNotes?: DeliveryNoteRecord | null
+}
+
+export type NoteLine = { ID: string } & Record<string, unknown>
+
+/** What a visit delivered and what is to be charged, with all its lines. */
+export interface DeliveryNoteRecord extends Record<string, unknown> {
+  /** False for a draft: the practice charges nothing by it. */
+  IsFinalised: boolean
+  Products: NoteLine[]
+  Services: NoteLine[]
+  ClinicalNotes: NoteLine[]
+  ActivityManager?: { ActivityItems: NoteLine[] }
 }
 
 /** What a form recorded on one animal of a task. */

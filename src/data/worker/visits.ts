@@ -9,6 +9,7 @@ import type { Value } from '../statements'
 import { DataEntries, Tasks, type Row, type Table } from '../tables'
 import { taskColumns, taskKey } from '../taskRow'
 import { itemsOf } from './cut'
+import { storeNote } from './notes'
 import type { TaskDatabase } from './tasks'
 
 // The user's tasks, as the practice sends them. (What the worker itself has to do is in `tasks.ts`.)
@@ -120,7 +121,7 @@ function completionOf(row: TaskRow, incoming: TaskRecord): 'none' | 'current' | 
 }
 
 /** An open task may bring records along: the device was reset, or the vet goes on with another one. */
-function add(database: TaskDatabase, key: string, incoming: TaskRecord, { user, blank }: TasksMerge): void {
+function add(database: TaskDatabase, key: string, incoming: TaskRecord, { user, blank, now }: TasksMerge): void {
   const task = fill(blank, incoming)
   put(database, { ...taskColumns(task), TaskManagerID: user, ID: key, Data: JSON.stringify(task), DateModified: task.DateModified })
   if (incoming.SyncDate) return
@@ -128,6 +129,7 @@ function add(database: TaskDatabase, key: string, incoming: TaskRecord, { user, 
     const { sql, params } = DataEntries.insertion([key, upper(entry.ID), JSON.stringify(entry), entry.DateTimeStamp])
     database.run(sql, params)
   }
+  if (incoming.DeliveryNotes) storeNote(database, key, incoming.DeliveryNotes, now)
 }
 
 function put(database: TaskDatabase, row: Readonly<Record<string, Value>>): void {

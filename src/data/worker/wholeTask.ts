@@ -1,9 +1,11 @@
 import type { DataEntryRecord, Envelope, TaskRecord } from '../contract'
+import { readNote } from './notes'
 import type { TaskDatabase } from './tasks'
 
 /** What lies beside a task's own record. Each kind that is recorded outside the entries adds its part. */
 const parts: Readonly<Record<string, (database: TaskDatabase, key: string) => unknown>> = {
   DataEntries: (database, key) => database.query<{ Data: string }>('SELECT Data FROM DataEntries WHERE UPPER(TaskID) = ? AND json_valid(Data) ORDER BY rowid', [key]).map(({ Data }) => JSON.parse(Data) as DataEntryRecord),
+  DeliveryNotes: readNote,
 }
 
 const recordsOf = (database: TaskDatabase, key: string): object => Object.fromEntries(Object.entries(parts).map(([name, read]) => [name, read(database, key)]))

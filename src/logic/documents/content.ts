@@ -32,7 +32,17 @@ export type Section =
   | { kind: 'picture'; image: string; width: number; height: number }
   /** Two side by side, each with its parts named beside it. */
   | { kind: 'doughnuts'; doughnuts: readonly Doughnut[] }
-  | { kind: 'page'; orientation?: 'p' | 'l' }
+  /** Side by side, each over its line. */
+  | { kind: 'signatures'; signatures: readonly Signature[] }
+  /** With the document's head, if this page goes to somebody by itself. */
+  | { kind: 'page'; orientation?: 'p' | 'l'; hasHead?: boolean }
+
+export interface Signature {
+  name: string
+  title: string
+  /** Without one there is room to sign on paper. */
+  image: string | null
+}
 
 export interface Doughnut {
   title: string

@@ -18,8 +18,11 @@ import { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/tasks/TaskManager'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
+import { solutions } from '@/static/modules'
 import type { Paper } from './content'
-import { documentDialog, email, emailDataReport, publishReport } from './email'
+import { openNote } from '../notes/follow'
+import { documentDialog, email, emailDataReport, exportReport, publishReport } from './email'
+import type { DocumentKind } from './kinds'
 import { letter, setClientReport } from './letter'
 import { draw } from './paper/draw'
 import { shownDocument } from './viewer'
@@ -132,4 +135,18 @@ test('a visit stays reported when the practice’s older copy comes, and the pra
   await receive()
   const [task] = await read<{ Dirty: string; Edited: string }>('SELECT Dirty, Edited FROM Tasks')
   expect([task!.Dirty, Object.keys(JSON.parse(task!.Edited) as object)]).toEqual(['true', ['IsReported']])
+})
+
+test('documents go together in one e-mail, and the note knows of each from the same moment on', async () => {
+  session.myAccessibleSolutions = [solutions.NewDeliveryNotes]
+  const task = taskModel.value!
+  await openNote(task)
+  const [first, second] = ['A', 'B'].map((name): DocumentKind => ({ ...letter, name, onNote: (file, isSent) => (name === 'A' ? { DeliveryNoteReportPdf: file } : { IsConsentFormSent: isSent }) })) as [DocumentKind, DocumentKind]
+  const noted = async () => [task.Note!, (await _getTaskModel(task.getID()))!.Note!].map(({ header }) => [header.DeliveryNoteReportPdf.slice(0, 20), header.IsConsentFormSent])
+  await exportReport(second)
+  expect(await noted()).toEqual([['', false], ['', false]])
+  Object.assign(email, { subject: '', client: { ticked: false, address: '' } })
+  expect(await emailDataReport(first, second)).toBe(true)
+  expect(await outbox()).toMatchObject([{ reportType: ['A', 'B'], attachment: [expect.stringMatching('^data:'), expect.stringMatching('^data:')], subject: 'Fell Vets Report', emails: 'office@example.org', sendToClient: false }])
+  expect(await noted()).toEqual([['data:application/pdf', true], ['data:application/pdf', true]])
 })

@@ -6,11 +6,15 @@ import { Batch } from '@/data/store'
 import { settings } from '@/data/user/settings'
 import { getCurrentClient } from '@/models/clients/current'
 import { saveClient } from '@/models/clients/store'
+import { withHeader } from '@/models/notes/consent'
+import type { Header, Note } from '@/models/notes/note'
 import { queueEmail } from '@/models/queues'
 import { taskModel } from '@/models/tasks/current'
+import { inTaskTurn } from '@/models/tasks/entries'
 import { markReported } from '@/models/tasks/store'
 import { viewModel } from '@/models/tasks/TaskManager'
-import type { DocumentKind } from './kinds'
+import { changeNote, editNote } from '../notes/follow'
+import { subjectOf, type DocumentKind } from './kinds'
 import { nameOf, produce } from './produce'
 import { showDocument } from './viewer'
 
@@ -33,6 +37,8 @@ export const email = reactive({
 
 export interface EmailDialog {
   kind: DocumentKind
+  /** These can go in the same e-mail. */
+  others?: readonly DocumentKind[]
   title?: TextKey
   /** Told when the user has written something. */
   written?: (notes: string) => void
@@ -61,6 +67,9 @@ export function openEmailModal(kind: DocumentKind, { subject, notes, ...dialog }
   documentDialog.value = { for: 'email', kind, ...dialog }
 }
 
+/** Opens the dialog that e-mails documents together, the first of them ticked. */
+export const openMultiEmailModal = ([kind, ...others]: readonly [DocumentKind, ...DocumentKind[]]): void => openEmailModal(kind, { others })
+
 /** Opens the dialog that shows a document, and publishes it on demand. */
 export function openExportDialog(kind: DocumentKind): void {
   initEmailClient(kind)
@@ -72,51 +81,87 @@ export const recipients = (): string | null => validateEmails([email.client, ema
 
 export const isValid = ({ ticked, address }: Recipient): boolean => !ticked || validateEmails([address]) !== null
 
-/** E-mails the document and publishes it to the client. False when it stays with the user, who has been told why. */
-export async function emailDataReport(kind: DocumentKind): Promise<boolean> {
+/** E-mails documents and publishes them to the client. False when they stay with the user, who has been told why. */
+export async function emailDataReport(...kinds: DocumentKind[]): Promise<boolean> {
   email.tries++
-  return !!recipients() && !!(await send(kind))
+  return !!recipients() && !!(await sendTyped(kinds))
 }
 
 /** The same, also without any address, and shows the document. */
 export async function publishReport(kind: DocumentKind): Promise<boolean> {
   email.tries++
-  const file = recipients() !== null && (await send(kind))
+  const [file] = (recipients() !== null && (await sendTyped([kind]))) || []
   if (file) showDocument(file, await nameOf(kind))
   return !!file
 }
+
+/** Sends a document to the client and the office without a dialog: what somebody is writing in it belongs to another one. */
+export const publishQuietly = async (kind: DocumentKind): Promise<boolean> =>
+  !!(await send([kind], messageOf({ emails: validateEmails([viewModel.OfficeEmails, getCurrentClient()?.Email ?? '']) ?? '', subject: '', notes: '' })))
 
 /** Shows the document as it would be sent. */
 export async function exportReport(kind: DocumentKind): Promise<boolean> {
+  const task = taskModel.value
   const [file] = (await produce([kind], email.notes, 'PrintReport')) ?? []
-  if (file) showDocument(file, await nameOf(kind))
-  return !!file
+  if (!file) return false
+  showDocument(file, await nameOf(kind))
+  const attachment = await attachmentOf(file)
+  if (task && kind.onNote) await editNote(task, (note) => withDocuments(note, [kind], [attachment], false))
+  return true
 }
 
-/** Puts the document into the outbox. The visit counts as reported from the same moment on: without a document, nothing does. */
-async function send(kind: DocumentKind): Promise<Blob | null> {
-  // The back button works meanwhile: somebody else may be on screen when the document is ready.
-  const [task, client, emails, { subject, notes }] = [taskModel.value, getCurrentClient(), recipients()!, { ...email }]
+const attachmentOf = (file: Blob): Promise<string> => convertBlobToBase64(new Blob([file], { type: 'application/pdf' }))
+
+/** The delivery note, with what it keeps of its documents. */
+function withDocuments(note: Note, kinds: readonly DocumentKind[], files: readonly string[], isSent: boolean): Note {
+  const fields = Object.assign({}, ...kinds.map(({ onNote }, index) => onNote?.(files[index]!, isSent))) as Partial<Header>
+  return Object.keys(fields).length ? withHeader(note, fields) : note
+}
+
+type Message = ReturnType<typeof messageOf>
+
+/** The back button works while documents are made: somebody else may be on screen when they are ready. */
+const messageOf = (typed: { emails: string; subject: string; notes: string }) => ({ ...typed, task: taskModel.value, client: getCurrentClient() })
+
+async function sendTyped(kinds: readonly DocumentKind[]): Promise<Blob[] | null> {
+  const message = messageOf({ emails: recipients()!, subject: email.subject, notes: email.notes })
+  // Of several, the client gets none without a tick.
+  const sendToClient = kinds.length === 1 || email.client.ticked
   await keepAddresses()
-  const [file] = (await produce([kind], notes, 'EmailReport')) ?? []
-  if (!file) return null
-  const batch = new Batch()
-  const finish = task && markReported(task, batch)
+  const files = await send(kinds, message, sendToClient)
+  if (files) filledFor = ''
+  return files
+}
+
+/** Puts documents into the outbox. From the same moment on the visit counts as reported, and its note knows: without a document, nothing does. */
+async function send(kinds: readonly DocumentKind[], { task, client, emails, subject, notes }: Message, sendToClient = true): Promise<Blob[] | null> {
+  const files = await produce(kinds, notes, 'EmailReport')
+  if (!files) return null
+  const attachments = await Promise.all(files.map(attachmentOf))
+  const usualSubject = subjectOf(kinds, await textsOf(settings.ReportRes))
   const record = {
     refID: task && (task.Brisvo || String(task.ID)),
     emails,
-    subject: subject.trim() || kind.subject(await textsOf(settings.ReportRes)),
-    attachment: await convertBlobToBase64(new Blob([file], { type: 'application/pdf' })),
+    subject: subject.trim() || usualSubject,
+    attachment: oneOrAll(attachments),
     clientID: client?.ID ?? null,
-    sendToClient: true,
+    sendToClient,
     notes,
-    reportType: kind.name,
+    reportType: oneOrAll(kinds.map(({ name }) => name)),
   }
-  await queueEmail(record, batch)
-  filledFor = ''
-  await finish?.()
-  return file
+  await inTaskTurn(async () => {
+    const batch = new Batch()
+    const finish = task && markReported(task, batch)
+    const finishNote = task?.Note && changeNote(task, withDocuments(task.Note, kinds, attachments, true), batch)
+    await queueEmail(record, batch)
+    finishNote?.()
+    await finish?.()
+  })
+  return files
 }
+
+/** A single one doesn't travel in a list. */
+const oneOrAll = (texts: string[]): string | string[] => (texts.length === 1 ? texts[0]! : texts)
 
 /** The next document goes to the same addresses. */
 async function keepAddresses(): Promise<void> {

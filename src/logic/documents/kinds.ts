@@ -1,5 +1,6 @@
 import type { Texts } from '@/core/texts'
 import { branch } from '@/data/branch'
+import type { Header } from '@/models/notes/note'
 import type { reportType } from '@/static/reports'
 import type { OneOf } from '@/static/options'
 import type { Section } from './content'
@@ -17,11 +18,15 @@ export interface DocumentKind {
   orientation: 'p' | 'l'
   /** Above the sections; the date of the visit stands behind it. */
   title?: (texts: Texts) => string
+  /** It says the date itself. */
+  undated?: true
   sections: (inputs: Inputs) => readonly Section[] | Promise<readonly Section[]>
   /** It says nothing but what the user writes: without that, there is nothing to send. */
   written?: true
   /** It has its own place for a signature. */
   unsigned?: true
+  /** What the visit's delivery note keeps of it, once the user has looked at it or it was sent. The file is a data URL. */
+  onNote?: (file: string, isSent: boolean) => Partial<Header>
 }
 
 export interface Inputs {
@@ -31,5 +36,7 @@ export interface Inputs {
   notes: string
 }
 
-/** The subject of several documents in one e-mail, and of a letter. */
+/** Of several documents in one e-mail, and of a letter. */
 export const branchSubject = (texts: Texts): string => `${branch.value?.Name ?? ''} ${texts.Report}`.trim()
+
+export const subjectOf = ([kind, ...others]: readonly DocumentKind[], texts: Texts): string => (kind && !others.length ? kind.subject(texts) : branchSubject(texts))

@@ -15,7 +15,8 @@ import { draw } from './paper/draw'
 /** One document at a time: buttons that start another one wait. */
 export const producing = shallowRef(false)
 
-const picture = (base64: string): string => (base64.startsWith('data:') ? base64 : `data:image/png;base64,${base64}`)
+/** Pictures are stored with and without what makes them an address. */
+export const picture = (base64: string): string => (base64.startsWith('data:') ? base64 : `data:image/png;base64,${base64}`)
 
 function headOf(texts: Texts): Head {
   const client = getCurrentClient()
@@ -27,12 +28,14 @@ function headOf(texts: Texts): Head {
   }
 }
 
-const titleOf = ({ title }: DocumentKind, texts: Texts): string | undefined => title && `${title(texts)} (${long(taskModel.value?.ScheduledStartDate ?? localText())})`
+const dated = (title: string): string => `${title} (${long(taskModel.value?.ScheduledStartDate ?? localText())})`
+
+const titleOf = ({ title, undated }: DocumentKind, texts: Texts): string | undefined => title && (undated ? title(texts) : dated(title(texts)))
 
 /** What stands above a document on screen, and the name of its file: among others it has to be found again. */
 export async function nameOf(kind: DocumentKind): Promise<string> {
   const texts = await textsOf(settings.ReportRes)
-  return titleOf(kind, texts) ?? kind.subject(texts)
+  return kind.undated ? dated(kind.subject(texts)) : (titleOf(kind, texts) ?? kind.subject(texts))
 }
 
 async function paperOf(kind: DocumentKind, notes: string): Promise<Paper> {

@@ -11,11 +11,13 @@ import { rulesOf, type NoteRules } from '@/models/notes/rules'
 import { defaultLocation } from '@/models/notes/stock'
 import { changes, freeze } from '@/models/notes/store'
 import type { DataEntry } from '@/models/tasks/DataEntry'
+import { syncAndGetUserDetails } from '@/models/tasks/downloads'
 import { followEntries, inTaskTurn, type EntryChange } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 import { applicationsOf } from '@/models/treatments/treating'
 import { DataEntryFormTypeNames } from '@/static/forms'
 import { formOf, treatingOf } from '../entries/forms'
+import { begin } from './begin'
 
 /** What an entry brings onto the note: what was given and done, and that the form was recorded. */
 export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undefined {
@@ -52,11 +54,14 @@ const noteFrom = (entries: readonly DataEntry[], rules: NoteRules): Note =>
   placeEntries(newNote({ ProcessMode: rules.mode }), rules.isFed ? entries.map((after) => ({ after })) : [], rules)
 
 /** Adds to a batch what turns the task's note into another one. Gives what brings the task up to date once that is on disk. */
-export function changeNote(task: Task, note: Note, batch: Batch): () => void {
+export function changeNote(task: Task, changed: Note, batch: Batch): () => void {
+  const note = begin(task, changed, batch)
   for (const statement of changes(task.getID(), task.Note, note)) batch.add(statement)
   return () => {
     task.Note = freeze(note)
     task.otherRecords = { ...task.otherRecords, _NewDeliveryNotes: note.Products.length + note.Services.length + note.ClinicalNotes.length }
+    // The user's other devices go on from this number.
+    if (note !== changed) void syncAndGetUserDetails().catch(RecordError)
   }
 }
 

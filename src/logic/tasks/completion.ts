@@ -20,6 +20,11 @@ const checks: CompletionCheck[] = []
 
 export const registerCompletionCheck = (check: CompletionCheck): void => void checks.push(check)
 
+const lastSteps: CompletionCheck[] = []
+
+/** What goes out once the user means it. When that fails, the task stays open. */
+export const registerLastStep = (step: CompletionCheck): void => void lastSteps.push(step)
+
 /** Completes the open task, or opens a completed one again. True when that was done. */
 export async function CompleteTask(task: Task): Promise<boolean> {
   if (task.SyncDate) return false
@@ -28,6 +33,7 @@ export async function CompleteTask(task: Task): Promise<boolean> {
   if (!(await mayLeave())) return false
   for (const check of checks) if (!(await check(task))) return false
   if (!(await isMeant())) return false
+  for (const step of lastSteps) if (!(await step(task))) return false
   await saveTask(task, { Complete: true, DateTimeComplete: localText() })
   tryAddBreadcrumb('CompleteTask', task.getID())
   if (!isCalendarVisible()) await appRouting.run('#Home')

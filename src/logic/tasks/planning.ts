@@ -13,6 +13,7 @@ import { addTask, saveTask } from '@/models/tasks/store'
 import { ofClient, Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/tasks/TaskManager'
 import { plannedFields, ValidityCheck } from '@/models/tasks/validity'
+import { followAccount } from '../notes/account'
 import type { NewTask, TaskDialog } from './dialogs'
 
 /** The form over a task that is planned or changed. The task has the old values until the new ones are saved. */
@@ -55,7 +56,9 @@ export function usePlanning(dialog: TaskDialog) {
       tellPlanned(task)
     } else if (draft.isChanged()) {
       if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
+      const { SubAccount } = task
       await saveTask(task, changes)
+      if ('SubAccount' in changes) await followAccount(task, SubAccount)
     }
     return true
   }

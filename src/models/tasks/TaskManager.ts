@@ -103,6 +103,13 @@ export class TaskManager extends Model {
     this.PrescriptionRev = Math.max(this.PrescriptionRev ?? 0, PrescriptionRev)
   }
 
+  /** Gives out the next number. If nothing is stored in the end, it is left out: no two documents may have the same. */
+  generatePrescriptionNo(batch: Batch): string {
+    this.PrescriptionRev = (this.PrescriptionRev ?? 0) + 1
+    this.save(batch)
+    return `${this.PrescriptionPrefix}-${this.PrescriptionRev}`
+  }
+
   _JSONify(): string {
     return JSON.stringify(pick(this, storedFields), dropNames(['TempReport', 'DT']))
   }

@@ -154,3 +154,11 @@ test.each([
   const [page] = await readPages(doc.output('blob'))
   expect(page!.texts.map((written) => `${written.size} ${written.text}`)).toEqual(expected)
 })
+
+test('a page that somebody gets by itself has the head again, and who signed stands below the signature', async () => {
+  const signatures = [{ name: 'Maeve Thornbury', title: 'Vet', image: png(500, 200) }, { name: 'Jack Hill', title: 'Client', image: corrupt }]
+  const [first, second] = await read({ title: 'Consent', sections: [{ kind: 'signatures', signatures }, { kind: 'page', hasHead: true }, { kind: 'text', text: 'Dehorning' }] })
+  expect(wordsOf(first!)).toEqual(['Hill Vets', 'Consent', 'Maeve Thornbury', 'Vet', 'Jack Hill', 'Client'])
+  expect(first!.pictures.map(({ width }) => Math.round(width))).toEqual([188])
+  expect(wordsOf(second!)).toEqual(['Hill Vets', 'Consent', 'Dehorning'])
+})

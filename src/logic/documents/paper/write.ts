@@ -125,14 +125,49 @@ function drawDoughnuts(sheet: Sheet, { doughnuts }: Of<'doughnuts'>): void {
   }
 }
 
-function drawSection(sheet: Sheet, section: Section): void {
+function drawSignatures(sheet: Sheet, { signatures }: Of<'signatures'>, troubles: Troubles): void {
+  sheet.need(150)
+  const width = (sheet.width - 2 * edge) / signatures.length
+  for (const [index, { name, title, image }] of signatures.entries()) {
+    const x = edge + index * width
+    if (image) drawSigned(sheet, image, { x, y: sheet.y, height: 75 }, troubles)
+    sheet.doc.setDrawColor(muted).setLineWidth(0.5).line(x, sheet.y + 84, x + width - 30, sheet.y + 84)
+    sheet.style('bold')
+    writePdfLines(sheet.doc, name, x, sheet.y + 90, width - 30, { size: 11, least: 7, baseline: 'top' })
+    sheet.style('normal', muted)
+    writePdfLines(sheet.doc, title, x, sheet.y + 106, width - 30, { size: 9, least: 7, baseline: 'top' })
+    sheet.style('normal')
+  }
+  sheet.y += 140
+}
+
+/** An unreadable one leaves its place empty. */
+function drawSigned(sheet: Sheet, image: string, { x, y, height }: { x: number; y: number; height: number }, troubles: Troubles): void {
+  try {
+    const natural = sheet.sizeOf(image)
+    const size = scaleWidthOverHeightRatio(natural.width / natural.height, 200, height)
+    sheet.place(image, { ...size, x, y: y + 5 + size.y })
+  } catch {
+    troubles.push('The signature could not be read')
+  }
+}
+
+function drawPage(sheet: Sheet, { orientation, hasHead }: Of<'page'>, paper: Paper, troubles: Troubles): void {
+  sheet.newPage(orientation)
+  if (!hasHead) return
+  sheet.y = 0
+  drawHead(sheet, paper, troubles)
+}
+
+function drawSection(sheet: Sheet, section: Section, paper: Paper, troubles: Troubles): void {
   switch (section.kind) {
     case 'heading': return drawHeading(sheet, section.text)
     case 'text': return drawText(sheet, section.text)
     case 'facts': return drawFacts(sheet, section)
     case 'picture': return drawPicture(sheet, section)
     case 'doughnuts': return drawDoughnuts(sheet, section)
-    case 'page': return sheet.newPage(section.orientation)
+    case 'signatures': return drawSignatures(sheet, section, troubles)
+    case 'page': return drawPage(sheet, section, paper, troubles)
     case 'table':
       sheet.need(section.note ? least + 2 * lineHeight : least)
       if (section.title) drawHeading(sheet, section.title)
@@ -144,13 +179,7 @@ function drawSection(sheet: Sheet, section: Section): void {
 function drawSignature(sheet: Sheet, { image, title }: NonNullable<Paper['signature']>, troubles: Troubles): void {
   // The picture, the title and what hangs below its letters.
   sheet.need(90)
-  try {
-    const natural = sheet.sizeOf(image)
-    const size = scaleWidthOverHeightRatio(natural.width / natural.height, 200, 50)
-    sheet.place(image, { ...size, x: edge, y: sheet.y + 5 + size.y })
-  } catch {
-    troubles.push('The signature could not be read')
-  }
+  drawSigned(sheet, image, { x: edge, y: sheet.y, height: 50 }, troubles)
   sheet.y += 66
   writePdfLines(sheet.doc, title, edge, sheet.y, sheet.width - 2 * edge)
 }
@@ -170,7 +199,7 @@ export function write(paper: Paper, fonts: Fonts): { file: Blob; troubles: Troub
   const troubles: Troubles = []
   if (paper.title) sheet.doc.setDocumentProperties({ title: paper.title })
   drawHead(sheet, paper, troubles)
-  for (const section of paper.sections) drawSection(sheet, section)
+  for (const section of paper.sections) drawSection(sheet, section, paper, troubles)
   if (paper.signature) drawSignature(sheet, paper.signature, troubles)
   if (paper.page) drawPageNumbers(sheet, paper.page)
   return { file: sheet.doc.output('blob'), troubles }

@@ -1,0 +1,38 @@
+import type { DeliveryNoteRecord, NoteLine } from '../contract'
+import { NewDeliveryNote, NewDeliveryNote_ActivityItem, NewDeliveryNote_ClinicalNote, NewDeliveryNote_Prescription, NewDeliveryNote_Product, NewDeliveryNote_Service, type Table } from '../tables'
+import type { TaskDatabase } from './tasks'
+
+// A delivery note travels as one record with its lines in it. On the device each line has a row of its own.
+
+const tables = {
+  Products: NewDeliveryNote_Product, Services: NewDeliveryNote_Service, ClinicalNotes: NewDeliveryNote_ClinicalNote, Prescriptions: NewDeliveryNote_Prescription, ActivityItems: NewDeliveryNote_ActivityItem,
+} as unknown as Readonly<Record<string, Table>>
+
+/** Rows hold these twice. The practice knows the other copy. */
+const unsent = new Set(['_Product', '_Expiration', '_PracticeProduct', '_Service', '_PackSize'])
+
+const linesIn = (database: TaskDatabase, { name, owner }: Table, key: string): NoteLine[] =>
+  database.query<{ Data: string }>(`SELECT Data FROM ${name} WHERE UPPER(${owner}) = ? AND json_valid(Data) ORDER BY rowid`, [key])
+    .map(({ Data }) => JSON.parse(Data, (field, value: unknown) => (unsent.has(field) ? undefined : value)) as NoteLine)
+
+/** A task's note as the practice gets it; null when it has none. */
+export function readNote(database: TaskDatabase, key: string): DeliveryNoteRecord | null {
+  const [row] = database.query<{ Data: string }>('SELECT iif(json_valid(Data), Data, \'{}\') AS Data FROM NewDeliveryNote WHERE UPPER(ID) = ?', [key])
+  if (!row) return null
+  const { ActivityItems = [], ...lines } = Object.fromEntries(Object.entries(tables).map(([name, table]) => [name, linesIn(database, table, key)]))
+  const header = JSON.parse(row.Data) as Pick<DeliveryNoteRecord, 'IsFinalised'>
+  // Whoever never decided has a draft.
+  return { ...header, IsFinalised: !!header.IsFinalised, ...(lines as Pick<DeliveryNoteRecord, 'Products' | 'Services' | 'ClinicalNotes'>), ActivityManager: { ActivityItems } }
+}
+
+/** Takes back a note that the practice kept for an open task. */
+export function storeNote(database: TaskDatabase, key: string, { ActivityManager, ...note }: DeliveryNoteRecord, now: string): void {
+  const put = (table: Table, ID: string, record: object): void => {
+    const row: Readonly<Record<string, string>> = { [table.owner]: key, ID, Data: JSON.stringify(record), DateModified: now }
+    const { sql, params } = table.insertion(table.columns.map((column) => row[column]))
+    database.run(sql, params)
+  }
+  const lines: Readonly<Record<string, unknown>> = { ...note, ActivityItems: ActivityManager?.ActivityItems }
+  put(NewDeliveryNote as unknown as Table, key, Object.fromEntries(Object.entries(note).filter(([name]) => !(name in tables))))
+  for (const [name, table] of Object.entries(tables)) for (const line of (lines[name] ?? []) as NoteLine[]) put(table, line.ID, line)
+}

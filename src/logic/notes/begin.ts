@@ -1,0 +1,21 @@
+import type { Batch } from '@/data/store'
+import { settings } from '@/data/user/settings'
+import type { Header, Note } from '@/models/notes/note'
+import type { Task } from '@/models/tasks/Task'
+import { viewModel } from '@/models/tasks/TaskManager'
+
+/** Of the visit. A client's only one needs no choice. */
+function subAccountOf({ SubAccount, Client }: Task): string | null {
+  const [only, ...others] = Client?.AnimalReferences ?? []
+  return SubAccount?.ID ?? (others.length ? null : (only?.ID ?? null))
+}
+
+/** What a note has from the first time that it is stored: its number, whom it is charged to, and the vet's usual signature. */
+export function begin(task: Task, note: Note, batch: Batch): Note {
+  const { PrescriptionNo, SubAccount, VetSignatureImage } = note.header
+  if (PrescriptionNo) return note
+  const header: Header = {
+    ...note.header, PrescriptionNo: viewModel.generatePrescriptionNo(batch), SubAccount: SubAccount ?? subAccountOf(task), VetSignatureImage: VetSignatureImage ?? (settings?.SignatureImage || null),
+  }
+  return { ...note, header }
+}

@@ -1,0 +1,121 @@
+import { long } from '@/core/dates'
+import { choose } from '@/core/dialogs'
+import { appRouting } from '@/core/routing'
+import { format, res } from '@/core/texts'
+import { hasTreatableActivityItems, isMissingMappings } from '@/models/notes/activity'
+import { isConsentRequired, isSignatureRequired, withHeader } from '@/models/notes/consent'
+import { groupsOf, type Group, type Note } from '@/models/notes/note'
+import { rulesOf } from '@/models/notes/rules'
+import { isDefaultLocationValid } from '@/models/notes/stock'
+import type { Task } from '@/models/tasks/Task'
+import { viewModel } from '@/models/tasks/TaskManager'
+import { editNote } from './follow'
+
+/** A visit is only complete with its note in order. Whoever leaves the note hears the same, and may put it off. */
+export type Occasion = 'completion' | 'done'
+
+interface Answer {
+  label: string
+  act?: (task: Task) => Promise<void>
+  /** To the next check, back to the visit or note, or past everything that is left. */
+  then: 'next' | 'stay' | 'end'
+}
+
+interface Check {
+  fails: (note: Note, task: Task) => boolean
+  text: (note: Note, task: Task, at: Occasion) => string
+  /** The likeliest first. The last one also counts for a question that is dismissed. */
+  buttons: (note: Note, task: Task, at: Occasion) => readonly Answer[]
+}
+
+/** Opens the part of the note where it can be put right. */
+const show = (hash: string, label = res.Now): Answer => ({ label, act: () => appRouting.run(hash), then: 'stay' })
+const view = (): Answer => show('#DeliveryNote', format(res.ViewFORMATO0FORMATC, res.DeliveryNote))
+const later = (at: Occasion): Answer => (at === 'completion' ? { label: res.Cancel, then: 'stay' } : { label: res.Later, then: 'next' })
+
+const hasLines = ({ Products, Services, ClinicalNotes }: Note): boolean => Products.length + Services.length + ClinicalNotes.length > 0
+const isPractice = (): boolean => !!rulesOf()?.isPractice
+
+export const mapping: Check = {
+  fails: (note) => isMissingMappings(note, { mustMap: !!rulesOf()?.mustMap }),
+  text: () => res.YouMustMapAllProductsAndProceduresToTheirPracticeEquivalents,
+  buttons: (_note, _task, at) => [show('#DeliveryNoteScratchPad'), later(at)],
+}
+
+export const consent: Check = {
+  fails: ({ header }) => isConsentRequired(header) || isSignatureRequired(header),
+  text: (_note, _task, at) => (at === 'completion' ? res.CascadeUseSurgeryConsentRequiredInDeliveryNotes : res.CascadeUseSurgeryConsentRequired),
+  buttons: (_note, _task, at) => [
+    show('#DeliveryNoteConsent'),
+    { label: res.Never, act: (task) => editNote(task, (note) => withHeader(note, { NeverConsent: true })), then: 'next' },
+    later(at),
+  ],
+}
+
+/** Nobody has to decide about a note on which nothing stands. */
+const isUntouched = (note: Note): boolean => note.header.Auto && !hasLines(note) && !hasTreatableActivityItems(note)
+
+export const draft: Check = {
+  fails: (note) => !note.header.IsFinalised && !isUntouched(note),
+  text: (_note, _task, at) =>
+    [res.YouHaveADraftDeliveryNoteThatWillBeDiscardedIfYouDoNotMarkItAsFinalised, ...(at === 'done' ? [res.NoteItCanStillBeEditedWhileFinalised] : [])].join('\n'),
+  buttons: (_note, _task, at) => (at === 'completion'
+    ? [view(), { label: res.DiscardDeliveryNote, then: 'end' }, later(at)]
+    : [{ label: res.Finalise, act: (task) => editNote(task, (note) => withHeader(note, { IsFinalised: true })), then: 'next' }, later(at)]),
+}
+
+interface Nothing {
+  name: string
+  /** Where its quantity is set. */
+  hash: string
+}
+
+const withBatch = ({ name, batch, expiry }: Group): string => [name, batch && `${res.BN}: ${batch}`, expiry && `${res.Exp} ${long(expiry)}`].filter(Boolean).join(' ')
+
+const chargedAsNothing = (note: Note): Nothing[] => [
+  ...groupsOf(note).filter(({ delivered }) => !delivered).map((group) => ({ name: withBatch(group), hash: `#DeliveryNoteProduct/${encodeURIComponent(group.key)}` })),
+  ...note.Services.filter(({ IsProcedure, Quantity }) => IsProcedure && !Number(Quantity)).map(({ ID, Service }) => ({ name: Service?.value ?? '', hash: `#DeliveryNoteService/${encodeURIComponent(ID)}` })),
+]
+
+export const zeroQuantities: Check = {
+  fails: (note) => isPractice() && chargedAsNothing(note).length > 0,
+  text: (note) => `${res.TheFollowingDeliveryNoteItemsHaveZeroQuantityPleaseAdjustTheQuantityOrDeleteThem}\n\n${chargedAsNothing(note).map(({ name }) => `- ${name}`).join('\n')}`,
+  buttons: (note, _task, at) => [show(chargedAsNothing(note)[0]!.hash), later(at)],
+}
+
+const hasSubAccounts = ({ Client }: Task): boolean => !!Client?.AnimalReferences.length
+
+export const subAccount: Check = {
+  fails: (note, task) => hasLines(note) && !note.header.SubAccount && viewModel.SubAccountRequired && (isPractice() || hasSubAccounts(task)),
+  text: (_note, task) =>
+    [res.DeliveryNoteRequiresASubAccount, ...(hasSubAccounts(task) ? [] : [res.YouWillNotBeAbleToCompleteThisTaskUntilSubAccountsAreSetupForTheClient])].join(' '),
+  buttons: (_note, task, at) => {
+    // Only the office can give the client one.
+    if (!hasSubAccounts(task)) return [{ ...later(at), label: res.OK }]
+    return at === 'completion' ? [view(), later(at)] : [{ label: res.OK, then: 'stay' }]
+  },
+}
+
+export const defaultLocation: Check = {
+  fails: (note) => !isDefaultLocationValid(note, { isPractice: isPractice() }),
+  text: () => res.DeliveryNoteRequiresADefaultLocation,
+  buttons: (_note, _task, at) => [at === 'completion' ? view() : { label: res.Now, then: 'stay' }, later(at)],
+}
+
+const orders: Readonly<Record<Occasion, readonly Check[]>> = {
+  completion: [mapping, consent, draft, zeroQuantities, subAccount, defaultLocation],
+  done: [mapping, consent, draft, subAccount, defaultLocation, zeroQuantities],
+}
+
+/** Asks about everything that is wrong with the open task's note. True when the user may go on. */
+export async function isInOrder(task: Task, at: Occasion, checks = orders[at]): Promise<boolean> {
+  for (const { fails, text, buttons } of checks) {
+    const note = task.Note
+    if (!note || !fails(note, task)) continue
+    const answers = buttons(note, task, at)
+    const { act, then } = answers[await choose(text(note, task, at), answers.map(({ label }) => label))] ?? answers.at(-1)!
+    await act?.(task)
+    if (then !== 'next') return then === 'end'
+  }
+  return true
+}

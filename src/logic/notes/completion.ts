@@ -1,0 +1,25 @@
+import { session } from '@/core/session'
+import { hasValidServiceConsent } from '@/models/notes/consent'
+import { rulesOf } from '@/models/notes/rules'
+import type { Task } from '@/models/tasks/Task'
+import { consentForm } from '../documents/consentForm'
+import { publishQuietly } from '../documents/email'
+import { registerCompletionCheck, registerLastStep } from '../tasks/completion'
+import { isInOrder } from './checks'
+import { openNote } from './follow'
+
+/** Whether there is anything to charge: what was recorded, or what somebody wrote on the note. */
+const hasNote = ({ Note, DataEntries }: Task): boolean => session.isBrisvo && (!!Note || (!!rulesOf()?.isFed && DataEntries.length > 0))
+
+/** The client gets what was signed, once. */
+async function publishConsent(task: Task): Promise<boolean> {
+  const header = task.Note?.header
+  if (!header?.ServiceConsentDataEntries.length || header.IsConsentFormSent || !hasValidServiceConsent(header.ConsentResponse)) return true
+  return publishQuietly(consentForm)
+}
+
+/** A visit is complete with its delivery note. */
+export function completeWithNote(): void {
+  registerCompletionCheck(async (task) => !hasNote(task) || !(await openNote(task)) || isInOrder(task, 'completion'))
+  registerLastStep(publishConsent)
+}

@@ -1,0 +1,47 @@
+import { emptyGuid, sameId, upper } from '@/core/ids'
+import type { DN_Service, Note } from '@/models/notes/note'
+import type { Task } from '@/models/tasks/Task'
+import { getAnimalIDString, getProductId } from '@/models/treatments/names'
+import { applicationsOf, type Application } from '@/models/treatments/treating'
+import { treatingOf } from '../entries/forms'
+
+/** Something that the client agrees to, with the animals that it was or will be done to. */
+export interface Consented {
+  name: string
+  /** Nobody chose it from a list. */
+  isTyped: boolean
+  animals: string[]
+  /** The procedure's line on the note. */
+  line?: DN_Service
+}
+
+export const needsServiceConsent = ({ isConsentRequired }: Application): boolean => isConsentRequired
+export const needsCascadeConsent = ({ isCascade }: Application): boolean => isCascade
+
+/** Everything on a visit that needs a consent of this kind. What was typed by hand goes by its name. */
+export function consentsOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>, needsConsent: (one: Application) => boolean): Consented[] {
+  const found = new Map<string, Consented>()
+  for (const entry of DataEntries) {
+    const treating = treatingOf(entry)
+    if (!treating) continue
+    const animal = getAnimalIDString(treating.ID, treating.ManagementID)
+    for (const one of applicationsOf(treating).filter(needsConsent)) {
+      const id = idOf(one)
+      const known = found.get(id || one.name) ?? { name: one.name, isTyped: !id, animals: [] }
+      found.set(id || one.name, { ...known, line: known.line ?? serviceOf(Note, one), animals: [...new Set([...known.animals, animal])] })
+    }
+  }
+  return [...found.values()]
+}
+
+function idOf({ Product, PracticeProduct }: Application): string {
+  const id = getProductId(PracticeProduct ?? Product)
+  return sameId(id, emptyGuid()) ? '' : id
+}
+
+/** The line that holds a procedure. */
+const serviceOf = (note: Note | null, { entry, protocol, step }: Application): DN_Service | undefined =>
+  note?.Services.find(({ AnimalServiceMap }) => {
+    const part = AnimalServiceMap[upper(entry)] ?? AnimalServiceMap[entry]
+    return !!(part?.[protocol] as Record<string, unknown> | undefined)?.[step]
+  })

@@ -1,0 +1,64 @@
+import { beforeAll, expect, test } from 'vitest'
+import { session } from '@/core/session'
+import { _setRes, res } from '@/core/texts'
+import { openStore } from '@/data/opening'
+import { consentForm } from '@/logic/documents/consentForm'
+import type { Section } from '@/logic/documents/content'
+import { deliveryNote } from '@/logic/documents/deliveryNote'
+import type { DocumentKind } from '@/logic/documents/kinds'
+import { editNote, followWithNote } from '@/logic/notes/follow'
+import { rowsOf } from '@/logic/notes/rows'
+import { confirmConsent } from '@/models/notes/consent'
+import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
+import { dataEntry } from '@/models/tasks/DataEntry'
+import { taskModel } from '@/models/tasks/current'
+import { changeEntries } from '@/models/tasks/entries'
+import { addTask } from '@/models/tasks/store'
+import { Task } from '@/models/tasks/Task'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+import '../entries/diagnosisTreatments'
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.DiagnosisTreatments] })
+  followWithNote()
+})
+
+const operated = (ID: string, Services: object[]) =>
+  dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', Services, MultiTreatments: [{ Product: '<b>Iodine</b>', Quantity: 2.2, BatchNo: 'B7', Dispensed: 'Administered' }] }))
+
+const read = async ({ sections }: DocumentKind): Promise<readonly Section[]> => sections({ texts: res, notes: '' })
+const cellsOf = (sections: readonly Section[]): string[][] => sections.flatMap((section) => (section.kind === 'table' ? section.lines.map((line) => (line.heading === undefined ? line.cells.map(({ text }) => text) : [])) : []))
+
+test('the note says what the screen says, and each operation has one page with all its animals and both signatures', async () => {
+  const task = (taskModel.value = new Task())
+  await addTask(task)
+  const [lda, dehorning] = [{ data: 'LDA', value: 'LDA surgery', IsConsentRequired: true }, { value: 'Dehorning', IsConsentRequired: true }]
+  await changeEntries(task, [{ after: operated('UK 1', [lda, { data: 'S', value: 'Scan' }]) }, { after: operated('UK 2', [lda, dehorning]) }, { after: operated('UK 2', [lda]) }])
+  await editNote(task, (note) => ({
+    ...confirmConsent(note, { HasServiceConsent: true, IsOver18: true, HasOwnersConsent: false, HasCascadeWithdrawalConsent: false }),
+    Products: note.Products.map((line) => ({ ...line, Advice: 'Twice a day', GroupDeliveredQuantity: 7 })),
+    ClinicalNotes: [{ ID: 'C', Note: 'For the office', ClientNote: false, Position: 9 }, { ID: 'D', Note: 'Keep her in', ClientNote: true, Position: 10 }],
+  }))
+
+  const note = await read(deliveryNote)
+  expect(rowsOf(task.Note!).find(({ kind }) => kind === 'product')).toMatchObject({ name: '<b>Iodine</b>', quantity: 7 })
+  expect(cellsOf(note)).toEqual([
+    ['<b>Iodine</b>\nAdvice: Twice a day', 'B7', '', '6.6', '7'],
+    ['Diagnosis and Treatments', '3'],
+    ['LDA surgery\nSurgical consent given', 'UK 1, UK 2, UK 2 (2)', '3'],
+    ['Scan', 'UK 1', '1'],
+    ['Dehorning\nSurgical consent given', 'UK 2', '1'],
+  ])
+  expect(note.at(-1)).toEqual({ kind: 'text', text: 'Clinical Note\nKeep her in' })
+
+  const form = await read(consentForm)
+  expect(cellsOf(form)).toEqual([['LDA surgery', 'UK 1, UK 2'], ['Dehorning', 'UK 2']])
+  expect(form.filter(({ kind }) => kind === 'page')).toEqual([{ kind: 'page', hasHead: true }])
+  expect(form.flatMap((section) => (section.kind === 'signatures' ? [section.signatures.length] : []))).toEqual([2, 2])
+})
