@@ -104,7 +104,7 @@ async function scoreHerd(): Promise<number> {
   const button = (text: string) => () => [...document.querySelectorAll('button')].find((one) => one.textContent.trim() === text && !one.disabled)
   ;(await until(button('Bulk Score'))).click()
   ;(await until(() => document.querySelector<HTMLElement>('[role=dialog] [aria-label="Score 1"]'))).click()
-  const add = await until(button('Add Scores'))
+  const add = await until(() => document.querySelector<HTMLElement>('[role=dialog] footer .bg-primary:not([disabled])'))
   const start = performance.now()
   add.click()
   await until(() => document.body.textContent.includes('Animals Have Been Scored'))
@@ -123,7 +123,8 @@ async function scoreRow(count: number): Promise<number[]> {
   for (let cow = 0; cow < count; cow++) {
     const before = number()
     const start = performance.now()
-    document.querySelector<HTMLElement>('.footer-bar [aria-label="Score 2"]')!.click()
+    // The same score at once would be a double tap.
+    document.querySelector<HTMLElement>(`.footer-bar [aria-label="Score ${cow % 2}"]`)!.click()
     do await painted()
     while (number() === before)
     times.push(performance.now() - start)

@@ -72,7 +72,7 @@ async function correct(app: Page, { form, enter, atOnce }: Kind, entry: Entered,
   const dialog = app.getByRole('dialog', { name: form })
   await dialog.getByRole('row').filter({ hasText: entry[1] }).getByRole('button', { name: 'Edit' }).click()
   await enter(app, value)
-  await tap(app, atOnce ? 'Done' : 'Save')
+  if (!atOnce) await tap(app, 'Save')
   await dialog.getByText(value).first().waitFor()
   await dialog.getByRole('button', { name: 'Close' }).click()
   await tapInMenu(app, 'Back')

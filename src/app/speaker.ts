@@ -12,19 +12,20 @@ let last: { text: string; isNews: boolean; dismiss: () => void } | null = null
 
 /** Connects the toasts and questions of every screen to the widgets that show them. */
 export function connectSpeaker(): void {
-  speaker.toast = (kind, text, again = false) => {
+  speaker.toast = (kind, text, again = false, offer) => {
     if (!text || (text === last?.text && !again)) return
-    // News make way for the next message; what went wrong stays until it has been read.
+    // News make way for the next message; what went wrong or can be taken back stays until it has been read.
     if (last?.isNews || text === last?.text) last?.dismiss()
     const message = {
       text,
-      isNews: kind === 'success' || kind === 'info',
+      isNews: !offer && (kind === 'success' || kind === 'info'),
       dismiss: Notify.create({
         message: text,
         color: colours[kind],
         textColor: 'toast',
         position: 'top',
-        timeout: 4000,
+        timeout: offer ? 10_000 : 4000,
+        actions: offer && [{ label: offer.label, color: 'toast', handler: offer.go }],
         group: false,
         attrs: { onClick: () => message.dismiss() },
         onDismiss: () => void (last === message && (last = null)),

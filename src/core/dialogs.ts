@@ -1,9 +1,15 @@
 export type ToastKind = 'success' | 'error' | 'warning' | 'info'
 
+/** What a message offers to do about it, such as taking it back. */
+export interface ToastOffer {
+  label: string
+  go: () => void
+}
+
 /** How the screen talks to the user; set by the app's frame. */
 export const speaker = {
   /** A text that shows already isn't shown twice, unless it has to be noticed again. */
-  toast: (_kind: ToastKind, _text: string, _again = false): void => {},
+  toast: (_kind: ToastKind, _text: string, _again = false, _offer?: ToastOffer): void => {},
   ask: async (_text: string, _buttons: readonly string[]): Promise<number> => -1,
 }
 
@@ -14,6 +20,7 @@ export const toast = {
   warning: (text: string) => speaker.toast('warning', text),
   info: (text: string) => speaker.toast('info', text),
   again: (kind: ToastKind, text: string) => speaker.toast(kind, text, true),
+  offer: (text: string, offer: ToastOffer) => speaker.toast('info', text, true, offer),
 }
 
 /** A question titled with the app's name. True only for the first button; the last one, and a tap beside it, mean no. */

@@ -6,6 +6,8 @@ import { res } from './texts'
 export interface Edits {
   isChanged(): boolean
   cancel(): void
+  /** Waits for what is on its way to the disk: only what doesn't arrive there is worth a question. */
+  settle?(): Promise<void>
 }
 
 const guarded = new Set<Edits>()
@@ -21,7 +23,9 @@ export const hasEdits = (): boolean => [...guarded].some((edits) => edits.isChan
 
 /** Asks before typed work is lost: everything on screen, or a dialog's own. False when the user goes on with it. */
 export async function mayLeave(left: Iterable<Edits> = guarded): Promise<boolean> {
-  const lost = [...left].filter((edits) => edits.isChanged())
+  const changed = [...left].filter((edits) => edits.isChanged())
+  for (const edits of changed) await edits.settle?.()
+  const lost = changed.filter((edits) => edits.isChanged())
   if (!lost.length) return true
   if ((await choose(res.YourChangesAreNotSavedYet, [res.KeepEditing, res.Discard])) !== 1) return false
   for (const edits of lost) edits.cancel()

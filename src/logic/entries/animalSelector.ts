@@ -97,6 +97,12 @@ export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (an
     return !!picking.queue || (lookupState.value === 'ready' && !(isPhone() && animal.value))
   })
 
+  /** What to tap when the typed number has chosen nobody. */
+  const hint = computed(() => {
+    if (!isUnknownOffered.value) return ''
+    return animals.value.length ? format(res.TapTheRightAnimalOrFORMATO0FORMATC, res.UnknownId) : format(res.NoAnimalFORMATO0FORMATCTapFORMATO1FORMATC, typed.value, res.UnknownId)
+  })
+
   const queued = computed(() => new Set(picking.queue?.map(({ UID }) => upper(UID))))
   const isOffered = ({ ID }: Animal): boolean => !queued.value.has(upper(ID)) && !(picking.once && marks.value.has(upper(ID)))
 
@@ -114,6 +120,7 @@ export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (an
       const entry = recorded().at(-1)
       return entry && { ...entry, animal: shownAs(entry) }
     }),
+    hint,
     isUnknownOffered,
     isUnknownRefused: computed(() => isUnknownOffered.value && doesUnknownIDMatchExistingAnimal(typed.value)),
     recordOf: ({ ID }: Animal): Recorded | undefined => marks.value.get(upper(ID)),

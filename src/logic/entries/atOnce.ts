@@ -1,8 +1,10 @@
 import { computed, shallowRef } from 'vue'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { guardEdits } from '@/core/leaving'
-import type { DataEntry } from '@/models/tasks/DataEntry'
-import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
+import type { AnimalForm } from '@/models/entries/AnimalForm'
+import { followingParent } from '@/models/entries/children'
+import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import { changeEntries, entriesOf, findDataEntry, type EntryChange } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 
 /**
@@ -12,35 +14,36 @@ import type { Task } from '@/models/tasks/Task'
 export function useEntriesAtOnce(task: Task, type: number) {
   /** The newest state of what isn't on disk yet. */
   const waiting = shallowRef<ReadonlyMap<string, DataEntry>>(new Map())
-  const hasFailed = shallowRef(false)
+  /** Deleted here: what is noted late doesn't bring them back. */
+  const removed = shallowRef<ReadonlySet<string>>(new Set())
   let saving: Promise<void> | null = null
 
   const entries = computed(() => {
     const stored = entriesOf(task, type)
     const known = new Set(stored.map(({ ID }) => ID))
-    return [...stored.map((entry) => waiting.value.get(entry.ID) ?? entry), ...[...waiting.value.values()].filter(({ ID }) => !known.has(ID))]
+    const all = [...stored.map((entry) => waiting.value.get(entry.ID) ?? entry), ...[...waiting.value.values()].filter(({ ID }) => !known.has(ID))]
+    return all.filter(({ ID }) => !removed.value.has(ID))
   })
 
   const drop = (isDropped: (entry: DataEntry) => boolean): void => void (waiting.value = new Map([...waiting.value].filter(([, entry]) => !isDropped(entry))))
 
   guardEdits({
-    isChanged: () => hasFailed.value,
-    cancel() {
-      hasFailed.value = false
-      drop(() => true)
-    },
+    isChanged: () => waiting.value.size > 0,
+    cancel: () => drop(() => true),
+    settle: () => save(),
   })
 
+  /** With its children, which go where it goes. */
+  const changesFor = (after: DataEntry): EntryChange[] => [{ before: findDataEntry(task, after.ID), after }, ...followingParent(task, payloadOf<AnimalForm>(after))]
+
   async function write(): Promise<void> {
-    hasFailed.value = false
     try {
       while (waiting.value.size) {
         const written = new Set(waiting.value.values())
-        await changeEntries(task, [...written].map((after) => ({ before: findDataEntry(task, after.ID), after })))
+        await changeEntries(task, [...written].flatMap(changesFor))
         drop((entry) => written.has(entry))
       }
     } catch (failure) {
-      hasFailed.value = true
       BrisvoErrorHandler(failure)
     } finally {
       saving = null
@@ -53,19 +56,27 @@ export function useEntriesAtOnce(task: Task, type: number) {
   return {
     /** Oldest first. */
     entries,
+    waiting,
     save,
 
     /** A new entry, or the newer state of one. */
     put(entry: DataEntry): void {
+      if (removed.value.has(entry.ID)) return
       waiting.value = new Map(waiting.value).set(entry.ID, entry)
       void save()
     },
 
     async remove({ ID }: DataEntry): Promise<void> {
-      await save()
-      drop((entry) => entry.ID === ID)
-      const before = findDataEntry(task, ID)
-      if (before) await changeEntries(task, [{ before }])
+      removed.value = new Set(removed.value).add(ID)
+      try {
+        await save()
+        drop((entry) => entry.ID === ID)
+        const before = findDataEntry(task, ID)
+        if (before) await changeEntries(task, [{ before }])
+      } catch (failure) {
+        removed.value = new Set([...removed.value].filter((one) => one !== ID))
+        throw failure
+      }
     },
   }
 }

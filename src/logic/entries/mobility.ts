@@ -1,13 +1,14 @@
-import { computed, shallowRef, watch } from 'vue'
+import { computed, shallowRef, watch, type ShallowRef } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
 import { entryState, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { emptyGuid, sameId, upper } from '@/core/ids'
+import { mayLeave } from '@/core/leaving'
 import { during } from '@/core/progress'
 import { appRouting } from '@/core/routing'
 import { isPhone } from '@/core/screen'
-import { res } from '@/core/texts'
+import { format, res } from '@/core/texts'
 import { _getAnimal, getFilteredAnimals, type Animal } from '@/models/clients/animals'
 import { groupName } from '@/models/clients/groups'
 import { blankNotes, Mobility_Form, type MobilityNotes } from '@/models/entries/Mobility_Form'
@@ -15,8 +16,10 @@ import { _getMobilityGroups, addGroup } from '@/models/entries/mobilityGroups'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
+import { findTask } from '@/models/tasks/open'
+import type { Task } from '@/models/tasks/Task'
 import type { MobilityScale } from '@/static/mobility'
-import type { Recorded } from './animalSelector'
+import { numberOf, type Recorded } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import type { AnimalEntryForm } from './forms'
 
@@ -38,27 +41,44 @@ export interface BulkScores extends MobilityNotes {
 const identityOf = (animal: Animal): Mobility_Batch => ({ UID: animal.ID, ID: animal.AnimalID, ManagementID: animal.ManagementID })
 const isKnown = ({ UID }: Pick<Mobility_Batch, 'UID'>): boolean => !!UID && !sameId(UID, emptyGuid())
 
+/** What one reads on her. */
+const wornBy = ({ ID, ManagementID }: Mobility_Batch): string => numberOf({ ManagementID, AnimalID: ID })
+
+const queues = new Map<string, ShallowRef<readonly Mobility_Batch[]>>()
+
+/** The cows of a visit that wait. They still do when somebody has looked at another screen. */
+function queueOf(task: Task): ShallowRef<readonly Mobility_Batch[]> {
+  const queue = queues.get(task.getID()) ?? shallowRef([])
+  queues.set(task.getID(), queue)
+  return queue
+}
+
 /**
  * Scores cows as they walk past. A score goes to the cow whose number stands large: a result that was tapped, or else the
- * first one of the queue. In the parlour that holds the whole row; walking by, only the cow chosen last.
+ * first one of the queue. In the parlour that holds the whole row; walking by, only the cow chosen last. Notes go to the
+ * result that was tapped, or else to the cow just scored.
  */
 export function useMobility(form: MobilityForm, id: string | null) {
   const task = taskModel.value!
   const { entries, put, remove, save } = useEntriesAtOnce(task, form.type)
 
   const isParlour = shallowRef(!isPhone())
-  const queue = shallowRef<readonly Mobility_Batch[]>([])
+  const queue = queueOf(task)
   /** Tried to score nobody. */
   const isMissing = shallowRef(false)
 
-  /** The result that somebody chose; until then the newest one takes the notes. */
-  const chosen = shallowRef(id && upper(id))
-  /** From a tap on it until it has its new score. */
-  const isOpen = shallowRef(!!id)
-  const found = computed(() => (chosen.value ? entries.value.find((entry) => upper(entry.ID) === chosen.value) : undefined))
-  const noted = computed(() => found.value ?? entries.value.at(-1))
-  const corrected = computed(() => (isOpen.value ? found.value : undefined))
+  /** The result that somebody tapped, until it has its new score. */
+  const opened = shallowRef(id)
+  /** The entry that was scored last, be it anew. */
+  const scored = shallowRef<string | null>(null)
+  const entryWith = (entryID: string | null): DataEntry | undefined => (entryID ? entries.value.find(({ ID }) => sameId(ID, entryID)) : undefined)
+  const entryOf = (cow: Mobility_Batch | undefined): DataEntry | undefined => (cow && isKnown(cow) ? entries.value.findLast(({ UID }) => sameId(UID, cow.UID)) : undefined)
+
+  const corrected = computed(() => entryWith(opened.value))
+  const noted = computed(() => corrected.value ?? entryWith(scored.value) ?? entries.value.at(-1))
   const current = computed(() => (corrected.value ? payloadOf<Mobility_Form>(corrected.value) : queue.value[0]))
+  /** What the cow that stands large has already: also one who was scored before and whose number was typed again. */
+  const held = computed(() => corrected.value ?? entryOf(queue.value[0]))
 
   const last = entries.value.at(-1)
   const ownGroup = shallowRef(groupName(entryState.currentGroup) || (last && payloadOf<Mobility_Form>(last).Group) || '')
@@ -67,24 +87,36 @@ export function useMobility(form: MobilityForm, id: string | null) {
 
   const change = (entry: DataEntry, fields: Partial<Mobility_Form>): void => put(dataEntry(form.type, form.make({ ...payloadOf(entry), ...fields }), entry.ID))
 
-  function open(entry: string): void {
-    chosen.value = upper(entry)
-    isOpen.value = true
+  /** Brings a cow of the queue to its front. */
+  function bring(cow: Mobility_Batch): void {
+    opened.value = null
+    queue.value = [cow, ...queue.value.filter((other) => other !== cow)]
   }
 
   function enqueue(cow: Mobility_Batch): void {
-    isOpen.value = isMissing.value = false
-    const isThere = isKnown(cow) && queue.value.some(({ UID }) => sameId(UID, cow.UID))
-    if (!isThere) queue.value = isParlour.value ? [...queue.value, cow] : [cow]
+    isMissing.value = false
+    const waiting = isKnown(cow) && queue.value.find(({ UID }) => sameId(UID, cow.UID))
+    if (waiting) return bring(waiting)
+    opened.value = null
+    queue.value = isParlour.value ? [...queue.value, cow] : [cow]
   }
 
-  /** Without an animal the ID stands for an unknown one, or for nobody. */
+  /**
+   * Without an animal the ID stands for an unknown one, or for nobody. A number that is being typed opens no result: it may
+   * only be the beginning of another one.
+   */
   function choose(animal: Animal | null, ID: string): void {
-    const scored = animal && entries.value.findLast(({ UID }) => sameId(UID, animal.ID))
-    if (scored) return open(scored.ID)
     if (animal || ID) return enqueue(animal ? identityOf(animal) : { UID: emptyGuid(), ID, ManagementID: '' })
-    isOpen.value = false
+    opened.value = null
     queue.value = []
+  }
+
+  function scoreAgain(entry: DataEntry, Score: string): void {
+    change(entry, { Score })
+    scored.value = entry.ID
+    if (id && sameId(entry.ID, id)) return void appRouting.run('#ViewData')
+    if (corrected.value) opened.value = null
+    else queue.value = queue.value.slice(1)
   }
 
   function scoreNext(Score: string): void {
@@ -92,18 +124,32 @@ export function useMobility(form: MobilityForm, id: string | null) {
     isMissing.value = !cow
     if (!cow) return
     const record = { ...cow, Score, Group: ownGroup.value, EventDate: entryState.currentDateTime, SelectorManagementGroupId: entryState.currentGroup }
-    put(dataEntry(form.type, form.make(record)))
+    const entry = dataEntry(form.type, form.make(record))
+    put(entry)
     queue.value = others
-    chosen.value = null
+    scored.value = entry.ID
     void addGroup(ownGroup.value).catch(RecordError)
   }
 
-  async function leave(hash: string): Promise<void> {
+  /** All that a bulk score would go to. */
+  function unscored(group: string): Animal[] {
+    const done = new Set(entries.value.map(({ UID }) => upper(UID)))
+    return getFilteredAnimals('', false, group, true).filter(({ ID }) => !done.has(upper(ID)))
+  }
+
+  /** What was changed since then was looked at, and stays. */
+  async function takeBack(added: readonly DataEntry[], waited: readonly Mobility_Batch[]): Promise<void> {
     await save()
-    await appRouting.run(hash)
+    const now = await findTask(task.getID())
+    if (!now) return
+    const untouched = new Map(added.map(({ ID, Payload }) => [ID, Payload]))
+    const changes = now.DataEntries.filter(({ ID, Payload }) => untouched.get(ID) === Payload).map((before) => ({ before }))
+    await during(res.Saving, () => changeEntries(now, changes))
+    if (!queue.value.length) queue.value = waited
   }
 
   // A phone starts on the animal of the form before. A queue begins with the cow that comes first.
+  if (!isParlour.value) queue.value = []
   const before = _getAnimal(entryState.currentAnimalUID)
   if (!id && !isParlour.value && before && !entries.value.some(({ UID }) => sameId(UID, before.ID))) enqueue(identityOf(before))
   watch(current, (cow) => Object.assign(entryState, { currentAnimalUID: cow?.UID || emptyGuid(), currentAnimalID: cow?.ID || null }), { immediate: true })
@@ -114,8 +160,9 @@ export function useMobility(form: MobilityForm, id: string | null) {
     isMissing,
     /** The entry that takes the notes. */
     noted,
-    /** The entry that takes the next score. */
+    /** The result that was tapped: it takes the next score. */
     corrected,
+    held,
     notes: computed((): Readonly<MobilityNotes> => (noted.value ? form.make(payloadOf(noted.value)) : blankNotes)),
     recorded: computed((): Recorded[] => entries.value.map((entry) => ({ UID: entry.UID, ID: entry.Name, text: form.label(payloadOf<Mobility_Form>(entry)), entry: entry.ID }))),
     /** Where cows stand: of the result that is being corrected, or of those that come. */
@@ -129,22 +176,14 @@ export function useMobility(form: MobilityForm, id: string | null) {
     }),
     choose,
 
-    /** A second tap on a result closes it again. */
-    open: (entry: string): void => (corrected.value?.ID === entry ? void (isOpen.value = false) : open(entry)),
+    bring,
 
-    score(Score: string): void {
-      if (!corrected.value) return scoreNext(Score)
-      change(corrected.value, { Score })
-      isOpen.value = false
-    },
+    /** A second tap on a result closes it again. */
+    open: (entry: string): void => void (opened.value = corrected.value?.ID === entry ? null : entry),
+
+    score: (Score: string): void => (held.value ? scoreAgain(held.value, Score) : scoreNext(Score)),
 
     note: (fields: Partial<MobilityNotes>): void => void (noted.value && change(noted.value, fields)),
-
-    /** Brings a cow of the queue to its front. */
-    bring(cow: Mobility_Batch): void {
-      isOpen.value = false
-      queue.value = [cow, ...queue.value.filter((other) => other !== cow)]
-    },
 
     /** The first cow of the queue isn't there. */
     dismiss: (): void => void (queue.value = queue.value.slice(1)),
@@ -154,42 +193,54 @@ export function useMobility(form: MobilityForm, id: string | null) {
       if (!now) queue.value = queue.value.slice(0, 1)
     },
 
-    /** Deletes a result, and its cow waits for her score again. */
+    /** Deletes a result, and its cow waits for her score again, unless another one stands in her place by now. */
     async discard(entry: DataEntry): Promise<void> {
-      if (!(await ask(res.AreYouSureYouWantToDeleteThis, res.Delete, res.Cancel))) return
-      const { UID, ID, ManagementID } = payloadOf<Mobility_Form>(entry)
-      await remove(entry)
-      chosen.value = null
-      enqueue({ UID, ID, ManagementID })
+      const { UID, ID, ManagementID, Score } = payloadOf<Mobility_Form>(entry)
+      const cow = { UID, ID, ManagementID }
+      if (!(await ask(format(res.DeleteScoreFORMATO0FORMATCOfFORMATO1FORMATC, Score, wornBy(cow)), res.Delete, res.Cancel))) return
+      const removed = remove(entry)
+      opened.value = null
+      if (isParlour.value || !queue.value.length) enqueue(cow)
+      await removed
     },
+
+    unscored,
 
     /** False when there is nobody left to score. */
     async bulkScores({ ManagementGroup, ...fields }: BulkScores): Promise<boolean> {
       await save()
-      const scored = new Set(entries.value.map(({ UID }) => upper(UID)))
-      const cows = getFilteredAnimals('', false, ManagementGroup, true).filter(({ ID }) => !scored.has(upper(ID)))
+      const cows = unscored(ManagementGroup)
       if (!cows.length) {
         toast.again('warning', res.AllAnimalsHaveAlreadyBeenScored)
         return false
       }
       // The same record on both scales: nobody chose these cows from the selector's groups.
-      const changes = cows.map((cow) => ({ after: dataEntry(form.type, new Mobility_Form({ ...identityOf(cow), ...fields })) }))
-      await during(res.BulkScoring, () => changeEntries(task, changes))
+      const added = cows.map((cow) => dataEntry(form.type, new Mobility_Form({ ...identityOf(cow), ...fields })))
+      await during(res.BulkScoring, () => changeEntries(task, added.map((after) => ({ after }))))
       const done = new Set(cows.map(({ ID }) => upper(ID)))
-      queue.value = queue.value.filter(({ UID }) => !done.has(upper(UID)))
-      toast.info(`${cows.length} ${res.AnimalsHaveBeenScored} (${fields.Score})!`)
+      const waited = queue.value
+      queue.value = waited.filter(({ UID }) => !done.has(upper(UID)))
+      toast.offer(`${cows.length} ${res.AnimalsHaveBeenScored} (${fields.Score})!`, { label: res.TakeBack, go: () => void takeBack(added, waited).catch(BrisvoErrorHandler) })
       return true
     },
 
     async done(): Promise<void> {
-      if (id) return leave('#ViewData')
+      if (id) return appRouting.run('#ViewData')
+      const missed = isParlour.value ? queue.value : []
+      if (missed.length && !(await ask(format(res.StillWithoutAScoreFORMATO0FORMATC, missed.map(wornBy).join(', ')), res.Done, res.Cancel))) return
+      if (!(await mayLeave())) return
       // The next form starts on no cow that nobody chose.
-      isOpen.value = false
+      opened.value = null
       queue.value = []
       entryState.currentGroup = null
-      await leave(`#TaskManager/${task.getID()}`)
+      await appRouting.run(`#TaskManager/${task.getID()}`)
     },
 
-    cancel: () => leave(id ? '#ViewData' : '#EnterData'),
+    /** Closes a correction first. */
+    async cancel(): Promise<void> {
+      if (id) return appRouting.run('#ViewData')
+      if (!corrected.value) return appRouting.run('#EnterData')
+      opened.value = null
+    },
   }
 }

@@ -7,7 +7,8 @@ import type { AnimalForm, ChildDataEntry } from './AnimalForm'
 
 // A treatment that was added from another form is an entry of its own. The other one holds a link to it.
 
-type Parent = Pick<AnimalForm, 'UID' | 'ID' | 'ManagementID' | 'EventDate' | 'ChildDataEntries'>
+/** Some forms take no children, and store no list of them. */
+type Parent = Pick<AnimalForm, 'UID' | 'ID' | 'ManagementID' | 'EventDate'> & Partial<Pick<AnimalForm, 'ChildDataEntries'>>
 
 /** An entry with another payload. */
 export const rewritten = (entry: DataEntry, payload: Pick<AnimalForm, 'UID' | 'ID'>): EntryChange => ({
@@ -16,7 +17,7 @@ export const rewritten = (entry: DataEntry, payload: Pick<AnimalForm, 'UID' | 'I
 })
 
 /** Its children go where it goes: to another animal, to another day. */
-export const followingParent = (task: Task, { UID, ID, ManagementID, EventDate, ChildDataEntries }: Parent): EntryChange[] =>
+export const followingParent = (task: Task, { UID, ID, ManagementID, EventDate, ChildDataEntries = [] }: Parent): EntryChange[] =>
   ChildDataEntries.flatMap(({ DataEntryID }) => {
     const child = DataEntryID && findDataEntry(task, DataEntryID)
     if (!child) return []

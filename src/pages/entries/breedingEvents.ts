@@ -9,9 +9,24 @@ import { HeatService_Form, latestFirst } from '@/models/entries/HeatService_Form
 import { breedingEventTypes } from '@/static/breeding'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
-import { optionText } from '@/static/options'
+import { optionText, type Option } from '@/static/options'
 
 const typeText = ({ Type }: { Type: string }): string => optionText(breedingEventTypes, Type)
+
+/** For an animal's tile. */
+const shortTypes: readonly Option[] = [
+  { value: 'Heat', keyValue: 'HeatInShort' },
+  { value: 'Service', keyValue: 'ServiceInShort' },
+  { value: 'Calving', keyValue: 'CalvingInShort' },
+  { value: 'Dry Off', keyValue: 'DryOffInShort' },
+]
+
+/** The last one, and how many more there are. */
+function inShort({ Data }: Readonly<HeatService_Form>): string {
+  const [last, ...others] = Data.toSorted(latestFirst)
+  if (!last) return '–'
+  return [optionText(shortTypes, last.Type), others.length && `+${others.length}`].filter(Boolean).join(' ')
+}
 
 export const breedingEventsForm = registerForm<AnimalEntryForm<HeatService_Form>>({
   type: DataEntryFormTypes.HeatService,
@@ -21,7 +36,7 @@ export const breedingEventsForm = registerForm<AnimalEntryForm<HeatService_Form>
   isAvailable: () => isAccessible(solutions.HeatService),
   order: [10, 1],
   make: (payload) => new HeatService_Form(payload),
-  label: ({ Data }) => Data.map((event) => typeText(event)).join(', ') || '–',
+  label: inShort,
   columns: () => [{ key: 'Data', label: res.Events, wide: true, value: ({ payload }) => payload.Data.toSorted(latestFirst).map((event) => `${typeText(event)}: ${long(event.Date) ?? ''}`).join(', ') }],
   report: breedingEventsReport,
   breedingEvents: ({ ManagementID, ID, EventDate, Data }) => Data.map((event) => ({ ...event, ManagementID, ID, EventDate }) as BreedingEvent),
