@@ -1,4 +1,4 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { speaker } from './dialogs'
 import { CurrentDateNotTaskDateWarning, entryState, openTask, setCurrentDateTime, updateCurrentDateTime } from './entryState'
 
@@ -25,6 +25,18 @@ it('keeps the day that the user chose until it is forgotten', () => {
     setCurrentDateTime()
     expect([entryState.currentDateTime, entryState.currentDateTimeExact], chosen).toEqual([day, exact])
   }
+})
+
+it('goes with the clock on the day of the visit', () => {
+  vi.useFakeTimers({ now: new Date(at(5, '13:40')), toFake: ['Date'] })
+  setCurrentDateTime()
+  vi.setSystemTime(new Date(at(5, '14:10')))
+  setCurrentDateTime()
+  expect([entryState.currentDateTime, entryState.currentDateTimeExact]).toEqual([at(5), at(5, '14:10')])
+  updateCurrentDateTime(at(5, '09:00'))
+  setCurrentDateTime()
+  expect(entryState.currentDateTimeExact).toBe(at(5, '09:00'))
+  vi.useRealTimers()
 })
 
 it('warns of every record on another day than the visit, also while the last warning shows', () => {

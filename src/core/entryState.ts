@@ -28,9 +28,18 @@ interface Visit {
 /** The task that is open, if any; set by whoever opens tasks. */
 export const openTask = { now: (): Visit | null => null }
 
-/** Gives the forms of a visit their day. One that was chosen or cleared stays. */
+/** Nobody has set the time: it goes with the clock. */
+let isRunning = false
+
+/**
+ * Gives the forms of a visit their day, and each animal its time. What was chosen or cleared stays. On the day itself a
+ * course counts from the hour at which it begins, not from the one for which the visit was planned.
+ */
 export function setCurrentDateTime(): void {
-  if (entryState.currentDateTime === null) setBoth(openTask.now()?.ScheduledStartDate || localText())
+  if (entryState.currentDateTime !== null && !isRunning) return
+  const planned = openTask.now()?.ScheduledStartDate
+  isRunning = !planned || sameDay(planned, localText())
+  setBoth(isRunning ? localText() : planned!)
 }
 
 function setBoth(exact: WallTime): void {
@@ -40,6 +49,7 @@ function setBoth(exact: WallTime): void {
 
 /** Takes the day that the user chose. A day without a time leaves the time known for that same day. */
 export function updateCurrentDateTime(text?: WallTime | null): void {
+  isRunning = false
   if (!text) {
     entryState.currentDateTime = entryState.currentDateTimeExact = text ?? null
     return

@@ -18,7 +18,7 @@ export const pageTypes = {
   DeliveryNote: [...treating, library.StandardProducts_ActiveSubstances, library.DxTx_Diagnoses, library.Lameness_Treatments],
   DxTx: [...treating, library.DxTx_Diagnoses, library.Diagnoses_Peverel, library.Diagnoses_Treatments],
   FeedStore: [library.StandardProducts_Library, library.Diagnoses_Peverel, library.Diagnoses_Treatments],
-  Fertility: fertility,
+  Fertility: [...fertility, ...treating],
   HeightsWeights: [library.HW_Stages],
   HerdVisit: [library.Mobility_Comments, library.Diagnoses_Diagnoses, library.DeliveryNote_Services, library.StandardProducts_Library, library.StandardServices_Library],
   LabCase: laboratory,

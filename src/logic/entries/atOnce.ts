@@ -8,7 +8,7 @@ import { changeEntries, entriesOf, findDataEntry, type EntryChange } from '@/mod
 import type { Task } from '@/models/tasks/Task'
 
 /**
- * Entries for forms that store every tap. The screen goes by a tap at once; what is tapped during a save goes together with
+ * Entries that are stored while the user goes on. The screen goes by a tap at once; what is tapped during a save goes together with
  * the next one. What can't be saved stays on the screen, holds it open and is tried again with the next tap.
  */
 export function useEntriesAtOnce(task: Task, type: number) {
@@ -34,7 +34,10 @@ export function useEntriesAtOnce(task: Task, type: number) {
   })
 
   /** With its children, which go where it goes. */
-  const changesFor = (after: DataEntry): EntryChange[] => [{ before: findDataEntry(task, after.ID), after }, ...followingParent(task, payloadOf<AnimalForm>(after))]
+  function changesFor(after: DataEntry): EntryChange[] {
+    const before = findDataEntry(task, after.ID)
+    return [{ before, after }, ...followingParent(task, payloadOf<AnimalForm>(after), before && payloadOf<AnimalForm>(before))]
+  }
 
   async function write(): Promise<void> {
     try {
@@ -59,10 +62,10 @@ export function useEntriesAtOnce(task: Task, type: number) {
     waiting,
     save,
 
-    /** A new entry, or the newer state of one. */
-    put(entry: DataEntry): void {
-      if (removed.value.has(entry.ID)) return
-      waiting.value = new Map(waiting.value).set(entry.ID, entry)
+    /** New entries, or the newer state of some. They are stored all or none. */
+    put(...newest: readonly DataEntry[]): void {
+      const kept = newest.filter(({ ID }) => !removed.value.has(ID))
+      waiting.value = new Map([...waiting.value, ...kept.map((entry) => [entry.ID, entry] as const)])
       void save()
     },
 

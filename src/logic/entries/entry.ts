@@ -1,7 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import type { WallTime } from '@/core/dates'
-import { ask } from '@/core/dialogs'
-import { CurrentDateNotTaskDateWarning, entryState } from '@/core/entryState'
+import { ask, toast } from '@/core/dialogs'
+import { CurrentDateNotTaskDateWarning, entryState, setCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, PlatformError } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
 import { guardEdits, mayLeave, type Edits } from '@/core/leaving'
@@ -12,16 +12,18 @@ import type { AnimalForm, Problems } from '@/models/entries/AnimalForm'
 import { followingParent } from '@/models/entries/children'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry, type Recorded as Stored } from '@/models/tasks/DataEntry'
-import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
+import { changeEntries, findDataEntry } from '@/models/tasks/entries'
 import type { Recorded } from './animalSelector'
-import type { AnimalEntryForm } from './forms'
+import { useEntriesAtOnce } from './atOnce'
+import { removeEntry, type AnimalEntryForm } from './forms'
+import { treatmentIn } from './treatmentDialog'
 
 /** The form after this one starts on the same animal. */
 const chooseAnimal = (uid: string, animalID: string | null): void => void Object.assign(entryState, { currentAnimalUID: uid || emptyGuid(), currentAnimalID: animalID || null })
 
 /**
  * What every form about one animal does: it starts on the animal of the form before, saves and goes on to the next one, opens
- * what was recorded already, and never loses what was typed. When a save fails, the form stays as it is.
+ * what was recorded already, and never loses what was typed.
  */
 export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked }: AnimalEntryForm<Form>, id: string | null) {
   const task = taskModel.value!
@@ -36,6 +38,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
 
   function start(carried?: object): Form {
     const form = make(carried).takeOver(entryState.currentAnimalUID, entryState.currentAnimalID)
+    setCurrentDateTime()
     form.EventDate = dayOf(form)
     return form
   }
@@ -56,8 +59,16 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
   /** What came along from the animal before is nothing that somebody entered here. */
   const isFilled = (): boolean => (!!edited.value || !record.value.isDefault()) && record.value.toPayload() !== untouched
 
-  const edits: Edits = { isChanged: isFilled, cancel: () => show(edited.value) }
+  const edits: Edits = { isChanged: isFilled, cancel: discard }
   guardEdits(edits)
+
+  /** A treatment that was added here is a record of its own: it stays, unless the user says otherwise. */
+  function discard(): void {
+    const treatment = !edited.value && treatmentIn(task, record.value)
+    show(edited.value)
+    if (treatment) toast.offer(res.TheTreatmentStaysRecorded, { label: res.Delete, go: () => void removeEntry(task, treatment).catch(BrisvoErrorHandler) })
+  }
+
   watch(() => dayOf(record.value), (day) => edited.value || (record.value.EventDate = day))
 
   /** Asked at every turn: a document may have become final since the form was opened. */
@@ -69,21 +80,18 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
     return record.value.ValidityCheck()
   }
 
-  /** New entries that are not on disk yet. The list goes on from them at once: a quick thumb would meet the same animal again. */
-  const coming = shallowRef<readonly DataEntry[]>([])
+  /** Those of animals before may still be on their way to the disk; the list goes on from them at once. */
+  const { entries, put, save: settle } = useEntriesAtOnce(task, type)
+
+  /** New ones, or the newer state of the one that is being corrected. */
+  function toEntries(): DataEntry[] {
+    if (!edited.value) CurrentDateNotTaskDateWarning.checkAndDisplay()
+    return record.value.forEachAnimal().map((one: Stored) => dataEntry(type, one, edited.value?.ID))
+  }
 
   async function store(): Promise<void> {
     const before = edited.value ?? undefined
-    const entries: DataEntry[] = record.value.forEachAnimal().map((one: Stored) => dataEntry(type, one, before?.ID))
-    if (!before) {
-      coming.value = [...coming.value, ...entries]
-      CurrentDateNotTaskDateWarning.checkAndDisplay()
-    }
-    try {
-      await changeEntries(task, [...entries.map((after) => ({ before, after })), ...followingParent(task, record.value)])
-    } finally {
-      coming.value = coming.value.filter((entry) => !entries.includes(entry))
-    }
+    await changeEntries(task, [...toEntries().map((after) => ({ before, after })), ...followingParent(task, record.value, before && payloadOf<Form>(before))])
   }
 
   /** False when there is no animal to save it for. */
@@ -91,15 +99,6 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
     if (!isValid()) return false
     await store()
     return true
-  }
-
-  /** Of the animal before. */
-  let storing: Promise<void> = Promise.resolve()
-
-  function giveBack(typed: Form): void {
-    show(null)
-    record.value = typed
-    chooseAnimal(typed.UID, typed.ID)
   }
 
   /** What was saved is no longer worth a question. */
@@ -116,7 +115,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
     /** It can only be looked at. */
     isLocked: computed(() => !!edited.value && isFinal()),
     isCorrection: computed(() => !!edited.value),
-    recorded: computed((): Recorded[] => [...entriesOf(task, type), ...coming.value].map((entry) => ({ UID: entry.UID, ID: entry.Name, text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
+    recorded: computed((): Recorded[] => entries.value.map((entry) => ({ UID: entry.UID, ID: entry.Name, text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
 
     choose(animal: Animal | null, typed: string): void {
       record.value.addAnimal(animal, typed)
@@ -124,20 +123,17 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
 
     /** An animal that was recorded already. */
     async open(entryID: string): Promise<void> {
-      await storing
+      await settle()
       const entry = findDataEntry(task, entryID)
       if (entry && (await mayLeave([edits]))) show(entry)
     },
 
-    /** Moves on at once: on a slow device the next animal is tapped while this one is being stored. If that fails, it is back in the form. */
+    /** Moves on at once: on a slow device the next animal is tapped while this one is being stored. */
     next(): void {
       const typed = record.value
       if (typed.isWorthKeeping()) {
         if (!isValid()) return
-        storing = store().catch((failure: unknown) => {
-          giveBack(typed)
-          BrisvoErrorHandler(failure)
-        })
+        put(...toEntries())
       }
       chooseAnimal('', null)
       show(null, typed.carriedOver())
@@ -145,7 +141,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
 
     /** Nothing is asked and nothing stored when nothing was entered. */
     async done(): Promise<void> {
-      await storing
+      await settle()
       if (isFilled() && (!record.value.ValidityCheck() || (await ask(res.AreYouSure, res.OK, res.Cancel)))) {
         if (!(await save())) return
       } else if (isFilled()) return
@@ -156,7 +152,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
 
     /** Another form on the same animal. */
     async more(): Promise<void> {
-      await storing
+      await settle()
       if (!isFilled() || (await save())) await leave('#EnterData')
     },
 

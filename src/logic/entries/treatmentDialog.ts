@@ -6,11 +6,12 @@ import { emptyGuid } from '@/core/ids'
 import type { Edits } from '@/core/leaving'
 import { res } from '@/core/texts'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
-import type { AnimalForm, Problems } from '@/models/entries/AnimalForm'
+import type { AnimalForm, ChildDataEntry, Problems } from '@/models/entries/AnimalForm'
+import { rewritten } from '@/models/entries/children'
 import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
 import { taskModel } from '@/models/tasks/current'
-import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
-import { changeEntries, findDataEntry } from '@/models/tasks/entries'
+import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import { changeEntries, findDataEntry, type EntryChange } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import type { Task } from '@/models/tasks/Task'
 import type { DT_Treatment } from '@/models/treatments/TreatmentLine'
@@ -24,6 +25,8 @@ type Animal = Pick<AnimalForm, 'UID' | 'ID'>
 /** Treats the animal of the form below. The treatment is an entry of its own, to which that form holds a link. */
 export interface ChildRequest {
   parent: AnimalForm
+  /** The entry of that form, once it is stored. */
+  stored?: string
   /** What can follow once the treatment is saved: the form below is saved too, and left. */
   andThen: { label: string; go: () => unknown }
 }
@@ -109,14 +112,22 @@ export function useTreatment(request: TreatmentRequest) {
   async function store(): Promise<void> {
     const before = entry.value
     const entries = record.value.forEachAnimal().map((one) => dataEntry(type, one, before?.ID))
-    await changeEntries(task, entries.map((after) => ({ before, after })))
-    if (parent && !before) link(parent, entries[0]!)
+    const link = { Type: type, DataEntryID: entries[0]!.ID }
+    await changeEntries(task, [...entries.map((after) => ({ before, after })), ...(before ? [] : linking(link))])
+    if (parent && !before) parent.ChildDataEntries = linked(parent, link)
     show(entries[0])
   }
 
   /** In place of one to a treatment that was deleted elsewhere. */
-  function link(form: AnimalForm, { ID }: DataEntry): void {
-    form.ChildDataEntries = [...form.ChildDataEntries.filter(({ DataEntryID }) => DataEntryID && findDataEntry(task, DataEntryID)), { Type: type, DataEntryID: ID }]
+  const linked = ({ ChildDataEntries = [] }: Partial<AnimalForm>, link: ChildDataEntry): ChildDataEntry[] =>
+    [...ChildDataEntries.filter(({ DataEntryID }) => DataEntryID && findDataEntry(task, DataEntryID)), link]
+
+  /** A stored form knows of the treatment from the same moment on, whether it is saved again or not. */
+  function linking(link: ChildDataEntry): EntryChange[] {
+    const stored = request.parent && request.stored && findDataEntry(task, request.stored)
+    if (!stored) return []
+    const payload = payloadOf<AnimalForm>(stored)
+    return [rewritten(stored, { ...payload, ChildDataEntries: linked(payload, link) } as AnimalForm)]
   }
 
   return {

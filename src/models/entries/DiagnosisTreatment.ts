@@ -1,4 +1,5 @@
 import { emptyGuid, sameId } from '@/core/ids'
+import { numberProblems } from '@/core/limits'
 import { derived, load, Model } from '@/core/model'
 import { res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
@@ -8,9 +9,10 @@ import type { Animal } from '../clients/animals'
 import { payloadOf, type Recorded } from '../tasks/DataEntry'
 import { entriesOf } from '../tasks/entries'
 import type { Task } from '../tasks/Task'
-import { isNullOrEmpty } from '../treatments/names'
-import { cascadeProblems, found, noNumbers, takeCascadeMinimum, type Period } from '../treatments/ProductApplication'
-import { problemsOf, restoreProtocols, updateSelectedProtocolIDs, type PD_Protocol } from '../treatments/protocols'
+import { getCourseStringFromDxTx } from '../treatments/course'
+import { getUnitName, isNullOrEmpty } from '../treatments/names'
+import { cascadeProblems, found, toggleCascade, type Period, type ProductApplication } from '../treatments/ProductApplication'
+import { problemsOf, restoreProtocols, startOtherwise, updateSelectedProtocolIDs, type PD_Protocol, type ProtocolHost } from '../treatments/protocols'
 import { DT_Treatment } from '../treatments/TreatmentLine'
 import { AnimalForm, type Problems } from './AnimalForm'
 
@@ -32,6 +34,12 @@ export class Note_Service extends Model {
     return TryParseFloat(this.Quantity, 0) >= 1
   }
 }
+
+/** What can be measured on a cow that lives. */
+export const limits = {
+  Weight: { min: 0 }, HeartRate: { min: 10, max: 200 }, RespRate: { min: 10, max: 120 },
+  Celsius: { min: 35, max: 44 }, Fahrenheit: { min: 95, max: 110 },
+} as const
 
 const toCelsius = (fahrenheit: number): number => (5 * (fahrenheit - 32)) / 9
 const toFahrenheit = (celsius: number): number => (9 * celsius) / 5 + 32
@@ -99,6 +107,7 @@ export class DiagnosisTreatment extends AnimalForm {
   WithdrawalMeat: Period = ''
   WithdrawalMilk: Period = ''
   IsCascadeWithdrawal = false
+  BeforeCascade: ProductApplication['BeforeCascade'] = null
   /** Who gives the first step of a protocol. */
   Administer = ''
   TreatmentMode: 'T' | 'P' = 'T'
@@ -125,16 +134,16 @@ export class DiagnosisTreatment extends AnimalForm {
   }
 
   /** Takes over how another animal was treated; without one the record is free for something else. */
-  copyFrom(previous: (object & { Name?: string }) | null): void {
+  copyFrom(previous: Partial<DiagnosisTreatment> | null): void {
     Object.assign(this, partOf(new DiagnosisTreatment(previous ?? { Administer: this.Administer }), copied))
-    this.PreviousTreatment = previous?.Name ?? ''
+    this.PreviousTreatment = previous ? treatmentWords(previous) : ''
   }
 
   /** Who gives the treatment stays the same all day. */
   override carriedOver(): object {
-    const { PreviousTreatment, Administer, Name } = this
+    const { PreviousTreatment, Administer } = this
     if (!PreviousTreatment) return { Administer }
-    return { ...partOf(JSON.parse(this.toPayload()) as this, copied), ProtocolDelay: 0, PreviousTreatment: Name || PreviousTreatment }
+    return { ...partOf(JSON.parse(this.toPayload()) as this, copied), ProtocolDelay: 0, PreviousTreatment: treatmentWords(this) || PreviousTreatment }
   }
 
   /** Makes the record stand for many animals that nobody knows. */
@@ -160,16 +169,27 @@ export class DiagnosisTreatment extends AnimalForm {
 
   /** The choice of protocols. One alone brings its withdrawal periods. */
   chooseProtocols(ids: readonly string[]): void {
-    this.Protocols = updateSelectedProtocolIDs(this.Protocols, ids, { delay: TryParseFloat(this.ProtocolDelay, 0), administer: this.Administer })
+    this.Protocols = updateSelectedProtocolIDs(this.Protocols, ids, this.protocolHost())
     if (this.IsCascadeWithdrawal) return
     const [only, ...others] = this.Protocols
     this.WithdrawalMeat = (!others.length && only?.WithdrawalMeat) || ''
     this.WithdrawalMilk = (!others.length && only?.WithdrawalMilk) || ''
   }
 
+  protocolHost(): ProtocolHost {
+    return { delay: TryParseFloat(this.ProtocolDelay, 0), isOpen: this.UnknownDelay, administer: this.Administer, EventDate: this.EventDate }
+  }
+
+  /** A dose isn't given today any more when its treatment begins later. What somebody has changed in the steps stays. */
+  changeStart(change: () => void): void {
+    const before = this.protocolHost()
+    change()
+    startOtherwise(this.Protocols, before, this.protocolHost())
+    for (const line of this.MultiTreatments) if (line.Course) line.confirmCourse(this)
+  }
+
   toggleIsCascadeWithdrawal(): void {
-    this.IsCascadeWithdrawal = !this.IsCascadeWithdrawal
-    if (this.IsCascadeWithdrawal) takeCascadeMinimum(this)
+    toggleCascade(this)
   }
 
   /** The same temperature in the other unit. */
@@ -213,13 +233,19 @@ export class DiagnosisTreatment extends AnimalForm {
     return !this.IsTreatmentPresent() && !this.AreClinicalNotesPresent() && !this.Protocols.length && !this.Services.length
   }
 
+  /** A course counts as it stands in its fields, also without the tap that shows its steps. */
+  override ValidityCheck(): boolean {
+    for (const line of this.MultiTreatments) if (!line.Course) line.confirmCourse(this)
+    return super.ValidityCheck()
+  }
+
   /** Those of a treatment stand under its place, "1.Route"; those of a protocol under its ID. */
   override problems(): Problems {
     return {
       ...super.problems(),
       ...cascadeProblems(this),
       ...(this.Services.some((service) => !service.isValid()) && { Services: res.QuantityIsRequired }),
-      ...noNumbers(this, 'Weight', 'Temperature', 'HeartRate', 'RespRate', 'ProtocolDelay'),
+      ...numberProblems(this, { Weight: limits.Weight, Temperature: this.Celsius ? limits.Celsius : limits.Fahrenheit, HeartRate: limits.HeartRate, RespRate: limits.RespRate, ProtocolDelay: { min: 0 } }),
       ...problemsOf(this.Protocols),
       ...Object.fromEntries(this.MultiTreatments.flatMap((line, index) => Object.entries(line.problems()).map(([field, text]) => [`${index}.${field}`, text]))),
     }
@@ -230,12 +256,20 @@ export class DiagnosisTreatment extends AnimalForm {
   }
 }
 
-/** How animals were treated during a visit, by name, the latest first: it may be what the next one needs. */
+/** "Iodine 5 ml Every 1 Days for 3 Days": one dose of a product isn't the same treatment as a course of it. */
+const treatmentWords = ({ Protocols = [], MultiTreatments = [] }: Partial<Pick<DiagnosisTreatment, 'Protocols' | 'MultiTreatments'>>): string =>
+  [
+    ...Protocols.map(({ Name }) => Name),
+    ...MultiTreatments.filter(({ Name }) => Name).map((line) => [line.Name, line.Quantity, getUnitName(line.Units), getCourseStringFromDxTx(line)].filter(Boolean).join(' ')),
+  ].join(', ')
+
+/** How animals were treated during a visit, in words, the latest first: it may be what the next one needs. */
 export function previousTreatments(task: Task): ReadonlyMap<string, Readonly<DiagnosisTreatment>> {
   const entries = entriesOf(task, DataEntryFormTypes.DiagnosisTreatments).toReversed().toSorted((one, other) => Number(one.DateTimeStamp < other.DateTimeStamp) - Number(one.DateTimeStamp > other.DateTimeStamp))
   const treatments = new Map<string, Readonly<DiagnosisTreatment>>()
   for (const payload of entries.map((entry) => payloadOf<DiagnosisTreatment>(entry))) {
-    if (payload.Name && !treatments.has(payload.Name)) treatments.set(payload.Name, payload)
+    const words = treatmentWords(payload)
+    if (words && !treatments.has(words)) treatments.set(words, payload)
   }
   return treatments
 }

@@ -7,7 +7,7 @@ import { TryParseInt } from '@/core/values'
 import { openTask } from '@/models/clients/current'
 import type { Animal } from '@/models/clients/animals'
 import { calculateLactationStage } from '@/models/clients/lactation'
-import { problemsOf, restoreProtocols, updateSelectedProtocolIDs, type PD_Protocol } from '@/models/treatments/protocols'
+import { problemsOf, restoreProtocols, startOtherwise, updateSelectedProtocolIDs, type PD_Protocol } from '@/models/treatments/protocols'
 import { AnimalForm, type Mapping, type Problems } from './AnimalForm'
 import { dateInForce } from './dateInForce'
 
@@ -305,6 +305,12 @@ export class Fertility_Form extends AnimalForm {
     const orNothing = (chosen: string[]): Chosen => (chosen.length ? chosen : [null])
     this.TreatmentProtocolIDs = orNothing(this.Protocols.map(({ ID }) => ID))
     this.TreatmentProtocolNames = orNothing(this.Protocols.map(({ Name }) => Name))
+  }
+
+  setDelay(days: number): void {
+    const before = { delay: this.Delay || 0 }
+    this.Delay = days || ''
+    startOtherwise(this.Protocols, before, { delay: days })
   }
 
   // ---------------------------------------------------------------- dates

@@ -2,6 +2,7 @@ import { sameDay } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
 import { dataEntry, entryKey, payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { findDataEntry, type EntryChange } from '../tasks/entries'
+import { isHeldByDocument } from '../tasks/locks'
 import type { Task } from '../tasks/Task'
 import type { AnimalForm, ChildDataEntry } from './AnimalForm'
 
@@ -16,16 +17,24 @@ export const rewritten = (entry: DataEntry, payload: Pick<AnimalForm, 'UID' | 'I
   after: dataEntry(entry.DataEntryType, { UID: payload.UID, ID: payload.ID, toPayload: () => JSON.stringify(payload) }, entry.ID),
 })
 
-/** Its children go where it goes: to another animal, to another day. */
-export const followingParent = (task: Task, { UID, ID, ManagementID, EventDate, ChildDataEntries = [] }: Parent): EntryChange[] =>
-  ChildDataEntries.flatMap(({ DataEntryID }) => {
+/**
+ * Its children go where it goes: to another animal, to another day. What was corrected in a child alone stays as long as
+ * the form keeps its animal and day; `before` is what the form said until now.
+ */
+export function followingParent(task: Task, { UID, ID, ManagementID, EventDate, ChildDataEntries = [] }: Parent, before?: Parent): EntryChange[] {
+  const isMoved = !before || !sameId(before.UID, UID) || before.ID !== ID
+  const isOtherDay = !before || !sameDay(before.EventDate, EventDate)
+  if ((!isMoved && !isOtherDay) || isHeldByDocument(task)) return []
+  return ChildDataEntries.flatMap(({ DataEntryID }) => {
     const child = DataEntryID && findDataEntry(task, DataEntryID)
     if (!child) return []
     const payload = payloadOf<AnimalForm>(child)
-    const day = sameDay(payload.EventDate, EventDate) ? payload.EventDate : EventDate
-    const isThere = sameId(payload.UID, UID) && payload.ID === ID && payload.EventDate === day
-    return isThere ? [] : [rewritten(child, { ...payload, UID, ID, ManagementID, EventDate: day } as AnimalForm)]
+    const animal = isMoved && !(sameId(payload.UID, UID) && payload.ID === ID) && { UID, ID, ManagementID }
+    // A treatment counts from its hour, also on another day.
+    const day = isOtherDay && !sameDay(payload.EventDate, EventDate) && { EventDate: EventDate && EventDate.slice(0, 10) + (payload.EventDate || EventDate).slice(10) }
+    return animal || day ? [rewritten(child, { ...payload, ...animal, ...day } as AnimalForm)] : []
   })
+}
 
 /** Takes the links to deleted entries away. */
 export function unlinking(task: Task, ...deleted: readonly DataEntry[]): EntryChange[] {

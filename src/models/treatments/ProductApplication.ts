@@ -1,4 +1,5 @@
 import type { WallTime } from '@/core/dates'
+import { numberProblems } from '@/core/limits'
 import { sameId, upper } from '@/core/ids'
 import { derived, load, Model } from '@/core/model'
 import { format, res } from '@/core/texts'
@@ -28,7 +29,7 @@ const unitOf = (id: string | undefined): Named | undefined => (id ? unitsJSON.va
 
 /** A practice product without a pack size is counted in the practice's own unit. */
 function getDefaultUnitForProduct(record: ProductRecord | PracticeProductRecord): Named | undefined {
-  const isCounted = !('physicalNumber' in record) || TryParseFloat(record.physicalNumber, null) !== null
+  const isCounted = !('StdProductID' in record) || TryParseFloat(record.physicalNumber, null) !== null
   return (isCounted && unitOf(record.StandardUnitId)) || (hasPracticeProducts() ? unitOf(practiceUnit) : undefined)
 }
 
@@ -85,6 +86,7 @@ export abstract class ProductApplication extends Model {
   WithdrawalMilk: Period = ''
   IsCustomWithdrawal = false
   IsCascadeWithdrawal = false
+  BeforeCascade: Withdrawal['BeforeCascade'] = null
 
   /** What the lists say of the chosen product. */
   readonly Record = derived(() =>
@@ -100,26 +102,28 @@ export abstract class ProductApplication extends Model {
     this.Route = found(this.Route, (id) => routeJSONUpperMap.value.get(id))
   }
 
-  /** Another product brings its own unit and periods. Typing on in an unknown name changes nothing else. */
+  /** Another product brings its own unit and periods. */
   chooseProduct(chosen: ProductChoice): void {
-    const before = getProductId(this.Product)
+    const before = this.PracticeProduct ?? this.Product
     this.Product = chosen
-    if (getProductId(chosen) !== before) this.takeDefaults()
+    this.PracticeProduct = null
+    if (!isSameProduct(before, chosen)) this.takeDefaults()
   }
 
   choosePracticeProduct(chosen: ProductChoice): void {
-    const before = getProductId(this.PracticeProduct)
+    const before = this.PracticeProduct ?? this.Product
     this.PracticeProduct = chosen
-    if (getProductId(chosen) === before) return
+    if (isSameProduct(before, chosen)) return
     const record = practiceProductsJSONUpperMap.value.get(getProductId(chosen))
     this.Product = (record && standardProduct(record.StdProductID)) ?? null
     this.takeDefaults()
   }
 
-  private takeDefaults(): void {
-    this.Quantity = ''
+  /** Nothing that was said of the product before holds for this one. */
+  protected takeDefaults(): void {
+    this.Quantity = this.BatchNo = this.Expiration = ''
     this.Units = this.Record && getDefaultUnitForProduct(this.Record)
-    this.Route = onlyRoute(getProductId(this.Product)) ?? this.Route
+    this.Route = onlyRoute(getProductId(this.Product))
     this.IsCustomWithdrawal = this.IsCascadeWithdrawal = false
     // In France they depend on route and dose as well.
     const { meat, milk } = isFrance() ? { meat: '', milk: '' } : this.ownWithdrawal
@@ -128,8 +132,7 @@ export abstract class ProductApplication extends Model {
   }
 
   toggleIsCascadeWithdrawal(): void {
-    this.IsCascadeWithdrawal = !this.IsCascadeWithdrawal
-    if (this.IsCascadeWithdrawal) takeCascadeMinimum(this)
+    toggleCascade(this)
   }
 
   /** After the user has typed a period. */
@@ -141,31 +144,45 @@ export abstract class ProductApplication extends Model {
   problems(): Problems {
     const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
     return {
-      ...(isNullOrEmpty(hasPracticeProducts() ? this.PracticeProduct : this.Product) && { Product: res.ProductIsRequired }),
+      // A standard product stays valid where the practice has come to work with its own.
+      ...(isNullOrEmpty(this.Product) && isNullOrEmpty(this.PracticeProduct) && { Product: res.ProductIsRequired }),
       ...(!this.Route && { Route: missing(res.Route) }),
       ...(isNullOrEmpty(this.Quantity) && { Quantity: res.QuantityIsRequired }),
       ...(!this.Units && { Units: res.UnitsIsRequired }),
       ...cascadeProblems(this),
-      ...noNumbers(this, 'Quantity', 'WithdrawalMeat', 'WithdrawalMilk'),
+      ...numberProblems(this, { Quantity: { min: 0 }, WithdrawalMeat: { min: 0 }, WithdrawalMilk: { min: 0 } }),
     }
   }
 }
 
-/** What was typed into a field for a number and is none would be stored as nothing. */
-export const noNumbers = <Field extends string>(record: Readonly<Record<Field, unknown>>, ...fields: readonly Field[]): Problems =>
-  Object.fromEntries(fields.filter((field) => Number.isNaN(record[field])).map((field) => [field, res.EnterANumber]))
+/** Typing on in an unknown name goes on with the same product. One that begins otherwise was typed over it. */
+function isSameProduct(one: ProductChoice, other: ProductChoice): boolean {
+  if (typeof one === 'string' && typeof other === 'string') return upper(one)[0] === upper(other)[0]
+  return getProductId(one) === getProductId(other) && !!one && typeof one === typeof other
+}
 
 export const isSamePeriod = (one: Period, other: Period): boolean => TryParseFloat(one, null) === TryParseFloat(other, null)
 
-type Withdrawal = Pick<ProductApplication, 'WithdrawalMeat' | 'WithdrawalMilk' | 'IsCascadeWithdrawal'>
-
-/** A product that demands longer keeps its own period. */
-export function takeCascadeMinimum(record: Withdrawal): void {
-  record.WithdrawalMeat = Math.max(cascadeMinimum.meat, TryParseFloat(record.WithdrawalMeat, 0))
-  record.WithdrawalMilk = Math.max(cascadeMinimum.milk, TryParseFloat(record.WithdrawalMilk, 0))
+interface Withdrawal {
+  WithdrawalMeat: Period
+  WithdrawalMilk: Period
+  IsCascadeWithdrawal: boolean
+  /** The periods for ordinary use, while another use is on. Not stored. */
+  BeforeCascade: { meat: Period; milk: Period } | null
+  readonly ownWithdrawal?: { meat: string; milk: string }
 }
 
-export function cascadeProblems({ IsCascadeWithdrawal, WithdrawalMeat, WithdrawalMilk }: Withdrawal): Problems {
+/** A product that demands longer than the rule keeps its own period. Back in ordinary use, the periods from before hold. */
+export function toggleCascade(record: Withdrawal): void {
+  const { WithdrawalMeat: meat, WithdrawalMilk: milk, ownWithdrawal: own, BeforeCascade: before } = record
+  const longest = (...periods: (Period | undefined)[]): number => Math.max(...periods.map((one) => TryParseFloat(one, 0)))
+  record.IsCascadeWithdrawal = !record.IsCascadeWithdrawal
+  record.BeforeCascade = record.IsCascadeWithdrawal ? { meat, milk } : null
+  record.WithdrawalMeat = record.IsCascadeWithdrawal ? longest(cascadeMinimum.meat, meat, own?.meat) : before ? before.meat : own?.meat || meat
+  record.WithdrawalMilk = record.IsCascadeWithdrawal ? longest(cascadeMinimum.milk, milk, own?.milk) : before ? before.milk : own?.milk || milk
+}
+
+export function cascadeProblems({ IsCascadeWithdrawal, WithdrawalMeat, WithdrawalMilk }: Omit<Withdrawal, 'BeforeCascade'>): Problems {
   if (!IsCascadeWithdrawal) return {}
   const isTooShort = (period: Period, least: number): boolean => (isNullOrEmpty(period) ? !isFrance() : !(TryParseFloat(period, 0) >= least))
   return {

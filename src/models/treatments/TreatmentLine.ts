@@ -1,14 +1,15 @@
 import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
+import { numberProblem, numberProblems } from '@/core/limits'
 import { derived, load, Model } from '@/core/model'
-import { res } from '@/core/texts'
+import { format, res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import { treatDiagnoses } from '@/data/libraries/lookups'
 import type { Problems } from '../entries/AnimalForm'
 import { viewModel } from '../tasks/TaskManager'
-import { getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
+import { getNumberOfTreatments, getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
 import { hasPracticeProducts } from './mode'
 import { getPracticeProductName, getProductName, isNullOrEmpty } from './names'
-import { found, noNumbers, ProductApplication, type OrderType, type Period } from './ProductApplication'
+import { found, ProductApplication, type OrderType, type Period } from './ProductApplication'
 
 /** What a step takes over from its line as long as nobody has changed it. */
 interface StepDefaults {
@@ -40,6 +41,9 @@ export class DT_CourseStep extends Model implements StepDefaults {
   }
 }
 
+/** Minutes tapped for days would make thousands of doses. */
+const mostDoses = 500
+
 /** What a line needs to know of the record that it belongs to. */
 export interface Begun {
   EventDate: WallTime
@@ -49,7 +53,7 @@ export interface Begun {
 
 /** A product that an animal is given, once or for a course of applications. */
 export class DT_Treatment extends ProductApplication implements Course {
-  /** Whether the course is confirmed: only then does it count. */
+  /** Whether the course is confirmed: only then does it count. Saving confirms what was entered. */
   Course = false
   Course_Every: string | number = ''
   Course_Every_Duration: Course['Course_Every_Duration'] = ''
@@ -74,7 +78,8 @@ export class DT_Treatment extends ProductApplication implements Course {
     this.restore(stored)
     this.Reason = found(this.Reason || undefined, (id) => treatDiagnoses.value.find(({ ID }) => ID.toUpperCase() === id)) ?? ''
     this.CourseSteps = this.CourseSteps.map((step) => new DT_CourseStep(step))
-    if (this.Course && !isCourseValid(this)) this.Course = false
+    // One that was never confirmed has always been a single dose.
+    if (!this.Course || !isCourseValid(this)) Object.assign(this, noCourse)
   }
 
   /** Nothing to be stored. */
@@ -82,11 +87,11 @@ export class DT_Treatment extends ProductApplication implements Course {
     return isNullOrEmpty(this.Product) && isNullOrEmpty(this.PracticeProduct)
   }
 
-  /** False when interval or length are missing. */
-  confirmCourse({ EventDate }: Begun): boolean {
-    if (!isCourseValid(this)) return false
+  /** Makes its steps, or those that a change has made necessary. False when something is missing or makes no sense. */
+  confirmCourse(record: Begun): boolean {
+    if (!isCourseValid(this) || Object.keys(this.courseProblems()).length) return false
     this.Course = true
-    const made = getTreatmentDates(this.startAfter(EventDate), this).map((date, index) => this.defaultsFor(date, index, EventDate))
+    const made = getTreatmentDates(this.startAfter(record.EventDate), this).map((date, index) => this.defaultsFor(date, index, record))
     this.CourseSteps = made.map((now, index) => {
       const step = this.CourseSteps[index]
       return step ? renewed(step, this.StepDefaults[index], now) : new DT_CourseStep({ Id: index, ...now })
@@ -101,7 +106,13 @@ export class DT_Treatment extends ProductApplication implements Course {
   }
 
   removeCourse(): void {
-    Object.assign(this, { Course: false, Course_Every: '', Course_Every_Duration: '', Course_For: '', Course_For_Duration: '', CourseSteps: [], StepDefaults: [] })
+    Object.assign(this, noCourse, { CourseSteps: [], StepDefaults: [] })
+  }
+
+  protected override takeDefaults(): void {
+    super.takeDefaults()
+    this.Location = ''
+    for (const step of this.CourseSteps) Object.assign(step, { BN: '', Exp: '', Route: null })
   }
 
   /** Gives every later step the same. */
@@ -117,8 +128,8 @@ export class DT_Treatment extends ProductApplication implements Course {
   }
 
   /** What is due on the day of the record is given there and then; the rest leaves the practice. */
-  private defaultsFor(date: WallTime, index: number, EventDate: WallTime): StepDefaults {
-    const isGiven = index === 0 && !dayjs(date).isAfter((readDate(EventDate) ?? dayjs()).endOf('day'))
+  private defaultsFor(date: WallTime, index: number, { EventDate, UnknownDelay }: Begun): StepDefaults {
+    const isGiven = index === 0 && !UnknownDelay && !dayjs(date).isAfter((readDate(EventDate) ?? dayjs()).endOf('day'))
     const Dispensed = isGiven ? 'Administered' : this.Dispensed === 'Administered' ? 'Dispensed' : this.Dispensed
     return {
       BN: this.BatchNo,
@@ -131,13 +142,24 @@ export class DT_Treatment extends ProductApplication implements Course {
 
   override problems(): Problems {
     if (this.isDefault()) return {}
-    const isNumber = (value: string | number): boolean => TryParseFloat(value, null) !== null
-    return {
-      ...super.problems(),
-      ...noNumbers(this, 'Delay'),
-      ...(this.Course && !isNumber(this.Course_Every) && { Course_Every: this.Course_Every === '' ? res.EveryIsRequired : res.EveryIsANumber }),
-      ...(this.Course && !isNumber(this.Course_For) && { Course_For: this.Course_For === '' ? res.ForIsRequired : res.ForIsANumber }),
+    const steps = this.CourseSteps.flatMap(({ Id, Quantity }) => { const problem = numberProblem(Quantity, { min: 0 }); return problem ? [[`${Id}.Quantity`, problem]] : [] })
+    return { ...super.problems(), ...numberProblems(this, { Delay: { min: 0 } }), ...this.courseProblems(), ...(Object.fromEntries(steps) as Problems) }
+  }
+
+  /** Nothing is wrong with a course of which nothing was entered. */
+  courseProblems(): Problems {
+    const { Course_Every, Course_For } = this
+    if (!this.Course && Course_Every === '' && Course_For === '') return {}
+    const isNumber = (value: string | number): boolean => !Number.isNaN(TryParseFloat(value, NaN))
+    const numbers = {
+      ...(!isNumber(Course_Every) && { Course_Every: Course_Every === '' ? res.EveryIsRequired : res.EveryIsANumber }),
+      ...(!isNumber(Course_For) && { Course_For: Course_For === '' ? res.ForIsRequired : res.ForIsANumber }),
     }
+    if (Object.keys(numbers).length) return numbers
+    if (!this.Course_Every_Duration || !this.Course_For_Duration) return { Course_For: res.CourseDetailsAreNotValid }
+    const doses = isCourseValid(this) ? getNumberOfTreatments(this) : 0
+    if (!doses) return { Course_For: res.TooShortForADose }
+    return doses > mostDoses ? { Course_Every: format(res.FORMATO0FORMATCDosesAreTooMany, doses) } : {}
   }
 
   /** As its record stores it. */
@@ -156,10 +178,12 @@ export class DT_Treatment extends ProductApplication implements Course {
   }
 }
 
-/** Values that nobody has changed follow the line; an emptied line takes nothing away. */
+const noCourse = { Course: false, Course_Every: '', Course_Every_Duration: '', Course_For: '', Course_For_Duration: '' } as const
+
+/** Values that nobody has changed follow the line; an emptied line takes no batch away. */
 function renewed(step: DT_CourseStep, before: StepDefaults | undefined, now: StepDefaults): DT_CourseStep {
   const isUntouched = (key: keyof StepDefaults): boolean => !!before && step[key] === before[key]
   if (isUntouched('Dispensed')) Object.assign(step, { Dispensed: now.Dispensed, ChildPrescription: now.ChildPrescription })
-  for (const key of ['BN', 'Exp', 'Administer'] as const) if (now[key] && isUntouched(key)) step[key] = now[key]
+  for (const key of ['BN', 'Exp', 'Administer'] as const) if ((now[key] || key === 'Administer') && isUntouched(key)) step[key] = now[key]
   return step
 }

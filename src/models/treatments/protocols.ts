@@ -1,5 +1,6 @@
 import { dayjs, type WallTime } from '@/core/dates'
 import { newGuid, sameId, upper } from '@/core/ids'
+import { numberProblems } from '@/core/limits'
 import { load, Model } from '@/core/model'
 import { session } from '@/core/session'
 import { format, res } from '@/core/texts'
@@ -9,7 +10,7 @@ import type { Problems } from '../entries/AnimalForm'
 import { viewModel } from '../tasks/TaskManager'
 import { laterBy } from './course'
 import { isNullOrEmpty } from './names'
-import { found, noNumbers, ProductApplication, standardProduct, withdrawalOf, type CopiedDown } from './ProductApplication'
+import { found, ProductApplication, standardProduct, withdrawalOf, type CopiedDown, type OrderType } from './ProductApplication'
 
 /** In which procedures are counted. */
 const procedureUnit = '4F82A039-28EA-4589-9817-CFC094AFB9B1'
@@ -78,13 +79,13 @@ export class PD_Protocol_Step extends ProductApplication {
 
   override problems(): Problems {
     const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
-    const timing = { ...(isNullOrEmpty(this.Days) && { Days: missing(res.Days) }), ...(isNullOrEmpty(this.Hours) && { Hours: missing(res.Hours) }), ...noNumbers(this, 'Days', 'Hours') }
+    const timing = { ...(isNullOrEmpty(this.Days) && { Days: missing(res.Days) }), ...(isNullOrEmpty(this.Hours) && { Hours: missing(res.Hours) }), ...numberProblems(this, { Days: { min: 0 }, Hours: { min: 0 } }) }
     if (this.IsProduct) {
       // A typed name is enough for a treatment, not for a protocol.
       return { ...timing, ...super.problems(), Product: this.Product && typeof this.Product === 'object' ? undefined : missing(res.Product) }
     }
     const isKnown = !!this.Service && typeof this.Service === 'object' && stdServicesJSONUpperMap.value.has(upper(this.Service.data))
-    return { ...timing, ...(!isKnown && { Service: missing(res.Procedure) }), ...(isNullOrEmpty(this.Quantity) && { Quantity: res.QuantityIsRequired }), ...noNumbers(this, 'Quantity') }
+    return { ...timing, ...(!isKnown && { Service: missing(res.Procedure) }), ...(isNullOrEmpty(this.Quantity) && { Quantity: res.QuantityIsRequired }), ...numberProblems(this, { Quantity: { min: 0 } }) }
   }
 
   /** As records store it. */
@@ -149,6 +150,8 @@ export const problemsOf = (protocols: readonly PD_Protocol[]): Problems =>
 export interface ProtocolHost {
   /** Days until they begin. */
   delay: number
+  /** Nobody knows yet when they begin. */
+  isOpen?: boolean
   /** Who gives the first step; the user when nobody is named. */
   administer?: string
   /** When it was made: with it, steps show their dates. */
@@ -162,11 +165,26 @@ export const updateSelectedProtocolIDs = (chosen: readonly PD_Protocol[], ids: r
 ]
 
 function copyOf(protocol: LibraryProtocol, host: ProtocolHost): PD_Protocol {
-  const steps = protocol.Steps.toSorted(protocolStepSort).map((step, index): StoredStep => {
-    const isGiven = index === 0 && !dayjs().add(hoursOf(step), 'hour').add(host.delay, 'day').isAfter(dayjs().endOf('day'))
-    return { ...step, ...periodsOf(step), Administer: isGiven ? host.administer || viewModel.FullName : '', Dispensed: step.Dispensed || (isGiven ? 'Administered' : 'Dispensed') }
-  })
+  const steps = protocol.Steps.toSorted(protocolStepSort).map((step, index): StoredStep => ({ ...step, ...periodsOf(step), ...startOf(step, index === 0 && host) }))
   return new PD_Protocol({ ...protocol, Steps: steps })
+}
+
+/** What is due today is given there and then, if it is the first step. */
+function startOf(step: Pick<StoredStep, 'Dispensed'> & Pick<Placed, 'Days' | 'Hours'>, host: ProtocolHost | false): Pick<StoredStep, 'Dispensed' | 'Administer'> {
+  const isGiven = !!host && !host.isOpen && !dayjs().add(hoursOf(step), 'hour').add(host.delay, 'day').isAfter(dayjs().endOf('day'))
+  return { Administer: isGiven ? host.administer || viewModel.FullName : '', Dispensed: step.Dispensed || (isGiven ? 'Administered' : 'Dispensed') }
+}
+
+/** After a change of their start. What somebody has changed in the first steps stays. */
+export function startOtherwise(protocols: readonly PD_Protocol[], before: ProtocolHost, now: ProtocolHost): void {
+  for (const { ID, Steps: [first] } of protocols) {
+    const known = findProtocol(ID)?.Steps.find((step) => step.ID === first?.ID)
+    if (!first || !known) continue
+    const step = { Days: first.Days, Hours: first.Hours, Dispensed: known.Dispensed }
+    const [old, next] = [startOf(step, before), startOf(step, now)]
+    if (first.Administer === old.Administer) first.Administer = next.Administer ?? ''
+    if (first.Dispensed === old.Dispensed) first.Dispensed = (next.Dispensed ?? null) as OrderType | null
+  }
 }
 
 /** Where a step names no periods, those of its product hold. */
@@ -177,7 +195,7 @@ function periodsOf(step: LibraryStep): Pick<LibraryStep, 'WithdrawalMeat' | 'Wit
 
 /** As the library has them, for records that only name them. */
 export const libraryProtocols = (ids: readonly (string | null)[]): LibraryProtocol[] =>
-  ids.flatMap((id) => (id && findProtocol(id)) || []).map((protocol) => ({ ...protocol, Steps: protocol.Steps.toSorted(protocolStepSort) }))
+  ids.flatMap((id) => (id && findProtocol(id)) || []).map((protocol) => ({ ...protocol, Steps: protocol.Steps.toSorted(protocolStepSort).map((step) => ({ ...step, ...periodsOf(step) })) }))
 
 /** Those of a record. One without the service of a step takes it from the library. */
 export function restoreProtocols(stored: readonly object[] | null | undefined): PD_Protocol[] {

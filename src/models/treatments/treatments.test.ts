@@ -91,12 +91,18 @@ test('a product brings its unit and withdrawal periods, and takes them along whe
   line.Quantity = NaN
   expect(line.problems()).toEqual({ Quantity: res.EnterANumber })
   line.chooseProduct('Pene')
+  Object.assign(line, { WithdrawalMeat: 0, WithdrawalMilk: 0, BatchNo: 'A1' })
   line.chooseProduct('Penet')
-  expect([...told(), line.Quantity]).toEqual(['', '', undefined, false, ''])
+  expect([line.WithdrawalMilk, line.BatchNo]).toEqual([0, 'A1'])
+  line.chooseProduct('Strong')
+  expect([...told(), line.Quantity, line.BatchNo, line.Route]).toEqual(['', '', undefined, false, '', '', undefined])
 
   session.myAccessibleSolutions = [solutions.OperatorDeliveryNote]
   line.choosePracticeProduct(product('Penethamate', practiceProductsLookup))
   expect([told(), line.Name, getProductName(line.Product)]).toEqual([own, expect.stringMatching(/^Penethamate/), expect.stringMatching(/^Penethamate/)])
+  session.myAccessibleSolutions = []
+  line.chooseProduct('Iodine')
+  expect([line.Name, line.Record, line.WithdrawalMilk]).toEqual(['Iodine', undefined, ''])
 })
 
 test('a batch comes from the store that was chosen, for a standard product as for the practice’s own', () => {
@@ -111,13 +117,16 @@ test('cascade use never shortens a period', () => {
   const line = new DT_Treatment({ WithdrawalMeat: '63', WithdrawalMilk: '72' })
   line.toggleIsCascadeWithdrawal()
   expect([line.WithdrawalMeat, line.WithdrawalMilk]).toEqual([63, 168])
+  line.toggleIsCascadeWithdrawal()
+  expect([line.WithdrawalMeat, line.WithdrawalMilk]).toEqual(['63', '72'])
+  line.toggleIsCascadeWithdrawal()
   Object.assign(line, { Product: 'Iodine', WithdrawalMeat: '20', WithdrawalMilk: '' })
   expect(line.problems()).toMatchObject({ WithdrawalMeat: res.CascadeUseMustBeAtLeast28Days, WithdrawalMilk: res.CascadeUseMustBeAtLeast168Hours7Days })
 })
 
 test('a confirmed course becomes steps, which follow their line until somebody changes them', () => {
   const record = { EventDate: morning, UnknownDelay: false }
-  const line = new DT_Treatment({ Product: 'Iodine', BatchNo: 'A1', Dispensed: 'Administered', ...course('8 Hours 2 Days') })
+  const line = new DT_Treatment({ Product: 'Iodine', BatchNo: 'A1', Dispensed: 'Administered', Course: true, ...course('8 Hours 2 Days') })
   const steps = (of = line) => of.CourseSteps.map((step) => [of.dateOf(step, record).slice(8, 13), step.Dispensed, step.Administer, step.BN].join())
   expect(line.confirmCourse(record)).toBe(true)
   expect(steps()).toEqual(['10T10,Administered,Ana Vet,A1', '10T18,Dispensed,,A1', '11T02,Dispensed,,A1', '11T10,Dispensed,,A1', '11T18,Dispensed,,A1', '12T02,Dispensed,,A1'])
@@ -130,10 +139,27 @@ test('a confirmed course becomes steps, which follow their line until somebody c
   again.confirmCourse(record)
   expect(again.CourseSteps.map(({ BN }) => BN)).toEqual(['B2', 'own', 'B2'])
 
-  const later = new DT_Treatment({ Product: 'Iodine', Delay: 2, ...course('1 Days 2 Days') })
+  const later = new DT_Treatment({ Product: 'Iodine', Delay: 2, Course: true, ...course('1 Days 2 Days') })
   later.confirmCourse(record)
   expect(steps(later)).toEqual(['12T10,,,', '13T10,,,'])
-  expect(new DT_Treatment(course('1 Days 0 Days')).confirmCourse(record)).toBe(false)
+  const refused = ['1 Days 0 Days', '3 Days 2 Days', '1 Minutes 12 Weeks'].map((text) => Object.assign(new DT_Treatment({ Product: 'Iodine' }), course(text)))
+  expect(refused.map((one) => [one.confirmCourse(record), Object.keys(one.problems()).filter((field) => field.startsWith('Course'))].join())).toEqual(['false,Course_For', 'false,Course_For', 'false,Course_Every'])
+})
+
+test('a course counts as it was typed, and nothing is given today that begins later', () => {
+  const record = new DiagnosisTreatment({ UID: 'a1', ID: 'UK 1', EventDate: morning })
+  const line = record.addTreatment({ Product: product('Penethamate'), Quantity: 5, Units: unitsJSON.value[3], Route: { ID: 'r', Name: 'IM' } })
+  Object.assign(line, course('1 Days 3 Days'))
+  record.chooseProtocols([ovsynch().ID])
+  expect([record.ValidityCheck(), line.CourseSteps.length]).toEqual([true, 3])
+  const given = () => [line.CourseSteps[0]!, record.Protocols[0]!.Steps[0]!].map(({ Dispensed, Administer }) => [Dispensed, Administer].join())
+  expect(given()).toEqual(['Administered,Ana Vet', 'Administered,Ana Vet'])
+  record.changeStart(() => (record.UnknownDelay = true))
+  expect(given()).toEqual([',', 'Dispensed,'])
+  record.changeStart(() => (record.UnknownDelay = false))
+  record.Protocols[0]!.Steps[0]!.Administer = 'Farmer'
+  record.changeStart(() => (record.ProtocolDelay = 2))
+  expect(given()).toEqual(['Administered,Ana Vet', 'Dispensed,Farmer'])
 })
 
 const protocols = () => labTestProtocols.value.flatMap(({ Protocols }) => Protocols)
@@ -192,7 +218,7 @@ test.each([
 })
 
 test('every dose and procedure of a record has its time', () => {
-  const line = new DT_Treatment({ Product: product('Penethamate'), Quantity: 5, WithdrawalMilk: 72, ...course('12 Hours 1 Days') })
+  const line = new DT_Treatment({ Product: product('Penethamate'), Quantity: 5, WithdrawalMilk: 72, Course: true, ...course('12 Hours 1 Days') })
   line.confirmCourse({ EventDate: morning, UnknownDelay: false })
   line.CourseSteps[1]!.Quantity = 10
   const treating: Treating = {

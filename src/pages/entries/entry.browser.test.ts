@@ -99,7 +99,7 @@ test('on a slow device the next cow is scored while the one before is being stor
   await expect.poll(scored).toEqual([['06', '2.75'], ['07', '3.00']])
 })
 
-test('a save that fails says so, leaves the form as it is, and works the next time', async () => {
+test('a save that fails says so, keeps the cow and the one after her, and works the next time', async () => {
   await begin()
   await write([{ sql: "CREATE TRIGGER broken BEFORE INSERT ON DataEntries BEGIN SELECT RAISE(ABORT, 'broken'); END", params: [] }], '')
   await tap('5')
@@ -107,11 +107,13 @@ test('a save that fails says so, leaves the form as it is, and works the next ti
   await tap('Next')
   await expect.poll(() => asked.length).toBe(1)
   expect([await scored(), taskModel.value!.DataEntries]).toEqual([[], []])
-  await expect.element(page.getByRole('button', { name: '2.25' })).toHaveAttribute('aria-pressed', 'true')
+  await expect.element(page.getByRole('button', { name: /^5\s*2.25/ })).toBeVisible()
+  await tap('6')
+  await tap('3.50')
 
   await write([{ sql: 'DROP TRIGGER broken', params: [] }], '')
   await tap('Next')
-  await expect.poll(scored).toEqual([['04', '2.25']])
+  await expect.poll(scored).toEqual([['04', '2.25'], ['05', '3.50']])
 })
 
 test('a cow is scanned, the result corrected, and only looked at once a document holds it', async () => {

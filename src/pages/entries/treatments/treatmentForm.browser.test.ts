@@ -209,7 +209,7 @@ test('a treatment added from another form is linked there, follows its animal, a
 
   await appRouting.run(`#BCS/${(await scores())[0]!.entry}`)
   await tap(/^Treatment: Mastitis/)
-  await tapInDialog('Delete')
+  await tapInDialog('Delete whole treatment')
   await expect.poll(links).toEqual([[]])
   expect(await stored()).toEqual([])
 

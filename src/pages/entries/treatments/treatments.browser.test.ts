@@ -132,7 +132,7 @@ test('several treatments stand one below the other, and one can go', async () =>
   await givePenicillin()
   expect(record.value.MultiTreatments.map(({ Name }) => Name)).toEqual(['Own mixture', 'Penicillin'])
   await tap('Treatment 1')
-  await button('Delete')
+  await button('Remove Own mixture')
   expect(record.value.MultiTreatments.map(({ Name }) => Name)).toEqual(['Penicillin'])
 })
 

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { dataEntry, payloadOf } from '../tasks/DataEntry'
+import type { Task } from '../tasks/Task'
+import type { AnimalForm } from './AnimalForm'
+import { followingParent } from './children'
+
+const day = (date: number, time = '00:00') => `2027-05-${date}T${time}:00.0000000`
+const treatment = { UID: 'cow5', ID: 'UK 5', ManagementID: '5', EventDate: day(10, '17:35') }
+const entry = dataEntry(37, { ...treatment, toPayload: () => JSON.stringify(treatment) }, 'child')
+const score = { UID: 'cow1', ID: 'UK 1', ManagementID: '1', EventDate: day(10), ChildDataEntries: [{ Type: 37, DataEntryID: 'child' }] }
+
+test.each([
+  ['stays where it was corrected to while the form keeps its cow', score, undefined],
+  ['goes with the form to another cow', { ...score, UID: 'cow7', ID: 'UK 7' }, ['UK 7', day(10, '17:35')]],
+  ['keeps its hour on another day', { ...score, EventDate: day(12) }, ['UK 5', day(12, '17:35')]],
+] as const)('a treatment %s', (_, now, expected) => {
+  const [change] = followingParent({ DataEntries: [entry] } as unknown as Task, { ...now, ChildDataEntries: [...now.ChildDataEntries] }, score)
+  const payload = change?.after && payloadOf<AnimalForm>(change.after)
+  expect(payload && [payload.ID, payload.EventDate]).toEqual(expected)
+})
