@@ -6,7 +6,7 @@ const products = [library.StandardProducts_Library, library.PracticeProducts_Lib
 const services = [library.StandardServices_Library, library.PracticeServices_Library, library.DeliveryNote_Services, library.ServiceUnits]
 const stock = [library.PracticeProducts_Batches, library.Practice_StockLocations, library.Practice_StockLocationsBranchLocations, library.StandardProducts_Presentations]
 const treating = [...products, ...services, ...stock, library.StandardProducts_RouteWithdrawals, library.LabTest_Protocols]
-const fertility = [library.Fertility_Ovaries, library.Fertility_UterusVagina, library.Fertility_CowComments, library.Fertility_TreatmentProtocols]
+const fertility = [library.Fertility_Ovaries, library.Fertility_UterusVagina, library.Fertility_CowComments, library.Fertility_TreatmentProtocols, library.LabTest_Protocols]
 const laboratory = [library.LabTest_Packages, library.LabTest_SampleReasons]
 
 /** The libraries that each kind of screen reads. A new screen adds its line. */

@@ -34,6 +34,7 @@ export type Section =
   | { kind: 'doughnuts'; doughnuts: readonly Doughnut[] }
   /** Side by side, each over its line. */
   | { kind: 'signatures'; signatures: readonly Signature[] }
+  | ({ kind: 'month' } & PaperMonth)
   /** With the document's head, if this page goes to somebody by itself. */
   | { kind: 'page'; orientation?: 'p' | 'l'; hasHead?: boolean }
 
@@ -48,6 +49,30 @@ export interface Doughnut {
   title: string
   image: string
   legend: readonly { text: string; colour: string }[]
+}
+
+/** A page of a calendar. Days that hold too much for it stand in a table after it. */
+export interface PaperMonth {
+  title: string
+  /** From Monday on. */
+  weekdays: readonly string[]
+  weeks: readonly (readonly PaperDay[])[]
+  addendum: {
+    title: string
+    /** Sends the reader of a full day there, with the number of its animals. */
+    hint: string
+    animals: string
+    /** Of time, name, dose and animals. */
+    columns: readonly string[]
+  }
+}
+
+export interface PaperDay {
+  number: number
+  date: string
+  /** Of the month before or after. */
+  isOutside: boolean
+  due: readonly { time: string; name: string; dose: string; animals: readonly string[] }[]
 }
 
 export interface PaperTable {

@@ -32,6 +32,8 @@ export interface DocumentKind {
 export interface Inputs {
   /** Those of the document's language, which needn't be the app's. */
   texts: Texts
+  /** Its locale, for the names of months and days. */
+  locale: string
   /** What the user wrote into the e-mail. */
   notes: string
 }

@@ -2,7 +2,7 @@ import { shallowRef } from 'vue'
 import { long, localText } from '@/core/dates'
 import { BrisvoErrorHandler, tryAddBreadcrumb } from '@/core/errors'
 import { during } from '@/core/progress'
-import { res, textsOf, type Texts } from '@/core/texts'
+import { getDefaultLanguageCode, res, textsOf, type Texts } from '@/core/texts'
 import { branch } from '@/data/branch'
 import { settings } from '@/data/user/settings'
 import { addressLines } from '@/models/clients/Address'
@@ -46,7 +46,7 @@ async function paperOf(kind: DocumentKind, notes: string): Promise<Paper> {
     orientation: kind.orientation,
     head: headOf(texts),
     title: titleOf(kind, texts),
-    sections: await kind.sections({ texts, notes }),
+    sections: await kind.sections({ texts, locale: getDefaultLanguageCode(settings.ReportRes), notes }),
     signature: isSigned ? { image: picture(settings.SignatureImage!), title: settings.Title } : undefined,
     page: texts.Page,
   }

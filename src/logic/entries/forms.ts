@@ -147,6 +147,10 @@ export const conditionScores = (task: Task): ConditionScore[] =>
 /** What an entry says of treating its animal; null when it was only looked at. */
 export const treatingOf = (entry: DataEntry): Treating | null => formOf(entry)?.treating?.(entry) ?? null
 
+/** Everything of a task that treats an animal, on whichever form it was recorded. */
+export const treatingRecords = (task: Task): Treating[] =>
+  task.DataEntries.toSorted((one, other) => one.DataEntryType - other.DataEntryType).flatMap((entry) => treatingOf(entry) ?? [])
+
 /** Every breeding event of a task, on whichever form it was recorded. */
 export const breedingEvents = (task: Task): BreedingEvent[] =>
   forms.flatMap((form) => (form.breedingEvents ? itemsOf(form, task).flatMap(({ payload }) => form.breedingEvents!(payload)) : []))

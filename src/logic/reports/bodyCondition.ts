@@ -26,7 +26,7 @@ export const bodyConditionReport = defineReport<ConditionScore>({
   parts: (scores, texts) => [{
     title: 'AnimalOverview',
     above: [{ kind: 'heading', text: texts.AverageScore }, { kind: 'facts', facts: averages(scores, texts) }],
-    table: tableOf<ConditionScore>({
+    tables: [tableOf<ConditionScore>({
       rows: scores,
       groupBy: 'Stage',
       orders: [{ key: 'ID' }],
@@ -40,6 +40,6 @@ export const bodyConditionReport = defineReport<ConditionScore>({
         { key: 'Comments', label: texts.Comments, wide: true },
         { key: 'EventDate', label: texts.EventDate, kind: 'date' },
       ],
-    }),
+    })],
   }],
 })

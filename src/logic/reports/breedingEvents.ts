@@ -40,7 +40,7 @@ export const breedingEventsReport = defineReport<BreedingEvent>({
   rows: breedingEvents,
   parts: (events, texts) => [{
     title: 'BreedingEvents',
-    table: tableOf<BreedingEvent>({
+    tables: [tableOf<BreedingEvent>({
       rows: events,
       groupBy: 'Animal',
       orders: [{ key: 'Date', descending: true }],
@@ -53,6 +53,6 @@ export const breedingEventsReport = defineReport<BreedingEvent>({
         { key: 'Details', label: texts.FurtherInformation, wide: true, value: (event) => details(event, texts) },
         { key: 'EventDate', label: texts.EventDate, kind: 'date' },
       ],
-    }),
+    })],
   }],
 })

@@ -23,7 +23,7 @@ const pregnant = { ...scan, Pregnant: true, Days: 60, Viability: 'Good', Multipl
 const open = { ...scan, Pregnant: false, LeftOvaryNames: none, RightOvaryNames: none, UterusVaginaNames: none, Delay: '' }
 const freshCow = { ...open, Pregnant: null, NotScannedType: 'FreshCow', Status: 'FreshCow' }
 
-function inWords({ title, above = [], table }: ReportPart): [string, string[]] {
+function inWords({ title, above = [], tables: [table] = [] }: ReportPart): [string, string[]] {
   const figures = above.flatMap((one) => (one.kind === 'charts' ? one.charts.map((chart) => [chart.title, ...chart.drawing.categories!].join('|')) : []))
   if (!table?.rows.length) return [title, figures]
   const columns = table.columns.filter(({ key }) => key !== table.groupBy)
@@ -34,7 +34,7 @@ function inWords({ title, above = [], table }: ReportPart): [string, string[]] {
 /** What a client reads, each in a language of its own while the screen is English. */
 async function read(language: string, ...payloads: object[]): Promise<Record<string, string[]>> {
   const task = Object.assign(new Task(), { DataEntries: payloads.map((payload) => dataEntry(DataEntryFormTypes.Fertility, { UID: '', ID: '', toPayload: () => JSON.stringify(payload) })) })
-  return Object.fromEntries(partsOf(fertilityReport, fertilityReport.rows(task), await textsOf(language)).map(inWords))
+  return Object.fromEntries(partsOf(fertilityReport, task, await textsOf(language)).map(inWords))
 }
 
 const cases: [what: string, language: string, payloads: object[], report: Record<string, string[]>][] = [

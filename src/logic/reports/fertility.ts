@@ -9,9 +9,12 @@ import { DataEntryFormTypes } from '@/static/forms'
 import { reportType } from '@/static/reports'
 import type { Column } from '@/ui/tableRows'
 import { treatingOf } from '../entries/forms'
+import { calendarPart } from './calendar'
 import { conditionDoughnut, doughnut } from './doughnuts'
 import { columnsOf, statusColours, type Key, type Scan } from './fertilityColumns'
+import { protocolsPart } from './protocols'
 import { defineReport, filledColumns, tableOf, type Above, type ReportChart, type ReportPart, type ReportTable } from './report'
+import { treatedIn } from './treated'
 
 /** A scan with the protocols of the treatments that were added from it. */
 function withTreatments(task: Task, scan: Scan & { ChildDataEntries?: readonly ChildDataEntry[] }): Scan {
@@ -69,7 +72,7 @@ function treatmentsUsed(scans: readonly Scan[], texts: Texts): ReportTable {
   const counts = new Map<string, number>()
   for (const name of scans.flatMap(({ TreatmentProtocolNames }) => TreatmentProtocolNames ?? [])) if (name) counts.set(name, (counts.get(name) ?? 0) + 1)
   return tableOf<Treatment>({
-    title: 'TreatmentsUsed',
+    title: texts.TreatmentsUsed,
     search: false,
     rows: [...counts].map(([name, count]) => ({ name, count })),
     orders: [{ key: 'name' }],
@@ -105,7 +108,7 @@ const lists: readonly Listed[] = [
 function listed({ title, holds, keys, groupBy, note }: Listed, scans: readonly Scan[], texts: Texts, gestation: number): ReportPart {
   const rows = scans.filter(holds)
   const columns: readonly Column<Scan>[] = columnsOf(texts, gestation).filter(({ key }) => keys.includes(key))
-  return { title, orientation: 'l', table: tableOf<Scan>({ rows, columns: filledColumns(rows, columns), groupBy, orders: [{ key: 'ManagementID' }, { key: 'ID' }], note: note?.(texts, gestation) }) }
+  return { title, orientation: 'l', tables: [tableOf<Scan>({ rows, columns: filledColumns(rows, columns), groupBy, orders: [{ key: 'ManagementID' }, { key: 'ID' }], note: note?.(texts, gestation) })] }
 }
 
 export const fertilityReport = defineReport<Scan>({
@@ -116,17 +119,20 @@ export const fertilityReport = defineReport<Scan>({
   subject: (texts) => texts.ScanningAndPDReport,
   title: (texts) => texts.ScanningAndPDReport,
   rows: (task) => sources.flatMap((scansIn) => scansIn(task)),
-  parts(scans, texts) {
+  parts(scans, texts, task) {
     const { AGP } = getCurrentClient() ?? new Client()
     const overview = [
       resultDoughnut(texts.PregnancyDiagnosesFORMATO0FORMATCAnimals, diagnosed, scans, texts),
       resultDoughnut(texts.ScanningAndPDResultsFORMATO0FORMATCAnimals, groups, scans, texts),
       conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, scans),
     ]
+    const treated = treatedIn(task)
     return [
-      { title: 'Overview', above: [{ kind: 'charts', charts: overview }], table: treatmentsUsed(scans, texts) },
+      { title: 'Overview', above: [{ kind: 'charts', charts: overview }], tables: [treatmentsUsed(scans, texts)] },
       { title: 'BodyConditionScoring', above: scoresByResult(scans, texts) },
       ...lists.map((list) => listed(list, scans, texts, AGP)),
+      protocolsPart(treated, texts),
+      calendarPart(treated, task, texts),
     ]
   },
 })

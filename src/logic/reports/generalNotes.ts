@@ -17,7 +17,7 @@ export const generalNotesReport = defineReport<Readonly<GeneralNotes_Form>>({
   rows: (task) => entriesOf(task, DataEntryFormTypes.GeneralNotes).map((entry) => payloadOf<GeneralNotes_Form>(entry)),
   parts: (notes, texts) => [{
     title: 'GeneralNotes',
-    table: tableOf<Readonly<GeneralNotes_Form>>({
+    tables: [tableOf<Readonly<GeneralNotes_Form>>({
       rows: notes,
       columns: [
         { key: 'EventDate', label: texts.EventDate, kind: 'date', text: ({ EventDate }) => short(EventDate) ?? '' },
@@ -25,6 +25,6 @@ export const generalNotesReport = defineReport<Readonly<GeneralNotes_Form>>({
         { key: 'AnimalID', label: texts.AnimalID, value: ({ ID, ManagementID }) => whole(ID || ManagementID) },
         { key: 'Notes', label: texts.Notes, wide: true },
       ],
-    }),
+    })],
   }],
 })

@@ -33,8 +33,8 @@ const taskOf = (DataEntries: DataEntry[]) => Object.assign(new Task(), { DataEnt
 
 function tables(report: Report, type: number, cows: readonly Cow[], texts: Texts) {
   animalsLookup.value = cows.map(animal).filter(({ MobilityScores }) => MobilityScores)
-  const parts = partsOf(report, report.rows(taskOf(cows.map((cow) => entry(type, cow)))), texts)
-  return Object.fromEntries(parts.map(({ title, above = [], table }) => {
+  const parts = partsOf(report, taskOf(cows.map((cow) => entry(type, cow))), texts)
+  return Object.fromEntries(parts.map(({ title, above = [], tables: [table] = [] }) => {
     const charts = above.flatMap((one) => (one.kind === 'charts' ? one.charts.map(({ drawing }) => drawing.categories!.join('|')) : []))
     const columns = (table?.columns ?? []).filter(({ key, hidden }) => !hidden && key !== table!.groupBy)
     const lines = table ? arrange(table.rows, table.columns, table).map((line) => line.heading ?? columns.map((column) => cellText(column, line.row!)).join('|')) : []

@@ -146,7 +146,7 @@ function groupScores(cows: readonly ScoredCow[], { scores }: MobilityScale, text
   return {
     title: 'GroupScores',
     above: [{ kind: 'charts', charts: [{ title: texts.ShareOfGroup, drawing }] }],
-    table: tableOf<Group>({ search: false, rows: groups, columns: [{ key: 'name', label: texts.Group, colour: ({ colour }) => colour }, ...scores.map(column)] }),
+    tables: [tableOf<Group>({ search: false, rows: groups, columns: [{ key: 'name', label: texts.Group, colour: ({ colour }) => colour }, ...scores.map(column)] })],
   }
 }
 
@@ -162,7 +162,7 @@ function currentScores(cows: readonly ScoredCow[], scale: MobilityScale, texts: 
   const isGrouped = cows.some(({ Group }) => Group)
   return {
     title: 'CurrentScores',
-    table: tableOf<ScoredCow>({
+    tables: [tableOf<ScoredCow>({
       rows: cows,
       groupBy: isGrouped ? 'Group' : undefined,
       orders: worstFirst,
@@ -174,7 +174,7 @@ function currentScores(cows: readonly ScoredCow[], scale: MobilityScale, texts: 
         { key: 'Comments', label: texts.Comments, wide: true, value: commentsOf },
         { key: 'EventDate', label: texts.EventDate, kind: 'date' },
       ],
-    }),
+    })],
   }
 }
 
@@ -183,7 +183,7 @@ function historicScores(cows: readonly JudgedCow[], { day, earlier }: ScoringDay
   const keys = scale.categories.map(({ dataKey }) => dataKey).sort()
   return {
     title: 'HistoricScores',
-    table: tableOf<JudgedCow>({
+    tables: [tableOf<JudgedCow>({
       rows: cows.filter(({ category }) => category),
       groupBy: 'category',
       orders: worstFirst,
@@ -195,7 +195,7 @@ function historicScores(cows: readonly JudgedCow[], { day, earlier }: ScoringDay
           key: `before${days}`, label: short(minusDays(day, days))!, kind: 'number', value: (cow) => cow.earlier[index], colour: (cow) => colourOf(scale, cow.earlier[index]),
         })),
       ],
-    }),
+    })],
   }
 }
 

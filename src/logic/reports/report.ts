@@ -1,9 +1,11 @@
 import { format, type TextKey, type Texts } from '@/core/texts'
+import { pause } from '@/core/values'
 import type { Task } from '@/models/tasks/Task'
 import { chartPicture, isEmptyDrawing, type Drawing } from '@/ui/chart'
 import { arrange, cellText, type Arrangement, type Column, type Line } from '@/ui/tableRows'
 import { paperTable, type Section } from '../documents/content'
-import type { DocumentKind } from '../documents/kinds'
+import type { DocumentKind, Inputs } from '../documents/kinds'
+import { monthsOf, type CalendarDay } from './calendar'
 
 /** What a task's records say, on the screen and as a document. A form names its report; page, menu and document come from here. */
 export interface Report<Row extends object = object> extends Omit<DocumentKind, 'sections'> {
@@ -11,18 +13,20 @@ export interface Report<Row extends object = object> extends Omit<DocumentKind, 
   /** What it tells of: without any there is no report. */
   rows: (task: Task) => readonly Row[]
   /** Tabs on the screen, one below the other on paper. The texts are told, because a document can be in another language than the screen. */
-  parts: (rows: readonly Row[], texts: Texts) => readonly ReportPart[]
+  parts: (rows: readonly Row[], texts: Texts, task: Task) => readonly ReportPart[]
 }
 
-/** One without rows and figures doesn't show. */
+/** One without content doesn't show. */
 export interface ReportPart {
-  /** Names the tab, and the table on paper. */
+  /** Names the tab, and on paper a table without a heading of its own. */
   title: TextKey
-  /** What all rows together say. It stands above the table and no search changes it. */
+  /** What all rows together say. It stands above the tables and no search changes it. */
   above?: readonly Above[]
-  table?: ReportTable
-  /** On paper it stands on pages on their side, for a table of many columns. */
-  orientation?: 'l'
+  tables?: readonly ReportTable[]
+  /** What is due on which day. */
+  calendar?: readonly CalendarDay[]
+  /** Of its pages, where the report's others lie differently: a table of many columns needs their long side. */
+  orientation?: 'p' | 'l'
 }
 
 export type Above = Extract<Section, { kind: 'heading' | 'text' | 'facts' }> | { kind: 'charts'; charts: readonly ReportChart[] }
@@ -35,11 +39,14 @@ export interface ReportChart {
 
 export interface ReportTable<Row extends object = object> extends Arrangement {
   /** Its own heading, where the part's title says too little of it. */
-  title?: TextKey
+  title?: string
   /** What its columns leave unsaid. */
   note?: string
   /** False for a few lines in which nobody looks for one. */
   search?: boolean
+  /** The order of its rows says something: nobody changes it. */
+  fixed?: boolean
+  /** They hold no text of ours: what was searched on the screen goes into a document in another language. */
   rows: readonly Row[]
   columns: readonly Column<Row>[]
 }
@@ -52,37 +59,49 @@ export const tableOf = <Row extends object>(table: ReportTable<Row>): ReportTabl
 export const filledColumns = <Row>(rows: readonly Row[], columns: readonly Column<Row>[]): Column<Row>[] =>
   columns.filter((column) => rows.some((row) => cellText(column, row)))
 
-/** The lines of each table that somebody has searched and sorted on the screen. */
-export type Shown = ReadonlyMap<TextKey, readonly Line<object>[]>
+/** Names a table among all of a report. */
+export const placeOf = ({ title }: ReportPart, table: number): string => `${title} ${table}`
+
+/** The lines of each table as somebody has searched and sorted them on the screen, by its place. */
+export type Shown = ReadonlyMap<string, readonly Line<object>[]>
 
 /** What there is to show of a report. */
-export const partsOf = <Row extends object>(report: Report<Row>, rows: readonly Row[], texts: Texts): ReportPart[] =>
-  report.parts(rows, texts).map(withoutEmptyCharts).filter(({ above, table }) => !!above?.length || !!table?.rows.length)
+export function partsOf(report: Report, task: Task, texts: Texts): ReportPart[] {
+  const rows = report.rows(task)
+  return rows.length ? report.parts(rows, texts, task).map(withoutBlanks).filter(({ above, tables, calendar }) => above?.length || tables?.length || calendar?.length) : []
+}
 
-function withoutEmptyCharts(part: ReportPart): ReportPart {
+function withoutBlanks(part: ReportPart): ReportPart {
   const above = part.above?.map((one) => (one.kind === 'charts' ? { ...one, charts: one.charts.filter(({ drawing }) => !isEmptyDrawing(drawing)) } : one))
-  return { ...part, above: above?.filter((one) => one.kind !== 'charts' || one.charts.length) }
+  return { ...part, above: above?.filter((one) => one.kind !== 'charts' || one.charts.length), tables: part.tables?.filter(({ rows }) => rows.length) }
 }
 
 /** The report as a document, its tables as they stand on the screen. */
-export const documentOf = <Row extends object>(report: Report<Row>, task: Task, shown?: Shown): DocumentKind => ({
+export const documentOf = (report: Report, task: Task, shown?: Shown): DocumentKind => ({
   ...report,
-  async sections({ texts }) {
-    const rows = report.rows(task)
-    if (!rows.length) return []
-    const parts = partsOf(report, rows, texts)
-    const sideOf = (part?: ReportPart) => part?.orientation ?? report.orientation
-    const sections = await Promise.all(parts.map(async (part, index): Promise<Section[]> => [
-      ...(sideOf(part) === sideOf(parts[index - 1]) ? [] : [{ kind: 'page' as const, orientation: sideOf(part) }]),
-      ...(await sectionsOf(part, parts.length > 1 || !!part.above, texts, shown?.get(part.title))),
-    ]))
-    return sections.flat()
+  async sections(inputs) {
+    // A large report leaves the screen its turns, so that the spinner goes on.
+    await pause()
+    const parts = partsOf(report, task, inputs.texts)
+    const sections: Section[] = []
+    let side = report.orientation
+    for (const part of parts) {
+      await pause()
+      const { orientation = report.orientation } = part
+      if (orientation !== side) sections.push({ kind: 'page', orientation })
+      side = orientation
+      sections.push(...(await sectionsOf(part, parts.length > 1 || !!part.above, inputs, shown)))
+    }
+    return sections
   },
 })
 
-async function sectionsOf({ title, above = [], table }: ReportPart, isNamed: boolean, texts: Texts, shown?: readonly Line<object>[]): Promise<Section[]> {
+async function sectionsOf(part: ReportPart, isNamed: boolean, inputs: Inputs, shown?: Shown): Promise<Section[]> {
+  const { title, above = [], tables = [], calendar = [] } = part
+  const { texts } = inputs
   const figures = await Promise.all(above.map((one) => (one.kind === 'charts' ? chartSections(one.charts) : [one])))
-  return [...figures.flat(), ...(table?.rows.length ? [tableSection(table, isNamed ? texts[table.title ?? title] : '', texts, shown)] : [])]
+  const tableSections = tables.map((table, index) => tableSection(table, table.title ?? (isNamed ? texts[title] : ''), texts, shown?.get(placeOf(part, index))))
+  return [...figures.flat(), ...tableSections, ...monthsOf(calendar, inputs)]
 }
 
 async function chartSections(charts: readonly ReportChart[]): Promise<Section[]> {

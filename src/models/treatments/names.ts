@@ -2,7 +2,7 @@ import { readDate, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
-import { practiceProductsLookupUpperMap, stdProductsLookupUpperMap, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { practiceProductsLookupUpperMap, routeJSONUpperMap, stdProductsLookupUpperMap, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
 import { isFrance } from './mode'
 
 // Two records count as the same when the texts made here are the same: delivery notes and prescriptions group by them.
@@ -34,6 +34,9 @@ export function getUnitName(unit: Partial<Named> | string | null | undefined, fa
   const name = unitsJSON.value.find((known) => upper(known.ID) === upper(ID?.trim()))?.Name ?? Name ?? ''
   return name === 'NA' ? '' : name
 }
+
+/** The same for the way in which a product is given. */
+export const getRouteName = (route: Partial<Named> | null | undefined): string => routeJSONUpperMap.value.get(upper(route?.ID))?.Name ?? route?.Name ?? ''
 
 export function getDayPeriod(time: WallTime, texts: Texts = res): string {
   const hour = readDate(time)?.hour() ?? 0

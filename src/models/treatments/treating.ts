@@ -5,7 +5,7 @@ import type { LookupPair } from '@/data/libraries/lookups'
 import type { AnimalForm } from '../entries/AnimalForm'
 import { migrateDxTxToMultiTreatments, type DiagnosisTreatment, type Note_Service } from '../entries/DiagnosisTreatment'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
-import { getLastTreatment, getNumberOfTreatments, getTreatmentCourseDate, isCourseValid, laterBy, type Course } from './course'
+import { getLastTreatment, getNumberOfTreatments, getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
 import { getPracticeProductName, getProductName, getUnitName, isNullOrEmpty } from './names'
 import type { Period } from './ProductApplication'
 import { hoursOf, libraryProtocols, stepDate } from './protocols'
@@ -37,19 +37,21 @@ export interface StoredProtocolStep extends Named {
   IsCascadeWithdrawal?: boolean
 }
 
-type StoredLine = Readonly<Partial<Omit<DT_Treatment, 'CourseSteps'>>> & {
+export type StoredLine = Readonly<Partial<Omit<DT_Treatment, 'CourseSteps'>>> & {
   CourseSteps?: readonly Partial<DT_CourseStep>[]
   /** The first application. */
   StartDate: WallTime
 }
 
 type ClinicalNotes = Partial<Pick<DiagnosisTreatment, 'Weight' | 'Temp' | 'Celsius' | 'Temperature' | 'Heart' | 'HeartRate' | 'Resp' | 'RespRate' | 'Notes'>>
+/** Of the record's protocols. Its other treatments have their own. */
+type Purpose = Partial<Pick<DiagnosisTreatment, 'TreatmentMode' | 'Reason' | 'Administer'>>
 
 /**
  * What a record says of treating one animal, whichever form it was taken on. Delivery note, reports, calendar and
  * prescriptions read this and nothing else; a form gives it in its registration.
  */
-export interface Treating extends ClinicalNotes {
+export interface Treating extends ClinicalNotes, Purpose {
   DataEntryType: number
   DataEntryID: string
   UID: string
@@ -123,6 +125,8 @@ export interface Application {
   day: WallTime
   /** The end of a course that isn't cut into steps. */
   lastDay: WallTime
+  /** When each dose of such a course is due. */
+  courseDates?: readonly WallTime[]
   /** False where only the day counts. */
   showTime: boolean
   WithdrawalMeat: number | null
@@ -184,7 +188,8 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
     time: line.StartDate, day: midnight, lastDay: hasCourse ? getLastTreatment(midnight, course) : midnight, showTime: hasCourse && course.Course_Every_Duration !== 'Days',
     WithdrawalMeat: period(line.WithdrawalMeat), WithdrawalMilk: period(line.WithdrawalMilk), isCascade: !!line.IsCascadeWithdrawal || IsCascadeWithdrawal,
   }
-  if (!hasCourse || !line.CourseSteps?.length) return [whole]
+  if (!hasCourse) return [whole]
+  if (!line.CourseSteps?.length) return [{ ...whole, courseDates: getTreatmentDates(line.StartDate, course) }]
   return line.CourseSteps.map((step, index): Application => {
     const dose = isNullOrEmpty(step.Quantity) ? quantity : number(step.Quantity)
     const day = getTreatmentCourseDate(midnight, course, index)

@@ -1,6 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { registerForm, treatingOf, type AnimalEntryForm } from '@/logic/entries/forms'
+import { treatmentReport } from '@/logic/reports/treatments'
 import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
 import { followEntries } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
@@ -27,6 +28,7 @@ export const diagnosisTreatments = registerForm<AnimalEntryForm<DiagnosisTreatme
   isTimed: true,
   isLocked: isHeldByDocument,
   treating: treatingOfDiagnosis,
+  report: treatmentReport,
 })
 
 followEntries((_task, changes, batch) => {

@@ -32,7 +32,7 @@ beforeAll(async () => {
 const operated = (ID: string, Services: object[]) =>
   dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', Services, MultiTreatments: [{ Product: '<b>Iodine</b>', Quantity: 2.2, BatchNo: 'B7', Dispensed: 'Administered' }] }))
 
-const read = async ({ sections }: DocumentKind): Promise<readonly Section[]> => sections({ texts: res, notes: '' })
+const read = async ({ sections }: DocumentKind): Promise<readonly Section[]> => sections({ texts: res, locale: 'en-gb', notes: '' })
 const cellsOf = (sections: readonly Section[]): string[][] => sections.flatMap((section) => (section.kind === 'table' ? section.lines.map((line) => (line.heading === undefined ? line.cells.map(({ text }) => text) : [])) : []))
 
 test('the note says what the screen says, and each operation has one page with all its animals and both signatures', async () => {

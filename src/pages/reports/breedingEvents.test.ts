@@ -32,7 +32,7 @@ test('each animal’s events stand together, latest first, whichever form record
     entry(BCS, { ID: 'UK 11', Score: '3.00' }),
   ] })
 
-  const sections = await documentOf(breedingEventsReport, task).sections({ texts: await textsOf('de'), notes: '' })
+  const sections = await documentOf(breedingEventsReport, task).sections({ texts: await textsOf('de'), locale: 'de', notes: '' })
   const table = sections.find((section) => section.kind === 'table')!
   expect(table.lines.map((line) => line.heading ?? line.cells.map(({ text }) => text).join('|'))).toEqual([
     '10 (UK 10)',

@@ -35,7 +35,7 @@ function inWords(section: Section): string[] {
 /** What a German client reads of each report in the menu, while the screen is English. */
 async function germanDocuments(task: Task): Promise<Record<string, string[]>> {
   const texts = await textsOf('de')
-  const read = async ({ form, count }: ReturnType<typeof ReportMenuItems>[number]) => [`${form.title} ${count}`, (await documentOf(form.report, task).sections({ texts, notes: '' })).flatMap(inWords)]
+  const read = async ({ form, count }: ReturnType<typeof ReportMenuItems>[number]) => [`${form.title} ${count}`, (await documentOf(form.report, task).sections({ texts, locale: 'de', notes: '' })).flatMap(inWords)]
   return Object.fromEntries(await Promise.all(ReportMenuItems(task).map(read)))
 }
 

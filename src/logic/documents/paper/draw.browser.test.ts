@@ -117,6 +117,24 @@ test('no page ends with the headings of a table whose rows are on the next', asy
   expect(new Set(pages.slice(1).map((page) => wordsOf(page).at(-1)))).toEqual(new Set([undefined, 'UK 1']))
 })
 
+test('a month has its animals in their days, and a day that is too full in a table after it', async () => {
+  const animals = (count: number, day: number): string[] => Array.from({ length: count }, (_, index) => `UK${day}-${index}`)
+  const herd = [3, 40, 60, 0, 1, 0, 0]
+  const weeks = Array.from({ length: 5 }, (_, week) => herd.map((count, index) => {
+    const number = 7 * week + index + 1
+    return { number, date: `${number}/03/2027`, isOutside: number > 31, due: count ? [{ time: '', name: 'Iodine', dose: '5 ml', animals: animals(count, number) }] : [] }
+  }))
+  const weekdays = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday']
+  const pages = await read({ orientation: 'l', sections: [{ kind: 'month', title: 'March', weekdays, weeks, addendum: { title: 'Addendum', hint: 'See there', animals: 'animals', columns: ['Time', 'Treatment', 'Dose', 'Animals'] } }] })
+  const [grid, addendum] = ['Monday', 'Treatment'].map((heading) => pages.filter((page) => wordsOf(page).includes(heading))) as [Page[], Page[]]
+  const words = (some: Page[]): string[] => some.flatMap(wordsOf).flatMap((text) => text.match(/UK\d+-\d+/g) ?? [])
+  const due = (count: (animals: readonly string[]) => boolean): string[] => weeks.flat().flatMap((day) => day.due.flatMap((one) => (count(one.animals) ? one.animals : []))).toSorted()
+  expect(grid).toHaveLength(5)
+  expect(words(grid).toSorted()).toEqual(due(({ length }) => length < 50))
+  expect(words(addendum).toSorted()).toEqual(due(({ length }) => length > 50))
+  expect(wordsOf(grid[0]!).join(' ')).toContain('See there (60 animals)')
+})
+
 test('a table of many columns stays on the page', async () => {
   const columns = Array.from({ length: 30 }, (_, index) => ({ label: `Measurement ${index}`, align: 'right' as const }))
   const pages = await read({ sections: [{ kind: 'table', columns, lines: [{ cells: columns.map(() => ({ text: '1234.5' })) }] }] })

@@ -1,5 +1,6 @@
-import type { Doughnut, Head, Paper, Section } from '../content'
+import type { Doughnut, Head, Paper, PaperTable, Section } from '../content'
 import { rxLegend2Nums, writePdfLines } from './fitting'
+import { drawMonth } from './month'
 import { edge, scaleWidthOverHeightRatio, Sheet, slate, type Fonts } from './sheet'
 import { drawTable } from './table'
 
@@ -159,6 +160,22 @@ function drawPage(sheet: Sheet, { orientation, hasHead }: Of<'page'>, paper: Pap
   drawHead(sheet, paper, troubles)
 }
 
+function drawTitledTable(sheet: Sheet, table: PaperTable): void {
+  sheet.need(table.note ? least + 2 * lineHeight : least)
+  if (table.title) drawHeading(sheet, table.title)
+  if (table.note) drawText(sheet, table.note)
+  drawTable(sheet, table)
+}
+
+function drawCalendar(sheet: Sheet, month: Of<'month'>): void {
+  sheet.need(Infinity)
+  drawHeading(sheet, month.title)
+  const addendum = drawMonth(sheet, month)
+  if (!addendum) return
+  sheet.newPage()
+  drawTitledTable(sheet, addendum)
+}
+
 function drawSection(sheet: Sheet, section: Section, paper: Paper, troubles: Troubles): void {
   switch (section.kind) {
     case 'heading': return drawHeading(sheet, section.text)
@@ -168,11 +185,8 @@ function drawSection(sheet: Sheet, section: Section, paper: Paper, troubles: Tro
     case 'doughnuts': return drawDoughnuts(sheet, section)
     case 'signatures': return drawSignatures(sheet, section, troubles)
     case 'page': return drawPage(sheet, section, paper, troubles)
-    case 'table':
-      sheet.need(section.note ? least + 2 * lineHeight : least)
-      if (section.title) drawHeading(sheet, section.title)
-      if (section.note) drawText(sheet, section.note)
-      return drawTable(sheet, section)
+    case 'month': return drawCalendar(sheet, section)
+    case 'table': return drawTitledTable(sheet, section)
   }
 }
 

@@ -1,0 +1,131 @@
+import type { PaperDay, PaperLine, PaperMonth, PaperTable } from '../content'
+import { writePdfLines } from './fitting'
+import { edge, slate, type Fonts, type Sheet } from './sheet'
+
+const muted = '#55655e'
+const inset = 4
+const bottom = 20
+const headHeight = 20
+const numberHeight = 14
+/** The largest letters with which a month fits on its page are taken. */
+const sizes = [8, 7]
+const leading = 1.2
+/** A day with more lines would fill a page alone, and goes to the addendum. */
+const mostLines = 46
+
+interface Written {
+  text: string
+  style: keyof Fonts
+  colour: string
+  /** An animal has a box before it, to be ticked by hand. */
+  hasBox?: boolean
+  indent?: number
+}
+
+interface Cell {
+  day: PaperDay
+  lines: readonly Written[]
+  isFull: boolean
+}
+
+interface Week {
+  cells: readonly Cell[]
+  height: number
+}
+
+const widthOf = (sheet: Sheet): number => (sheet.width - 2 * edge) / 7
+
+function wrap(sheet: Sheet, size: number, line: Written): Written[] {
+  const indent = line.hasBox ? size : 0
+  sheet.style(line.style)
+  const texts = sheet.doc.setFontSize(size).splitTextToSize(line.text, widthOf(sheet) - 2 * inset - indent) as string[]
+  return texts.map((text, index) => ({ ...line, text, indent, hasBox: line.hasBox && !index }))
+}
+
+const linesOf = (sheet: Sheet, size: number, { due }: PaperDay): Written[] =>
+  due.flatMap(({ time, name, dose, animals }, index) => [
+    ...(index ? [{ text: '', style: 'normal', colour: muted } as const] : []),
+    ...wrap(sheet, size, { text: `${time} ${name}`.trim(), style: 'bold', colour: slate }),
+    ...(dose ? wrap(sheet, size, { text: dose, style: 'normal', colour: muted }) : []),
+    ...animals.flatMap((text) => wrap(sheet, size, { text, style: 'normal', colour: '#000000', hasBox: true })),
+  ])
+
+const countAnimals = ({ due }: PaperDay): number => due.reduce((sum, { animals }) => sum + animals.length, 0)
+
+function cellOf(sheet: Sheet, size: number, day: PaperDay, { hint, animals }: PaperMonth['addendum']): Cell {
+  const lines = linesOf(sheet, size, day)
+  if (lines.length <= mostLines) return { day, lines, isFull: false }
+  return { day, lines: wrap(sheet, size, { text: `${hint} (${countAnimals(day)} ${animals})`, style: 'bold', colour: slate }), isFull: true }
+}
+
+function weeksOf(sheet: Sheet, size: number, { weeks, addendum }: PaperMonth): Week[] {
+  return weeks.map((days) => {
+    const cells = days.map((day) => cellOf(sheet, size, day, addendum))
+    return { cells, height: numberHeight + Math.max(...cells.map(({ lines }) => lines.length)) * size * leading + inset }
+  })
+}
+
+const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)
+
+/** Low weeks grow until all of them fill the page together. */
+function stretch(weeks: readonly Week[], room: number): readonly Week[] {
+  const rising = weeks.map(({ height }) => height).sort((one, other) => one - other)
+  for (let low = rising.length; low > 0; low--) {
+    const level = (room - sum(rising.slice(low))) / low
+    if (level >= rising[low - 1]!) return weeks.map((week) => ({ ...week, height: Math.max(week.height, level) }))
+  }
+  return weeks
+}
+
+function drawWeekdays(sheet: Sheet, names: readonly string[]): void {
+  const width = widthOf(sheet)
+  sheet.doc.setFillColor(slate).rect(edge, sheet.y, 7 * width, headHeight, 'F')
+  sheet.style('bold', '#ffffff')
+  for (const [index, name] of names.entries()) writePdfLines(sheet.doc, name, edge + (index + 0.5) * width, sheet.y + headHeight / 2, width - 4, { size: 10, least: 7, align: 'center' })
+  sheet.y += headHeight
+}
+
+function drawCell(sheet: Sheet, size: number, { day, lines }: Cell, x: number, height: number): void {
+  const { doc, y } = sheet
+  const width = widthOf(sheet)
+  doc.setDrawColor('#bac2c8').setLineWidth(0.5).setFillColor(day.isOutside ? '#f5f5f5' : '#ffffff').rect(x, y, width, height, 'FD')
+  sheet.style('bold', day.isOutside ? '#969696' : '#000000')
+  doc.setFontSize(11).text(String(day.number), x + width - inset, y + inset, { align: 'right', baseline: 'top' })
+  doc.setFontSize(size).setDrawColor(muted)
+  for (const [index, { text, style, colour, indent = 0, hasBox }] of lines.entries()) {
+    const top = y + numberHeight + index * size * leading
+    if (hasBox) doc.rect(x + inset, top + 0.1 * size, 0.7 * size, 0.7 * size)
+    sheet.style(style, colour)
+    if (text) doc.text(text, x + inset + indent, top, { baseline: 'top' })
+  }
+}
+
+/** Draws a month over as many pages as it takes, with no week cut. Days that hold too much for it are given back as a table. */
+export function drawMonth(sheet: Sheet, month: PaperMonth): PaperTable | null {
+  const room = sheet.height - bottom - sheet.y - headHeight
+  const tried = sizes.map((size) => ({ size, weeks: weeksOf(sheet, size, month) }))
+  const { size, weeks } = tried.find((one) => sum(one.weeks.map(({ height }) => height)) <= room) ?? tried[0]!
+  drawWeekdays(sheet, month.weekdays)
+  for (const { cells, height } of stretch(weeks, room)) {
+    // Rounding must not push the last week to a page of its own.
+    if (sheet.y + height > sheet.height - bottom + 1) {
+      sheet.newPage()
+      drawWeekdays(sheet, month.weekdays)
+    }
+    for (const [index, cell] of cells.entries()) drawCell(sheet, size, cell, edge + index * widthOf(sheet), height)
+    sheet.y += height
+  }
+  return addendumOf(weeks.flatMap(({ cells }) => cells).filter(({ day, isFull }) => isFull && !day.isOutside).map(({ day }) => day), month.addendum)
+}
+
+function addendumOf(days: readonly PaperDay[], { title, animals: word, columns }: PaperMonth['addendum']): PaperTable | null {
+  if (!days.length) return null
+  return {
+    title: `${title} (${sum(days.map(countAnimals))} ${word})`,
+    columns: columns.map((label) => ({ label, align: 'left' })),
+    lines: days.flatMap(({ date, due }): PaperLine[] => [
+      { heading: date },
+      ...due.map(({ time, name, dose, animals }) => ({ cells: [time, name, dose, animals.join(', ')].map((text) => ({ text })) })),
+    ]),
+  }
+}

@@ -1,0 +1,144 @@
+import { dayjs, long, readDate, type WallTime } from '@/core/dates'
+import { upper } from '@/core/ids'
+import { format, type Texts } from '@/core/texts'
+import { groupBy, type Named } from '@/core/values'
+import { _getAnimal, animalsLookup } from '@/models/clients/animals'
+import { payloadOf } from '@/models/tasks/DataEntry'
+import { entriesOf } from '@/models/tasks/entries'
+import type { Task } from '@/models/tasks/Task'
+import { getAnimalIDString, getRouteName, getUnitName } from '@/models/treatments/names'
+import { DataEntryFormTypes } from '@/static/forms'
+import { whole } from '@/ui/tableRows'
+import type { PaperDay, Section } from '../documents/content'
+import type { Inputs } from '../documents/kinds'
+import { amount } from '../notes/rows'
+import type { ReportPart } from './report'
+import type { Treated } from './treated'
+
+const dayKey = 'YYYY-MM-DD'
+
+/** What some animals are given together: the same product or procedure, dose and route. */
+export interface Due {
+  /** "14:30", or nothing where only the day counts. */
+  time: string
+  name: string
+  dose: string
+  animals: readonly string[]
+}
+
+export interface CalendarDay {
+  /** "2027-01-31" */
+  day: string
+  due: readonly Due[]
+}
+
+/** One animal's part of it. */
+interface Dose extends Omit<Due, 'animals'> {
+  day: string
+  animal: Pick<Treated, 'ID' | 'ManagementID'>
+}
+
+function dosesOf(record: Treated): Dose[] {
+  // Nobody knows yet when it begins.
+  if (record.UnknownDelay) return []
+  return record.applications.flatMap(({ name, quantity, Units, Route, showTime, time, day, courseDates = [] }) => {
+    const dose = [amount(quantity, getUnitName(Units)), getRouteName(Route)].filter(Boolean).join(' ')
+    const moments = courseDates.length ? courseDates : [showTime ? time : day]
+    return moments.filter(Boolean).map((due) => ({ day: due.slice(0, 10), time: showTime ? clock(due.slice(11, 16)) : '', name, dose, animal: record }))
+  })
+}
+
+/** A treatment that the practice has planned for an animal, or what a visit says of one. */
+interface Scheduled {
+  AnimalID: string
+  TreatmentID: string
+  TreatmentText: { value: string } | string
+  StartDate: WallTime
+  Volume: number | string
+  VolumeType?: Named | string
+  Route: string
+}
+
+/** What a visit has dealt with stands on the day of the visit, the rest when it is due. What was missed is no longer planned. */
+function scheduledDoses(task: Task, texts: Texts): Dose[] {
+  const records = entriesOf(task, DataEntryFormTypes.TreatmentTracker).map((entry) => payloadOf<{ EventDate: WallTime; UpdatedTreatments?: readonly Scheduled[] }>(entry))
+  const updates = records.flatMap(({ EventDate, UpdatedTreatments }) => (UpdatedTreatments ?? []).map((update) => ({ ...update, StartDate: EventDate })))
+  // Of several updates of one treatment the last one counts.
+  const latest = new Map(updates.map((update) => [upper(update.TreatmentID), update]))
+  const today = dayjs().startOf('day')
+  const planned = animalsLookup.value.flatMap(({ TrackedTreatments = [] }) => TrackedTreatments as readonly Scheduled[])
+  const open = planned.filter(({ TreatmentID, StartDate }) => !latest.has(upper(TreatmentID)) && !readDate(StartDate)?.isBefore(today))
+  return [...open, ...latest.values()].flatMap((treatment) => scheduledDose(treatment, texts) ?? [])
+}
+
+function scheduledDose({ AnimalID, TreatmentText, StartDate, Volume, VolumeType, Route }: Scheduled, texts: Texts): Dose | null {
+  const day = readDate(StartDate)?.format(dayKey)
+  if (!day) return null
+  const animal = _getAnimal(AnimalID)
+  return {
+    day, time: '', name: typeof TreatmentText === 'string' ? TreatmentText : TreatmentText.value,
+    dose: [Volume, typeof VolumeType === 'string' ? VolumeType : VolumeType?.Name, Route].filter(Boolean).join(' '),
+    animal: { ID: animal?.AnimalID || texts.Unknown, ManagementID: animal?.ManagementID ?? '' },
+  }
+}
+
+/** A day is kept as its midnight. */
+const clock = (time: string): string => (time === '00:00' ? '' : time)
+
+const inOrder = new Intl.Collator(undefined, { numeric: true }).compare
+
+function together(doses: readonly Dose[]): Due {
+  const { time, name, dose } = doses[0]!
+  const animals = doses.map(({ animal }) => animal).sort((one, other) => inOrder(one.ManagementID, other.ManagementID) || inOrder(one.ID, other.ID))
+  return { time, name, dose, animals: animals.map(({ ID, ManagementID }) => whole(getAnimalIDString(ID, ManagementID))) }
+}
+
+/** What is given on which day, the first day first. */
+function calendarOf(doses: readonly Dose[]): CalendarDay[] {
+  const days = groupBy(doses, ({ day }) => day)
+  return [...days].sort(([one], [other]) => inOrder(one, other)).map(([day, ofDay]) => {
+    const due = [...groupBy(ofDay, ({ time, name, dose }) => [time, name, dose].join('\n')).values()].map(together)
+    return { day, due: due.sort((one, other) => inOrder(one.time, other.time)) }
+  })
+}
+
+/** All that a visit has begun or dealt with, and what the practice has planned besides. */
+export const calendarPart = (records: readonly Treated[], task: Task, texts: Texts): ReportPart =>
+  ({ title: 'Calendar', orientation: 'l', calendar: calendarOf([...records.flatMap(dosesOf), ...scheduledDoses(task, texts)]) })
+
+// ---------------------------------------------------------------- on paper
+
+/** Whole weeks, each from Monday to Sunday. */
+function weeksOf(month: string, due: ReadonlyMap<string, readonly Due[]>): PaperDay[][] {
+  const first = dayjs(`${month}-01`)
+  const monday = first.subtract((first.day() + 6) % 7, 'day')
+  const count = Math.ceil(first.endOf('month').add(1, 'day').diff(monday, 'day') / 7)
+  return Array.from({ length: count }, (_week, week) => Array.from({ length: 7 }, (_day, index): PaperDay => {
+    const day = monday.add(7 * week + index, 'day')
+    const key = day.format(dayKey)
+    return { number: day.date(), date: long(key)!, isOutside: !key.startsWith(month), due: due.get(key) ?? [] }
+  }))
+}
+
+/** A page for each month in which something is due. */
+export function monthsOf(days: readonly CalendarDay[], { texts, locale }: Pick<Inputs, 'texts' | 'locale'>): Section[] {
+  const due = new Map(days.map((one) => [one.day, one.due]))
+  const named = (form: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(locale, form).format
+  const [monthName, weekday] = [named({ month: 'long', year: 'numeric' }), named({ weekday: 'long' })]
+  return [...new Set(days.map(({ day }) => day.slice(0, 7)))].map((month) => {
+    const name = monthName(dayjs(`${month}-01`).toDate())
+    return {
+      kind: 'month',
+      title: format(texts.FORMATO0FORMATCTreatmentCalendar, name),
+      // 2024 began with a Monday.
+      weekdays: Array.from({ length: 7 }, (_, index) => weekday(new Date(2024, 0, 1 + index))),
+      weeks: weeksOf(month, due),
+      addendum: {
+        title: format(texts.FORMATO0FORMATCTreatmentCalendarAddendum, name),
+        hint: texts.SeeAddendumForTreatments,
+        animals: texts.Animals,
+        columns: [texts.Time, texts.Treatment, texts.Dosage, texts.Animals],
+      },
+    }
+  })
+}

@@ -1,0 +1,131 @@
+import type { WallTime } from '@/core/dates'
+import { sameId, upper } from '@/core/ids'
+import type { Texts } from '@/core/texts'
+import { treatDiagnoses } from '@/data/libraries/lookups'
+import { getProductName, getRouteName, getUnitName, isNullOrEmpty, keyify } from '@/models/treatments/names'
+import type { StoredLine, StoredProtocol, StoredProtocolStep, Treating } from '@/models/treatments/treating'
+import { whole } from '@/ui/tableRows'
+import { amount } from '../notes/rows'
+import { filledColumns, tableOf, type ReportPart, type ReportTable } from './report'
+
+/** Why an animal was treated. */
+export function getReason({ TreatmentMode, Reason }: Pick<Treating | StoredLine, 'TreatmentMode' | 'Reason'>, texts: Texts): string {
+  if (!TreatmentMode) return ''
+  if (TreatmentMode === 'T') return texts.Treatment
+  const reason = Reason && (treatDiagnoses.value.find(({ ID }) => sameId(ID, Reason.ID)) ?? Reason).Name
+  return [texts.Prevention, reason].filter(Boolean).join(': ')
+}
+
+/** Who gives each step of a protocol. Older records name one person for all of them. */
+export function getDxTxProtocolAdmins({ Administer = '' }: Treating, { Steps }: StoredProtocol): string[] {
+  if (!Steps.length) return [Administer]
+  return Steps[0]!.Administer ? Steps.map((step) => step.Administer ?? '') : Steps.map(() => Administer)
+}
+
+/** "Steps 1-2: Ana Vet, Step 3: Tom Hill" */
+export function recapStepAdmins(persons: readonly string[], texts: Texts): string {
+  const runs: { person: string; first: number; last: number }[] = []
+  for (const [index, person] of persons.entries()) {
+    const run = runs.at(-1)
+    if (run?.person === person) run.last = index + 1
+    else runs.push({ person, first: index + 1, last: index + 1 })
+  }
+  const steps = ({ first, last }: (typeof runs)[number]): string => (first === last ? `${texts.Step} ${first}` : `${texts.Steps} ${first}-${last}`)
+  return runs.filter(({ person }) => person).map((run) => `${steps(run)}: ${run.person}`).join(', ')
+}
+
+interface Step {
+  Step: number
+  Treatment: string
+  Days: number
+  Hours: number
+  Route: string
+  Dosage: string
+  BN: string
+  Exp: WallTime
+  Milk: string
+  Meat: string
+}
+
+const period = (value: StoredProtocolStep['WithdrawalMilk']): string => (isNullOrEmpty(value) ? '' : String(value))
+
+const stepOf = (step: StoredProtocolStep, index: number): Step => ({
+  Step: index + 1,
+  Treatment: getProductName({ data: upper(step.StandardProductID), value: step.Name }),
+  Days: Number(step.Days) || 0,
+  Hours: Number(step.Hours) || 0,
+  Route: getRouteName({ ID: step.RouteID, Name: step.Route }),
+  Dosage: amount(Number(step.Volume) || 0, getUnitName(step.UnitID, step.Unit)),
+  BN: step.BN ?? '',
+  Exp: step.Exp ?? '',
+  Milk: period(step.WithdrawalMilk),
+  Meat: period(step.WithdrawalMeat),
+})
+
+interface TreatedAnimal extends Pick<Treating, 'ID' | 'ManagementID'> {
+  record: Treating
+  protocol: StoredProtocol
+}
+
+/** A protocol as some animals got it: the same steps, doses and batches. */
+interface GivenProtocol {
+  name: string
+  steps: readonly Step[]
+  animals: TreatedAnimal[]
+}
+
+function givenProtocols(records: readonly Treating[]): GivenProtocol[] {
+  const all = new Map<string, GivenProtocol>()
+  for (const record of records) {
+    for (const protocol of record.Protocols) {
+      const steps = protocol.Steps.map(stepOf)
+      const key = keyify(protocol.ID, ...steps.flatMap((step) => Object.values(step)))
+      const given = all.get(key) ?? { name: protocol.Name, steps, animals: [] }
+      given.animals.push({ ID: record.ID, ManagementID: record.ManagementID, record, protocol })
+      all.set(key, given)
+    }
+  }
+  return [...all.values()]
+}
+
+function animalsTable({ name, animals }: GivenProtocol, texts: Texts): ReportTable {
+  return tableOf<TreatedAnimal>({
+    title: `${name} · ${texts.Animals} (${animals.length})`,
+    rows: animals,
+    orders: [{ key: 'ManagementID' }, { key: 'ID' }],
+    columns: filledColumns<TreatedAnimal>(animals, [
+      { key: 'ManagementID', label: texts.ManagementID },
+      { key: 'ID', label: texts.AnimalID, text: ({ ID }) => whole(ID) },
+      { key: 'Reason', label: texts.Reason, value: ({ record }) => getReason(record, texts) },
+      { key: 'Administer', label: texts.PersonAdministering, value: ({ record, protocol }) => recapStepAdmins(getDxTxProtocolAdmins(record, protocol), texts) },
+    ]),
+  })
+}
+
+function stepsTable({ name, steps }: GivenProtocol, texts: Texts): ReportTable {
+  return tableOf<Step>({
+    title: `${name} · ${texts.Steps} (${steps.length})`,
+    rows: steps,
+    search: false,
+    fixed: true,
+    columns: filledColumns<Step>(steps, [
+      { key: 'Step', label: texts.Step, kind: 'number', align: 'left' },
+      { key: 'Treatment', label: texts.Treatment },
+      { key: 'Days', label: texts.Days, kind: 'number' },
+      { key: 'Hours', label: texts.Hours, kind: 'number' },
+      { key: 'Route', label: texts.Route },
+      { key: 'Dosage', label: texts.Dosage },
+      { key: 'BN', label: texts.BN },
+      { key: 'Exp', label: texts.Exp, kind: 'date' },
+      { key: 'Milk', label: `${texts.MilkWithdrawel} (${texts.Hours})`, kind: 'number' },
+      { key: 'Meat', label: `${texts.MeatWithdrawel} (${texts.Days})`, kind: 'number' },
+    ]),
+  })
+}
+
+/** Which animals got which protocols, and what these consist of. */
+export const protocolsPart = (records: readonly Treating[], texts: Texts): ReportPart => ({
+  title: 'Protocols',
+  orientation: 'p',
+  tables: givenProtocols(records).flatMap((given) => [animalsTable(given, texts), stepsTable(given, texts)]),
+})

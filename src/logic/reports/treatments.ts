@@ -1,0 +1,140 @@
+import type { WallTime } from '@/core/dates'
+import { upper } from '@/core/ids'
+import type { Texts } from '@/core/texts'
+import { TryParseFloat } from '@/core/values'
+import { _dxLookupUpperMap } from '@/data/libraries/lookups'
+import type { DataEntry } from '@/models/tasks/DataEntry'
+import { getCourseStringFromDxTx, type Course } from '@/models/treatments/course'
+import { getPracticeProductName, getProductName, getRouteName, getUnitName } from '@/models/treatments/names'
+import { getTreatmentFakeProtocolID, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
+import { DataEntryFormTypes } from '@/static/forms'
+import { reportType } from '@/static/reports'
+import { whole, type Column } from '@/ui/tableRows'
+import { treatingOf } from '../entries/forms'
+import { amount } from '../notes/rows'
+import { calendarPart } from './calendar'
+import { getDxTxProtocolAdmins, getReason, protocolsPart } from './protocols'
+import { defineReport, filledColumns, tableOf, type ReportPart } from './report'
+import { treatedIn, type Treated } from './treated'
+
+const animal = (texts: Texts) => [
+  { key: 'ManagementID', label: texts.ManagementID },
+  { key: 'ID', label: texts.AnimalID, text: ({ ID }: { ID: string }) => whole(ID) },
+] as const satisfies readonly Column<Pick<Treating, 'ID' | 'ManagementID'>>[]
+
+const byAnimal = [{ key: 'ManagementID' }, { key: 'ID' }] as const
+
+/** "Mastitis (3)": heads a group with the number of its rows. */
+function withCounts<Row>(rows: readonly Row[], nameOf: (row: Row) => string, none: string): (row: Row) => string {
+  const counts = new Map<string, number>()
+  for (const row of rows) counts.set(nameOf(row), (counts.get(nameOf(row)) ?? 0) + 1)
+  return (row) => `${nameOf(row) || none} (${counts.get(nameOf(row))})`
+}
+
+const diagnosesOf = ({ Diagnoses }: Treating): string => Diagnoses.map(({ data, value }) => _dxLookupUpperMap.value.get(upper(data))?.value ?? value).join(', ')
+
+const lineName = ({ PracticeProduct, Product }: StoredLine): string => (PracticeProduct ? getPracticeProductName(PracticeProduct) : getProductName(Product))
+
+/** Protocols tell of themselves. */
+const isOfLine = ({ protocol }: Application): boolean => protocol.startsWith(getTreatmentFakeProtocolID(0))
+
+const treatmentsOf = ({ Protocols, MultiTreatments }: Treating): string => [...Protocols.map(({ Name }) => Name), ...MultiTreatments.map(lineName)].filter(Boolean).join('\n')
+
+function personsOf(record: Treated): string {
+  const given = record.applications.filter(isOfLine).map(({ Administer }) => Administer)
+  return [...new Set([...given, ...record.Protocols.flatMap((protocol) => getDxTxProtocolAdmins(record, protocol))])].filter(Boolean).join(', ')
+}
+
+function diagnoses(records: readonly Treated[], texts: Texts): ReportPart {
+  return {
+    title: 'Diagnoses',
+    tables: [tableOf<Treated>({
+      rows: records,
+      groupBy: 'Diagnoses',
+      orders: byAnimal,
+      columns: filledColumns<Treated>(records, [
+        { key: 'Diagnoses', label: texts.Diagnoses, value: withCounts(records, diagnosesOf, texts.None) },
+        ...animal(texts),
+        { key: 'Notes', label: texts.Notes, wide: true },
+        { key: 'Treatment', label: texts.Treatment, value: treatmentsOf },
+        { key: 'Administer', label: texts.PersonAdministering, value: personsOf },
+      ]),
+    })],
+  }
+}
+
+/** One dose, or a course of equal ones. */
+interface Given extends Pick<Treating, 'ID' | 'ManagementID'> {
+  dose: Application
+  line: StoredLine
+}
+
+function courseOf({ line, dose: { step } }: Given, texts: Texts): string {
+  const { Course = false, Course_Every = '', Course_Every_Duration = '', Course_For = '', Course_For_Duration = '' } = line
+  if (step === 'treatment') return getCourseStringFromDxTx({ Course, Course_Every, Course_Every_Duration, Course_For, Course_For_Duration }, texts)
+  const unit: Record<Course['Course_Every_Duration'], string> = { Days: texts.Days, Hours: texts.Hours, Minutes: texts.Minutes, '': '' }
+  return whole(`${texts.After} ${Number(step) * TryParseFloat(Course_Every, 0)} ${unit[Course_Every_Duration]}`)
+}
+
+const givenTreatments = ({ ID, ManagementID, MultiTreatments, applications }: Treated): Given[] =>
+  MultiTreatments.flatMap((line, index) => applications.filter(({ protocol }) => protocol === getTreatmentFakeProtocolID(index)).map((dose) => ({ ID, ManagementID, dose, line })))
+
+function treatments(records: readonly Treated[], texts: Texts): ReportPart {
+  const rows = records.flatMap(givenTreatments)
+  return {
+    title: 'Treatments',
+    orientation: 'l',
+    tables: [tableOf<Given>({
+      rows,
+      groupBy: 'Product',
+      orders: byAnimal,
+      columns: filledColumns<Given>(rows, [
+        { key: 'Product', label: texts.Product, value: withCounts(rows, ({ dose }) => dose.name, texts.Unknown) },
+        ...animal(texts),
+        { key: 'Route', label: texts.Route, value: ({ dose }) => getRouteName(dose.Route) },
+        { key: 'BN', label: texts.BN, value: ({ dose }) => dose.BatchNo },
+        { key: 'Exp', label: texts.Exp, kind: 'date', value: ({ dose }): WallTime => dose.Expiration },
+        { key: 'Dosage', label: texts.Dosage, main: true, value: ({ dose }) => amount(dose.quantity, getUnitName(dose.Units)) },
+        { key: 'Course', label: texts.Course, value: (given) => courseOf(given, texts) },
+        { key: 'Reason', label: texts.Reason, value: ({ line }) => getReason(line, texts) },
+        { key: 'WithdrawalMeat', label: `${texts.MeatWithdrawel} (${texts.Days})`, kind: 'number', value: ({ dose }) => dose.WithdrawalMeat, text: ({ dose }) => String(dose.WithdrawalMeat ?? texts.Unknown) },
+        { key: 'WithdrawalMilk', label: `${texts.MilkWithdrawel} (${texts.Hours})`, kind: 'number', value: ({ dose }) => dose.WithdrawalMilk, text: ({ dose }) => String(dose.WithdrawalMilk ?? texts.Unknown) },
+        { key: 'Administer', label: texts.PersonAdministering, value: ({ dose }) => dose.Administer },
+      ]),
+    })],
+  }
+}
+
+function clinicalNotes(records: readonly Treated[], texts: Texts): ReportPart {
+  const rows = records.filter(({ Weight, Temp, Heart, Resp }) => Weight || Temp || Heart || Resp)
+  return {
+    title: 'ClinicalNotes',
+    orientation: 'p',
+    tables: [tableOf<Treated>({
+      rows,
+      orders: byAnimal,
+      columns: filledColumns<Treated>(rows, [
+        ...animal(texts),
+        { key: 'Weight', label: texts.Weight, kind: 'number' },
+        { key: 'Temperature', label: texts.Temperature, kind: 'number', value: ({ Temp, Temperature }) => (Temp ? Temperature : null), text: ({ Temp, Temperature, Celsius }) => (Temp ? `${Temperature} ${Celsius ? '°C' : '°F'}` : '') },
+        { key: 'HeartRate', label: texts.HeartRateBeatsPM, kind: 'number', value: ({ Heart, HeartRate }) => (Heart ? HeartRate : null) },
+        { key: 'RespRate', label: texts.RespiratoryRateBreathsPM, kind: 'number', value: ({ Resp, RespRate }) => (Resp ? RespRate : null) },
+      ]),
+    })],
+  }
+}
+
+export const treatmentReport = defineReport<DataEntry>({
+  type: reportType.DiagnosisTreatment,
+  name: 'DiagnosisTreatment',
+  route: '#DiagnosisTreatmentsReport',
+  orientation: 'p',
+  subject: (texts) => texts.DiagnosisAndTreatments,
+  title: (texts) => texts.DiagnosisAndTreatments,
+  // A visit that only deals with what was planned before has a calendar too.
+  rows: (task) => task.DataEntries.filter((entry) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker || treatingOf(entry)),
+  parts(_entries, texts, task) {
+    const records = treatedIn(task)
+    return [diagnoses(records, texts), treatments(records, texts), protocolsPart(records, texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
+  },
+})

@@ -1,0 +1,125 @@
+import { readFile } from 'node:fs/promises'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { _setRes, res, textsOf, type Texts } from '@/core/texts'
+import { monthsOf } from '@/logic/reports/calendar'
+import { documentOf, partsOf, placeOf, type ReportTable } from '@/logic/reports/report'
+import { treatmentReport } from '@/logic/reports/treatments'
+import { animalsLookup, type Animal } from '@/models/clients/animals'
+import { dataEntry } from '@/models/tasks/DataEntry'
+import { Task } from '@/models/tasks/Task'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { DataEntryFormTypes } from '@/static/forms'
+import { arrange, cellText } from '@/ui/tableRows'
+import '../entries/diagnosisTreatments'
+
+const { DiagnosisTreatments, TreatmentTracker } = DataEntryFormTypes
+const visit = '2027-05-10T10:00:00.0000000'
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
+  await _setRes('en')
+  vi.useFakeTimers({ now: new Date('2027-05-10T14:00:00'), toFake: ['Date'] })
+})
+
+type Payload = { ID?: string } & Record<string, unknown>
+
+const taskOf = (payloads: readonly Payload[], type: number = DiagnosisTreatments): Task =>
+  Object.assign(new Task(), { DataEntries: payloads.map((payload, index) => dataEntry(type, { UID: '', ID: payload.ID ?? '', toPayload: () => JSON.stringify({ EventDate: visit, ...payload }) }, `E${index}`)) })
+
+function inWords({ title, columns, ...table }: ReportTable): string[] {
+  const shown = columns.filter(({ key }) => key !== table.groupBy)
+  const lines = arrange(table.rows, columns, table).map(({ heading, row }) => heading ?? shown.map((column) => cellText(column, row!)).join('|').replaceAll('\u00a0', ' '))
+  return [...(title ? [title] : []), shown.map(({ label }) => label).join('|'), ...lines]
+}
+
+const read = (task: Task, texts: Texts = res): Record<string, string[]> => Object.fromEntries(partsOf(treatmentReport, task, texts).map(({ title, tables = [] }) => [title, tables.flatMap(inWords)]))
+
+/** "05-10 08:00 Iodine 5 ml: 9, 10" */
+const calendar = (task: Task): string[] => partsOf(treatmentReport, task, res).flatMap(({ calendar: days = [] }) =>
+  days.flatMap(({ day, due }) => due.map(({ time, name, dose, animals }) => `${[day.slice(5), time, name, dose].filter(Boolean).join(' ')}: ${animals.join(', ').replaceAll('\u00a0', ' ')}`)))
+
+const ml = { ID: 'u1', Name: 'ml' }
+const iodine = { Product: 'Iodine <b>', Quantity: 5, Units: ml, TreatmentMode: 'T' }
+const everyOtherDay = { Course: true, Course_Every: '2', Course_Every_Duration: 'Days', Course_For: '6', Course_For_Duration: 'Days' }
+const step = (Name: string, Days: number, more = {}) => ({ ID: `s${Days}`, Name, Days, Hours: 0, Volume: 2, Unit: 'ml', UnitID: '', Route: 'Oral', RouteID: 'r', Dispensed: null, ...more })
+const ovsynch = (more = {}) => ({ ID: 'p1', Name: 'Ovsynch', Steps: [step('GnRH', 0, { Administer: 'Ana' }), step('PGF', 7, { Administer: 'Ana', WithdrawalMeat: 1 }), step('GnRH', 9, { Administer: 'Tom', ...more })] })
+
+test('the report says what ailed each animal and what it was given, dose by dose', () => {
+  const mastitis = { data: 'd1', value: 'Mastitis' }
+  const doses = [{ Id: 0, BN: 'A1', Administer: 'Ana', Route: { ID: 'x', Name: 'Oral' } }, { Id: 1, Quantity: 7 }, { Id: 2 }]
+  expect(read(taskOf([
+    { ID: 'UK 10', ManagementID: '10', Diagnoses: [mastitis], Notes: 'clots', MultiTreatments: [{ ...iodine, ...everyOtherDay, WithdrawalMeat: '0', CourseSteps: doses }, { Product: null }], Temp: true, Celsius: true, Temperature: 39.5, HeartRate: 90 },
+    { ID: 'UK 9', ManagementID: '9', MultiTreatments: [{ ...iodine, ...everyOtherDay, TreatmentMode: 'P', Reason: { ID: 'gone', Name: 'Lice' } }] },
+    { ID: 'UK 8', ManagementID: '8' },
+  ]))).toEqual({
+    Diagnoses: [
+      'Management ID|Animal ID|Notes|Treatment|Person Administering',
+      'Mastitis (1)', '10|UK 10|clots|Iodine <b>|Ana', 'None (2)', '8|UK 8|||', '9|UK 9||Iodine <b>|',
+    ],
+    Treatments: [
+      'Management ID|Animal ID|Route|Batch|Dosage|Course|Reason|Meat Withdrawal (Days)|Milk Withdrawal (Hours)|Person Administering', 'Iodine <b> (4)',
+      '9|UK 9|||5 ml|Every 2 Days for 6 Days|Prevention: Lice|Unknown|Unknown|',
+      '10|UK 10|Oral|A1|5 ml|After 0 Days|Treatment|0|Unknown|Ana', '10|UK 10|||7 ml|After 2 Days|Treatment|0|Unknown|', '10|UK 10|||5 ml|After 4 Days|Treatment|0|Unknown|',
+    ],
+    ClinicalNotes: ['Management ID|Animal ID|Temperature', '10|UK 10|39.5 °C'],
+    Calendar: [],
+  })
+})
+
+test('animals that got the same protocol stand together; another batch is another matter', () => {
+  const cows = [ovsynch(), ovsynch(), ovsynch({ BN: 'B7' })].map((protocol, index) => ({ ID: `UK ${index}`, Protocols: [protocol], TreatmentMode: 'T' }))
+  const steps = ['1|GnRH|0|0|Oral|2 ml|', '2|PGF|7|0|Oral|2 ml|1', '3|GnRH|9|0|Oral|2 ml|']
+  const persons = 'Treatment|Steps 1-2: Ana, Step 3: Tom'
+  expect(read(taskOf(cows)).Protocols).toEqual([
+    'Ovsynch · Animals (2)', 'Animal ID|Reason|Person Administering', `UK 0|${persons}`, `UK 1|${persons}`,
+    'Ovsynch · Steps (3)', 'Step|Treatment|Days|Hours|Route|Dosage|Meat Withdrawal (Days)', ...steps,
+    'Ovsynch · Animals (1)', 'Animal ID|Reason|Person Administering', `UK 2|${persons}`,
+    'Ovsynch · Steps (3)', 'Step|Treatment|Days|Hours|Route|Dosage|Batch|Meat Withdrawal (Days)', '1|GnRH|0|0|Oral|2 ml||', '2|PGF|7|0|Oral|2 ml||1', '3|GnRH|9|0|Oral|2 ml|B7|',
+  ])
+})
+
+test('the client gets the tables that were open on the screen in another language, wide ones on wide pages, and the calendar last', async () => {
+  const task = taskOf([{ ID: 'UK 1', MultiTreatments: [{ ...iodine, ...everyOtherDay, CourseSteps: [{ Id: 0 }] }, { ...iodine, TreatmentMode: 'P' }], Protocols: [ovsynch()], TreatmentMode: 'T' }])
+  const shown = new Map(partsOf(treatmentReport, task, res).flatMap((part) => (part.tables ?? []).map((table, index) => [placeOf(part, index), arrange(table.rows, table.columns, table)])))
+  const inputs = { texts: await textsOf('de'), locale: 'de-de', notes: '' }
+  expect(shown.size).toBe(4)
+  const sections = await documentOf(treatmentReport, task, shown).sections(inputs)
+  expect(sections).toEqual(await documentOf(treatmentReport, task).sections(inputs))
+  expect(sections.map((section) => (section.kind === 'page' ? section.orientation : 'title' in section && section.title))).toEqual([
+    'Diagnosen', 'l', 'Behandlungen', 'p', 'Ovsynch · Tiere (1)', 'Ovsynch · Schritte (3)', 'l', 'Behandlungskalender Mai 2027',
+  ])
+})
+
+const every = (hours: number) => ({ Course: true, Course_Every: hours, Course_Every_Duration: 'Hours', Course_For: 1, Course_For_Duration: 'Days' })
+const daily = { ...everyOtherDay, Course_Every: 1, Course_For: 3 }
+
+test.each<[string, Payload[], string[]]>([
+  ['a dose a day, without a time', [{ ID: 'UK 1', MultiTreatments: [{ ...iodine, ...daily }] }], ['05-10 Iodine <b> 5 ml: UK 1', '05-11 Iodine <b> 5 ml: UK 1', '05-12 Iodine <b> 5 ml: UK 1']],
+  ['doses every few hours with theirs', [{ ID: 'UK 1', MultiTreatments: [{ ...iodine, ...every(8) }] }], ['05-10 10:00 Iodine <b> 5 ml: UK 1', '05-10 18:00 Iodine <b> 5 ml: UK 1', '05-11 02:00 Iodine <b> 5 ml: UK 1']],
+  ['animals together that get the same', [['UK A', '10', 5], ['UK B', '9', 5], ['UK C', '', 6]].map(([ID, ManagementID, Quantity]) => ({ ID: String(ID), ManagementID, MultiTreatments: [{ ...iodine, Quantity }] })),
+    ['05-10 Iodine <b> 5 ml: UK B (9), UK A (10)', '05-10 Iodine <b> 6 ml: UK C']],
+  ['nothing of which nobody knows the beginning, and what was done besides', [{ ID: 'UK 1', UnknownDelay: true, Protocols: [ovsynch()] }, { ID: 'UK 2', EventDate: '10-05-2027', Services: [{ data: 's', value: 'Scan', Quantity: 1 }] }], ['05-10 Scan 1: UK 2']],
+  ['a protocol that begins later', [{ ID: 'UK 1', ProtocolDelay: 25, Protocols: [ovsynch()] }], ['06-04 GnRH 2 ml Oral: UK 1', '06-11 PGF 2 ml Oral: UK 1', '06-13 GnRH 2 ml Oral: UK 1']],
+])('the calendar shows %s', (_what, payloads, days) => {
+  expect(calendar(taskOf(payloads))).toEqual(days)
+})
+
+test('the calendar shows what is planned from today on, and what a visit has dealt with on its own day', () => {
+  const planned = (TreatmentID: string, StartDate: string) => ({ AnimalID: 'u1', TreatmentID, TreatmentText: { value: TreatmentID, data: '' }, StartDate, Volume: 3, VolumeType: 'ml', Route: 'Oral' })
+  const TrackedTreatments = [planned('Missed', '09/05/2027'), planned('Today', '10/05/2027'), planned('Later', '12/05/2027'), planned('Given', '13/05/2027')]
+  animalsLookup.value = [{ ID: 'u1', AnimalID: 'UK 1', ManagementID: '7', TrackedTreatments } as unknown as Animal]
+  const update = { ...planned('GIVEN', visit), TreatmentText: 'Given', VolumeType: ml }
+  const task = taskOf([{ UpdatedTreatments: [{ ...update, Volume: 1 }, { ...update, Volume: 2 }] }], TreatmentTracker)
+  expect(calendar(task)).toEqual(['05-10 Today 3 ml Oral: UK 1 (7)', '05-10 Given 2 ml Oral: UK 1 (7)', '05-12 Later 3 ml Oral: UK 1 (7)'])
+  animalsLookup.value = []
+})
+
+test('on paper each month with something due has its whole weeks, in the client’s language', async () => {
+  const due = [{ time: '', name: 'Iodine', dose: '', animals: ['UK 1'] }]
+  const months = monthsOf(['2027-01-31', '2027-04-30', '2027-05-02'].map((day) => ({ day, due })), { texts: await textsOf('de'), locale: 'de-de' })
+  expect(months.map((month) => month.kind === 'month' && [
+    month.title, month.weekdays[0], month.weeks.length, ...month.weeks.flat().filter((day) => day.due.length).map(({ number, isOutside }) => (isOutside ? `(${number})` : number)),
+  ])).toEqual([['Behandlungskalender Januar 2027', 'Montag', 5, 31], ['Behandlungskalender April 2027', 'Montag', 5, 30, '(2)'], ['Behandlungskalender Mai 2027', 'Montag', 6, '(30)', 2]])
+})
