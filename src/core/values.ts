@@ -11,6 +11,9 @@ export function TryParseFloat<T>(value: unknown, fallback: T): number | T {
   return Number(value)
 }
 
+/** 3 × 2.2 is 6.6, and not 6.6000000000000005. */
+export const rounded = (number: number): number => Math.round(number * 1e6) / 1e6
+
 export const padLeft = (value: number | string, length: number, pad = '0'): string => String(value).padStart(length, pad)
 
 /** For comparing typed animal IDs with known ones. */

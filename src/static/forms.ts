@@ -2,7 +2,7 @@
 export const DataEntryFormTypes = {
   GeneralNotes: 0, Mobility: 2, HeightsWeights: 3, Treatments: 4, Dermatitis: 5, BCS: 6, Lameness: 7, Fertility: 9, TCM: 12, MedicineCupboard: 13, VetTech: 15,
   HeatService: 16, ExDxTxPx: 23, Animal: 24, FarmDynamic: 25, BeefFertility: 26, CalfWatch: 27, Udder: 28, CalfHealth: 31, NewBeefFertility: 32, BackFat: 33,
-  UdderFarm: 34, UdderFarm_Task: 35, InternationalMobility: 36, DiagnosisTreatments: 37, StandingIndex: 38, SyndromicSurveillance: 41, TreatmentTracker: 42,
+  UdderFarm: 34, UdderFarm_Task: 35, InternationalMobility: 36, DiagnosisTreatments: 37, StandingIndex: 38, LabCase: 39, DeliveryNote: 40, SyndromicSurveillance: 41, TreatmentTracker: 42,
 } as const
 
 /** The name of each form, at the place of its number. */

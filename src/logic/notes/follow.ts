@@ -5,7 +5,7 @@ import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { inBatch, type Batch } from '@/data/store'
 import { activityOf, decide, placeDecided, type ActivityRecord } from '@/models/notes/activity'
 import { listsFor } from '@/models/notes/lists'
-import { newNote, type Note } from '@/models/notes/note'
+import { newNote, sum, type Note } from '@/models/notes/note'
 import { place } from '@/models/notes/place'
 import { rulesOf, type NoteRules } from '@/models/notes/rules'
 import { defaultLocation } from '@/models/notes/stock'
@@ -53,13 +53,39 @@ export const placeEntries = (note: Note, made: readonly EntryChange[], rules: No
 const noteFrom = (entries: readonly DataEntry[], rules: NoteRules): Note =>
   placeEntries(newNote({ ProcessMode: rules.mode }), rules.isFed ? entries.map((after) => ({ after })) : [], rules)
 
+/** What somebody did on a note by hand: lines that were added, without what was recorded. */
+const addedByHand = (note: Note): Pick<Note, 'Products' | 'Services'> => ({
+  Products: note.Products.filter(({ Manual }) => Manual).map((line) => ({
+    ...line, AnimalTreatMap: {}, DataEntries: [], GroupDeliveredQuantity: sum([line.GroupDeliveredQuantity, -line.AutoFullPackGroupDeliveredQuantity]), AutoFullPackGroupDeliveredQuantity: 0,
+  })),
+  Services: note.Services.filter(({ Manual }) => Manual).map((line) => ({ ...line, AnimalServiceMap: {}, DataEntries: [], Quantity: sum([line.Quantity, -Number(line.AutoQuantity)]), AutoQuantity: 0 })),
+})
+
+/**
+ * The practice has come to charge in another way: what was recorded is worked out anew. Signatures, what the client has agreed
+ * to, clinical notes and whatever was added by hand stay.
+ */
+function inMode(note: Note, entries: readonly DataEntry[], rules: NoteRules): Note {
+  if (note.header.ProcessMode === rules.mode) return note
+  const { ServiceConsentDataEntriesConfirmed, CascadeWithdrawalDataEntriesConfirmed } = note.header
+  const placed = placeEntries({ ...note, ...addedByHand(note), ActivityItems: [] }, rules.isFed ? entries.map((after) => ({ after })) : [], rules)
+  return { ...placed, header: { ...placed.header, ServiceConsentDataEntriesConfirmed, CascadeWithdrawalDataEntriesConfirmed, ProcessMode: rules.mode } }
+}
+
+/** The task's note as the practice works today, made of everything recorded so far when there is none yet. */
+function currentNote({ Note, DataEntries, SyncDate }: Task, rules: NoteRules): Note {
+  if (!Note) return noteFrom(DataEntries, rules)
+  // What the practice has is what it charges.
+  return SyncDate ? Note : inMode(Note, DataEntries, rules)
+}
+
 /** Adds to a batch what turns the task's note into another one. Gives what brings the task up to date once that is on disk. */
 export function changeNote(task: Task, changed: Note, batch: Batch): () => void {
   const note = begin(task, changed, batch)
   for (const statement of changes(task.getID(), task.Note, note)) batch.add(statement)
   return () => {
     task.Note = freeze(note)
-    task.otherRecords = { ...task.otherRecords, _NewDeliveryNotes: note.Products.length + note.Services.length + note.ClinicalNotes.length }
+    task.otherRecords = { ...task.otherRecords, _NewDeliveryNotes: note.Products.length + note.Services.filter(({ IsHidden }) => !IsHidden).length + note.ClinicalNotes.length }
     // The user's other devices go on from this number.
     if (note !== changed) void syncAndGetUserDetails().catch(RecordError)
   }
@@ -84,10 +110,10 @@ export async function openNote(task: Task): Promise<Note | null> {
   if (!rules || !session.isBrisvo) return null
   await readLists()
   return inTaskTurn(async () => {
-    const known = task.Note ?? noteFrom(task.DataEntries, rules)
+    const known = currentNote(task, rules)
     const stale = task.DataEntries.filter(({ ID }) => known.header.Stale.some((id) => sameId(id, ID)))
     const location = defaultLocation(known.header)
-    if (task.Note && !stale.length && !Object.keys(location).length) return task.Note
+    if (known === task.Note && !stale.length && !Object.keys(location).length) return known
     await saveNote(task, placeEntries({ ...known, header: { ...known.header, ...location, Stale: [] } }, stale.map((after) => ({ after })), rules))
     return task.Note
   })
@@ -99,7 +125,8 @@ export const followWithNote = (): void =>
     const rules = rulesOf()
     if (!rules || !session.isBrisvo || !(rules.isFed || edit)) return
     // Scoring cow after cow doesn't wait for them.
-    if (rules.isDecided && [...made.map(({ after }) => after), ...(task.Note ? [] : task.DataEntries)].some(mayTreat)) await readLists()
-    const placed = placeEntries(task.Note ?? noteFrom(task.DataEntries, rules), rules.isFed ? made : [], rules)
+    const isKnown = task.Note?.header.ProcessMode === rules.mode
+    if (rules.isDecided && [...made.map(({ after }) => after), ...(isKnown ? [] : task.DataEntries)].some(mayTreat)) await readLists()
+    const placed = placeEntries(currentNote(task, rules), rules.isFed ? made : [], rules)
     return changeNote(task, edit ? edit(placed) : placed, batch)
   })

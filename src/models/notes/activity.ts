@@ -6,6 +6,7 @@ import { DataEntryFormTypes } from '@/static/forms'
 import { getPracticeProductName, getProductName, keyify, type ProductChoice } from '../treatments/names'
 import { ofEntry, type Application } from '../treatments/treating'
 import type { Note } from './note'
+import { pairsOf } from './pairs'
 import { place, type Recorded } from './place'
 import type { NoteRules } from './rules'
 
@@ -105,10 +106,14 @@ export interface Lists {
  */
 export function decide(record: ActivityRecord, held: readonly ActivityItem[], lists: Lists): readonly ActivityItem[] {
   const known = withTodaysKeys(held, record)
-  const items = record.applications.map((application) => {
-    const fresh = itemOf(record, application, lists)
-    const before = known.find((item) => isFor(item, application))
-    const now = (before && renewed(before, fresh)) ?? { ...fresh, Override: onlyChoice(fresh, lists) }
+  const fresh = record.applications.map((application) => itemOf(record, application, lists))
+  const isThere = (one: ActivityItem, other: ActivityItem): boolean => one.Type === other.Type && one.TreatmentProtocolID === other.TreatmentProtocolID && one.StepID === other.StepID
+  const isAsMuch = (one: ActivityItem, other: ActivityItem): boolean => one.Quantity === other.Quantity && one.BatchNo === other.BatchNo
+  const isSame = (one: ActivityItem, other: ActivityItem): boolean => one.Type === other.Type && !!renewed(other, one)
+  const were = pairsOf(fresh, known, (one, other) => isSame(one, other) && isAsMuch(one, other) && isThere(one, other), (one, other) => isSame(one, other) && isAsMuch(one, other), (one, other) => isSame(one, other) && isThere(one, other), isSame)
+  const items = fresh.map((one) => {
+    const before = were.get(one)
+    const now = before ? renewed(before, one)! : { ...one, Override: onlyChoice(one, lists) }
     // The same object needs no writing.
     return JSON.stringify(now) === JSON.stringify(before) ? before! : now
   })
@@ -198,6 +203,7 @@ export const activityOf = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, entry
 
 /** What of a record is charged, as the practice's own product or service and under the order type that counts. */
 export const chargedOf = (record: ActivityRecord, items: readonly ActivityItem[]): Recorded => ({
+  AnimalID: record.AnimalID,
   applications: record.applications,
   charged: record.applications.flatMap((application) => {
     const item = items.find((one) => isFor(one, application))

@@ -80,7 +80,7 @@ export function saveService(note: Note, service: DN_Service): Note {
 
 /** Adds the quantity to another line; the service itself goes. */
 export const mergeServices = (note: Note, from: DN_Service, into: string): Note =>
-  byHand(note, { Services: note.Services.filter(({ ID }) => ID !== from.ID).map((line) => (line.ID === into ? { ...line, Quantity: sum([line.Quantity, from.Quantity]) } : line)) })
+  byHand(note, { Services: note.Services.filter(({ ID }) => ID !== from.ID).map((line) => (line.ID === into ? { ...line, Manual: line.Manual || from.Manual, Quantity: sum([line.Quantity, from.Quantity]) } : line)) })
 
 /** From a list, or typed by hand. */
 export const serviceOf = (chosen: LookupPair | string | null | undefined): DN_Service['Service'] =>

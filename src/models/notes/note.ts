@@ -1,6 +1,6 @@
 import { dayStart, utcText, type UtcTime, type WallTime } from '@/core/dates'
 import { newGuid, upper } from '@/core/ids'
-import { groupBy, type Named } from '@/core/values'
+import { groupBy, rounded, type Named } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
 import { getPracticeProductName, getProductName, getUnitName, keyify, keyifyProducts, type ProductChoice } from '../treatments/names'
 import type { ActivityItem } from './activity'
@@ -153,8 +153,7 @@ export const newService = (fields: Partial<DN_Service> = {}): DN_Service => ({
 
 // ---------------------------------------------------------------- quantities
 
-/** Three doses of 2.2 ml are 6.6 ml. */
-export const sum = (numbers: readonly (number | string | null | undefined)[]): number => Math.round(numbers.reduce<number>((all, one) => all + (Number(one) || 0), 0) * 1e6) / 1e6
+export const sum = (numbers: readonly (number | string | null | undefined)[]): number => rounded(numbers.reduce<number>((all, one) => all + (Number(one) || 0), 0))
 
 export const quantityOf = ({ AnimalTreatMap }: Pick<DN_Product, 'AnimalTreatMap'>): number =>
   sum(Object.values(AnimalTreatMap).flatMap((entry) => Object.values(entry).flatMap((protocol) => Object.values(protocol).map(({ quantity }) => quantity))))

@@ -45,6 +45,18 @@ test('a batch corrected on the note stays when a dose changes, and moves when th
   expect(rows(place(corrected, 'a', record('treatment Iodine 10 B7'), record('treatment Iodine 10 C1'), standard))).toEqual(['Iodine B8: 10, 10', 'Iodine C1: 10, 10'])
 })
 
+test.each([
+  ['another way to leave the practice', record('treatment Salt 1', dose('treatment1 Iodine 10 B7', { Dispensed: 'Administered' })), ['Salt : 1, 1', 'Iodine C1: 20, 25 in 2']],
+  ['the treatment before it taken out', record('treatment Iodine 10 B7'), ['Iodine C1: 20, 25']],
+  ['a new batch in the record', record('treatment Salt 1', 'treatment1 Iodine 10 B9'), ['Salt : 1, 1', 'Iodine C1: 10, 25', 'Iodine B9: 10, 10']],
+  ['its fields stored in another order', record('treatment Salt 1', dose('treatment1 Iodine 12 B7', { Product: { value: 'Iodine', data: 'Iodine' } })), ['Salt : 1, 1', 'Iodine C1: 22, 25']],
+])('a corrected batch stands with %s', (_, after, expected) => {
+  const before = record('treatment Salt 1', 'treatment1 Iodine 10 B7')
+  const both = place(place(newNote(), 'a', undefined, before, standard), 'b', undefined, record('treatment Iodine 10 B7'), standard)
+  const note = { ...both, Products: both.Products.map((line) => (line.BatchNo ? { ...line, BatchNo: 'C1', GroupDeliveredQuantity: 25 } : line)) }
+  expect(rows(place(note, 'a', before, after, standard))).toEqual(expected)
+})
+
 test('a line without a batch takes the first that comes, and so does its group', () => {
   const first = place(newNote(), 'a', undefined, record('treatment Iodine 10', dose('treatment1 Iodine 3', { Dispensed: 'Administered' })), standard)
   expect(rows(first)).toEqual(['Iodine : 13, 13 in 2'])
@@ -58,6 +70,9 @@ test('a line that somebody added stays when nothing is left on it', () => {
   const note = { ...newNote(), Products: [newProduct({ Manual: true, Product: { data: 'Iodine', value: 'Iodine' }, Units: ml })] }
   const used = place(note, 'a', undefined, record('treatment Iodine 10'), standard)
   expect([rows(used), rows(place(used, 'a', record('treatment Iodine 10'), undefined, standard))]).toEqual([['Iodine : 10, 10'], ['Iodine : 0, 0']])
+  // 3 ml were sold besides.
+  const sold = edit(used, { GroupDeliveredQuantity: 13 })
+  expect([rows(place(sold, 'b', undefined, record('treatment Iodine 5'), standard)), rows(place(sold, 'a', record('treatment Iodine 10'), undefined, standard))]).toEqual([['Iodine : 15, 18'], ['Iodine : 0, 3']])
 })
 
 test('lines that a record doesn’t touch stay the same objects', () => {
@@ -80,7 +95,9 @@ test('procedures count by name, forms by their number, and consent has to be ask
   const consented = place(two, 'a', record(scan(1)), record(scan(1, { isConsentRequired: true })), standard)
   const signed = { ...consented, header: { ...consented.header, ServiceConsentDataEntriesConfirmed: ['a'] } }
   const more = place(signed, 'a', record(scan(1, { isConsentRequired: true })), record(scan(1, { isConsentRequired: true }), scan(1, { step: '1', Product: 'Caesarean', isConsentRequired: true })), standard)
-  expect([consented, signed, more].map(({ header }) => [header.ServiceConsentDataEntries.length, header.ServiceConsentDataEntriesConfirmed.length])).toEqual([[1, 0], [1, 1], [1, 0]])
+  const agreed = record(scan(1, { isConsentRequired: true }))
+  const otherCow = place(signed, 'a', { ...agreed, AnimalID: 'UK 1' }, { ...agreed, AnimalID: 'UK 2' }, standard)
+  expect([consented, signed, more, otherCow].map(({ header }) => [header.ServiceConsentDataEntries.length, header.ServiceConsentDataEntriesConfirmed.length])).toEqual([[1, 0], [1, 1], [1, 0], [1, 0]])
 })
 
 test('a visit of 300 treated animals is worked out in one go', () => {

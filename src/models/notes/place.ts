@@ -1,10 +1,11 @@
 import { dayStart } from '@/core/dates'
 import { emptyGuid, sameId } from '@/core/ids'
-import type { DataEntryFormTypes } from '@/static/forms'
+import { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
-import { getProductId, getProductName, getPracticeProductName, getUnitName, isNullOrEmpty, type ProductChoice } from '../treatments/names'
+import { getProductId, getProductName, getPracticeProductName, getUnitName, isNullOrEmpty, keyify, type ProductChoice } from '../treatments/names'
 import type { Application } from '../treatments/treating'
-import { getGroupKey, inGroups, isDelivered, newProduct, newService, nextPosition, quantityOf, sum, type DN_Product, type DN_Service, type Header, type Note, type ServiceMap, type TreatMap } from './note'
+import { getGroupKey, inGroups, isDelivered, lineOf, newProduct, newService, nextPosition, quantityOf, sum, type DN_Product, type DN_Service, type Header, type Note, type ServiceMap, type TreatMap } from './note'
+import { pairsOf } from './pairs'
 import type { NoteRules } from './rules'
 
 /** That a form was recorded is work to charge for, too. */
@@ -20,6 +21,8 @@ export interface Recorded {
   /** Those that become part of a line, when it isn't all of them. */
   charged?: readonly Application[]
   form?: FormService | null
+  /** Whom it is about: consent given for one animal isn't given for another. */
+  AnimalID?: string
 }
 
 const nothing: Recorded = { applications: [] }
@@ -29,12 +32,8 @@ const nothing: Recorded = { applications: [] }
  * Applications that the change left as they were stay where they are, with whatever the user has corrected there.
  */
 export function place(note: Note, entry: string, before: Recorded = nothing, after: Recorded = nothing, rules: Pick<NoteRules, 'isPractice'>): Note {
-  return {
-    ...note,
-    header: withConsents(note.header, entry, before, after),
-    Products: placeProducts(note, entry, productsOf(before), productsOf(after)),
-    Services: placeServices(note, entry, itemsOf(after), rules),
-  }
+  const Products = placeProducts(note, entry, productsOf(before), productsOf(after))
+  return { ...note, header: withConsents(note.header, entry, before, after), Products, Services: placeServices({ ...note, Products }, entry, itemsOf(after), rules) }
 }
 
 const productsOf = ({ applications, charged = applications }: Recorded): Application[] => charged.filter(({ kind }) => kind === 'product')
@@ -55,7 +54,7 @@ function withConsents(header: Header, entry: string, before: Recorded, after: Re
 
 /** Null when nothing changes. */
 function consent(required: readonly string[], confirmed: readonly string[], entry: string, before: Recorded, after: Recorded, needs: (one: Application) => boolean): { required: readonly string[]; confirmed: readonly string[] } | null {
-  const named = ({ applications }: Recorded): string[] => applications.filter(needs).map((one) => JSON.stringify([one.Product, one.PracticeProduct]))
+  const named = ({ applications, AnimalID }: Recorded): string[] => applications.filter(needs).map((one) => keyify(AnimalID, keyOfProduct(one)))
   const [had, has] = [named(before), named(after)]
   const isListed = required.some((id) => sameId(id, entry))
   const isNew = has.some((one) => !had.includes(one))
@@ -68,19 +67,52 @@ function consent(required: readonly string[], confirmed: readonly string[], entr
 
 const keyOf = ({ protocol, step }: Pick<Application, 'protocol' | 'step'>): string => `${protocol}|${step}`
 
+/** What is in a list goes by its ID: names and the order of stored fields change. */
+const keyOfProduct = ({ Product, PracticeProduct }: Pick<Application, 'Product' | 'PracticeProduct'>): string =>
+  keyify(getProductId(Product) || getProductName(Product), getProductId(PracticeProduct) || getPracticeProductName(PracticeProduct))
+
+/** What a line has from the record, and a user can correct there. */
+const correctable = {
+  Product: ({ Product }) => getProductId(Product) || getProductName(Product),
+  PracticeProduct: ({ PracticeProduct }) => getProductId(PracticeProduct) || getPracticeProductName(PracticeProduct),
+  BatchNo: ({ BatchNo }) => BatchNo,
+  Expiration: ({ Expiration }) => dayStart(Expiration) ?? '',
+  Units: ({ Units }) => Units?.ID ?? '',
+  PackSize: ({ PackSize }) => PackSize?.data ?? '',
+} satisfies Partial<Record<keyof DN_Product, (one: Application) => string>>
+
+const fieldsOf = (one: Application): string => keyify(...Object.values(correctable).map((read) => read(one)))
+
 /** All that decides about its line. The quantity doesn't. */
-const identityOf = ({ Product, PracticeProduct, BatchNo, Expiration, Units, Dispensed, ChildPrescription, PackSize }: Application): string =>
-  JSON.stringify([Product, PracticeProduct, BatchNo, dayStart(Expiration), Units, Dispensed, ChildPrescription, PackSize])
+const identityOf = (one: Application): string => keyify(fieldsOf(one), one.Dispensed, one.ChildPrescription)
 
 function placeProducts(note: Note, entry: string, before: readonly Application[], after: readonly Application[]): readonly DN_Product[] {
   const lines = new Lines(note)
-  const known = new Map(before.map((one) => [keyOf(one), identityOf(one)]))
-  const staying = new Map(after.filter((one) => known.get(keyOf(one)) === identityOf(one)).map((one) => [keyOf(one), one]))
+  const isSame = (one: Application, other: Application): boolean => identityOf(one) === identityOf(other)
+  const isThere = (one: Application, other: Application): boolean => keyOf(one) === keyOf(other)
+  const isAsMuch = (one: Application, other: Application): boolean => one.totalQuantity === other.totalQuantity
+  const isOfProduct = (one: Application, other: Application): boolean => keyOfProduct(one) === keyOfProduct(other)
+  const were = pairsOf(
+    after, before, (one, other) => isSame(one, other) && isAsMuch(one, other) && isThere(one, other), (one, other) => isSame(one, other) && isAsMuch(one, other),
+    (one, other) => isSame(one, other) && isThere(one, other), isSame, (one, other) => isOfProduct(one, other) && isThere(one, other), isOfProduct,
+  )
+  const staying = new Map([...were].filter(([one, other]) => isSame(one, other)).map(([one, other]) => [keyOf(other), one]))
   const holders = note.Products.filter(({ DataEntries }) => DataEntries.some((id) => sameId(id, entry)))
   for (const line of holders) lines.keep(line, entry, staying)
   const moving = after.filter((one) => !lines.placed.has(keyOf(one)))
-  for (const one of moving) lines.add(entry, one)
+  for (const one of moving) {
+    const was = were.get(one)
+    const line = was && lineOf({ Products: holders }, { ...was, entry })
+    lines.add(entry, one, line ? corrected(one, was!, line) : lineFor(one))
+  }
   return lines.finish()
+}
+
+/** What was corrected on its line stays, except where the record says something else than before. */
+function corrected(one: Application, was: Application, line: DN_Product): DN_Product {
+  const isNewBatch = one.BatchNo !== was.BatchNo
+  const kept = (Object.keys(correctable) as (keyof typeof correctable)[]).filter((field) => correctable[field](one) === correctable[field](was) && !(field === 'Expiration' && isNewBatch))
+  return { ...lineFor(one), ...Object.fromEntries(kept.map((field) => [field, line[field]])) }
 }
 
 /** Lines that change become others; the rest stay the same objects. */
@@ -115,8 +147,7 @@ class Lines {
   }
 
   /** To the first line that fits, those that held the record before the others, newer ones first; else to a new line. */
-  add(entry: string, one: Application): void {
-    const candidate = lineFor(one)
+  add(entry: string, one: Application, candidate: DN_Product): void {
     const rank = (line: DN_Product): number => (this.wasHolding.has(line.ID) || line.DataEntries.some((id) => sameId(id, entry)) ? 0 : 1)
     const fitting = this.list.filter((line) => fits(line, candidate)).sort((a, b) => rank(a) - rank(b) || Number(b.CreatedDate > a.CreatedDate) - Number(b.CreatedDate < a.CreatedDate))[0]
     const line = fitting ?? this.begin(candidate)
@@ -168,10 +199,11 @@ const mapOf = (applications: readonly Application[]): TreatMap[string] => {
   return map
 }
 
-/** What was delivered is charged, unless the user has set more. */
+/** What was delivered is charged, unless the user has set more. What somebody added by hand was sold besides. */
 function sharedQuantity(lines: readonly DN_Product[]): Pick<DN_Product, 'GroupDeliveredQuantity' | 'AutoFullPackGroupDeliveredQuantity'> | null {
   const delivered = sum(lines.filter(isDelivered).map(quantityOf))
   const { GroupDeliveredQuantity: now, AutoFullPackGroupDeliveredQuantity: auto } = lines.reduce((one, other) => ((other.GroupDeliveredQuantity ?? 0) > (one.GroupDeliveredQuantity ?? 0) ? other : one))
+  if (lines.some(({ Manual }) => Manual)) return { GroupDeliveredQuantity: sum([delivered, Math.max(0, sum([now, -auto]))]), AutoFullPackGroupDeliveredQuantity: delivered }
   return isNullOrEmpty(now) || now === auto || now! < delivered ? { GroupDeliveredQuantity: delivered, AutoFullPackGroupDeliveredQuantity: delivered } : { GroupDeliveredQuantity: now, AutoFullPackGroupDeliveredQuantity: auto }
 }
 
@@ -224,12 +256,15 @@ interface Item {
   step?: string
 }
 
+/** Whole herds, udders and samples are charged otherwise than by the form. */
+const uncharged = new Set<number>([DataEntryFormTypes.VetTech, DataEntryFormTypes.Udder, DataEntryFormTypes.UdderFarm, DataEntryFormTypes.UdderFarm_Task, DataEntryFormTypes.LabCase])
+
 function itemsOf({ applications, charged = applications, form }: Recorded): Item[] {
   const procedures = charged.filter(({ kind }) => kind === 'procedure').map(({ Product, name, totalQuantity, protocol, step }): Item => {
     const data = (Product && typeof Product === 'object' && Product.data) || emptyGuid()
     return { data, value: name, isProcedure: true, quantity: totalQuantity, protocol, step }
   })
-  return form ? [{ data: form.type, value: form.name, isProcedure: false, quantity: 1 }, ...procedures] : procedures
+  return form && !uncharged.has(form.type) ? [{ data: form.type, value: form.name, isProcedure: false, quantity: 1 }, ...procedures] : procedures
 }
 
 const isTyped = (data: string | number): boolean => sameId(String(data), emptyGuid())
@@ -261,8 +296,8 @@ function withItems(line: DN_Service, entry: string, items: readonly Item[] | und
   const [now, auto] = [Number(line.Quantity) || 0, Number(line.AutoQuantity) || 0]
   return {
     ...line, AnimalServiceMap, DataEntries: Object.keys(AnimalServiceMap),
-    // The user may charge for more than was recorded.
-    ...((now === auto || total > now) && { Quantity: total, AutoQuantity: total }),
+    // The user may charge for more than was recorded; what was added by hand comes on top.
+    ...(line.Manual ? { Quantity: sum([total, Math.max(0, now - auto)]), AutoQuantity: total } : (now === auto || total > now) && { Quantity: total, AutoQuantity: total }),
   }
 }
 

@@ -1,6 +1,6 @@
 import { dayStart, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
-import { TryParseFloat, type Named } from '@/core/values'
+import { rounded, TryParseFloat, type Named } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
 import type { AnimalForm } from '../entries/AnimalForm'
 import { migrateDxTxToMultiTreatments, type DiagnosisTreatment, type Note_Service } from '../entries/DiagnosisTreatment'
@@ -181,7 +181,7 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
   const whole: Application = {
     ...plain, kind: 'product', entry: DataEntryID, protocol, step: 'treatment', quantity,
     // A course shorter than its interval is one dose all the same.
-    totalQuantity: quantity * (hasCourse ? Math.max(1, getNumberOfTreatments(course)) : 1),
+    totalQuantity: rounded(quantity * (hasCourse ? Math.max(1, getNumberOfTreatments(course)) : 1)),
     Product: line.Product ?? null, PracticeProduct: line.PracticeProduct ?? null, name: line.PracticeProduct ? getPracticeProductName(line.PracticeProduct) : getProductName(line.Product),
     Units: line.Units ?? null, Route: line.Route ?? null, BatchNo: line.BatchNo ?? '', Expiration: line.Expiration ?? '', Dispensed: line.Dispensed ?? null, ChildPrescription: line.ChildPrescription ?? '',
     PackSize: line.PackSize ?? null, Administer: line.Administer ?? '',
@@ -202,7 +202,8 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
 
 function ofService({ DataEntryID, EventDate }: Treating, { data, value, Quantity, IsConsentRequired }: Treating['Services'][number], step: string): Application {
   const day = dayStart(EventDate) ?? ''
-  return { ...plain, kind: 'procedure', entry: DataEntryID, protocol: ofEntry, step, quantity: number(Quantity), totalQuantity: number(Quantity), Product: { data, value }, name: value, time: EventDate, day, lastDay: day, isConsentRequired: IsConsentRequired }
+  const quantity = isNullOrEmpty(Quantity) ? 1 : number(Quantity)
+  return { ...plain, kind: 'procedure', entry: DataEntryID, protocol: ofEntry, step, quantity, totalQuantity: quantity, Product: { data, value }, name: value, time: EventDate, day, lastDay: day, isConsentRequired: IsConsentRequired }
 }
 
 type Treated = Partial<Pick<Treating, 'Protocols' | 'MultiTreatments'>>
