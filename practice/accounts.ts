@@ -90,7 +90,7 @@ export class Accounts {
     return !owner || (!!clientID && owner.clientID === clientID.toUpperCase())
   }
 
-  private byID = (id: string): User | null => this.find((user) => user.id === id)
+  byID = (id: string): User | null => this.find((user) => user.id === id)
 
   private find(fits: (user: User) => boolean): User | null {
     const vet = this.vets.find(({ user }) => fits(user))

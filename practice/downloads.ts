@@ -5,6 +5,7 @@ import { utcText } from '@/core/dates'
 import type { User } from './accounts'
 import { blankAnimal } from './demo/herds'
 import { clientsOf, type Office } from './office'
+import { asPlanned, updatesFor } from './planned'
 import type { Held, Kind, Kinds } from './store'
 import { taskRecords } from './uploads'
 
@@ -61,13 +62,15 @@ function herdOf(office: Office, client: ClientRecord, culture: Culture, since: n
   const corrections = correctionsOf(office, client)
   const groups = [...office.store.all('group')].filter((group) => group.owner === client.UserID.toUpperCase() && group.changed > since)
   const isNew = office.demo.begun > since
-  if (!isNew && !groups.length && ![...corrections.values()].some((held) => held.changed > since)) return { live: [], historic: [] }
+  const updates = updatesFor(office, client)
+  if (!isNew && !groups.length && ![...corrections.values(), ...updates.values()].some(({ changed }) => changed > since)) return { live: [], historic: [] }
 
   const herd = office.demo.herd(client, culture)
   const known = new Set(herd.map((animal) => animal.ID))
   const added = [...corrections].filter(([id]) => !known.has(id)).map(([, held]) => ({ ...blankAnimal, ...held.value }))
-  const animals = [...herd.map((animal) => ({ ...animal, ...corrections.get(animal.ID)?.value })), ...added]
-  const recent = isNew ? animals : animals.filter((animal) => (corrections.get(animal.ID.toUpperCase())?.changed ?? -Infinity) > since)
+  const planned = [...herd.map((animal) => ({ ...animal, ...corrections.get(animal.ID)?.value })), ...added].map((animal) => asPlanned(animal, updates))
+  const animals = planned.map(({ animal }) => animal)
+  const recent = isNew ? animals : planned.filter(({ animal, changed }) => Math.max(changed, corrections.get(animal.ID.toUpperCase())?.changed ?? -Infinity) > since).map(({ animal }) => animal)
   const first = isNew ? office.demo.groups(client, herd).filter(({ id }) => !office.store.get('group', id)) : []
   const criteria = [...first, ...groups.map(({ value }) => value)].map((group) => ({ Criteria: JSON.stringify(group) }))
   return {

@@ -3,8 +3,10 @@ import { request } from 'node:http'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { encodedFields, userType, type Action, type ActionAnswer, type ActionRequest, type AnimalRecord, type ClientRecord, type EmailRecord, type TaskRecord } from '@/data/contract'
+import { dayjs } from '@/core/dates'
+import { encodedFields, userType, type Action, type ActionAnswer, type ActionRequest, type AnimalRecord, type AnimalsPayload, type ClientRecord, type EmailRecord, type TaskRecord } from '@/data/contract'
 import { taskKey } from '@/data/taskRow'
+import { DataEntryFormTypes } from '@/static/forms'
 import { startPractice, type Practice, type PracticeOptions } from './server'
 import { demoLogins } from './settings'
 import { Store } from './store'
@@ -334,6 +336,25 @@ test('alerts, treatment decisions, signature and prescription number reach the u
   expect(await vet.ask('GetAlerts', { since: vet.time })).toMatchObject({ Alerts: [{ ID: alert.ID, Title: alert.Title, Date: alert.Date, IsComplete: true, Dirty: false }], RedundantAlerts: [{ ID: gone.ID }] })
   const phone = await device('vet')
   expect(phone.payload).toMatchObject({ Signature: 'data:image/png;base64,AA', PrescriptionRev: 12 })
+})
+
+test('planned treatments come with the animals, and a finished visit says what has become of them', async () => {
+  const vet = await device('vet')
+  const farmer = await device('farmer')
+  const client = vet.payload.MyClients.Clients.find(({ ID }) => ID !== farmer.payload.MyClients.Clients[0]!.ID && ID === vet.payload.MyAnimals.AnimalsList[0]!.ClientID)!
+  const plansOf = (entries: AnimalsPayload['AnimalsList']) => entries.flatMap(({ Animals }) => Animals.flatMap(({ TrackedTreatments = [] }) => TrackedTreatments))
+  const { AnimalsList, time } = await vet.ask('GetAnimals', { clients: [client.ID], full: true, culture: 'en' })
+  const [given, ...others] = plansOf(AnimalsList)
+  const due = plansOf(vet.payload.MyAnimals.AnimalsList).map(({ StartDate }) => StartDate)
+  expect(due).toEqual(expect.arrayContaining([-1, 0, 1].map((days) => dayjs().add(days, 'day').format('DD/MM/YYYY'))))
+
+  const visit = (ID: string, ...said: object[]) => newTask(ID, {
+    ClientID: client.ID, Complete: true, DataEntries: [{ ID, DataEntryType: DataEntryFormTypes.TreatmentTracker, DateTimeStamp: '2027-03-01T09:00:00.0000000', Payload: JSON.stringify({ UpdatedTreatments: said }) }],
+  })
+  await farmer.post('SyncAllCompleted', { taskList: { Tasks: [visit('stranger', { ...others[0], Confirmed: true })] } })
+  await vet.post('SyncAllCompleted', { taskList: { Tasks: [visit('visit', { ...given, Confirmed: false }, { ...given, BatchNo: 'B7', VolumeType: { ID: '', Name: 'ml' }, Confirmed: true, Dispensed: 'Administered' })] } })
+  const news = plansOf((await vet.ask('GetAnimals', { clients: [client.ID], since: time, full: false, culture: 'en' })).AnimalsList)
+  expect(news.filter(({ confirmed }) => confirmed)).toEqual([{ ...given, BatchNo: 'B7', VolumeType: 'ml', confirmed: true, Dispensed: 'Administered' }])
 })
 
 test('an upload whose answer was lost is held once, however often it comes', async () => {

@@ -3,6 +3,7 @@ import { utcText, type WallTime } from '@/core/dates'
 import { Chance } from './chance'
 import { isDairy } from './clients'
 import type { Calendar } from './days'
+import { plannedTreatments } from './planned'
 import { productName } from './products'
 import { idOf, say } from './texts'
 
@@ -22,6 +23,7 @@ export function makeHerd(client: ClientRecord, culture: Culture, calendar: Calen
     const dams = herd.filter(({ FertilityStats: stats }) => stats)
     for (const animal of herd) if (!animal.FertilityStats) animal.DamID = new Chance(animal.ID).pick(dams).AnimalID
     for (const animal of herd.slice(0, holding.Animals)) animal.Groups = lists.filter(({ holds }) => holds(animal, calendar)).map(({ name }) => groupID(client, name).toLowerCase())
+    for (const animal of herd.slice(0, holding.Animals)) animal.TrackedTreatments = plannedTreatments(animal, calendar, culture)
     for (const animal of herd.slice(holding.Animals)) letGo(animal, calendar, culture)
     if (longHistory && herd[0]) herd[0].ICSCCStats = dailyYields(calendar, say('Milk recording', culture))
     return herd

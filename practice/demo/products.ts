@@ -51,6 +51,30 @@ export function productStep(substance: string, culture: Culture) {
   return { StandardProductID: product.id, Name: nameOf(product, culture), Route: route.Name, RouteID: route.ID, WithdrawalMeat: product.meat, WithdrawalMilk: product.milk }
 }
 
+/** What a treatment that the practice plans says of its product. */
+export function plannedProduct(substance: string, culture: Culture) {
+  const product = findProduct(substance)!
+  const name = nameOf(product, culture)
+  return {
+    TreatmentText: { value: name, data: product.id }, StandardProductID: product.id, ProdProcCode: practiceID(product.id), ProdProcName: name, IsProduct: true,
+    VolumeType: nameIn('Billing.Units', product.unit, culture), Route: nameIn('Billing.Route', product.route, culture), WithdrawalMeat: product.meat, WithdrawalMilk: product.milk,
+  }
+}
+
+export function plannedService(english: string, culture: Culture) {
+  const name = nameIn('Services', english, culture)
+  const id = serviceID(english)
+  return {
+    TreatmentText: { value: name, data: id }, StandardProductID: id, ProdProcCode: practiceID(id), ProdProcName: name, IsProduct: false,
+    VolumeType: nameIn('Billing.Units', 'procedure', culture), Route: '', WithdrawalMeat: '', WithdrawalMilk: '',
+  }
+}
+
+const nameIn = (list: string, english: string, culture: Culture): string => textOf(rowsOf(list).find((row) => row.texts[0] === english)!, culture)
+
+/** Of the practice's own product or service for a standard one. */
+const practiceID = (standard: string): string => idOf(`practice ${standard}`)
+
 export const serviceID = (english: string): string => idOf(`service ${english}`)
 
 function makeCatalogue(large: boolean): Product[] {
@@ -90,7 +114,7 @@ export function makeBilling(culture: Culture, large: boolean, today: Date): Bill
     StandardProductsActiveSubstances: products.map((product) => ({ StdProductID: product.id, Name: textOf(product.substance, culture) })),
     StandardServices: services,
     PracticeProducts: [...standard.map((record, index) => practiceProduct(record, products[index]!, index)), smallPack(standard[0]!, products[0]!, products.length)],
-    PracticeServices: services.map((service, index): PracticeServiceRecord => ({ ...service, productId: idOf(`practice ${service.productId}`), StdServiceID: service.productId, code: `S${1000 + index}`, price: 12 + ((index * 17) % 140) })),
+    PracticeServices: services.map((service, index): PracticeServiceRecord => ({ ...service, productId: practiceID(service.productId), StdServiceID: service.productId, code: `S${1000 + index}`, price: 12 + ((index * 17) % 140) })),
     PracticeProductBatches: products.slice(0, 400).flatMap((_, index) => batchesOf(index, today)),
     StockLocations: locations.map(({ stockLocationID, location }) => ({ ID: stockLocationID, Name: location })),
     StockLocationsBranchLocations: locations,
@@ -107,7 +131,7 @@ export function makeBilling(culture: Culture, large: boolean, today: Date): Bill
 }
 
 const practiceProduct = (record: ProductRecord, product: Product, index: number): PracticeProductRecord => ({
-  ...record, productId: idOf(`practice ${product.id}`), StdProductID: record.productId, code: codeOf(index), physicalNumber: product.pack, Unit: product.pack, SaleUnit: record.physicalUnit,
+  ...record, productId: practiceID(product.id), StdProductID: record.productId, code: codeOf(index), physicalNumber: product.pack, Unit: product.pack, SaleUnit: record.physicalUnit,
   AllowPackSale: true, IsBatchless: product.unit === 'kg', price: product.price,
 })
 

@@ -11,6 +11,7 @@ import { openAnimals } from '@/logic/clients/animals'
 import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
 import { historyDialog } from '@/logic/clients/history'
 import { enterNote } from '@/logic/notes/screen'
+import { medicineBook } from '@/logic/reports/medicineBook'
 import { openCalendar } from '@/logic/tasks/calendar'
 import { enterTaskMenu } from '@/logic/tasks/menu'
 import { taskModel } from '@/models/tasks/current'
@@ -43,6 +44,14 @@ export function addRoutes(): void {
   addRoute('#DeliveryNoteScratchPad', { ...note, enter: (_, context) => enterNote('activity', null, context) })
   addRoute('#DeliveryNoteProduct/', { ...note, enter: (key, context) => enterNote('product', key, context) })
   addRoute('#DeliveryNoteService/', { ...note, enter: (id, context) => enterNote('service', id, context) })
+  addRoute(medicineBook.route, {
+    page: async () => {
+      const { default: page } = await import('@/pages/reports/ReportPage.vue')
+      return { default: () => h(page, { form: { report: medicineBook }, back: '#DeliveryNote' }) }
+    },
+    title: () => res.MedicineBook,
+    enter: (_, context) => enterNote(null, null, context),
+  })
   for (const form of reportingForms()) {
     addRoute(form.report.route, {
       page: async () => {

@@ -407,7 +407,8 @@ export interface AnimalRecord {
   ExDxTxPx: unknown[]
   Labs: AnimalLabResult[]
   Notes: { Date: WallTime; Notes: string; Source: string; DataEntryTypeID: number | null }[]
-  TrackedTreatments?: unknown[]
+  /** What the practice has planned for her. */
+  TrackedTreatments?: ScheduledTreatment[]
   FinalLactation?: boolean
   DryOffDue?: WallTime | null
   DryOffSCC?: number | null
@@ -534,6 +535,56 @@ export interface AnimalTreatment {
   /** Whether it cured; null while nobody said so. */
   Success: boolean | null
   Source: string
+}
+
+/** A treatment that the practice has planned for an animal, with what has become of it since. Lists are named by their texts. */
+export interface ScheduledTreatment {
+  /** The animal's `ID`. */
+  AnimalID: string
+  TreatmentID: string
+  /** The standard product or service; older ones come as a name alone. */
+  TreatmentText: { value: string; data: string } | string
+  StandardProductID: string
+  /** The practice's own product or service. */
+  ProdProcCode: string
+  ProdProcName: string
+  /** Otherwise it is a service. */
+  IsProduct: boolean
+  /** The day on which it is due, "31/01/2027". */
+  StartDate: string
+  Volume: number | string
+  VolumeType: string
+  Route: string
+  BatchNo: string
+  Expiration: WallTime
+  /** In days. */
+  WithdrawalMeat: number | string | null
+  /** In hours. */
+  WithdrawalMilk: number | string | null
+  PersonAdministered: string
+  /** The order type: "Dispensed", "ToBeDelivered", "Administered" or "Other". */
+  Dispensed: string
+  /** It was given. */
+  confirmed: boolean
+}
+
+/** What a vet has said of a scheduled treatment during a visit. */
+export interface TrackedTreatmentDTO extends Pick<ScheduledTreatment, 'AnimalID' | 'TreatmentID' | 'Route' | 'Volume' | 'ProdProcName' | 'ProdProcCode' | 'StandardProductID' | 'BatchNo' | 'Expiration' | 'WithdrawalMeat' | 'WithdrawalMilk' | 'Dispensed' | 'IsProduct' | 'PersonAdministered'> {
+  TreatmentText: string
+  /** The day of the record, not the one on which it was due. */
+  StartDate: WallTime
+  VolumeType?: { ID: string; Name: string }
+  Confirmed: boolean
+  /** It was handed over, and charged, before this visit. */
+  HasExistingDeliveryNote: boolean
+}
+
+/** Stored by the tracker of scheduled treatments. Of several updates of one treatment the last one counts. */
+export interface TreatmentTrackerRecord {
+  DataEntryID: null
+  EventDate: WallTime
+  UpdatedTreatments: TrackedTreatmentDTO[]
+  ShowValidationMessage: boolean
 }
 
 export interface AnimalLabResult {

@@ -13,7 +13,7 @@ import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
-import type { Treating } from '@/models/treatments/treating'
+import { applicationsOf, type Application, type Treating } from '@/models/treatments/treating'
 import type { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
 import type { Column } from '@/ui/tableRows'
@@ -52,6 +52,8 @@ export interface EntryForm<Payload extends object> {
   conditionScore?: (payload: Readonly<Payload>) => ConditionScore
   /** What one of its entries says of treating the animal, if the form takes any treatment. */
   treating?: (entry: DataEntry) => Treating | null
+  /** What was given and done according to one of its entries, if that is about several animals: then it is no record of treating one. */
+  applications?: (entry: DataEntry) => readonly Application[]
   /** The calvings, heats, services and dryings off in one of these: one report gathers them all. */
   breedingEvents?: (payload: Readonly<Payload>) => readonly BreedingEvent[]
 }
@@ -94,7 +96,7 @@ async function enter(form: AnyForm, id: string | null, redirect: (hash: string) 
 function mayOpen({ type, items }: AnyForm, id: string | null): boolean {
   const task = taskModel.value
   if (!task || !id) return !!task
-  return items ? items(task).some(({ ID }) => sameId(ID, id)) : findDataEntry(task, id)?.DataEntryType === type
+  return !!items?.(task).some(({ ID }) => sameId(ID, id)) || findDataEntry(task, id)?.DataEntryType === type
 }
 
 function begin({ type, title }: Pick<AnyForm, 'type' | 'title'>): void {
@@ -150,6 +152,13 @@ export const treatingOf = (entry: DataEntry): Treating | null => formOf(entry)?.
 /** Everything of a task that treats an animal, on whichever form it was recorded. */
 export const treatingRecords = (task: Task): Treating[] =>
   task.DataEntries.toSorted((one, other) => one.DataEntryType - other.DataEntryType).flatMap((entry) => treatingOf(entry) ?? [])
+
+/** Every dose and every procedure in an entry. */
+export function applicationsIn(entry: DataEntry): readonly Application[] {
+  const form = formOf(entry)
+  const treating = form?.treating?.(entry)
+  return form?.applications?.(entry) ?? (treating ? applicationsOf(treating) : [])
+}
 
 /** Every breeding event of a task, on whichever form it was recorded. */
 export const breedingEvents = (task: Task): BreedingEvent[] =>

@@ -14,9 +14,8 @@ import type { DataEntry } from '@/models/tasks/DataEntry'
 import { syncAndGetUserDetails } from '@/models/tasks/downloads'
 import { followEntries, inTaskTurn, type EntryChange } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
-import { applicationsOf } from '@/models/treatments/treating'
 import { DataEntryFormTypeNames } from '@/static/forms'
-import { formOf, treatingOf } from '../entries/forms'
+import { applicationsIn, formOf, treatingOf } from '../entries/forms'
 import { begin } from './begin'
 
 /** What an entry brings onto the note: what was given and done, and that the form was recorded. */
@@ -24,7 +23,7 @@ export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undef
   if (!entry) return undefined
   const treating = treatingOf(entry)
   return {
-    ID: entry.ID, DateTimeStamp: entry.DateTimeStamp, AnimalID: treating?.ID ?? entry.Name, ManagementID: treating?.ManagementID ?? '', applications: treating ? applicationsOf(treating) : [],
+    ID: entry.ID, DateTimeStamp: entry.DateTimeStamp, AnimalID: treating?.ID ?? entry.Name, ManagementID: treating?.ManagementID ?? '', applications: applicationsIn(entry),
     form: { type: entry.DataEntryType as never, name: DataEntryFormTypeNames[entry.DataEntryType] ?? '' },
   }
 }
@@ -32,7 +31,10 @@ export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undef
 /** What is charged depends on the practice's lists. Where they can't be read, the vet has to say what is meant. */
 const readLists = (): Promise<void> => applyDatabaseDataForPage('DeliveryNote').catch(() => {})
 
-const mayTreat = (entry: DataEntry | undefined): boolean => !!entry && !!formOf(entry)?.treating
+function mayTreat(entry: DataEntry | undefined): boolean {
+  const form = entry && formOf(entry)
+  return !!(form?.treating ?? form?.applications)
+}
 
 /** A failure here must not cost the entry. What it leaves out is worked out when the note is opened. */
 function placeEntry(note: Note, { before, after }: EntryChange, rules: NoteRules): Note {

@@ -3,7 +3,7 @@ import { upper } from '@/core/ids'
 import { res } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
 import { inOrder, isFormService } from '@/models/notes/edits'
-import { groupsOf, productName, sum, type DN_Product, type DN_Service, type Note } from '@/models/notes/note'
+import { groupsOf, productName, sum, type DN_Product, type DN_Service, type Note, type TreatMap } from '@/models/notes/note'
 import { entryKey, type DataEntry } from '@/models/tasks/DataEntry'
 import type { Task } from '@/models/tasks/Task'
 import { getAnimalIDString, getUnitName, intlNo } from '@/models/treatments/names'
@@ -40,9 +40,9 @@ export function rowsOf(note: Note): NoteRow[] {
   const numbers = new Map(inOrder(note).map((id, index) => [id, index + 1]))
   const rows: Omit<NoteRow, 'number'>[] = [
     ...groupsOf(note).map(({ key, name, batch, expiry, delivered, unit, lines, quantities, advice }) =>
-      ({ ...plain, kind: 'product' as const, id: key, name, batch, expiry, quantity: delivered, unit, records: new Set(lines.flatMap(({ DataEntries }) => DataEntries)).size, quantities, advice })),
+      ({ ...plain, kind: 'product' as const, id: key, name, batch, expiry, quantity: delivered, unit, records: countOf(lines), quantities, advice })),
     ...note.Services.filter(({ IsHidden }) => !IsHidden).map((line) =>
-      ({ ...plain, kind: line.IsProcedure ? ('procedure' as const) : ('service' as const), id: line.ID, name: serviceName(line), quantity: Number(line.Quantity) || 0, unit: getUnitName(line.Units), records: line.DataEntries.length, advice: line.Advice })),
+      ({ ...plain, kind: line.IsProcedure ? ('procedure' as const) : ('service' as const), id: line.ID, name: serviceName(line), quantity: Number(line.Quantity) || 0, unit: getUnitName(line.Units), records: countOf([line]), advice: line.Advice })),
     ...note.ClinicalNotes.map(({ ID, Note: text, ClientNote }) => ({ ...plain, kind: 'clinicalNote' as const, id: ID, name: text, forClient: ClientNote })),
   ]
   return rows.map((row) => ({ ...row, number: numbers.get(row.id)! })).sort((one, other) => one.number - other.number)
@@ -86,24 +86,41 @@ export function animalRows(task: Task, lines: readonly Line[]): AnimalRow[] {
   const entries = task.DataEntries.filter((entry) => held.has(entryKey(entry)))
   const labels = labelsOf(entries)
   const forms = new Map(entries.map((entry) => [entryKey(entry), formName(entry.DataEntryType)]))
-  return lines.flatMap((line) => line.DataEntries.map((entry): AnimalRow =>
-    ({ ...(isProduct(line) ? givenOf(line, entry) : doneOf(line, entry)), entry, animal: labels.get(upper(entry)) ?? '', form: forms.get(upper(entry)) ?? '' })))
+  return lines.flatMap((line) => line.DataEntries.flatMap((entry) => sharesOf(line, entry).map(({ animal, quantity }): AnimalRow =>
+    ({ ...wordsOf(line), quantity, entry, animal: animal ?? labels.get(upper(entry)) ?? '', form: forms.get(upper(entry)) ?? '' }))))
 }
 
-type Given = Omit<AnimalRow, 'entry' | 'animal' | 'form'>
+const wordsOf = (line: Line): Pick<AnimalRow, 'name' | 'batch' | 'unit' | 'dispensed'> =>
+  isProduct(line)
+    ? { name: productName(line), batch: line.BatchNo, unit: getUnitName(line.Units), dispensed: line.Dispensed ?? '' }
+    : { name: serviceName(line), batch: '', unit: getUnitName(line.Units), dispensed: '' }
 
-const givenOf = (line: DN_Product, entry: string): Given => ({
-  name: productName(line), batch: line.BatchNo, unit: getUnitName(line.Units), dispensed: line.Dispensed ?? '',
-  quantity: sum(Object.values(line.AnimalTreatMap[entry] ?? {}).flatMap((steps) => Object.values(steps).map(({ quantity }) => quantity))),
-})
+interface Share {
+  quantity: number
+  animal?: string
+}
 
-const doneOf = (line: DN_Service, entry: string): Given => ({ name: serviceName(line), batch: '', unit: getUnitName(line.Units), dispensed: '', quantity: line.AnimalServiceMap[entry]?.quantity ?? 1 })
+/** How much a record has of a line. One about several animals names them in the place of its protocols: then each has its own share. */
+function sharesOf(line: Line, entry: string): Share[] {
+  const map = (isProduct(line) ? line.AnimalTreatMap[entry] : (line.AnimalServiceMap[entry] as TreatMap[string] | undefined)) ?? {}
+  const quantityIn = (protocol: string): number => sum(Object.values(map[protocol]!).map(({ quantity }) => quantity))
+  const shares = Object.keys(map).flatMap((id): Share[] => {
+    const animal = _getAnimal(id)
+    return animal ? [{ animal: labelOf(animal.AnimalID, animal), quantity: quantityIn(id) }] : []
+  })
+  if (shares.length) return shares
+  return [{ quantity: isProduct(line) ? sum(Object.keys(map).map(quantityIn)) : (line.AnimalServiceMap[entry]?.quantity ?? 1) }]
+}
+
+/** How many animals stand behind lines, one that was recorded twice counted twice. */
+const countOf = (lines: readonly Line[]): number => new Set(lines.flatMap((line) => line.DataEntries.flatMap((entry) => sharesOf(line, entry).map(({ animal }) => `${upper(entry)} ${animal ?? ''}`)))).size
+
+const labelOf = (id: string, animal: { ManagementID: string } | null): string => (animal?.ManagementID ? `${animal.ManagementID} · ${id}` : id)
 
 function labelsOf(entries: readonly DataEntry[]): Map<string, string> {
   const seen = new Map<string, number>()
   return new Map(entries.map((entry) => {
-    const worn = _getAnimal(entry.UID)?.ManagementID
-    const animal = worn ? `${worn} · ${entry.Name}` : entry.Name
+    const animal = labelOf(entry.Name, _getAnimal(entry.UID))
     const count = (seen.get(animal) ?? 0) + 1
     seen.set(animal, count)
     return [entryKey(entry), count > 1 ? `${animal} (${count})` : animal]

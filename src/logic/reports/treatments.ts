@@ -79,7 +79,7 @@ function courseOf({ line, dose: { step } }: Given, texts: Texts): string {
 const givenTreatments = ({ ID, ManagementID, MultiTreatments, applications }: Treated): Given[] =>
   MultiTreatments.flatMap((line, index) => applications.filter(({ protocol }) => protocol === getTreatmentFakeProtocolID(index)).map((dose) => ({ ID, ManagementID, dose, line })))
 
-function treatments(records: readonly Treated[], texts: Texts): ReportPart {
+export function treatmentsPart(records: readonly Treated[], texts: Texts): ReportPart {
   const rows = records.flatMap(givenTreatments)
   return {
     title: 'Treatments',
@@ -135,6 +135,6 @@ export const treatmentReport = defineReport<DataEntry>({
   rows: (task) => task.DataEntries.filter((entry) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker || treatingOf(entry)),
   parts(_entries, texts, task) {
     const records = treatedIn(task)
-    return [diagnoses(records, texts), treatments(records, texts), protocolsPart(records, texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
+    return [diagnoses(records, texts), treatmentsPart(records, texts), protocolsPart(records, texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
   },
 })

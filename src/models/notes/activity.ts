@@ -141,7 +141,7 @@ const formItem = ({ ID, DateTimeStamp, form }: ActivityRecord): ActivityItem => 
 function itemOf(record: ActivityRecord, application: Application, lists: Lists): ActivityItem {
   const { protocol, step, totalQuantity, Units, time, BatchNo, Expiration } = application
   return {
-    ...blankItem, ID: newGuid(), Type: typeOf(application), DataEntryID: record.ID, DataEntryType: record.form.type, AnimalID: record.AnimalID, ManagementID: record.ManagementID,
+    ...blankItem, ID: newGuid(), Type: typeOf(application), DataEntryID: record.ID, DataEntryType: record.form.type, AnimalID: record.AnimalID, ManagementID: record.ManagementID, ...application.animal,
     TreatmentProtocolID: protocol, StepID: step, Quantity: totalQuantity, Units, Date: time, BatchNo, Expiration, ...(application.kind === 'product' ? productOf(application) : serviceOf(record, application, lists)),
   }
 }

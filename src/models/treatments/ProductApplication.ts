@@ -28,7 +28,7 @@ const practiceUnit = 'FCF15AE6-02BB-49B5-B614-D1754E5C8EC6'
 const unitOf = (id: string | undefined): Named | undefined => (id ? unitsJSON.value.find(({ ID }) => sameId(ID, id)) : undefined)
 
 /** A practice product without a pack size is counted in the practice's own unit. */
-function getDefaultUnitForProduct(record: ProductRecord | PracticeProductRecord): Named | undefined {
+export function getDefaultUnitForProduct(record: ProductRecord | PracticeProductRecord): Named | undefined {
   const isCounted = !('StdProductID' in record) || TryParseFloat(record.physicalNumber, null) !== null
   return (isCounted && unitOf(record.StandardUnitId)) || (hasPracticeProducts() ? unitOf(practiceUnit) : undefined)
 }

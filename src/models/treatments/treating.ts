@@ -71,7 +71,8 @@ export interface Treating extends ClinicalNotes, Purpose {
   IsBulk: boolean
 }
 
-const nothing = { Protocols: [], MultiTreatments: [], Services: [], Diagnoses: [], IsCascadeWithdrawal: false, UnknownDelay: false, IsBulk: false }
+/** What a record says that treats nothing. */
+export const untreated = { Protocols: [], MultiTreatments: [], Services: [], Diagnoses: [], IsCascadeWithdrawal: false, UnknownDelay: false, IsBulk: false }
 
 const isTreatment = ({ Product, PracticeProduct }: Partial<StoredLine>): boolean => !!(Product || PracticeProduct)
 
@@ -81,7 +82,7 @@ export function treatingOfDiagnosis(entry: DataEntry): Treating {
   const start = payload.EventDate ?? entry.DateTimeStamp
   const lines = (payload.MultiTreatments ?? []).filter(isTreatment)
   return {
-    ...nothing, UID: entry.UID, ID: entry.Name, ManagementID: '', ...payload,
+    ...untreated, UID: entry.UID, ID: entry.Name, ManagementID: '', ...payload,
     DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, EventDate: start, ProtocolStartDate: laterBy(start, number(payload.ProtocolDelay), 'Days'),
     MultiTreatments: lines.map((line) => ({ ...line, StartDate: laterBy(start, number(line.Delay), 'Days') })),
   }
@@ -93,7 +94,7 @@ export function treatingOfProtocols(entry: DataEntry): Treating | null {
   const Protocols = payload.Protocols?.length ? payload.Protocols : libraryProtocols(TreatmentProtocolIDs ?? [])
   if (!Protocols.length) return null
   const start = EventDate || entry.DateTimeStamp
-  return { ...nothing, DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, UID, ID, ManagementID, EventDate: start, Protocols, ProtocolStartDate: laterBy(start, number(Delay), 'Days') }
+  return { ...untreated, DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, UID, ID, ManagementID, EventDate: start, Protocols, ProtocolStartDate: laterBy(start, number(Delay), 'Days') }
 }
 
 /** One dose of a product, or one procedure, with its time. */
@@ -134,6 +135,8 @@ export interface Application {
   /** Used otherwise than its label says. */
   isCascade: boolean
   isConsentRequired: boolean
+  /** In a record about several animals, the one that got it. */
+  animal?: { AnimalID: string; ManagementID: string }
 }
 
 /** The key of a plain treatment in the place of a protocol's ID. */

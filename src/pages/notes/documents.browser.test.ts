@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { session } from '@/core/session'
 import { _setRes, res } from '@/core/texts'
+import type { TrackedTreatmentDTO } from '@/data/contract'
 import { openStore } from '@/data/opening'
 import { consentForm } from '@/logic/documents/consentForm'
 import type { Section } from '@/logic/documents/content'
@@ -8,7 +9,10 @@ import { deliveryNote } from '@/logic/documents/deliveryNote'
 import type { DocumentKind } from '@/logic/documents/kinds'
 import { editNote, followWithNote } from '@/logic/notes/follow'
 import { rowsOf } from '@/logic/notes/rows'
+import { medicineBook } from '@/logic/reports/medicineBook'
+import { documentOf } from '@/logic/reports/report'
 import { confirmConsent } from '@/models/notes/consent'
+import { saveUpdates } from '@/models/entries/TreatmentTracker'
 import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { taskModel } from '@/models/tasks/current'
@@ -20,6 +24,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import '../entries/diagnosisTreatments'
+import '../entries/treatmentTracker'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
@@ -61,4 +66,23 @@ test('the note says what the screen says, and each operation has one page with a
   expect(cellsOf(form)).toEqual([['LDA surgery', 'UK 1, UK 2'], ['Dehorning', 'UK 2']])
   expect(form.filter(({ kind }) => kind === 'page')).toEqual([{ kind: 'page', hasHead: true }])
   expect(form.flatMap((section) => (section.kind === 'signatures' ? [section.signatures.length] : []))).toEqual([2, 2])
+})
+
+test('the medicine book has every product under the batch that the vet has corrected on the note', async () => {
+  const task = (taskModel.value = new Task())
+  await addTask(task)
+  const step = { ID: 'S', Name: 'Sealant', StandardProductID: 'SEAL', Volume: 4, Unit: 'tube', Days: 0, Hours: 0, Dispensed: 'Administered' }
+  const payload = { ID: 'UK 1', EventDate: '2027-05-10T10:00:00.0000000', Protocols: [{ ID: 'P', Name: 'Dry off', Steps: [step] }], MultiTreatments: [{ Product: 'Iodine', Quantity: 5, Dispensed: 'Dispensed' }] }
+  await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.DiagnosisTreatments, { UID: '', ID: 'UK 1', toPayload: () => JSON.stringify(payload) }) }])
+  const planned = { AnimalID: 'A', TreatmentID: 'T', TreatmentText: 'Zinc', Volume: 2, IsProduct: true, Route: '', BatchNo: 'Z1', Expiration: '', PersonAdministered: 'Jo' } as TrackedTreatmentDTO
+  await saveUpdates(task, payload.EventDate, [{ ...planned, Dispensed: 'Administered', Confirmed: true }, { ...planned, TreatmentID: 'U', TreatmentText: 'Copper', Dispensed: 'ToBeDelivered', Confirmed: false }])
+  await editNote(task, (note) => ({ ...note, Products: note.Products.map((line) => ({ ...line, BatchNo: `${line.BatchNo}!` })) }))
+
+  const sections = await read(documentOf(medicineBook, task))
+  expect(cellsOf(sections)).toEqual([
+    ['Sealant', '!', '4 tube'], ['Iodine', '!', '5'], ['Zinc', 'Z1!', '2'],
+    [], ['UK\u00a01', '!', '5', 'Unknown', 'Unknown', ''], [], ['Unknown', 'Z1!', '2', 'Unknown', 'Unknown', 'Jo'],
+    ['UK\u00a01'], ['1', 'Sealant', '0', '0', '4 tube', '!'],
+  ])
+  expect(sections.filter(({ kind }) => kind === 'page' || kind === 'month')).toMatchObject([{ orientation: 'l' }, { orientation: 'p' }, { orientation: 'l' }, { kind: 'month' }])
 })
