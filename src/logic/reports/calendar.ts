@@ -1,13 +1,13 @@
-import { dayjs, long, readDate, type WallTime } from '@/core/dates'
+import { dayjs, long, readDate } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { format, type Texts } from '@/core/texts'
-import { groupBy, type Named } from '@/core/values'
+import { groupBy } from '@/core/values'
+import type { ScheduledTreatment, TrackedTreatmentDTO } from '@/data/contract'
 import { _getAnimal, animalsLookup } from '@/models/clients/animals'
-import { payloadOf } from '@/models/tasks/DataEntry'
-import { entriesOf } from '@/models/tasks/entries'
+import { trackerEntries } from '@/models/entries/TreatmentTracker'
 import type { Task } from '@/models/tasks/Task'
 import { getAnimalIDString, getRouteName, getUnitName } from '@/models/treatments/names'
-import { DataEntryFormTypes } from '@/static/forms'
+import { latestUpdates, updatesIn } from '@/models/treatments/scheduled'
 import { whole } from '@/ui/tableRows'
 import type { PaperDay, Section } from '../documents/content'
 import type { Inputs } from '../documents/kinds'
@@ -48,30 +48,16 @@ function dosesOf(record: Treated): Dose[] {
   })
 }
 
-/** A treatment that the practice has planned for an animal, or what a visit says of one. */
-interface Scheduled {
-  AnimalID: string
-  TreatmentID: string
-  TreatmentText: { value: string } | string
-  StartDate: WallTime
-  Volume: number | string
-  VolumeType?: Named | string
-  Route: string
-}
-
 /** What a visit has dealt with stands on the day of the visit, the rest when it is due. What was missed is no longer planned. */
 function scheduledDoses(task: Task, texts: Texts): Dose[] {
-  const records = entriesOf(task, DataEntryFormTypes.TreatmentTracker).map((entry) => payloadOf<{ EventDate: WallTime; UpdatedTreatments?: readonly Scheduled[] }>(entry))
-  const updates = records.flatMap(({ EventDate, UpdatedTreatments }) => (UpdatedTreatments ?? []).map((update) => ({ ...update, StartDate: EventDate })))
-  // Of several updates of one treatment the last one counts.
-  const latest = new Map(updates.map((update) => [upper(update.TreatmentID), update]))
+  const said = latestUpdates(trackerEntries(task).flatMap(updatesIn))
   const today = dayjs().startOf('day')
-  const planned = animalsLookup.value.flatMap(({ TrackedTreatments = [] }) => TrackedTreatments as readonly Scheduled[])
-  const open = planned.filter(({ TreatmentID, StartDate }) => !latest.has(upper(TreatmentID)) && !readDate(StartDate)?.isBefore(today))
-  return [...open, ...latest.values()].flatMap((treatment) => scheduledDose(treatment, texts) ?? [])
+  const planned = animalsLookup.value.flatMap(({ TrackedTreatments = [] }) => TrackedTreatments)
+  const open = planned.filter(({ TreatmentID, StartDate }) => !said.has(upper(TreatmentID)) && !readDate(StartDate)?.isBefore(today))
+  return [...open, ...said.values()].flatMap((treatment) => scheduledDose(treatment, texts) ?? [])
 }
 
-function scheduledDose({ AnimalID, TreatmentText, StartDate, Volume, VolumeType, Route }: Scheduled, texts: Texts): Dose | null {
+function scheduledDose({ AnimalID, TreatmentText, StartDate, Volume, VolumeType, Route }: ScheduledTreatment | TrackedTreatmentDTO, texts: Texts): Dose | null {
   const day = readDate(StartDate)?.format(dayKey)
   if (!day) return null
   const animal = _getAnimal(AnimalID)
