@@ -4,7 +4,7 @@ import { absencesFor, alertsFor, animalsFor, animalsOfToday, clientsFor, details
 import { Refused, type Fields } from './http'
 import { list, records, since, text, type Office } from './office'
 import { noteShape } from './shapes'
-import { keep, mayUse, raisePrescriptionRev, sendEmails, sendSignature, syncAlerts, syncAnimal, syncClients, syncCulture, syncEnvelope, syncGroups, syncOpenTasks, syncTreatments } from './uploads'
+import { keep, mayUse, prescriptionRevFor, sendEmails, sendSignature, syncAlerts, syncAnimal, syncClients, syncCulture, syncEnvelope, syncGroups, syncOpenTasks, syncTreatments } from './uploads'
 
 type Body<A extends Action> = ActionAnswer<A> extends Answer ? Omit<ActionAnswer<A>, keyof Answer> : ActionAnswer<A>
 type OpenAction = 'LogMeIn' | 'CreateFeedbackError'
@@ -35,8 +35,8 @@ export const actions: { [A in Exclude<Action, OpenAction | 'upload'>]: (office: 
   GetBranch: (office) => ({ time: now(office), Branch: office.demo.branch }),
   GetSolutions: (office, user) => ({ time: now(office), ...modulesOf(office, user) }),
   async SyncUserDetails(office, user, fields) {
-    await raisePrescriptionRev(office, user, Number(fields.prescriptionRev ?? 0) || 0)
-    return { time: now(office), Details: detailsOf(office, user) }
+    const rev = await prescriptionRevFor(office, user, Number(fields.prescriptionRev ?? 0) || 0)
+    return { time: now(office), Details: detailsOf(office, user, rev) }
   },
   async GetResources(office, _user, fields) {
     const time = now(office)
@@ -80,12 +80,14 @@ async function logMeIn(office: Office, fields: Fields): Promise<Omit<LogMeInAnsw
   const signature = store.get('signature', user.id)?.value
   // Dates come from the devices' clocks: a later one tells nothing.
   const isKnown = !signature || text(fields, 'signatureModified') === signature.SignatureModified
+  // A device that has been here before has its numbers, and counts on by itself.
+  const rev = text(fields, 'lastGetTasksDate') ? 0 : await prescriptionRevFor(office, user, null)
   return {
     time: now(office),
     token,
     ...modulesOf(office, user),
     payload: {
-      ...detailsOf(office, user),
+      ...detailsOf(office, user, rev),
       UserID: user.id,
       Username: user.username,
       FullName: user.fullName,

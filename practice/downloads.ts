@@ -121,9 +121,9 @@ export const absencesFor = ({ demo }: Office, user: User, since: number): Absenc
 
 export const modulesOf = ({ demo }: Office, user: User): ModuleLists => demo.modules(user.id)
 
-export const detailsOf = ({ store, demo }: Office, user: User): UserDetails => ({
+export const detailsOf = ({ demo }: Office, user: User, PrescriptionRev: number): UserDetails => ({
   PrescriptionPrefix: demo.prescriptionPrefix(user.id),
-  PrescriptionRev: store.get('user', user.id)?.value.prescriptionRev ?? 0,
+  PrescriptionRev,
   SubAccountRequired: demo.notes.SubAccountRequired,
   MapUnchargedTreatments: demo.notes.MapUnchargedTreatments,
   SameProductAsBranch: demo.notes.SameProductAsBranch,

@@ -274,11 +274,11 @@ test('what the office does with a task reaches its vets, whatever copies still c
   expect(entriesAt(finished.ID), 'two devices finished it, each with its own').toEqual(entries('phone', 'tablet'))
   expect(practice.held('task').find(({ ID }) => ID === finished.ID)!.DeliveryNotes).toEqual({ ...noteOf('phone', 'tablet'), ClientSignatureImage: 'phone' })
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries('tablet', 'later') }] } })
-  expect(entriesAt(finished.ID), 'opened again, and completed anew').toEqual(entries('tablet', 'later'))
+  expect(entriesAt(finished.ID), 'the tablet has opened it again, and completed it anew').toEqual(entries('phone', 'tablet', 'later'))
   const [first, second] = ['2027-03-01T10:00:00.0000000', '2027-03-01T11:00:00.0000000']
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DateTimeComplete: first, DataEntries: entries('later', 'wrong cow') }] } })
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DateTimeComplete: second, DataEntries: entries('right cow') }] }, offered: { [taskKey(finished)]: [first] } })
-  expect(entriesAt(finished.ID), 'all deleted and recorded anew after a lost answer').toEqual(entries('right cow'))
+  expect(entriesAt(finished.ID), 'all deleted and recorded anew after a lost answer').toEqual(entries('phone', 'right cow'))
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ ID: moved.ID, Title: moved.Title, Notes: 'Ring first' }])
 
   const copy = newTask('twice', { DateModified: '2027-03-01T09:00:00.0000000' })
@@ -303,6 +303,27 @@ test('what the office does with a task reaches its vets, whatever copies still c
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ Title: 'Corrected', Notes: 'Ring first' }])
 })
 
+test('the notes of two devices become one that agrees with itself, without what was discarded', async () => {
+  const { post } = await device('vet')
+  const noteOf = (ID: string, quantity: number, IsFinalised: boolean) => ({
+    IsFinalised, ClientNotes: `${ID}. `, ClinicalNotes: [{ ID: `note ${ID}`, Note: ID }], Services: [],
+    Products: [{ ID, GroupKey: 'Iodine B7', GroupDeliveredQuantity: quantity }, { ID: `own ${ID}`, GroupKey: ID, GroupDeliveredQuantity: 1 }],
+  })
+  const complete = (task: string, ID: string, quantity: number, isFinalised: boolean) =>
+    post('SyncAllCompleted', { taskList: { Tasks: [{ ...newTask(task), Complete: true, DateTimeComplete: ID, DataEntries: [{ ID }], DeliveryNotes: noteOf(ID, quantity, isFinalised) }] } })
+  const charged = (Brisvo: string) => {
+    const { Products, ClientNotes } = practice.held('task').find((task) => task.Brisvo === Brisvo)!.DeliveryNotes!
+    return [ClientNotes, ...Products.map(({ ID, GroupDeliveredQuantity }) => `${ID} ${String(GroupDeliveredQuantity)}`)]
+  }
+  for (const [task, isFinalised] of [['both', true], ['one', false]] as const) {
+    await complete(task, 'phone', 2.2, true)
+    // Its first answer was lost.
+    for (let times = 0; times < 2; times++) await complete(task, 'tablet', 4.4, isFinalised)
+  }
+  expect(charged('both')).toEqual(['phone. tablet. ', 'phone 6.6', 'own phone 1', 'tablet 6.6', 'own tablet 1'])
+  expect(charged('one')).toEqual(['phone. ', 'phone 2.2', 'own phone 1'])
+})
+
 test('a device that is emptied gets back what was recorded on its open visits, and undoes nothing', async () => {
   const { ask, post, time } = await device('vet')
   const task = newTask('t1', { DateModified: '2027-03-01T09:00:00.0000000' })
@@ -314,7 +335,7 @@ test('a device that is emptied gets back what was recorded on its open visits, a
   expect((await ask('GetTasks', { since: time })).Tasks).toMatchObject([{ Notes: 'Ring first', Complete: false, DataEntries }])
 })
 
-test('alerts, treatment decisions, signature and prescription number reach the user’s other device', async () => {
+test('alerts, treatment decisions and signature reach the user’s other device', async () => {
   const tablet = await device('farmer')
   const vet = await device('vet')
   const list = tablet.payload.MyAlerts.Alerts.find((alert) => alert.IsTreatment)!
@@ -328,14 +349,24 @@ test('alerts, treatment decisions, signature and prescription number reach the u
     expect((await vet.post('SyncAlerts', { alerts: { Alerts: { Alerts: [change] } } })).status).toBe(200)
   }
   await vet.post('SendSignature', { signature: { Signature: 'data:image/png;base64,AA', SignatureModified: '2027-02-01T10:00:00.0000000', Title: 'Vet' } })
-  await vet.post('SyncUserDetails', { prescriptionRev: 12 })
-  expect((await vet.ask('SyncUserDetails', { prescriptionRev: 7 })).Details.PrescriptionRev, 'a number given out is never given out again').toBe(12)
   await restart()
 
   expect((await tablet.ask('GetAlerts', { since: tablet.time })).Alerts).toMatchObject([{ ID: list.ID, Data: [{ TreatmentID: first!.TreatmentID, Rejected: true }, { TreatmentID: second!.TreatmentID, Rejected: false }, {}, {}] }])
   expect(await vet.ask('GetAlerts', { since: vet.time })).toMatchObject({ Alerts: [{ ID: alert.ID, Title: alert.Title, Date: alert.Date, IsComplete: true, Dirty: false }], RedundantAlerts: [{ ID: gone.ID }] })
   const phone = await device('vet')
-  expect(phone.payload).toMatchObject({ Signature: 'data:image/png;base64,AA', PrescriptionRev: 12 })
+  expect(phone.payload.Signature).toBe('data:image/png;base64,AA')
+})
+
+test('no two devices of a vet give out the same prescription number, with a signal or without', async () => {
+  const [phone, tablet] = [await device('vet'), await device('vet')]
+  const goesOnAfter = async (prescriptionRev: number) => (await phone.ask('SyncUserDetails', { prescriptionRev })).Details.PrescriptionRev
+  expect([phone, tablet].map(({ payload }) => payload.PrescriptionRev)).toEqual([0, 1000])
+  expect([await goesOnAfter(0), await goesOnAfter(12), await goesOnAfter(1001), await goesOnAfter(7)], 'also from an older copy of its data').toEqual([0, 12, 1001, 12])
+  await restart()
+  expect(await goesOnAfter(950), 'before its own run out').toBe(2000)
+  expect((await device('vet')).payload.PrescriptionRev).toBe(3000)
+  const again = await send('LogMeIn', { ...demoLogins.vet, lastGetTasksDate: phone.time })
+  expect(((await again.json()) as ActionAnswer<'LogMeIn'>).payload.PrescriptionRev, 'it counts on by itself').toBe(0)
 })
 
 test('planned treatments come with the animals, and a finished visit says what has become of them', async () => {

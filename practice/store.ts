@@ -23,7 +23,8 @@ export interface Kinds {
   token: { userID: string; expires: number }
   /** The day on which it first opened. */
   practice: { day: string }
-  user: { culture?: string; prescriptionRev?: number }
+  /** The last prescription number of each device, by its place among them. */
+  user: { culture?: string; prescriptionRevs?: Record<number, number> }
 }
 
 export type Kind = keyof Kinds
@@ -38,6 +39,14 @@ export interface Held<T> {
   left?: Record<string, number>
   /** The devices' latest saves that it holds: one that comes again after a lost answer would undo what others did since. */
   saves?: string[]
+  /** Of a task that several devices have completed. */
+  copies?: TaskCopy[]
+}
+
+/** What one device recorded on a task, with the time at which it was completed there. */
+export interface TaskCopy {
+  completed: string | null | undefined
+  recorded: Partial<TaskRecord>
 }
 
 export interface Change<K extends Kind = Kind> {
@@ -48,6 +57,7 @@ export interface Change<K extends Kind = Kind> {
   deleted?: boolean
   /** The devices' saves that it brings. */
   saves?: readonly string[]
+  copies?: TaskCopy[]
 }
 
 /** A device that was away for long may still send again what the practice had then. */
@@ -124,13 +134,13 @@ export class Store {
     await this.journal?.close()
   }
 
-  private entryOf({ kind, id, value, owner = '', deleted, saves = [] }: Change): Entry {
+  private entryOf({ kind, id, value, owner = '', deleted, saves = [], copies }: Change): Entry {
     const before = this.get(kind, id)
     const changed = (this.lastTime = Math.max(this.lastTime + 1, Date.now()))
     const left = { ...before?.left }
     if (before?.owner && before.owner !== owner) left[before.owner] = changed
     const known = [...new Set([...(before?.saves ?? []), ...saves])].slice(-savesKept)
-    return { kind, id: upper(id), held: { value, changed, owner, deleted, left, ...(known.length && { saves: known }) } }
+    return { kind, id: upper(id), held: { value, changed, owner, deleted, left, ...(known.length && { saves: known }), copies: copies ?? before?.copies } }
   }
 
   private keep({ kind, id, held }: Entry): void {

@@ -1,4 +1,4 @@
-import type { AlertRecord, AnimalRecord, ClientRecord, EmailRecord, Envelope, GroupRecord, HoldingRecord, SignatureRecord, TaskRecord, TreatmentDecision } from '@/data/contract'
+import type { AlertRecord, AnimalRecord, ClientRecord, DeliveryNoteRecord, EmailRecord, Envelope, GroupRecord, HoldingRecord, NoteLine, SignatureRecord, TaskRecord, TreatmentDecision } from '@/data/contract'
 import { localText } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
@@ -7,7 +7,7 @@ import { hashPassword, passwordFits, type User } from './accounts'
 import { Refused, type Fields } from './http'
 import { checked, clientOfHolding, clientsOf, findTask, forbid, isAnothers, list, nextNumber, object, records, type Office } from './office'
 import { alertShape, animalShape, clientShape, decisionShape, emailShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
-import type { Change, Held, Kind, Store } from './store'
+import type { Change, Held, Kind, Store, TaskCopy } from './store'
 
 type Upload = (office: Office, user: User, fields: Fields) => Promise<void>
 
@@ -164,6 +164,7 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
   if (!isOwn && before?.SyncDate) return []
   // So does work done before it heard that the task was deleted. What is recorded on an open task doesn't change the task itself.
   const task = held?.deleted ? incoming : before && isKnown && !incoming.Complete ? before : edited(held, incoming, edits)
+  const copies = offered && copiesOf(held, incoming, offered)
   const value = withoutPasswords({
     ...before,
     ...task,
@@ -172,12 +173,12 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
     UserID: correctsColleagues ? held.value.UserID : isOwn && !user.clientID ? task.UserID || user.id : user.id,
     CreatedByUserID: before?.CreatedByUserID ?? user.id,
     SyncDate: before?.SyncDate ?? (offered && incoming.Complete ? localText() : null),
-    ...(offered && recordsOf(before, incoming, offered)),
+    ...(copies && recordsOf(copies)),
     IsServerCompletePending: false,
     IsResyncInProgress: false,
     Dirty: false,
   })
-  return [{ kind: 'task', id: value.Brisvo, value, owner: upper(value.UserID), saves }]
+  return [{ kind: 'task', id: value.Brisvo, value, owner: upper(value.UserID), saves, copies: copies && withoutPasswords(copies.length > 1 ? copies : []) }]
 }
 
 /** Whether the task was the user's, or planned by them for a colleague. */
@@ -188,16 +189,41 @@ const isPlanner = (user: User, { value }: Held<TaskRecord>): boolean => sameId(S
 /** What lies beside a task's own fields, and comes only with a completed one. */
 export const taskRecords = ['DataEntries', 'Billing', 'ExDxTxPx', 'VetTech', 'Udder', 'LabTest', 'DeliveryNotes'] as const
 
+const copyOf = (task: TaskRecord): TaskCopy => ({ completed: task.DateTimeComplete, recorded: Object.fromEntries(taskRecords.map((name) => [name, task[name]])) })
+
 /**
- * A task that was opened again and completed anew replaces what it had. Two devices of one user may also finish the same task,
- * each with what was recorded on it: copies that share no entry are both kept, unless this device has made both.
+ * Two devices of one user may finish the same task, each with what was recorded on it: both count. A device that opened it again and
+ * completed it anew replaces its own copy alone, which it has offered before or which shares an entry with the new one.
  */
-function recordsOf(before: TaskRecord | undefined, incoming: TaskRecord, offered: readonly unknown[]): object {
-  const isReplaced = !before?.SyncDate || offered.includes(before.DateTimeComplete)
-  const held: Partial<TaskRecord> = isReplaced ? {} : before
-  const isOther = !entriesOf(held).some(({ ID }) => entriesOf(incoming).some((entry) => sameId(entry.ID, ID)))
-  const sent = Object.fromEntries(taskRecords.map((name) => [name, incoming[name]]))
-  return isOther ? { ...sent, DataEntries: united(entriesOf(held), entriesOf(incoming)), DeliveryNotes: united(held.DeliveryNotes, incoming.DeliveryNotes) } : sent
+function copiesOf(held: Held<TaskRecord> | undefined, incoming: TaskRecord, offered: readonly unknown[]): TaskCopy[] {
+  const before = !held?.value.SyncDate ? [] : held.copies?.length ? held.copies : [copyOf(held.value)]
+  const isReplaced = ({ completed, recorded }: TaskCopy): boolean => offered.includes(completed) || entriesOf(recorded).some(({ ID }) => entriesOf(incoming).some((entry) => sameId(entry.ID, ID)))
+  return [...before.filter((copy) => !isReplaced(copy)), copyOf(incoming)]
+}
+
+function recordsOf(copies: readonly TaskCopy[]): Partial<TaskRecord> {
+  const all = copies.map(({ recorded }) => recorded)
+  const last = all.at(-1)!
+  return all.length < 2 ? last : { ...last, DataEntries: all.flatMap(entriesOf), DeliveryNotes: oneNote(all.flatMap(({ DeliveryNotes }) => DeliveryNotes ?? [])) }
+}
+
+/** Nothing is charged of a note that was discarded, unless they all were. */
+function oneNote(all: readonly DeliveryNoteRecord[]): DeliveryNoteRecord | null {
+  const finalised = all.filter(({ IsFinalised }) => IsFinalised)
+  const notes = finalised.length ? finalised : all
+  if (notes.length < 2) return notes[0] ?? null
+  const note = notes.reduce((one, other) => united(one, other) as DeliveryNoteRecord)
+  const texts = ['ClientNotes', 'PracticeNotes'].filter((name) => note[name]).map((name) => [name, [...new Set(notes.map((one) => one[name]))].join('')])
+  return { ...note, ...Object.fromEntries(texts), Products: note.Products.map((line) => withGroup(line, notes)) }
+}
+
+const groupQuantities = ['GroupDeliveredQuantity', 'AutoFullPackGroupDeliveredQuantity'].flatMap((name) => [name, `_${name}`])
+
+/** Each line names what is charged for its whole group: now for that of all devices. */
+function withGroup(line: NoteLine, notes: readonly DeliveryNoteRecord[]): NoteLine {
+  const groups = notes.flatMap(({ Products }) => Products.find(({ GroupKey }) => GroupKey && GroupKey === line.GroupKey) ?? [])
+  if (groups.length < 2) return line
+  return { ...line, ...Object.fromEntries(groupQuantities.map((name) => [name, Math.round(groups.reduce((sum, group) => sum + Number(group[name] ?? 0), 0) * 1e6) / 1e6])) }
 }
 
 /** All lines of both lists, all fields of both records. Where they differ, the later one counts, unless it says nothing. */
@@ -273,11 +299,24 @@ export const syncCulture: Upload = async ({ store }, user, fields) => {
   await store.save(() => [{ kind: 'user', id: user.id, value: { ...store.get('user', user.id)?.value, culture: String(fields.culture ?? '') } }])
 }
 
-/** Two devices of one user may both give out numbers: the higher one counts. */
-export async function raisePrescriptionRev({ store }: Office, user: User, rev: number): Promise<number> {
-  const held = (): number => store.get('user', user.id)?.value.prescriptionRev ?? 0
-  await store.save(() => (rev > held() ? [{ kind: 'user', id: user.id, value: { ...store.get('user', user.id)?.value, prescriptionRev: rev } }] : []))
-  return held()
+/** How many prescription numbers a device may give out by itself: where there is no signal, a vet's phone and tablet must not both give out the same. */
+const stretch = 1000
+
+/** The number after which a device goes on. `last` is the one it gave out last, null for a new device. It gets further numbers long before its own run out. */
+export async function prescriptionRevFor({ store }: Office, user: User, last: number | null): Promise<number> {
+  let rev = 0
+  await store.save(() => {
+    const held = store.get('user', user.id)?.value
+    const revs = { ...held?.prescriptionRevs }
+    const free = (): number => Math.max(0, ...Object.keys(revs).map((place) => Number(place) + 1))
+    const goOn = (place: number, from = 0): void => void (rev = revs[place] = Math.max(from, revs[place] ?? place * stretch))
+    // A device may have gone back to an older copy of its data.
+    if (last === null) goOn(free())
+    else goOn(Math.floor(last / stretch), last)
+    if (rev % stretch >= stretch * 0.9) goOn(free())
+    return held?.prescriptionRevs?.[Math.floor(rev / stretch)] === rev ? [] : [{ kind: 'user', id: user.id, value: { ...held, prescriptionRevs: revs } }]
+  })
+  return rev
 }
 
 export const mayUse = (office: Office, user: User, clientIDs: string[]): ClientRecord[] => {

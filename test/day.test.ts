@@ -1,7 +1,7 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
-import type { Action, ClientRecord, DataEntryRecord, TaskRecord } from '@/data/contract'
+import type { Action, ClientRecord, DataEntryRecord, NoteLine, TaskRecord } from '@/data/contract'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
@@ -26,12 +26,20 @@ async function scan(app: Page, days: string): Promise<void> {
   await field.fill(String(parseInt(days)))
 }
 
-/** In place of what was found before. */
-async function diagnose(app: Page, name: string): Promise<void> {
-  const before = app.getByRole('button', { name: /^Remove / })
+/** In place of what was found before, with a dose of its own. */
+async function treat(app: Page, name: string): Promise<void> {
+  const before = app.locator('.diagnoses .chip')
   if (await before.count()) await before.click()
   await app.getByRole('combobox', { name: 'Add Diagnosis' }).fill(name)
   await app.keyboard.press('Enter')
+  const quantity = app.getByRole('textbox', { name: 'Quantity' })
+  if (!(await quantity.isVisible())) {
+    await app.getByRole('combobox', { name: 'Product', exact: true }).fill('Meloxicam')
+    await app.getByRole('option').first().click()
+    await app.getByLabel('Route', { exact: true }).first().click()
+    await app.getByRole('option').first().click()
+  }
+  await quantity.fill(String(name.length))
 }
 
 /** Every kind of record that goes through the day. A new form joins with a line. */
@@ -41,7 +49,7 @@ const kinds: readonly Kind[] = [
   { type: DataEntryFormTypes.GeneralNotes, form: 'General Notes', values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'], enter: (app, text) => app.getByRole('textbox', { name: 'Notes' }).fill(text), held: ({ Notes }) => Notes },
   { type: DataEntryFormTypes.HeatService, form: 'Breeding Events', values: ['Heat', 'Service', 'Calving'], enter: (app, type) => tap(app, type), held: ({ Data }) => (Data as { Type: string }[]).map(({ Type }) => Type).join() },
   { type: DataEntryFormTypes.Mobility, form: 'Mobility Scoring', values: ['2', '0', '3'], enter: (app, score) => tap(app, `Score ${score}`), atOnce: true, held: ({ Score }) => Score },
-  { type: DataEntryFormTypes.DiagnosisTreatments, form: 'Diagnosis and Treatments', values: ['Mastitis', 'Größe "XL" & 100 %', 'Milk fever'], enter: diagnose, held: ({ CaseID }) => CaseID },
+  { type: DataEntryFormTypes.DiagnosisTreatments, form: 'Diagnosis and Treatments', values: ['Mastitis', 'Größe "XL" & 100 %', 'Milk fever'], enter: treat, held: ({ CaseID }) => CaseID },
 ]
 
 type Entered = [form: string, animal: string, value: string]
@@ -106,14 +114,33 @@ const enteredOn = ({ DataEntries }: TaskRecord): Entered[] => (DataEntries as Da
   return [form, Name, String(held(JSON.parse(Payload) as Record<string, unknown>))]
 })
 
+interface Treated {
+  Payload: string
+  ID: string
+}
+type Doses = Record<string, number>
+
+/** What each record says was given. */
+const given = (entries: unknown): Doses => Object.fromEntries((entries as Treated[]).flatMap(({ ID, Payload }) => {
+  const { MultiTreatments = [] } = JSON.parse(Payload) as { MultiTreatments?: { Quantity: number }[] }
+  return MultiTreatments.map(({ Quantity }) => [ID.toUpperCase(), Number(Quantity)])
+}))
+
+/** What the delivery note has of each record. */
+const charged = (lines: readonly Record<string, unknown>[]): Doses => Object.fromEntries(lines.flatMap(({ AnimalTreatMap }) =>
+  Object.entries(AnimalTreatMap as Record<string, { treatment: { treatment: { quantity: number } } }>).map(([ID, { treatment }]) => [ID.toUpperCase(), treatment.treatment.quantity])))
+
 const nextCow = (app: Page) => () => app.locator('.tiles .tile').first().click()
 const nameOf = ({ Forename, Surname }: ClientRecord): string => `${Forename} ${Surname}`
 
 /** The user's tasks from a day on with their entries, as the device has them. */
 const storedTasks = async ([user, day]: [string, string]) => {
   const rows = await page.read<{ ID: string; Data: string }>('SELECT ID, Data FROM Tasks WHERE TaskManagerID = ? AND Scheduled >= ? ORDER BY CAST(TaskID AS INTEGER)', [user, day])
-  const entriesOf = (key: string) => page.read<{ Data: string }>('SELECT Data FROM DataEntries WHERE TaskID = ? ORDER BY rowid', [key])
-  return Promise.all(rows.map(async ({ ID, Data }) => ({ ...(JSON.parse(Data) as TaskRecord), DataEntries: (await entriesOf(ID)).map((entry) => JSON.parse(entry.Data) as DataEntryRecord) })))
+  const listOf = async <Line>(table: string, owner: string, key: string) =>
+    (await page.read<{ Data: string }>(`SELECT Data FROM ${table} WHERE ${owner} = ? ORDER BY rowid`, [key])).map((row) => JSON.parse(row.Data) as Line)
+  return Promise.all(rows.map(async ({ ID, Data }) => ({
+    ...(JSON.parse(Data) as TaskRecord), DataEntries: await listOf<DataEntryRecord>('DataEntries', 'TaskID', ID), charged: await listOf<NoteLine>('NewDeliveryNote_Product', 'DeliveryNoteID', ID),
+  })))
 }
 
 test('a whole day with a bad line and a dying battery: the practice has all that the vet recorded, once and as it was entered', async () => {
@@ -192,11 +219,15 @@ test('a whole day with a bad line and a dying battery: the practice has all that
   await expect.poll(() => app.getByText('Complete, with the practice').count(), { timeout: 60_000 }).toBe(2)
   await app.getByText('Nothing to send').first().waitFor()
   expect(visits().map(enteredOn)).toEqual([morning, afternoon])
+  const doses = visits().map(({ DataEntries }) => given(DataEntries))
+  expect(doses.map((visit) => Object.values(visit))).toEqual([[10, 18], [10, 18]])
+  expect(visits().map(({ DeliveryNotes }) => charged(DeliveryNotes!.Products))).toEqual(doses)
 
   await app.goto('about:blank')
   const device = await inStore(context, practice, storedTasks, [UserID, today])
   const held = practice.held('task').filter((task) => task.UserID === UserID && (task.ScheduledStartDate ?? '') >= today).sort((one, other) => Number(one.ID) - Number(other.ID))
   expect(device.map(({ ID }) => ID)).toEqual(held.map(({ ID }) => ID))
+  expect(device.filter(({ DataEntries }) => (DataEntries as unknown[]).length).map((own) => charged(own.charged))).toEqual(doses)
   // Where the practice knows nothing, the device has what is usual.
   const known = (task: TaskRecord, own: TaskRecord) => Object.fromEntries(Object.entries(task).filter(([name, value]) => name in own && value !== null && value !== undefined))
   device.forEach((own, index) => expect(own).toMatchObject(known(held[index]!, own)))

@@ -61,7 +61,7 @@ export interface Actions {
   /** Without an ID, the user's own branch. */
   GetBranch: { request: { branchID?: string }; answer: Download & { Branch: BranchRecord } }
   GetSolutions: { request: Record<never, never>; answer: Download & ModuleLists }
-  /** Sends the last prescription number given out on the device; the higher one counts. */
+  /** Sends the last prescription number given out on the device. */
   SyncUserDetails: { request: { prescriptionRev?: number }; answer: Download & { Details: UserDetails } }
   SendSignature: { request: { signature: SignatureRecord }; answer: Accepted }
   SyncCulture: { request: { culture: string }; answer: Accepted }
@@ -173,6 +173,7 @@ export interface LoginPayload extends UserDetails {
 
 export interface UserDetails {
   PrescriptionPrefix: string
+  /** The device goes on after this number, or after its own last one if that is higher. No other device of the user's gets near it. */
   PrescriptionRev: number
   SubAccountRequired: boolean
   MapUnchargedTreatments: boolean

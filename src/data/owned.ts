@@ -35,9 +35,11 @@ export const moveOwned = (table: Table, from: string, to: string): Statement[] =
 /** A record that is there under the new key already is older. */
 const renaming = ({ name }: Table, column: string, from: string, to: string): Statement => ({ sql: `UPDATE OR REPLACE ${name} SET ${column} = ? WHERE UPPER(${column}) = UPPER(?)`, params: [to, from] })
 
-/** A condition that holds for rows to which anything belongs. */
+/** A condition that holds for rows to which anything belongs that somebody has recorded. */
 export const ownsAnything = (table: Table): string =>
-  `(${childrenOf(table).map((child) => `EXISTS (SELECT 1 FROM ${child.name} WHERE UPPER(${child.owner}) = UPPER(${table.name}.ID))`).join(' OR ')})`
+  `(${childrenOf(table).map((child) => `EXISTS (SELECT 1 FROM ${child.name} WHERE UPPER(${child.owner}) = UPPER(${table.name}.ID)${onlyIfMade(child)})`).join(' OR ')})`
+
+const onlyIfMade = (table: Table): string => (table.options.made ? ` AND (${ownsAnything(table)} OR ${table.options.made})` : '')
 
 /** A row and everything that belongs to it, by the names of their tables. */
 export async function readWithOwned(table: Table, key: string): Promise<Record<string, Record<string, unknown>[]>> {

@@ -18,6 +18,8 @@ interface Options<Column extends string> {
   copies?: boolean
   /** The ID is unique by itself too, beside a key of more columns. */
   uniqueID?: boolean
+  /** A condition for rows that somebody has made or changed. The others count only for what belongs to them. */
+  made?: string
   /** IDs must match in their case too. */
   exact?: boolean
   /** Writing shows nothing in the header. */
@@ -136,7 +138,8 @@ export const ExamTreat = new Table('ExamTreat', ofTask, taskRecord)
 export const SyndromicCases = new Table('SyndromicCases', ['TaskID', 'ID', 'Name', 'Data', 'DateModified'], taskRecord)
 export const Udder_Data = new Table('Udder_Data', ['TaskID', 'ID', 'Type', 'Data', 'DateModified'], taskRecord)
 export const LabCase_Data = new Table('LabCase_Data', ['TaskID', 'ID', 'Type', 'Data', 'DateModified'], taskRecord)
-export const NewDeliveryNote = new Table('NewDeliveryNote', ofTask, taskRecord)
+/** Whoever merely looks at a visit's note has one made. */
+export const NewDeliveryNote = new Table('NewDeliveryNote', ofTask, { ...taskRecord, made: "iif(json_valid(Data), Data ->> 'Auto', 0) IS NOT 1" })
 export const NewDeliveryNote_Product = new Table('NewDeliveryNote_Product', ofNote, noteLine)
 export const NewDeliveryNote_ActivityItem = new Table('NewDeliveryNote_ActivityItem', ofNote, noteLine)
 export const NewDeliveryNote_Prescription = new Table('NewDeliveryNote_Prescription', ofNote, noteLine)

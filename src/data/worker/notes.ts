@@ -9,7 +9,7 @@ const tables = {
 } as unknown as Readonly<Record<string, Table>>
 
 /** Rows hold these twice. The practice knows the other copy. */
-const unsent = new Set(['_Product', '_Expiration', '_PracticeProduct', '_Service', '_PackSize'])
+const unsent = new Set(['_Product', '_Expiration', '_PracticeProduct', '_Service', '_PackSize', '_DataEntries'])
 
 const linesIn = (database: TaskDatabase, { name, owner }: Table, key: string): NoteLine[] =>
   database.query<{ Data: string }>(`SELECT Data FROM ${name} WHERE UPPER(${owner}) = ? AND json_valid(Data) ORDER BY rowid`, [key])

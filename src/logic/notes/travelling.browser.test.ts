@@ -3,14 +3,18 @@ import { newGuid } from '@/core/ids'
 import { session } from '@/core/session'
 import { _setRes } from '@/core/texts'
 import type { Envelope, TaskRecord } from '@/data/contract'
+import { staticData } from '@/data/libraries/list'
+import { mapLibrary } from '@/data/libraries/lookups'
 import { openStore } from '@/data/opening'
 import { write } from '@/data/store'
 import { Tasks, type Table } from '@/data/tables'
 import { deletionWithOwned } from '@/data/owned'
+import { countRecords } from '@/data/tasks'
 import { SettingsModel, useSettings } from '@/data/user/settings'
 import { withHeader } from '@/models/notes/consent'
 import { newProduct, newService } from '@/models/notes/note'
 import { encoded } from '@/models/tasks/completion'
+import { taskModel } from '@/models/tasks/current'
 import { tasksDownload } from '@/models/tasks/exchange'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
@@ -36,17 +40,23 @@ test('a note gets a number of its own, goes up whole, and is the same when the p
     await openNote(one)
   }
   expect([task, other].map(({ Note }) => Note!.header.PrescriptionNo)).toEqual(['RX-1', 'RX-2'])
+  mapLibrary(staticData.StandardProducts_Presentations, [{ StdProductID: 'p', PresentationID: '100', Name: '100 ml' }, { StdProductID: 'q', PresentationID: '50', Name: '50 ml' }])
   await editNote(task, (note) => ({
     ...withHeader(note, { ClientSignature: '1,2', ClientSignatureImage: 'data:image/png;base64,AA==' }),
-    Products: [newProduct({ Manual: true, Product: 'Größe "XL" & 100 %', GroupDeliveredQuantity: 25 }), newProduct({ Manual: true, Product: 'Iodine' })],
-    Services: [newService({ Manual: true, Service: { data: 'S', value: 'Call-out' }, Quantity: 2 })],
+    Products: [newProduct({ Manual: true, Product: 'Größe "XL" & 100 %', GroupDeliveredQuantity: 25 }), newProduct({ Manual: true, Product: { data: 'P', value: 'Iodine' }, DataEntries: ['E'] })],
+    Services: [newService({ Manual: true, Service: { data: 'S', value: 'Call-out' }, Quantity: 2 }), newService({ IsHidden: true })],
     ClinicalNotes: [{ ID: newGuid(), Note: 'Ring first', ClientNote: true, Position: 4 }],
   }))
   const note = task.Note!
+  expect((await countRecords(task.getID()))._NewDeliveryNotes, 'without the deleted service').toBe(4)
 
   const fields = new URLSearchParams(new TextDecoder().decode(await encoded([task], {})))
   const [sent] = (JSON.parse(decodeURIComponent(fields.get('taskList')!)) as Envelope).Tasks as TaskRecord[]
-  expect(sent!.DeliveryNotes).toMatchObject({ IsFinalised: false, Products: [{ Product: 'Größe "XL" & 100 %', GroupDeliveredQuantity: 25 }, { Product: 'Iodine' }], Services: [{ Quantity: 2 }], ClinicalNotes: [{ Note: 'Ring first' }] })
+  expect(sent!.DeliveryNotes).toMatchObject({
+    IsFinalised: false, Mode: 'Standard', Level: 1, SolutionVersion: 1, Services: [{ Quantity: 2 }, {}], ClinicalNotes: [{ Note: 'Ring first' }],
+    Products: [{ Product: 'Größe "XL" & 100 %', GroupDeliveredQuantity: 25, PackSizes: [] }, { DataEntries: ['E'], PackSizes: [{ value: '100 ml', data: '100' }] }],
+  })
+  expect(sent!.DeliveryNotes!.Products[1]).not.toHaveProperty('_DataEntries')
 
   await write(deletionWithOwned(Tasks as unknown as Table, task.getID()))
   for (let times = 0; times < 2; times++) {
@@ -54,4 +64,17 @@ test('a note gets a number of its own, goes up whole, and is the same when the p
     const { header, ...lines } = (await _getTaskModel(task.getID()))!.Note!
     expect({ ...lines, header: { ...header, IsFinalised: null } }).toEqual(note)
   }
+})
+
+test('what the client signs while the visit becomes a task of its own is kept', async () => {
+  const task = (taskModel.value = new Task())
+  await addTask(task)
+  await openNote(task)
+  const before = task.getID()
+  const receiving = tasksDownload.store({ DeletedTasks: [], ReassignedTasks: [before], Tasks: new TextEncoder().encode('[]').buffer } as never, null)
+  await editNote(task, (note) => withHeader(note, { ClientSignature: '1,2' }))
+  await receiving
+  expect(task.getID()).not.toBe(before)
+  expect((await _getTaskModel(task.getID()))!.Note).toEqual(task.Note)
+  expect(task.Note!.header.ClientSignature).toBe('1,2')
 })

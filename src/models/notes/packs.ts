@@ -1,11 +1,17 @@
+import { computed } from 'vue'
 import { sameId, upper } from '@/core/ids'
 import { format, res } from '@/core/texts'
-import { TryParseFloat } from '@/core/values'
-import { practiceBatchesJSON, practiceProductsJSONUpperMap } from '@/data/libraries/lookups'
-import { getProductId, getUnitName, maxPlaces } from '../treatments/names'
+import { groupBy, TryParseFloat } from '@/core/values'
+import { practiceBatchesJSON, practiceProductsJSONUpperMap, stdProductsPresentationsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { getProductId, getUnitName, maxPlaces, type ProductChoice } from '../treatments/names'
 import type { DN_Product } from './note'
 
-// What a practice's own list says of the packs in which a product is sold.
+// What the lists say of the packs in which a product is sold.
+
+const presentations = computed(() => groupBy(stdProductsPresentationsJSON.value, ({ StdProductID }) => upper(StdProductID)))
+
+/** All packs of a standard product. */
+export const packSizesOf = (product: ProductChoice): LookupPair[] => (presentations.value.get(getProductId(product)) ?? []).map(({ Name, PresentationID }) => ({ value: Name, data: PresentationID }))
 
 const positive = (value: unknown): number | null => {
   const number = TryParseFloat(value as string, 0)

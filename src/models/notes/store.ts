@@ -3,8 +3,10 @@ import { RecordError } from '@/core/errors'
 import { load } from '@/core/model'
 import { NewDeliveryNote, NewDeliveryNote_ActivityItem, NewDeliveryNote_ClinicalNote, NewDeliveryNote_Product, NewDeliveryNote_Service } from '@/data/tables'
 import type { Statement, Value } from '@/data/store'
+import { getDeliveryNoteLevel, getDeliveryNoteMode } from '../treatments/mode'
 import { readItem, storedItem } from './activityRow'
 import { getGroupKey, newNote, newProduct, newService, quantityOf, type DN_ClinicalNote, type Header, type Note } from './note'
+import { packSizesOf } from './packs'
 
 /** A note that is put together never changes. Frozen, it also stays plain data inside a record that screens watch. */
 export const freeze = (note: Note): Note => Object.freeze(note)
@@ -18,7 +20,7 @@ type List = Exclude<keyof Note, 'header'>
 const twice = (line: object): object => ({ ...line, ...Object.fromEntries(Object.entries(line).map(([name, value]) => [`_${name}`, value])), IsValid: [], Underscore: {} })
 
 const lists: { readonly [Name in List]: { table: typeof NewDeliveryNote_Product | typeof NewDeliveryNote_ClinicalNote; read: (stored: object) => Note[Name][number]; stored: (line: Note[Name][number]) => object } } = {
-  Products: { table: NewDeliveryNote_Product, read: (stored) => load(newProduct({ MigrationNo: 0 }), stored), stored: (line) => ({ ...twice(line), GroupKey: getGroupKey(line), Quantity: quantityOf(line) }) },
+  Products: { table: NewDeliveryNote_Product, read: (stored) => load(newProduct({ MigrationNo: 0 }), stored), stored: (line) => ({ ...twice({ ...line, PackSizes: packSizesOf(line.Product) }), GroupKey: getGroupKey(line), Quantity: quantityOf(line) }) },
   // The quantity that counts is the edited one.
   Services: { table: NewDeliveryNote_Service, read: (stored) => load(newService(), { ...stored, Quantity: (stored as { _Quantity?: number })._Quantity ?? (stored as { Quantity?: number }).Quantity }), stored: twice },
   ClinicalNotes: { table: NewDeliveryNote_ClinicalNote, read: (stored) => load<DN_ClinicalNote>({ ID: '', Note: '', ClientNote: false, Position: 0 }, stored), stored: twice },
@@ -65,14 +67,21 @@ function lineChanges<Name extends List>(name: Name, task: string, before: Note |
   ]
 }
 
+/** How the practice works with its notes. It is told with each, and never read back. */
+const variant = (): object => ({ Mode: getDeliveryNoteMode(), Level: getDeliveryNoteLevel(), SolutionVersion: 1 })
+
+/** Writes a header whole. */
+export const headerInsertion = (task: string, header: Header): Statement => NewDeliveryNote.insertion([task, task, JSON.stringify({ ...header, ...variant() }), localText()])
+
 /** Only the fields that changed: the header holds documents of megabytes. */
 function headerChanges(task: string, before: Header | undefined, after: Header): Statement[] {
-  if (!before) return [NewDeliveryNote.insertion([task, task, JSON.stringify(after), localText()])]
-  const changed = (Object.keys(after) as (keyof Header)[]).filter((field) => after[field] !== before[field])
-  if (!changed.length) return []
+  if (!before) return [headerInsertion(task, after)]
+  const fields = (Object.keys(after) as (keyof Header)[]).filter((field) => after[field] !== before[field]).map((field) => [field, after[field]] as const)
+  if (!fields.length) return []
+  const changed = [...fields, ...Object.entries(variant())]
   return [{
-    sql: `UPDATE NewDeliveryNote SET DateModified = ?, Data = json_set(Data, ${changed.map((field) => `'$.${field}', json(?)`).join(', ')}) WHERE UPPER(ID) = UPPER(?)`,
-    params: [localText(), ...changed.map((field) => JSON.stringify(after[field])), task],
+    sql: `UPDATE NewDeliveryNote SET DateModified = ?, Data = json_set(Data, ${changed.map(([field]) => `'$.${field}', json(?)`).join(', ')}) WHERE UPPER(ID) = UPPER(?)`,
+    params: [localText(), ...changed.map(([, value]) => JSON.stringify(value)), task],
   }]
 }
 

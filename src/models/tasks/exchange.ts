@@ -17,7 +17,9 @@ import { tasksChanged } from '@/data/tasks'
 import { settings } from '@/data/user/settings'
 import { fetchMissingHerds } from '../clients/animalExchange'
 import { _getClient } from '../clients/store'
+import { headerInsertion } from '../notes/store'
 import { taskModel } from './current'
+import { inTaskTurn } from './entries'
 import { closeTask } from './open'
 import { _getTaskModel, tasksWereStored } from './store'
 import { Task } from './Task'
@@ -66,8 +68,8 @@ export async function refreshOpenTask(moved: Readonly<Record<string, string>> = 
   const stored = await _getTaskModel(key ?? before)
   // In place: forms and dialogs over the task keep what is being typed.
   if (stored) Object.assign(open, stored.stored(), { Client: stored.Client })
-  // What was saved into it meanwhile went to its old key.
-  if (key) await write(moveOwned(table, before, key), '')
+  // What was saved into it meanwhile went to its old key, where the note had left no row to change.
+  if (key) await inTaskTurn(() => write([...moveOwned(table, before, key), ...(open.Note ? [headerInsertion(key, open.Note.header)] : [])], ''))
   if (open !== taskModel.value) return
   if (!stored) closeTask()
   else if (key) void tell(res.TheCurrentlySelectedTaskHasBeenReassignedToAnotherUserItHasBeenReplacedWithADedicatedTaskForYouPleaseCheckAnyScreenThatIsOpenWithUnsavedDataToEnsureItHasNotBeenLostInTheProcess, res.OK)

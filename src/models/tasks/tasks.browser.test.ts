@@ -15,6 +15,8 @@ import { _getPermissions } from '@/data/user/permissions'
 import { settings, SettingsModel, useSettings } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
+import { newNote } from '../notes/note'
+import { headerInsertion } from '../notes/store'
 import { taskModel } from './current'
 import { dataEntry } from './DataEntry'
 import { changeEntries } from './entries'
@@ -113,6 +115,8 @@ test('what the practice doesn’t have survives a deletion, a colleague and anot
   for (const id of [2, 4, 5]) await changeEntries((await _getTaskModel(id))!, [{ after: note(`of ${id}`) }])
   await DeliveryNote.put(['G4', 'G4', '{}', ''])
   await DeliveryNote_Products.put(['G4', 'P', '{}', ''])
+  // Somebody only looked at these notes.
+  await write([1, 3].map((id) => headerInsertion(`G${id}`, newNote().header)))
   await receive({ DeletedTasks: [1, 'g2'], ReassignedTasks: ['g3', 4], Tasks: [visit(5, { Complete: true, DateTimeComplete: '2027-01-05T10:00:00.0000000', SyncDate: '2027-01-05T11:00:00.0000000' })] })
 
   const [own4, own5, ...left] = (await keys()).sort((one, other) => other.length - one.length)
