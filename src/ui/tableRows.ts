@@ -25,6 +25,8 @@ interface Shown<T> {
   total?: (rows: readonly T[]) => string
   /** Not on show: there to group or to sort by. */
   hidden?: boolean
+  /** The headings of its groups say how many rows stand below: "Mastitis (3)". */
+  counted?: true
 }
 
 type CellField<T> = { [K in keyof T]-?: T[K] extends Cell ? K : never }[keyof T] & string
@@ -38,7 +40,7 @@ export interface Order {
 }
 
 /** A line of a table as it stands on a screen or a page: the heading of a group, or a row. */
-export type Line<T> = { heading: string; colour: Colour | null; row?: undefined } | { row: T; heading?: undefined }
+export type Line<T> = { heading: string; colour: Colour | null; count: number; row?: undefined } | { row: T; heading?: undefined }
 
 export interface Arrangement {
   /** The first counts most. An order of the grouping column puts the groups in order. */
@@ -89,6 +91,9 @@ export function sortRows<T>(rows: readonly T[], columns: readonly Column<T>[], o
   return keyed.map(({ row }) => row)
 }
 
+/** Of a group with that many rows, one of which is given. */
+export const headingOf = <T>(column: Column<T>, row: T, count: number): string => cellText(column, row) + (column.counted ? ` (${count})` : '')
+
 /** The rows in order, those of a group together under its heading. */
 export function arrange<T>(rows: readonly T[], columns: readonly Column<T>[], { orders = [], groupBy }: Arrangement): Line<T>[] {
   const column = columns.find(({ key }) => key === groupBy)
@@ -104,8 +109,8 @@ export function arrange<T>(rows: readonly T[], columns: readonly Column<T>[], { 
   }
   const firsts = sortRows([...groups.values()].map(([first]) => first!), columns, [orders.find(({ key }) => key === groupBy) ?? { key: column.key }])
   return firsts.flatMap((first): Line<T>[] => {
-    const heading = cellText(column, first)
-    return [{ heading, colour: column.colour?.(first) ?? null }, ...groups.get(heading)!.map((row) => ({ row }))]
+    const group = groups.get(cellText(column, first))!
+    return [{ heading: headingOf(column, first, group.length), colour: column.colour?.(first) ?? null, count: group.length }, ...group.map((row) => ({ row }))]
   })
 }
 

@@ -41,10 +41,13 @@ interface Dose extends Omit<Due, 'animals'> {
 function dosesOf(record: Treated): Dose[] {
   // Nobody knows yet when it begins.
   if (record.UnknownDelay) return []
-  return record.applications.flatMap(({ name, quantity, Units, Route, showTime, time, day, courseDates = [] }) => {
-    const dose = [amount(quantity, getUnitName(Units)), getRouteName(Route)].filter(Boolean).join(' ')
+  // Without an hour of its own, a record begins at midnight.
+  const hasHour = readDate(record.EventDate)?.format('HH:mm') !== '00:00'
+  return record.applications.flatMap(({ kind, name, quantity, Units, Route, showTime, time, day, courseDates = [] }) => {
+    const much = kind === 'procedure' && !Units ? (quantity === 1 ? '' : `× ${quantity}`) : amount(quantity, getUnitName(Units))
+    const dose = [much, getRouteName(Route)].filter(Boolean).join(' ')
     const moments = courseDates.length ? courseDates : [showTime ? time : day]
-    return moments.filter(Boolean).map((due) => ({ day: due.slice(0, 10), time: showTime ? clock(due.slice(11, 16)) : '', name, dose, animal: record }))
+    return moments.filter(Boolean).map((due) => ({ day: due.slice(0, 10), time: showTime && (hasHour || due.slice(11, 16) !== '00:00') ? due.slice(11, 16) : '', name, dose, animal: record }))
   })
 }
 
@@ -67,9 +70,6 @@ function scheduledDose({ AnimalID, TreatmentText, StartDate, Volume, VolumeType,
     animal: { ID: animal?.AnimalID || texts.Unknown, ManagementID: animal?.ManagementID ?? '' },
   }
 }
-
-/** A day is kept as its midnight. */
-const clock = (time: string): string => (time === '00:00' ? '' : time)
 
 const inOrder = new Intl.Collator(undefined, { numeric: true }).compare
 

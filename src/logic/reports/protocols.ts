@@ -1,4 +1,4 @@
-import type { WallTime } from '@/core/dates'
+import { long, sameDay, type WallTime } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import { treatDiagnoses } from '@/data/libraries/lookups'
@@ -16,10 +16,16 @@ export function getReason({ TreatmentMode, Reason }: Pick<Treating | StoredLine,
   return [texts.Prevention, reason].filter(Boolean).join(': ')
 }
 
+/** When it begins, unless that is the day of the record. */
+export function startWords({ EventDate, UnknownDelay }: Pick<Treating, 'EventDate' | 'UnknownDelay'>, start: WallTime, texts: Texts): string {
+  if (UnknownDelay) return texts.StartNotKnownYet
+  return sameDay(start, EventDate) ? '' : (long(start) ?? '')
+}
+
 /** Who gives each step of a protocol. Older records name one person for all of them. */
 export function getDxTxProtocolAdmins({ Administer = '' }: Treating, { Steps }: StoredProtocol): string[] {
   if (!Steps.length) return [Administer]
-  return Steps[0]!.Administer ? Steps.map((step) => step.Administer ?? '') : Steps.map(() => Administer)
+  return Steps.map((step) => (Steps.some((one) => one.Administer) ? (step.Administer ?? '') : Administer))
 }
 
 /** "Steps 1-2: Ana Vet, Step 3: Tom Hill" */
@@ -55,7 +61,7 @@ const stepOf = (step: StoredProtocolStep, index: number): Step => ({
   Days: Number(step.Days) || 0,
   Hours: Number(step.Hours) || 0,
   Route: getRouteName({ ID: step.RouteID, Name: step.Route }),
-  Dosage: amount(Number(step.Volume) || 0, getUnitName(step.UnitID, step.Unit)),
+  Dosage: whole(amount(Number(step.Volume) || 0, getUnitName(step.UnitID, step.Unit))),
   BN: step.BN ?? '',
   Exp: step.Exp ?? '',
   Milk: period(step.WithdrawalMilk),
@@ -96,6 +102,7 @@ function animalsTable({ name, animals }: GivenProtocol, texts: Texts): ReportTab
     columns: filledColumns<TreatedAnimal>(animals, [
       { key: 'ManagementID', label: texts.ManagementID },
       { key: 'ID', label: texts.AnimalID, text: ({ ID }) => whole(ID) },
+      { key: 'Start', label: texts.StartDate, value: ({ record }) => startWords(record, record.ProtocolStartDate, texts) },
       { key: 'Reason', label: texts.Reason, value: ({ record }) => getReason(record, texts) },
       { key: 'Administer', label: texts.PersonAdministering, value: ({ record, protocol }) => recapStepAdmins(getDxTxProtocolAdmins(record, protocol), texts) },
     ]),

@@ -2,7 +2,7 @@ import { format, type TextKey, type Texts } from '@/core/texts'
 import { pause } from '@/core/values'
 import type { Task } from '@/models/tasks/Task'
 import { chartPicture, isEmptyDrawing, type Drawing } from '@/ui/chart'
-import { arrange, cellText, type Arrangement, type Column, type Line } from '@/ui/tableRows'
+import { arrange, cellText, headingOf, type Arrangement, type Column, type Line } from '@/ui/tableRows'
 import { paperTable, type Section } from '../documents/content'
 import type { DocumentKind, Inputs } from '../documents/kinds'
 import { monthsOf, type CalendarDay } from './calendar'
@@ -128,4 +128,4 @@ function tableSection({ rows, columns, note, ...arrangement }: ReportTable, titl
 
 /** The groups' headings in the document's language: those of the screen are in its own. */
 const reworded = <Row>(lines: readonly Line<Row>[], group: Column<Row>): Line<Row>[] =>
-  lines.map((line, index) => (line.heading === undefined ? line : { ...line, heading: cellText(group, lines[index + 1]!.row!) }))
+  lines.map((line, index) => (line.heading === undefined ? line : { ...line, heading: headingOf(group, lines[index + 1]!.row!, line.count) }))

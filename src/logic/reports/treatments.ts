@@ -13,7 +13,7 @@ import { whole, type Column } from '@/ui/tableRows'
 import { treatingOf } from '../entries/forms'
 import { amount } from '../notes/rows'
 import { calendarPart } from './calendar'
-import { getDxTxProtocolAdmins, getReason, protocolsPart } from './protocols'
+import { getDxTxProtocolAdmins, getReason, protocolsPart, startWords } from './protocols'
 import { defineReport, filledColumns, tableOf, type ReportPart } from './report'
 import { treatedIn, type Treated } from './treated'
 
@@ -23,13 +23,6 @@ const animal = (texts: Texts) => [
 ] as const satisfies readonly Column<Pick<Treating, 'ID' | 'ManagementID'>>[]
 
 const byAnimal = [{ key: 'ManagementID' }, { key: 'ID' }] as const
-
-/** "Mastitis (3)": heads a group with the number of its rows. */
-function withCounts<Row>(rows: readonly Row[], nameOf: (row: Row) => string, none: string): (row: Row) => string {
-  const counts = new Map<string, number>()
-  for (const row of rows) counts.set(nameOf(row), (counts.get(nameOf(row)) ?? 0) + 1)
-  return (row) => `${nameOf(row) || none} (${counts.get(nameOf(row))})`
-}
 
 const diagnosesOf = ({ Diagnoses }: Treating): string => Diagnoses.map(({ data, value }) => _dxLookupUpperMap.value.get(upper(data))?.value ?? value).join(', ')
 
@@ -53,7 +46,7 @@ function diagnoses(records: readonly Treated[], texts: Texts): ReportPart {
       groupBy: 'Diagnoses',
       orders: byAnimal,
       columns: filledColumns<Treated>(records, [
-        { key: 'Diagnoses', label: texts.Diagnoses, value: withCounts(records, diagnosesOf, texts.None) },
+        { key: 'Diagnoses', label: texts.Diagnoses, value: (record) => diagnosesOf(record) || texts.None, counted: true },
         ...animal(texts),
         { key: 'Notes', label: texts.Notes, wide: true },
         { key: 'Treatment', label: texts.Treatment, value: treatmentsOf },
@@ -64,7 +57,7 @@ function diagnoses(records: readonly Treated[], texts: Texts): ReportPart {
 }
 
 /** One dose, or a course of equal ones. */
-interface Given extends Pick<Treating, 'ID' | 'ManagementID'> {
+interface Given extends Pick<Treating, 'ID' | 'ManagementID' | 'EventDate' | 'UnknownDelay'> {
   dose: Application
   line: StoredLine
 }
@@ -76,8 +69,8 @@ function courseOf({ line, dose: { step } }: Given, texts: Texts): string {
   return whole(`${texts.After} ${Number(step) * TryParseFloat(Course_Every, 0)} ${unit[Course_Every_Duration]}`)
 }
 
-const givenTreatments = ({ ID, ManagementID, MultiTreatments, applications }: Treated): Given[] =>
-  MultiTreatments.flatMap((line, index) => applications.filter(({ protocol }) => protocol === getTreatmentFakeProtocolID(index)).map((dose) => ({ ID, ManagementID, dose, line })))
+const givenTreatments = ({ ID, ManagementID, EventDate, UnknownDelay, MultiTreatments, applications }: Treated): Given[] =>
+  MultiTreatments.flatMap((line, index) => applications.filter(({ protocol }) => protocol === getTreatmentFakeProtocolID(index)).map((dose) => ({ ID, ManagementID, EventDate, UnknownDelay, dose, line })))
 
 export function treatmentsPart(records: readonly Treated[], texts: Texts): ReportPart {
   const rows = records.flatMap(givenTreatments)
@@ -89,12 +82,13 @@ export function treatmentsPart(records: readonly Treated[], texts: Texts): Repor
       groupBy: 'Product',
       orders: byAnimal,
       columns: filledColumns<Given>(rows, [
-        { key: 'Product', label: texts.Product, value: withCounts(rows, ({ dose }) => dose.name, texts.Unknown) },
+        { key: 'Product', label: texts.Product, value: ({ dose }) => dose.name || texts.Unknown, counted: true },
         ...animal(texts),
         { key: 'Route', label: texts.Route, value: ({ dose }) => getRouteName(dose.Route) },
         { key: 'BN', label: texts.BN, value: ({ dose }) => dose.BatchNo },
         { key: 'Exp', label: texts.Exp, kind: 'date', value: ({ dose }): WallTime => dose.Expiration },
-        { key: 'Dosage', label: texts.Dosage, main: true, value: ({ dose }) => amount(dose.quantity, getUnitName(dose.Units)) },
+        { key: 'Dosage', label: texts.Dosage, main: true, value: ({ dose }) => whole(amount(dose.quantity, getUnitName(dose.Units))) },
+        { key: 'Start', label: texts.StartDate, value: (given) => startWords(given, given.line.StartDate, texts) },
         { key: 'Course', label: texts.Course, value: (given) => courseOf(given, texts) },
         { key: 'Reason', label: texts.Reason, value: ({ line }) => getReason(line, texts) },
         { key: 'WithdrawalMeat', label: `${texts.MeatWithdrawel} (${texts.Days})`, kind: 'number', value: ({ dose }) => dose.WithdrawalMeat, text: ({ dose }) => String(dose.WithdrawalMeat ?? texts.Unknown) },
@@ -115,7 +109,7 @@ function clinicalNotes(records: readonly Treated[], texts: Texts): ReportPart {
       orders: byAnimal,
       columns: filledColumns<Treated>(rows, [
         ...animal(texts),
-        { key: 'Weight', label: texts.Weight, kind: 'number' },
+        { key: 'Weight', label: texts.WeightKg, kind: 'number' },
         { key: 'Temperature', label: texts.Temperature, kind: 'number', value: ({ Temp, Temperature }) => (Temp ? Temperature : null), text: ({ Temp, Temperature, Celsius }) => (Temp ? `${Temperature} ${Celsius ? '°C' : '°F'}` : '') },
         { key: 'HeartRate', label: texts.HeartRateBeatsPM, kind: 'number', value: ({ Heart, HeartRate }) => (Heart ? HeartRate : null) },
         { key: 'RespRate', label: texts.RespiratoryRateBreathsPM, kind: 'number', value: ({ Resp, RespRate }) => (Resp ? RespRate : null) },

@@ -188,7 +188,7 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
     Product: line.Product ?? null, PracticeProduct: line.PracticeProduct ?? null, name: line.PracticeProduct ? getPracticeProductName(line.PracticeProduct) : getProductName(line.Product),
     Units: line.Units ?? null, Route: line.Route ?? null, BatchNo: line.BatchNo ?? '', Expiration: line.Expiration ?? '', Dispensed: line.Dispensed ?? null, ChildPrescription: line.ChildPrescription ?? '',
     PackSize: line.PackSize ?? null, Administer: line.Administer ?? '',
-    time: line.StartDate, day: midnight, lastDay: hasCourse ? getLastTreatment(midnight, course) : midnight, showTime: hasCourse && course.Course_Every_Duration !== 'Days',
+    time: line.StartDate, day: midnight, lastDay: hasCourse ? getLastTreatment(midnight, course) : midnight, showTime: hasCourse && (course.Course_Every_Duration !== 'Days' || number(course.Course_Every) % 1 > 0),
     WithdrawalMeat: period(line.WithdrawalMeat), WithdrawalMilk: period(line.WithdrawalMilk), isCascade: !!line.IsCascadeWithdrawal || IsCascadeWithdrawal,
   }
   if (!hasCourse) return [whole]

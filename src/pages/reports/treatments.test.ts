@@ -100,7 +100,7 @@ test.each<[string, Payload[], string[]]>([
   ['doses every few hours with theirs', [{ ID: 'UK 1', MultiTreatments: [{ ...iodine, ...every(8) }] }], ['05-10 10:00 Iodine <b> 5 ml: UK 1', '05-10 18:00 Iodine <b> 5 ml: UK 1', '05-11 02:00 Iodine <b> 5 ml: UK 1']],
   ['animals together that get the same', [['UK A', '10', 5], ['UK B', '9', 5], ['UK C', '', 6]].map(([ID, ManagementID, Quantity]) => ({ ID: String(ID), ManagementID, MultiTreatments: [{ ...iodine, Quantity }] })),
     ['05-10 Iodine <b> 5 ml: UK B (9), UK A (10)', '05-10 Iodine <b> 6 ml: UK C']],
-  ['nothing of which nobody knows the beginning, and what was done besides', [{ ID: 'UK 1', UnknownDelay: true, Protocols: [ovsynch()] }, { ID: 'UK 2', EventDate: '10-05-2027', Services: [{ data: 's', value: 'Scan', Quantity: 1 }] }], ['05-10 Scan 1: UK 2']],
+  ['nothing of which nobody knows the beginning, and what was done besides', [{ ID: 'UK 1', UnknownDelay: true, Protocols: [ovsynch()] }, { ID: 'UK 2', EventDate: '10-05-2027', Services: [{ data: 's', value: 'Scan', Quantity: 1 }] }], ['05-10 Scan: UK 2']],
   ['a protocol that begins later', [{ ID: 'UK 1', ProtocolDelay: 25, Protocols: [ovsynch()] }], ['06-04 GnRH 2 ml Oral: UK 1', '06-11 PGF 2 ml Oral: UK 1', '06-13 GnRH 2 ml Oral: UK 1']],
 ])('the calendar shows %s', (_what, payloads, days) => {
   expect(calendar(taskOf(payloads))).toEqual(days)

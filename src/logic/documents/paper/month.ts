@@ -50,7 +50,7 @@ const linesOf = (sheet: Sheet, size: number, { due }: PaperDay): Written[] =>
     ...animals.flatMap((text) => wrap(sheet, size, { text, style: 'normal', colour: '#000000', hasBox: true })),
   ])
 
-const countAnimals = ({ due }: PaperDay): number => due.reduce((sum, { animals }) => sum + animals.length, 0)
+const countAnimals = (...days: readonly PaperDay[]): number => new Set(days.flatMap(({ due }) => due.flatMap(({ animals }) => animals))).size
 
 function cellOf(sheet: Sheet, size: number, day: PaperDay, { hint, animals }: PaperMonth['addendum']): Cell {
   const lines = linesOf(sheet, size, day)
@@ -121,7 +121,7 @@ export function drawMonth(sheet: Sheet, month: PaperMonth): PaperTable | null {
 function addendumOf(days: readonly PaperDay[], { title, animals: word, columns }: PaperMonth['addendum']): PaperTable | null {
   if (!days.length) return null
   return {
-    title: `${title} (${sum(days.map(countAnimals))} ${word})`,
+    title: `${title} (${countAnimals(...days)} ${word})`,
     columns: columns.map((label) => ({ label, align: 'left' })),
     lines: days.flatMap(({ date, due }): PaperLine[] => [
       { heading: date },
