@@ -83,7 +83,7 @@ test('the client signs in the yard and gets both documents; the practice has the
   await app.locator('.task').filter({ hasText: 'Herd visit' }).first().click()
   await menu.getByRole('button', { name: 'Reopen Task' }).click()
   await app.evaluate(() => void (location.hash = '#DeliveryNote'))
-  await app.getByRole('switch', { name: 'Draft' }).click()
+  await app.getByRole('switch', { name: 'Finalised' }).click()
   await complete()
   await answer('Complete')
   practice.faults.dropAnswers = 0
@@ -91,6 +91,15 @@ test('the client signs in the yard and gets both documents; the practice has the
   await expect.poll(() => note().IsFinalised).toBe(true)
   expect(note()).toMatchObject({ Products: [{ Product: '<b>Iodine</b>', GroupDeliveredQuantity: 4.4 }], ConsentResponse: { HasServiceConsent: true }, IsConsentFormSent: true })
   expect(practice.held('email').length).toBe(1)
+
+  // The practice has the visit, and then the client wants the note once more.
+  const { DeliveryNoteReportPdf: first } = note()
+  await app.locator('.task').filter({ hasText: 'Herd visit' }).first().click()
+  await menu.waitFor()
+  await app.evaluate(() => void (location.hash = '#DeliveryNote'))
+  await app.getByRole('button', { name: /^Send Documents/ }).click()
+  await tap('Send')
+  await expect.poll(() => note().DeliveryNoteReportPdf).not.toBe(first)
   await app.goto('about:blank')
   const idsOf = (lines: readonly NoteLine[]) => lines.map((line) => line.ID)
   expect(await inStore(context, practice, storedLines, Brisvo.toUpperCase())).toEqual({ Products: idsOf(note().Products), Services: idsOf(note().Services) })

@@ -6,6 +6,9 @@ import type { TaskFields } from './contract'
 /** The key of a task's row and of everything that belongs to it. It stays when the practice gives the task a number. */
 export const taskKey = ({ Brisvo, ID }: Partial<Pick<TaskFields, 'Brisvo' | 'ID'>>): string => (Brisvo ? upper(Brisvo) : String(ID))
 
+/** Begins the edited parts of a task that lie on its delivery note. */
+export const ofNote = 'DeliveryNotes.'
+
 /** The columns that repeat parts of the record, for lists and queues. */
 export function taskColumns(task: Partial<TaskFields>) {
   return {

@@ -7,7 +7,7 @@ import type { InParts } from '../server'
 import { deletionWithOwned, moveWithOwned, ownsAnything } from '../owned'
 import type { Value } from '../statements'
 import { DataEntries, Tasks, type Row, type Table } from '../tables'
-import { taskColumns, taskKey } from '../taskRow'
+import { ofNote, taskColumns, taskKey } from '../taskRow'
 import { itemsOf } from './cut'
 import { storeNote } from './notes'
 import type { TaskDatabase } from './tasks'
@@ -102,11 +102,11 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, merge: TasksMer
   // What the practice holds is older: the device's state stays, and its next completion takes the earlier one's place.
   const news = word === 'older' ? { ...incoming, Complete: own.Complete, DateTimeComplete: own.DateTimeComplete, SyncDate: null } : incoming
   // A report may have gone out while the completed task was on its way: the practice has still to hear of it.
-  const isReportNews = own.IsReported && !incoming.IsReported
+  const unheard = [...(own.IsReported && !incoming.IsReported ? ['IsReported'] : []), ...Object.keys(JSON.parse(String(row.Edited ?? '{}')) as Edits).filter((part) => part.startsWith(ofNote))]
   // The practice took the other edits with the completed task, whose answer was lost.
-  const edited = word !== 'current' ? String(row.Edited ?? '{}') : isReportNews ? editsOf(['IsReported']) : '{}'
+  const edited = word !== 'current' ? String(row.Edited ?? '{}') : unheard.length ? editsOf(unheard) : '{}'
   const task = { ...mergeRecord(own, theirs(own, news), JSON.parse(edited) as Edits), ID: incoming.ID }
-  if (word === 'current') task.Dirty = isReportNews
+  if (word === 'current') task.Dirty = unheard.length > 0
   // What the practice has complete can't be opened here again.
   if (news.SyncDate) Object.assign(task, { Complete: news.Complete, DateTimeComplete: news.DateTimeComplete ?? task.DateTimeComplete })
   put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited })

@@ -1,4 +1,5 @@
 import type { Texts } from '@/core/texts'
+import { hasAgreed } from '@/models/notes/consent'
 import type { Header } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
 import type { Task } from '@/models/tasks/Task'
@@ -39,7 +40,7 @@ function pageOf(consented: Consented, task: Task, { ConsentResponse, VetSignatur
   ]
 }
 
-/** A page for each operation and anaesthetic to which the client has to agree, signed by both. */
+/** A page for each operation and anaesthetic to which the client has agreed, signed by both. */
 export const consentForm: DocumentKind = {
   type: reportType.ConsentForm,
   name: 'ConsentForm',
@@ -51,7 +52,9 @@ export const consentForm: DocumentKind = {
   unsigned: true,
   sections({ texts }) {
     const task = taskModel.value!
-    const pages = consentsOf(task, needsServiceConsent).map((consented) => pageOf(consented, task, task.Note!.header, texts))
+    const { header } = task.Note!
+    const DataEntries = task.DataEntries.filter(({ ID }) => hasAgreed(header, ID))
+    const pages = consentsOf({ DataEntries, Note: task.Note }, needsServiceConsent).map((consented) => pageOf(consented, task, header, texts))
     return pages.flatMap((sections, index) => (index ? [{ kind: 'page', hasHead: true }, ...sections] : sections))
   },
   onNote: (_file, isSent) => (isSent ? { IsConsentFormSent: true } : {}),

@@ -1,16 +1,16 @@
 import { long, readDate } from '@/core/dates'
 import type { Texts } from '@/core/texts'
-import { hasValidServiceConsent } from '@/models/notes/consent'
-import { sum, type Note } from '@/models/notes/note'
+import { isDelivered, sum, type Note } from '@/models/notes/note'
 import { rulesOf } from '@/models/notes/rules'
 import { taskModel } from '@/models/tasks/current'
 import type { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/tasks/TaskManager'
+import { orderTypeJSON } from '@/static/orderTypes'
 import { reportType } from '@/static/reports'
 import type { Column } from '@/ui/tableRows'
 import { formOf } from '../entries/forms'
-import { consentsOf, needsServiceConsent } from '../notes/consents'
-import { amount, animalRows, rowsOf, type NoteRow } from '../notes/rows'
+import { proceduresOf, type Done } from '../notes/consents'
+import { amount, rowsOf, type NoteRow } from '../notes/rows'
 import { paperTable, type Section } from './content'
 import type { DocumentKind } from './kinds'
 
@@ -27,11 +27,13 @@ function timeFacts({ ActualStartDate, ActualFinishDate }: Task, texts: Texts): {
   ].filter(({ value }) => value)
 }
 
+const withAdvice = (name: string, advice: string, texts: Texts): string => (advice ? `${name}\n${texts.Advice}: ${advice}` : name)
+
 /** A row with its own words in the document's language. */
 function inWords(row: NoteRow, note: Note, texts: Texts): NoteRow {
   const form = row.kind === 'service' ? formOf({ DataEntryType: Number(note.Services.find(({ ID }) => ID === row.id)?.Service?.data) }) : undefined
   const name = row.kind === 'clinicalNote' ? `${texts.ClinicalNote}\n${row.name}` : form ? texts[form.title] : row.name
-  return { ...row, name: row.advice ? `${name}\n${texts.Advice}: ${row.advice}` : name }
+  return { ...row, name: withAdvice(name, row.advice, texts) }
 }
 
 function treated({ quantities, unit }: NoteRow): string {
@@ -48,6 +50,18 @@ const productColumns = (texts: Texts, showsTreated: boolean): Column<NoteRow>[] 
   { key: 'quantity', label: texts.DeliveredQuantity, align: 'right', text: charged },
 ]
 
+type Ordered = NoteRow & { order: string }
+
+/** A row for each way in which a product left the practice. What is charged beyond the records stands with what was handed over. */
+function byOrder(row: NoteRow): Ordered[] {
+  const ways = Object.keys(row.quantities).filter((way) => row.quantities[way])
+  const delivered = (way: string): number => (isDelivered({ Dispensed: way }) ? row.quantities[way]! : 0)
+  const beyond = sum([row.quantity, ...ways.map((way) => -delivered(way))])
+  const main = ways.find((way) => way === 'Dispensed') ?? ways.find(delivered) ?? ways[0]
+  if (!main) return [{ ...row, order: '' }]
+  return ways.map((way) => ({ ...row, order: way, quantities: { [way]: row.quantities[way]! }, quantity: sum([delivered(way), way === main ? beyond : 0]) || null }))
+}
+
 /** Everything in one table, in the order and with the names that the user gave it. */
 const asOne = (rows: readonly NoteRow[], texts: Texts, level: number): Section[] => [
   paperTable<NoteRow & { place: number }>(
@@ -56,21 +70,23 @@ const asOne = (rows: readonly NoteRow[], texts: Texts, level: number): Section[]
   ),
 ]
 
-function byKind(rows: readonly NoteRow[], task: Task, note: Note, texts: Texts): Section[] {
-  const of = (kind: NoteRow['kind']) => rows.filter((row) => row.kind === kind).map((row) => ({ row }))
-  const quantity: Column<NoteRow> = { key: 'quantity', label: texts.Quantity, align: 'right', text: charged }
-  const consented = hasValidServiceConsent(note.header.ConsentResponse) ? consentsOf(task, needsServiceConsent).map(({ line }) => line?.ID) : []
-  const animals = (row: NoteRow): string => [...new Set(animalRows(task, note.Services.filter(({ ID }) => ID === row.id)).map(({ animal }) => animal))].join(', ')
-  const procedures = of('procedure')
+function byKind(rows: readonly NoteRow[], task: Task, texts: Texts): Section[] {
+  const of = (kind: NoteRow['kind']) => rows.filter((row) => row.kind === kind)
+  const linesOf = <T>(all: readonly T[]) => all.map((row) => ({ row }))
+  const orderName = ({ order }: Ordered): string => {
+    const type = orderTypeJSON().find(({ ID }) => ID === order)
+    return type ? texts[type.ID] : order
+  }
+  const procedures = proceduresOf(task)
   return [
-    paperTable([{ key: 'name', label: texts.Product }, ...productColumns(texts, true)], of('product'), { title: texts.Products }),
-    paperTable([{ key: 'name', label: texts.DeliveryNoteService }, quantity], of('service'), { title: texts.DeliveryNoteServices }),
-    ...(procedures.length ? [paperTable<NoteRow>([
-      { key: 'name', label: texts.Procedure, text: ({ id, name }) => (consented.includes(id) ? `${name}\n${texts.SurgicalConsent}` : name) },
-      { key: 'animals', label: texts.Animal, value: animals },
-      quantity,
-    ], procedures, { title: texts.Procedures })] : []),
-    ...of('clinicalNote').map(({ row }): Section => ({ kind: 'text', text: row.name })),
+    paperTable<Ordered>([{ key: 'name', label: texts.Product }, ...productColumns(texts, true), { key: 'order', label: texts.OrderType, text: orderName }], linesOf(of('product').flatMap(byOrder)), { title: texts.Products }),
+    paperTable<NoteRow>([{ key: 'name', label: texts.DeliveryNoteService }, { key: 'quantity', label: texts.Quantity, align: 'right', text: charged }], linesOf(of('service')), { title: texts.DeliveryNoteServices }),
+    ...(procedures.length ? [paperTable<Done>([
+      { key: 'animal', label: texts.Animal },
+      { key: 'name', label: texts.Procedure, text: ({ name, advice, isAgreed }) => withAdvice(isAgreed ? `${name}\n${texts.SurgicalConsent}` : name, advice, texts) },
+      { key: 'quantity', label: texts.Quantity, align: 'right', text: ({ quantity }) => amount(quantity, '') },
+    ], linesOf(procedures), { title: texts.Procedures })] : []),
+    ...of('clinicalNote').map(({ name }): Section => ({ kind: 'text', text: name })),
   ]
 }
 
@@ -80,7 +96,7 @@ function sectionsOf(task: Task, texts: Texts): Section[] {
   const rows = rowsOf(note).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, note, texts))
   return rules.isPractice
     ? [{ kind: 'facts', facts: [...visitFacts(task, texts), ...timeFacts(task, texts)] }, ...asOne(rows, texts, rules.level)]
-    : [{ kind: 'facts', facts: visitFacts(task, texts) }, ...byKind(rows, task, note, texts)]
+    : [{ kind: 'facts', facts: visitFacts(task, texts) }, ...byKind(rows, task, texts)]
 }
 
 /** What was delivered, given and done, as it stands on the screen. */

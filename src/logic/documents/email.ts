@@ -6,7 +6,7 @@ import { Batch } from '@/data/store'
 import { settings } from '@/data/user/settings'
 import { getCurrentClient } from '@/models/clients/current'
 import { saveClient } from '@/models/clients/store'
-import { withHeader } from '@/models/notes/consent'
+import { withHeader, withoutOldDocuments } from '@/models/notes/consent'
 import type { Header, Note } from '@/models/notes/note'
 import { queueEmail } from '@/models/queues'
 import { taskModel } from '@/models/tasks/current'
@@ -102,21 +102,23 @@ export const publishQuietly = async (kind: DocumentKind): Promise<boolean> =>
 /** Shows the document as it would be sent. */
 export async function exportReport(kind: DocumentKind): Promise<boolean> {
   const task = taskModel.value
+  const told = task?.Note ?? null
   const [file] = (await produce([kind], email.notes, 'PrintReport')) ?? []
   if (!file) return false
   showDocument(file, await nameOf(kind))
   const attachment = await attachmentOf(file)
-  if (task && kind.onNote) await editNote(task, (note) => withDocuments(note, [kind], [attachment], false))
+  if (task && kind.onNote) await editNote(task, (note) => withDocuments(told, note, notedOf([kind], [attachment], false)))
   return true
 }
 
 const attachmentOf = (file: Blob): Promise<string> => convertBlobToBase64(new Blob([file], { type: 'application/pdf' }))
 
-/** The delivery note, with what it keeps of its documents. */
-function withDocuments(note: Note, kinds: readonly DocumentKind[], files: readonly string[], isSent: boolean): Note {
-  const fields = Object.assign({}, ...kinds.map(({ onNote }, index) => onNote?.(files[index]!, isSent))) as Partial<Header>
-  return Object.keys(fields).length ? withHeader(note, fields) : note
-}
+/** What the delivery note keeps of documents. */
+const notedOf = (kinds: readonly DocumentKind[], files: readonly string[], isSent: boolean): Partial<Header> =>
+  Object.assign({}, ...kinds.map(({ onNote }, index) => onNote?.(files[index]!, isSent))) as Partial<Header>
+
+/** They tell of the note as it was when they were begun. */
+const withDocuments = (told: Note | null, note: Note, noted: Partial<Header>): Note => (Object.keys(noted).length ? withoutOldDocuments(told, withHeader(note, noted)) : note)
 
 type Message = ReturnType<typeof messageOf>
 
@@ -135,6 +137,7 @@ async function sendTyped(kinds: readonly DocumentKind[]): Promise<Blob[] | null>
 
 /** Puts documents into the outbox. From the same moment on the visit counts as reported, and its note knows: without a document, nothing does. */
 async function send(kinds: readonly DocumentKind[], { task, client, emails, subject, notes }: Message, sendToClient = true): Promise<Blob[] | null> {
+  const told = task?.Note ?? null
   const files = await produce(kinds, notes, 'EmailReport')
   if (!files) return null
   const attachments = await Promise.all(files.map(attachmentOf))
@@ -151,8 +154,9 @@ async function send(kinds: readonly DocumentKind[], { task, client, emails, subj
   }
   await inTaskTurn(async () => {
     const batch = new Batch()
-    const finish = task && markReported(task, batch)
-    const finishNote = task?.Note && changeNote(task, withDocuments(task.Note, kinds, attachments, true), batch)
+    const noted = notedOf(kinds, attachments, true)
+    const finish = task && markReported(task, batch, Object.keys(noted))
+    const finishNote = task?.Note && changeNote(task, withDocuments(told, task.Note, noted), batch)
     await queueEmail(record, batch)
     finishNote?.()
     await finish?.()

@@ -55,13 +55,13 @@ export const consent: Check = {
 /** Nobody has to decide about a note on which nothing stands. */
 const isUntouched = (note: Note): boolean => note.header.Auto && !hasLines(note) && !hasTreatableActivityItems(note)
 
+const finalise = (): Answer => ({ label: res.Finalise, act: (task) => editNote(task, (note) => withHeader(note, { IsFinalised: true })), then: 'next' })
+
 export const draft: Check = {
   fails: (note) => !note.header.IsFinalised && !isUntouched(note),
   text: (_note, _task, at) =>
     [res.YouHaveADraftDeliveryNoteThatWillBeDiscardedIfYouDoNotMarkItAsFinalised, ...(at === 'done' ? [res.NoteItCanStillBeEditedWhileFinalised] : [])].join('\n'),
-  buttons: (_note, _task, at) => (at === 'completion'
-    ? [view(), { label: res.DiscardDeliveryNote, then: 'end' }, later(at)]
-    : [{ label: res.Finalise, act: (task) => editNote(task, (note) => withHeader(note, { IsFinalised: true })), then: 'next' }, later(at)]),
+  buttons: (_note, _task, at) => (at === 'completion' ? [finalise(), view(), { label: res.DiscardDeliveryNote, then: 'end' }, later(at)] : [finalise(), later(at)]),
 }
 
 interface Nothing {

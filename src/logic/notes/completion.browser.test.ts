@@ -8,7 +8,7 @@ import { Emails } from '@/data/tables'
 import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
 import { Client } from '@/models/clients/Client'
-import { confirmConsent, withHeader } from '@/models/notes/consent'
+import { signed, withHeader } from '@/models/notes/consent'
 import { taskModel } from '@/models/tasks/current'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
@@ -39,8 +39,8 @@ test('with the visit the client gets what was signed, once, and never without th
   task.setClient(new Client({ ID: 'HILL', Email: 'hill@example.org' }))
   await addTask(task)
   await openNote(task)
-  await editNote(task, (note) => confirmConsent(
-    withHeader(note, { IsFinalised: true, ServiceConsentDataEntries: ['E'], ClientSignatureImage: 'data:image/png;base64,AA==' }),
+  await editNote(task, (note) => signed(
+    withHeader(note, { IsFinalised: true, ServiceConsentDataEntries: ['E'] }), { ClientSignatureImage: 'data:image/png;base64,AA==' },
     { HasServiceConsent: true, IsOver18: true, HasOwnersConsent: false, HasCascadeWithdrawalConsent: false },
   ))
   const outbox = async () => (await Emails.load('SIGNED')).map(({ Data }) => JSON.parse(Data) as EmailRecord).map(({ reportType, clientID, emails, notes }) => [reportType, clientID, emails, notes])

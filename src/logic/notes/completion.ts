@@ -1,5 +1,5 @@
 import { session } from '@/core/session'
-import { hasValidServiceConsent } from '@/models/notes/consent'
+import { hasSignedForm } from '@/models/notes/consent'
 import { rulesOf } from '@/models/notes/rules'
 import type { Task } from '@/models/tasks/Task'
 import { consentForm } from '../documents/consentForm'
@@ -14,8 +14,7 @@ const hasNote = ({ Note, DataEntries }: Task): boolean => session.isBrisvo && (!
 /** The client gets what was signed, once. */
 async function publishConsent(task: Task): Promise<boolean> {
   const header = task.Note?.header
-  if (!header?.ServiceConsentDataEntries.length || header.IsConsentFormSent || !hasValidServiceConsent(header.ConsentResponse)) return true
-  return publishQuietly(consentForm)
+  return !header || header.IsConsentFormSent || !hasSignedForm(header) || publishQuietly(consentForm)
 }
 
 /** A visit is complete with its delivery note. */

@@ -1,9 +1,12 @@
 import { emptyGuid, sameId, upper } from '@/core/ids'
-import type { DN_Service, Note } from '@/models/notes/note'
+import { groupBy } from '@/core/values'
+import { hasAgreed } from '@/models/notes/consent'
+import { sum, type DN_Service, type Note } from '@/models/notes/note'
 import type { Task } from '@/models/tasks/Task'
 import { getAnimalIDString, getProductId } from '@/models/treatments/names'
 import { applicationsOf, type Application } from '@/models/treatments/treating'
-import { treatingOf } from '../entries/forms'
+import { applicationsIn, treatingOf } from '../entries/forms'
+import { animalOf } from './rows'
 
 /** Something that the client agrees to, with the animals that it was or will be done to. */
 export interface Consented {
@@ -32,6 +35,30 @@ export function consentsOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'No
     }
   }
   return [...found.values()]
+}
+
+/** A procedure that was done to one animal. */
+export interface Done {
+  animal: string
+  name: string
+  advice: string
+  quantity: number
+  /** The client had to agree to it, and has. */
+  isAgreed: boolean
+}
+
+/** Every procedure of a visit, by record and animal. What is still to be delivered isn't done. */
+export function proceduresOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>): Done[] {
+  return DataEntries.flatMap((entry) => {
+    const animal = ({ animal: own }: Application): string => (own ? getAnimalIDString(own.AnimalID, own.ManagementID) : animalOf(entry))
+    const done = applicationsIn(entry).filter(({ kind, Dispensed }) => kind === 'procedure' && Dispensed !== 'ToBeDelivered')
+    return [...groupBy(done, (one) => `${animal(one)}|${idOf(one) || one.name}`).values()].map((same): Done => {
+      const [first] = same as [Application]
+      const line = serviceOf(Note, first)
+      const isAgreed = same.some(needsServiceConsent) && !!Note && hasAgreed(Note.header, entry.ID)
+      return { animal: animal(first), name: line?.Service?.value ?? first.name, advice: line?.Advice ?? '', quantity: sum(same.map(({ totalQuantity }) => totalQuantity)), isAgreed }
+    })
+  })
 }
 
 function idOf({ Product, PracticeProduct }: Application): string {

@@ -4,6 +4,7 @@ import { session } from '@/core/session'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { inBatch, type Batch } from '@/data/store'
 import { activityOf, decide, placeDecided, type ActivityRecord } from '@/models/notes/activity'
+import { withoutOldDocuments } from '@/models/notes/consent'
 import { listsFor } from '@/models/notes/lists'
 import { newNote, sum, type Note } from '@/models/notes/note'
 import { place } from '@/models/notes/place'
@@ -83,13 +84,14 @@ function currentNote({ Note, DataEntries, SyncDate }: Task, rules: NoteRules): N
 
 /** Adds to a batch what turns the task's note into another one. Gives what brings the task up to date once that is on disk. */
 export function changeNote(task: Task, changed: Note, batch: Batch): () => void {
-  const note = begin(task, changed, batch)
+  const current = withoutOldDocuments(task.Note, changed)
+  const note = begin(task, current, batch)
   for (const statement of changes(task.getID(), task.Note, note)) batch.add(statement)
   return () => {
     task.Note = freeze(note)
     task.otherRecords = { ...task.otherRecords, _NewDeliveryNotes: note.Products.length + note.Services.filter(({ IsHidden }) => !IsHidden).length + note.ClinicalNotes.length }
     // The user's other devices go on from this number.
-    if (note !== changed) void syncAndGetUserDetails().catch(RecordError)
+    if (note !== current) void syncAndGetUserDetails().catch(RecordError)
   }
 }
 

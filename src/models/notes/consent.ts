@@ -36,9 +36,39 @@ export const openingAnswers = (header: Header): ConsentResponse => ({
 export const isAnswered = (header: Header, answers: ConsentResponse): boolean =>
   (!isServiceConsentRequired(header) || hasValidServiceConsent(answers)) && (!isWithdrawalConsentRequired(header) || hasValidCascadeConsent(answers))
 
-export const confirmConsent = (note: Note, answers: ConsentResponse): Note =>
-  withHeader(note, {
-    ConsentResponse: { ...answers },
-    ...(hasValidServiceConsent(answers) && { ServiceConsentDataEntriesConfirmed: note.header.ServiceConsentDataEntries }),
-    ...(hasValidCascadeConsent(answers) && { CascadeWithdrawalDataEntriesConfirmed: note.header.CascadeWithdrawalDataEntries }),
-  })
+export type Signatures = Pick<Header, 'ClientSignature' | 'ClientSignatureImage' | 'VetSignature' | 'VetSignatureImage'>
+
+/** Answers count with the signature below them: an earlier one stands only for what was agreed to then. */
+export const signed = (note: Note, signatures: Partial<Signatures>, answers: ConsentResponse | null = null): Note =>
+  withoutOldDocuments(note, withHeader(note, { ...signatures, ...(answers && agreed(note.header, answers)) }))
+
+const agreed = ({ ServiceConsentDataEntries, CascadeWithdrawalDataEntries }: Header, answers: ConsentResponse): Partial<Header> => ({
+  ConsentResponse: { ...answers },
+  ...(hasValidServiceConsent(answers) && { ServiceConsentDataEntriesConfirmed: ServiceConsentDataEntries }),
+  ...(hasValidCascadeConsent(answers) && { CascadeWithdrawalDataEntriesConfirmed: CascadeWithdrawalDataEntries }),
+})
+
+/** Whether the client has agreed to the operations in a record. */
+export const hasAgreed = ({ ConsentResponse, ServiceConsentDataEntriesConfirmed }: Header, entry: string): boolean =>
+  hasValidServiceConsent(ConsentResponse) && ServiceConsentDataEntriesConfirmed.some((id) => sameId(id, entry))
+
+/** Whether there is a form with the client's signature. */
+export const hasSignedForm = ({ ConsentResponse, ServiceConsentDataEntriesConfirmed, ClientSignatureImage }: Header): boolean =>
+  hasValidServiceConsent(ConsentResponse) && ServiceConsentDataEntriesConfirmed.length > 0 && !!ClientSignatureImage
+
+// ---------------------------------------------------------------- documents
+
+/** What each document tells of, and what the note says as long as nobody has it. */
+const documents: readonly { told: (note: Note) => unknown; none: Partial<Header> }[] = [
+  { told: ({ header }) => [header.ServiceConsentDataEntriesConfirmed, header.ClientSignatureImage], none: { IsConsentFormSent: false } },
+  { told: ({ Products, Services, ClinicalNotes }) => [Products, Services, ClinicalNotes], none: { IsDeliveryNoteReportSent: false, DeliveryNoteReportPdf: '' } },
+  { told: ({ Products }) => Products, none: { IsMedicineBookSent: false, MedicineBookPdf: '' } },
+]
+
+/** A document that says something else than the note no longer counts as sent. `before` is the note of which it told. */
+export function withoutOldDocuments(before: Note | null, after: Note): Note {
+  if (!before) return after
+  const isKept = (none: Partial<Header>): boolean => Object.keys(none).some((field) => after.header[field as keyof Header])
+  const old = documents.filter(({ told, none }) => isKept(none) && JSON.stringify(told(before)) !== JSON.stringify(told(after)))
+  return old.length ? { ...after, header: Object.assign({}, after.header, ...old.map(({ none }) => none)) as Header } : after
+}

@@ -78,9 +78,10 @@ const offering = ({ ID, Data, DateModified }: TaskRow): Statement => ({
   params: [(JSON.parse(Data) as TaskRecord).DateTimeComplete ?? '', DateModified, ID],
 })
 
-const pendingMark = ({ ID, DateModified }: TaskRow): Statement => ({
-  sql: "UPDATE Tasks SET Data = json_set(Data, '$.IsServerCompletePending', json('true'), '$.Dirty', json('false')), Dirty = 'false', Edited = '{}' WHERE ID = ? AND DateModified = ?",
-  params: [ID, DateModified],
+/** Not when a report has gone out meanwhile: the visit goes again with it. */
+const pendingMark = ({ ID, DateModified, Edited }: TaskRow): Statement => ({
+  sql: "UPDATE Tasks SET Data = json_set(Data, '$.IsServerCompletePending', json('true'), '$.Dirty', json('false')), Dirty = 'false', Edited = '{}' WHERE ID = ? AND DateModified = ? AND Edited IS ?",
+  params: [ID, DateModified, Edited],
 })
 
 /** A slow upload may take longer than a mark that nobody renews. */

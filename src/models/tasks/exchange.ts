@@ -5,7 +5,7 @@ import type { Edits } from '@/core/edits'
 import { RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { session } from '@/core/session'
 import { libraryCulture, res } from '@/core/texts'
-import type { TaskFields, TaskRecord, TasksPayload } from '@/data/contract'
+import type { DeliveryNoteRecord, TaskFields, TaskRecord, TasksPayload } from '@/data/contract'
 import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
 import { editsAccepted } from '@/data/fields'
 import { drain } from '@/data/outbox'
@@ -13,11 +13,12 @@ import { moveOwned, ownsAnything } from '@/data/owned'
 import { post, postInParts, type InParts } from '@/data/server'
 import { read, work, write, type Statement } from '@/data/store'
 import { Tasks, type Row, type Table } from '@/data/tables'
+import { ofNote } from '@/data/taskRow'
 import { tasksChanged } from '@/data/tasks'
 import { settings } from '@/data/user/settings'
 import { fetchMissingHerds } from '../clients/animalExchange'
 import { _getClient } from '../clients/store'
-import { headerInsertion } from '../notes/store'
+import { headerInsertion, loadNote } from '../notes/store'
 import { taskModel } from './current'
 import { inTaskTurn } from './entries'
 import { closeTask } from './open'
@@ -112,7 +113,7 @@ export const changedTasks = registerOutgoing<TaskRow>({
     task.Client = task.ClientID ? await _getClient(task.ClientID) : null
     tryAddBreadcrumb('AutoSyncTasks', task.getID())
     const edits = { [task.getID()]: JSON.parse(String(row!.Edited ?? '{}')) as Edits }
-    await post('AutoSyncTasks', { tasks: [task.sent()], edits, userID: session.currentUser, culture: libraryCulture() })
+    await post('AutoSyncTasks', { tasks: [{ ...task.sent(), ...(await noteNews(row!)) }], edits, userID: session.currentUser, culture: libraryCulture() })
   },
   async accepted([row]) {
     // A practice that has an earlier completion, whose answer was lost, ignores this copy: the edits go again with the next one.
@@ -129,9 +130,17 @@ export const changedTasks = registerOutgoing<TaskRow>({
   },
 })
 
-const clean = ({ ID, DateModified }: TaskRow): Statement => ({
-  sql: "UPDATE Tasks SET Data = json_set(Data, '$.Dirty', json('false')), Dirty = 'false' WHERE ID = ? AND DateModified = ?",
-  params: [ID, DateModified],
+/** Documents may go out after the practice has the visit: of its note, only what they changed goes up. */
+async function noteNews({ ID, Complete, Edited }: TaskRow): Promise<Pick<TaskRecord, 'DeliveryNotes'>> {
+  const fields = Object.keys(JSON.parse(String(Edited ?? '{}')) as Edits).flatMap((part) => (part.startsWith(ofNote) ? [part.slice(ofNote.length)] : []))
+  const note = Complete === 'true' && fields.length ? await loadNote(String(ID)) : null
+  return note ? { DeliveryNotes: Object.fromEntries(Object.entries(note.header).filter(([field]) => fields.includes(field))) as DeliveryNoteRecord } : {}
+}
+
+/** A report that went out meanwhile makes no new version, but an edit. */
+const clean = ({ ID, DateModified, Edited }: TaskRow): Statement => ({
+  sql: "UPDATE Tasks SET Data = json_set(Data, '$.Dirty', json('false')), Dirty = 'false' WHERE ID = ? AND DateModified = ? AND Edited IS ?",
+  params: [ID, DateModified, Edited],
 })
 
 /** The colleague gets it from the practice. Who also uses this device keeps it. */

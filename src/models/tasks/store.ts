@@ -10,7 +10,7 @@ import { readWithOwned, deletionWithOwned } from '@/data/owned'
 import { Batch, inBatch, read, write, type Value } from '@/data/store'
 import { DataEntries, Tasks, type Table } from '@/data/tables'
 import { countRecords, tasksChanged } from '@/data/tasks'
-import { taskColumns } from '@/data/taskRow'
+import { ofNote, taskColumns } from '@/data/taskRow'
 import { platform } from '@/platform'
 import { _getClient } from '../clients/store'
 import { loadNote } from '../notes/store'
@@ -90,11 +90,13 @@ export async function saveTask(task: Task, changes: Partial<TaskFields>): Promis
 /**
  * Adds to a batch that the client has a report of the visit. It makes no new version of the task: a completed one on its way to
  * the practice would count as changed. Gives what brings the record up to date once that is on disk.
+ * `noted`: what the delivery note has learnt of it. The practice has a completed visit's note already, and only hears of these.
  */
-export function markReported(task: Task, batch: Batch): () => Promise<void> {
+export function markReported(task: Task, batch: Batch, noted: readonly string[] = []): () => Promise<void> {
+  const parts = ['IsReported', ...(task.Complete ? noted.map((field) => ofNote + field) : [])]
   batch.add({
     sql: `UPDATE Tasks SET Data = json_set(Data, '$.IsReported', json('true'), '$.Dirty', json('true')), Edited = json_patch(COALESCE(Edited, '{}'), ?), Dirty = 'true' WHERE ID = ?`,
-    params: [editsOf(['IsReported']), task.getID()],
+    params: [editsOf(parts), task.getID()],
   })
   return async () => {
     Object.assign(task, { IsReported: true, Dirty: true })

@@ -11,7 +11,7 @@ import { editNote, followWithNote } from '@/logic/notes/follow'
 import { rowsOf } from '@/logic/notes/rows'
 import { medicineBook } from '@/logic/reports/medicineBook'
 import { documentOf } from '@/logic/reports/report'
-import { confirmConsent } from '@/models/notes/consent'
+import { signed } from '@/models/notes/consent'
 import { saveUpdates } from '@/models/entries/TreatmentTracker'
 import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
 import { dataEntry } from '@/models/tasks/DataEntry'
@@ -34,8 +34,8 @@ beforeAll(async () => {
   followWithNote()
 })
 
-const operated = (ID: string, Services: object[]) =>
-  dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', Services, MultiTreatments: [{ Product: '<b>Iodine</b>', Quantity: 2.2, BatchNo: 'B7', Dispensed: 'Administered' }] }))
+const operated = (ID: string, Services: object[], Dispensed = 'Administered', Protocols: object[] = []) =>
+  dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', Services, Protocols, MultiTreatments: [{ Product: '<b>Iodine</b>', Quantity: 2.2, BatchNo: 'B7', Dispensed }] }))
 
 const read = async ({ sections }: DocumentKind): Promise<readonly Section[]> => sections({ texts: res, locale: 'en-gb', notes: '' })
 const cellsOf = (sections: readonly Section[]): string[][] => sections.flatMap((section) => (section.kind === 'table' ? section.lines.map((line) => (line.heading === undefined ? line.cells.map(({ text }) => text) : [])) : []))
@@ -44,9 +44,10 @@ test('the note says what the screen says, and each operation has one page with a
   const task = (taskModel.value = new Task())
   await addTask(task)
   const [lda, dehorning] = [{ data: 'LDA', value: 'LDA surgery', IsConsentRequired: true }, { value: 'Dehorning', IsConsentRequired: true }]
-  await changeEntries(task, [{ after: operated('UK 1', [lda, { data: 'S', value: 'Scan' }]) }, { after: operated('UK 2', [lda, dehorning]) }, { after: operated('UK 2', [lda]) }])
+  const planned = { ID: 'P', Name: 'After calving', Steps: [{ ID: 'S', Name: 'Check-up', StandardServiceID: 'C', Volume: 1, Days: 3, Dispensed: 'ToBeDelivered' }] }
+  await changeEntries(task, [{ after: operated('UK 1', [lda, { data: 'S', value: 'Scan' }]) }, { after: operated('UK 2', [lda, dehorning]) }, { after: operated('UK 2', [lda], 'Dispensed', [planned]) }])
   await editNote(task, (note) => ({
-    ...confirmConsent(note, { HasServiceConsent: true, IsOver18: true, HasOwnersConsent: false, HasCascadeWithdrawalConsent: false }),
+    ...signed(note, { ClientSignatureImage: 'AA==' }, { HasServiceConsent: true, IsOver18: true, HasOwnersConsent: false, HasCascadeWithdrawalConsent: false }),
     Products: note.Products.map((line) => ({ ...line, Advice: 'Twice a day', GroupDeliveredQuantity: 7 })),
     ClinicalNotes: [{ ID: 'C', Note: 'For the office', ClientNote: false, Position: 9 }, { ID: 'D', Note: 'Keep her in', ClientNote: true, Position: 10 }],
   }))
@@ -54,11 +55,14 @@ test('the note says what the screen says, and each operation has one page with a
   const note = await read(deliveryNote)
   expect(rowsOf(task.Note!).find(({ kind }) => kind === 'product')).toMatchObject({ name: '<b>Iodine</b>', quantity: 7 })
   expect(cellsOf(note)).toEqual([
-    ['<b>Iodine</b>\nAdvice: Twice a day', 'B7', '', '6.6', '7'],
+    ['<b>Iodine</b>\nAdvice: Twice a day', 'B7', '', '4.4', '4.4', 'Administered'],
+    ['<b>Iodine</b>\nAdvice: Twice a day', 'B7', '', '2.2', '2.6', 'Dispensed'],
     ['Diagnosis and Treatments', '3'],
-    ['LDA surgery\nSurgical consent given', 'UK 1, UK 2, UK 2 (2)', '3'],
-    ['Scan', 'UK 1', '1'],
-    ['Dehorning\nSurgical consent given', 'UK 2', '1'],
+    ['UK 1', 'LDA surgery\nSurgical consent given', '1'],
+    ['UK 1', 'Scan', '1'],
+    ['UK 2', 'LDA surgery\nSurgical consent given', '1'],
+    ['UK 2', 'Dehorning\nSurgical consent given', '1'],
+    ['UK 2', 'LDA surgery\nSurgical consent given', '1'],
   ])
   expect(note.at(-1)).toEqual({ kind: 'text', text: 'Clinical Note\nKeep her in' })
 
@@ -82,7 +86,7 @@ test('the medicine book has every product under the batch that the vet has corre
   expect(cellsOf(sections)).toEqual([
     ['Sealant', '!', '4 tube'], ['Iodine', '!', '5'], ['Zinc', 'Z1!', '2'],
     [], ['UK\u00a01', '!', '5', 'Unknown', 'Unknown', ''], [], ['Unknown', 'Z1!', '2', 'Unknown', 'Unknown', 'Jo'],
-    ['UK\u00a01'], ['1', 'Sealant', '0', '0', '4 tube', '!'],
+    ['UK\u00a01'], ['1', 'Sealant', '0', '0', '4\u00a0tube', '!'],
   ])
   expect(sections.filter(({ kind }) => kind === 'page' || kind === 'month')).toMatchObject([{ orientation: 'l' }, { orientation: 'p' }, { orientation: 'l' }, { kind: 'month' }])
 })
