@@ -1,6 +1,6 @@
 import type { WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
-import { res } from '@/core/texts'
+import { format, res } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
 import { inOrder, isFormService } from '@/models/notes/edits'
 import { groupsOf, productName, sum, type DN_Product, type DN_Service, type Note, type TreatMap } from '@/models/notes/note'
@@ -57,6 +57,10 @@ export function formName(type: number): string {
 }
 
 export const amount = (quantity: number, unit: string): string => `${intlNo(quantity, 2)} ${unit}`.trim()
+
+/** An error takes the place of what stands below the field, and says itself how much it has to be. */
+export const withLeast = (problem: string | undefined, quantity: number | null, least: number, unit: string): string | undefined =>
+  problem && Number(quantity) < least ? `${problem} ${format(res.AtLeastFORMATO0FORMATC, amount(least, unit))}` : problem
 
 // ---------------------------------------------------------------- animals
 

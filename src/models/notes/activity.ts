@@ -73,8 +73,8 @@ export const hasTreatableActivityItems = ({ ActivityItems }: Pick<Note, 'Activit
 /** Whether the practice wants everything mapped, and something isn't. */
 export const isMissingMappings = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, { mustMap }: Pick<NoteRules, 'mustMap'>): boolean => mustMap && !ActivityItems.every(isMapped)
 
-/** From level 3 on the panel always stands beside the lines, below only while it is needed to go on. */
-export const showsActivity = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, { isDecided, level }: Pick<NoteRules, 'isDecided' | 'level'>): boolean => isDecided && (level > 2 || !ActivityItems.every(isMapped))
+/** From level 3 on the panel always stands beside the lines, below only when there is something to choose, or to choose anew. */
+export const showsActivity = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, { isDecided, level }: Pick<NoteRules, 'isDecided' | 'level'>): boolean => isDecided && (level > 2 || hasTreatableActivityItems({ ActivityItems }))
 
 // ---------------------------------------------------------------- the items of a record
 

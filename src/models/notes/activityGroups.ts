@@ -1,7 +1,7 @@
 import { upper } from '@/core/ids'
 import { groupBy } from '@/core/values'
 import { getProductId, getProductName, getPracticeProductName, getUnitName, intlNo, keyify } from '../treatments/names'
-import { isMapped, practiceItem, type ActivityItem, type ActivityType } from './activity'
+import { isMapped, isTreatable, practiceItem, type ActivityItem, type ActivityType } from './activity'
 import { sum } from './note'
 
 /** Everything recorded of one product, procedure or form. */
@@ -51,3 +51,7 @@ export function activityItemsDisplay(items: readonly ActivityItem[]): ActivityGr
   const sortKey = ({ type, name, items: [first] }: ActivityGroup): string => `${places.indexOf(type)}${type === 'DataEntry' ? first!.Date : name}`
   return [...groupBy(items, keyOf)].map(([key, group]) => groupOf(key, group)).sort((one, other) => sortKey(one).localeCompare(sortKey(other)))
 }
+
+/** "Iodine 30 ml, Scan 1" */
+export const toBeDelivered = (items: readonly ActivityItem[]): string =>
+  activityItemsDisplay(items.filter((item) => isTreatable(item) && item.Delivery === 'ToBeDelivered')).map(({ name, quantity }) => `${name} ${quantity}`).join(', ')

@@ -3,6 +3,7 @@ import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, expect, test } from 'vitest'
 import { createApp, h, type Component } from 'vue'
+import { goBack } from '@/core/back'
 import { speaker } from '@/core/dialogs'
 import { addRoute, appRouting, current } from '@/core/routing'
 import { session } from '@/core/session'
@@ -19,7 +20,7 @@ import { updateLookup } from '@/models/clients/animals'
 import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
 import { groupsOf } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
-import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
+import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { _getTaskModel, addTask, saveTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
@@ -44,9 +45,10 @@ beforeAll(async () => {
   speaker.ask = async (text) => (asked.push(text), answer)
   await applyDatabaseDataForPage('DeliveryNote')
   mapLibrary(staticData.Units, [ml])
-  updateLookup([{ ID: 'a7', ManagementID: '7', AnimalID: 'UK 7' } as AnimalRecord])
+  updateLookup(['7', '8', '9'].map((ManagementID) => ({ ID: `a${ManagementID}`, ManagementID, AnimalID: `UK ${ManagementID}` }) as AnimalRecord))
   followWithNote()
   addRoute('#DeliveryNote', { page: () => import('./DeliveryNote.vue'), enter: (_, context) => enterNote(null, null, context) })
+  addRoute('#DeliveryNoteScratchPad', { page: () => import('./DeliveryNote.vue'), enter: (_, context) => enterNote('activity', null, context) })
   addRoute('#DeliveryNoteProduct/', { page: () => import('./DeliveryNote.vue'), enter: (key, context) => enterNote('product', key, context) })
   document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
   const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
@@ -80,7 +82,7 @@ test('what was given stands on the note, is corrected there, and keeps the corre
   await tapRow('Iodine')
   await fill('Delivered Quantity', '14')
   await tap('Save')
-  await expect.element(page.getByRole('alert')).toHaveTextContent('Cannot be less')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('At least 15 ml')
   await fill('Delivered Quantity', '25')
   await fill('Batch No.', 'C1')
   await tap('Save')
@@ -131,10 +133,21 @@ test('a procedure is recorded from the note, and is on it with its animal', asyn
   await tap('Save')
   await expect.element(page.getByText('Procedure is required')).toBeVisible()
   await fill('Procedure', 'Dehorning')
+  await userEvent.click(page.getByRole('checkbox', { name: 'Consent Required' }))
+  await fill('Notes', 'Bled a little')
   await tap(/^7/)
+  await tap('Save & Add Another')
+  // The next calf gets the same, and needs the same consent, also from the line.
+  await expect.element(page.getByRole('dialog').getByLabelText('Notes')).toHaveValue('')
+  await tap(/^8/)
   await tap('Save')
-  await expect.element(page.getByRole('row', { name: 'Dehorning' })).toBeVisible()
-  expect([task.DataEntries.map(({ Name }) => Name), task.Note!.header.Auto]).toEqual([['UK 7'], false])
+  await expect.poll(dialogs).toBe(0)
+  await tapRow('Dehorning')
+  await tap('Add Procedure')
+  await tap(/^9/)
+  await tap('Save')
+  await expect.poll(() => task.DataEntries.map((entry) => [entry.Name, payloadOf<DiagnosisTreatment>(entry).Notes])).toEqual([['UK 7', 'Bled a little'], ['UK 8', null], ['UK 9', null]])
+  expect([task.Note!.Services.find(({ IsProcedure }) => IsProcedure), task.Note!.header]).toMatchObject([{ Service: { value: 'Dehorning' }, Quantity: 3 }, { Auto: false, ServiceConsentDataEntries: task.DataEntries.map(({ ID }) => ID) }])
 })
 
 test('a line goes with its records, after a question that names every animal and every other line', async () => {
@@ -187,4 +200,19 @@ test('an arrival after the departure is taken back, and can be corrected at once
   await userEvent.click(picker.getByRole('button', { name: '8', exact: true }))
   await userEvent.click(picker.getByRole('button', { name: 'Close' }).last())
   await expect.poll(async () => (await _getTaskModel(task.getID()))!.ActualStartDate).toBe('2027-05-10T08:10:00.0000000')
+})
+
+test('what the client still waits for is named, and how it is charged can always be corrected', async () => {
+  session.myAccessibleSolutions = [solutions.CommunicatorDeliveryNote, solutions.DiagnosisTreatments]
+  mapLibrary(staticData.PracticeProducts_Library, [{ productId: 'OWN', itemName: 'Own iodine', StdProductID: 'IODINE', code: 'own' }])
+  await begin(treated('UK 1', 100, { MultiTreatments: [{ Product: { data: 'IODINE', value: 'Iodine' }, Quantity: 100, Units: ml, Dispensed: 'ToBeDelivered' }] }))
+  await expect.element(page.getByText('Still to be delivered, not charged yet: Iodine 100 ml')).toBeVisible()
+  await appRouting.run('#DeliveryNoteScratchPad')
+  await tap('Edit: Iodine')
+  await expect.element(page.getByRole('dialog').getByRole('button', { name: 'Own iodine' })).toBeVisible()
+  await tap('Cancel')
+  await expect.poll(dialogs).toBe(0)
+  // Back closes the panel, and doesn't leave the note.
+  goBack()
+  await expect.element(page.getByText('Nothing on the note yet.')).toBeVisible()
 })

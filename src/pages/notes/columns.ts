@@ -22,7 +22,7 @@ const filled = <T>(columns: readonly Column<T>[], rows: readonly T[]): Column<T>
 export function noteColumns(rows: readonly NoteRow[], isPractice: boolean): Column<NoteRow>[] {
   const type: Column<NoteRow> = isPractice ? { key: 'kind', label: res.Type, text: kindName } : { key: 'kind', label: '', kind: 'number', value: ({ kind }) => kinds.indexOf(kind), text: heading, hidden: true }
   const ways = isPractice ? [] : orderTypeJSON().map(({ ID, Name }): Column<NoteRow> =>
-    ({ key: ID, label: Name, kind: 'number', value: ({ quantities }) => quantities[ID], text: ({ quantities }) => (quantities[ID] ? amount(quantities[ID], '') : '') }))
+    ({ key: ID, label: Name, kind: 'number', value: ({ quantities }) => quantities[ID], text: ({ quantities, unit }) => (quantities[ID] ? amount(quantities[ID], unit) : '') }))
   return filled([
     { key: 'name', label: res.ProductServiceNote, text: ({ number, name }) => (isPractice ? `${number}. ${shortened(name)}` : shortened(name)) },
     type,
@@ -42,7 +42,7 @@ const given = (): Column<AnimalRow> => ({ key: 'quantity', label: res.Quantity, 
 /** What each animal got, under its name. */
 export const perAnimalColumns = (rows: readonly AnimalRow[]): Column<AnimalRow>[] => filled([
   { key: 'animal', label: res.Animal, hidden: true },
-  { key: 'name', label: res.ProductServiceNote },
+  { key: 'name', label: res.ProductServiceNote, wide: true },
   { key: 'batch', label: res.BatchNo },
   { key: 'dispensed', label: res.OrderType, text: wayName },
   given(),
