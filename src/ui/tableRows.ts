@@ -91,6 +91,10 @@ export function sortRows<T>(rows: readonly T[], columns: readonly Column<T>[], o
   return keyed.map(({ row }) => row)
 }
 
+/** Those in which something stands: wide tables stay legible. */
+export const filledColumns = <T>(rows: readonly T[], columns: readonly Column<T>[]): Column<T>[] =>
+  columns.filter((column) => column.hidden || rows.some((row) => cellText(column, row)))
+
 /** Of a group with that many rows, one of which is given. */
 export const headingOf = <T>(column: Column<T>, row: T, count: number): string => cellText(column, row) + (column.counted ? ` (${count})` : '')
 

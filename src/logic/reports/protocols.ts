@@ -4,9 +4,9 @@ import type { Texts } from '@/core/texts'
 import { treatDiagnoses } from '@/data/libraries/lookups'
 import { getProductName, getRouteName, getUnitName, isNullOrEmpty, keyify } from '@/models/treatments/names'
 import type { StoredLine, StoredProtocol, StoredProtocolStep, Treating } from '@/models/treatments/treating'
-import { whole } from '@/ui/tableRows'
+import { filledColumns, whole } from '@/ui/tableRows'
 import { amount } from '../notes/rows'
-import { filledColumns, tableOf, type ReportPart, type ReportTable } from './report'
+import { tableOf, type ReportPart, type ReportTable } from './report'
 
 /** Why an animal was treated. */
 export function getReason({ TreatmentMode, Reason }: Pick<Treating | StoredLine, 'TreatmentMode' | 'Reason'>, texts: Texts): string {

@@ -2,7 +2,7 @@ import { format, type TextKey, type Texts } from '@/core/texts'
 import { pause } from '@/core/values'
 import type { Task } from '@/models/tasks/Task'
 import { chartPicture, isEmptyDrawing, type Drawing } from '@/ui/chart'
-import { arrange, cellText, headingOf, type Arrangement, type Column, type Line } from '@/ui/tableRows'
+import { arrange, headingOf, type Arrangement, type Column, type Line } from '@/ui/tableRows'
 import { paperTable, type Section } from '../documents/content'
 import type { DocumentKind, Inputs } from '../documents/kinds'
 import { monthsOf, type CalendarDay } from './calendar'
@@ -54,10 +54,6 @@ export interface ReportTable<Row extends object = object> extends Arrangement {
 /** Forget the kind of rows, so that reports can stand in one list, and tables of one report beside each other. */
 export const defineReport = <Row extends object>(report: Report<Row>): Report => report as unknown as Report
 export const tableOf = <Row extends object>(table: ReportTable<Row>): ReportTable => table as unknown as ReportTable
-
-/** Those in which something stands: wide tables stay legible. */
-export const filledColumns = <Row>(rows: readonly Row[], columns: readonly Column<Row>[]): Column<Row>[] =>
-  columns.filter((column) => rows.some((row) => cellText(column, row)))
 
 /** Names a table among all of a report. */
 export const placeOf = ({ title }: ReportPart, table: number): string => `${title} ${table}`

@@ -9,12 +9,12 @@ import { getPracticeProductName, getProductName, getRouteName, getUnitName } fro
 import { getTreatmentFakeProtocolID, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
 import { reportType } from '@/static/reports'
-import { whole, type Column } from '@/ui/tableRows'
+import { filledColumns, whole, type Column } from '@/ui/tableRows'
 import { treatingOf } from '../entries/forms'
 import { amount } from '../notes/rows'
 import { calendarPart } from './calendar'
 import { getDxTxProtocolAdmins, getReason, protocolsPart, startWords } from './protocols'
-import { defineReport, filledColumns, tableOf, type ReportPart } from './report'
+import { defineReport, tableOf, type ReportPart } from './report'
 import { treatedIn, type Treated } from './treated'
 
 const animal = (texts: Texts) => [

@@ -1,7 +1,7 @@
 import { res } from '@/core/texts'
 import { amount, type AnimalRow, type NoteRow, type RowKind } from '@/logic/notes/rows'
 import { orderTypeJSON } from '@/static/orderTypes'
-import { cellText, type Column } from '@/ui/tableRows'
+import { filledColumns, type Column } from '@/ui/tableRows'
 
 const kinds: readonly RowKind[] = ['product', 'procedure', 'service', 'clinicalNote']
 /** Most are products: those go without saying. */
@@ -15,15 +15,12 @@ const shortened = (text: string): string => (text.length > 80 ? `${text.slice(0,
 const visible = ({ kind, forClient }: NoteRow): string => (kind === 'clinicalNote' ? (forClient ? res.Yes : res.No) : '')
 const charged = ({ quantity, unit }: NoteRow): string => (quantity === null ? '' : amount(quantity, unit))
 
-/** Columns in which no row says anything only take room. */
-const filled = <T>(columns: readonly Column<T>[], rows: readonly T[]): Column<T>[] => columns.filter((column) => column.hidden || rows.some((row) => cellText(column, row)))
-
 /** A practice numbers all lines in one list; otherwise each kind stands under its heading. */
 export function noteColumns(rows: readonly NoteRow[], isPractice: boolean): Column<NoteRow>[] {
   const type: Column<NoteRow> = isPractice ? { key: 'kind', label: res.Type, text: kindName } : { key: 'kind', label: '', kind: 'number', value: ({ kind }) => kinds.indexOf(kind), text: heading, hidden: true }
   const ways = isPractice ? [] : orderTypeJSON().map(({ ID, Name }): Column<NoteRow> =>
     ({ key: ID, label: Name, kind: 'number', value: ({ quantities }) => quantities[ID], text: ({ quantities, unit }) => (quantities[ID] ? amount(quantities[ID], unit) : '') }))
-  return filled([
+  return filledColumns(rows, [
     { key: 'name', label: res.ProductServiceNote, text: ({ number, name }) => (isPractice ? `${number}. ${shortened(name)}` : shortened(name)) },
     type,
     { key: 'batch', label: res.BatchNo },
@@ -33,25 +30,25 @@ export function noteColumns(rows: readonly NoteRow[], isPractice: boolean): Colu
     { key: 'advice', label: res.Advice, text: ({ advice }) => shortened(advice) },
     ...(isPractice ? [] : [{ key: 'forClient', label: res.VisibleToClient, value: visible }]),
     { key: 'quantity', label: res.TotalDelivered, kind: 'number', text: charged, main: true },
-  ], rows)
+  ])
 }
 
 const wayName = ({ dispensed }: AnimalRow): string => orderTypeJSON().find(({ ID }) => ID === dispensed)?.Name ?? ''
 const given = (): Column<AnimalRow> => ({ key: 'quantity', label: res.Quantity, kind: 'number', text: ({ quantity, unit }) => amount(quantity, unit), main: true })
 
 /** What each animal got, under its name. */
-export const perAnimalColumns = (rows: readonly AnimalRow[]): Column<AnimalRow>[] => filled([
+export const perAnimalColumns = (rows: readonly AnimalRow[]): Column<AnimalRow>[] => filledColumns(rows, [
   { key: 'animal', label: res.Animal, hidden: true },
   { key: 'name', label: res.ProductServiceNote, wide: true },
   { key: 'batch', label: res.BatchNo },
   { key: 'dispensed', label: res.OrderType, text: wayName },
   given(),
-], rows)
+])
 
 /** The animals behind one line. */
-export const behindLineColumns = (rows: readonly AnimalRow[]): Column<AnimalRow>[] => filled([
+export const behindLineColumns = (rows: readonly AnimalRow[]): Column<AnimalRow>[] => filledColumns(rows, [
   { key: 'animal', label: res.Animal },
   { key: 'dispensed', label: res.OrderType, text: wayName },
   { key: 'form', label: res.DataEntry },
   given(),
-], rows)
+])
