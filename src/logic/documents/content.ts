@@ -6,6 +6,8 @@ export interface Paper {
   orientation: 'p' | 'l'
   head: Head
   title?: string
+  /** The client's address stands above the title. */
+  isAddressFirst?: boolean
   sections: readonly Section[]
   /** The user's own, below the last section. */
   signature?: { image: string; title: string }

@@ -20,6 +20,8 @@ export interface DocumentKind {
   title?: (texts: Texts) => string
   /** It says the date itself. */
   undated?: true
+  /** The client's address stands above the title. */
+  isAddressFirst?: true
   sections: (inputs: Inputs) => readonly Section[] | Promise<readonly Section[]>
   /** It says nothing but what the user writes: without that, there is nothing to send. */
   written?: true

@@ -46,6 +46,7 @@ async function paperOf(kind: DocumentKind, notes: string): Promise<Paper> {
     orientation: kind.orientation,
     head: headOf(texts),
     title: titleOf(kind, texts),
+    isAddressFirst: kind.isAddressFirst,
     sections: await kind.sections({ texts, locale: getDefaultLanguageCode(settings.ReportRes), notes }),
     signature: isSigned ? { image: picture(settings.SignatureImage!), title: settings.Title } : undefined,
     page: texts.Page,

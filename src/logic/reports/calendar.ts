@@ -51,13 +51,14 @@ function dosesOf(record: Treated): Dose[] {
   })
 }
 
-/** What a visit has dealt with stands on the day of the visit, the rest when it is due. What was missed is no longer planned. */
+/** What a visit has given stands on the day of the visit, the rest when it is due. What was missed is no longer planned. */
 function scheduledDoses(task: Task, texts: Texts): Dose[] {
-  const said = latestUpdates(trackerEntries(task).flatMap(updatesIn))
+  const given = [...latestUpdates(trackerEntries(task).flatMap(updatesIn)).values()].filter(({ Confirmed }) => Confirmed)
+  const isGiven = new Set(given.map(({ TreatmentID }) => upper(TreatmentID)))
   const today = dayjs().startOf('day')
   const planned = animalsLookup.value.flatMap(({ TrackedTreatments = [] }) => TrackedTreatments)
-  const open = planned.filter(({ TreatmentID, StartDate }) => !said.has(upper(TreatmentID)) && !readDate(StartDate)?.isBefore(today))
-  return [...open, ...said.values()].flatMap((treatment) => scheduledDose(treatment, texts) ?? [])
+  const open = planned.filter(({ TreatmentID, StartDate, confirmed }) => !confirmed && !isGiven.has(upper(TreatmentID)) && !readDate(StartDate)?.isBefore(today))
+  return [...open, ...given].flatMap((treatment) => scheduledDose(treatment, texts) ?? [])
 }
 
 function scheduledDose({ AnimalID, TreatmentText, StartDate, Volume, VolumeType, Route }: ScheduledTreatment | TrackedTreatmentDTO, texts: Texts): Dose | null {

@@ -1,6 +1,6 @@
 import { res, type Texts } from '@/core/texts'
 import { trackerEntries } from '@/models/entries/TreatmentTracker'
-import { groupsOf, lineOf, productName, type Group, type Note } from '@/models/notes/note'
+import { groupsOf, isDelivered, lineOf, productName, type Group, type Note } from '@/models/notes/note'
 import type { Task } from '@/models/tasks/Task'
 import { applicationsOfTracker } from '@/models/treatments/scheduled'
 import { getTreatmentFakeProtocolID, untreated, type Application } from '@/models/treatments/treating'
@@ -36,7 +36,7 @@ function asCharged(record: Treated, note: Note): Treated {
 
 /** What the practice had planned and the visit has given, each as if it had been recorded for its animal alone. */
 const plannedAndGiven = (task: Task, note: Note, texts: Texts = res): Treated[] =>
-  trackerEntries(task).flatMap(applicationsOfTracker).filter(({ kind, Dispensed }) => kind === 'product' && Dispensed === 'Administered').map((given) => {
+  trackerEntries(task).flatMap(applicationsOfTracker).filter(({ kind, Dispensed }) => kind === 'product' && isDelivered({ Dispensed })).map((given) => {
     const record: Treated = {
       ...untreated, DataEntryType: DataEntryFormTypes.TreatmentTracker, DataEntryID: given.entry, UID: given.protocol, ID: given.animal?.AnimalID ?? texts.Unknown, ManagementID: given.animal?.ManagementID ?? '',
       EventDate: given.time, ProtocolStartDate: given.time, MultiTreatments: [{ StartDate: given.time }], applications: [given],
@@ -74,6 +74,7 @@ export const medicineBook = defineReport<object>({
   subject: (texts) => texts.MedicineBook,
   title: (texts) => texts.MedicineBook,
   undated: true,
+  isAddressFirst: true,
   rows: (task) => (task.Note ? [...deliveredIn(task.Note), ...treatedIn(task), ...plannedAndGiven(task, task.Note)] : []),
   parts(_rows, texts, task) {
     const note = task.Note!

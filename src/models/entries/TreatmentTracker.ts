@@ -5,6 +5,7 @@ import type { TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contrac
 import { read } from '@/data/store'
 import { DataEntryFormTypes } from '@/static/forms'
 import { detach, type Held } from '../notes/detach'
+import type { Note } from '../notes/note'
 import { dataEntry, payloadOf, storedEntry, type DataEntry } from '../tasks/DataEntry'
 import { changeEntries, entriesOf, type EntryChange } from '../tasks/entries'
 import type { Task } from '../tasks/Task'
@@ -25,25 +26,31 @@ export async function updatesElsewhere(task: Task): Promise<readonly TrackedTrea
   return rows.flatMap(({ Data }) => storedEntry(Data)).flatMap(updatesIn)
 }
 
-/** Takes what was said of these treatments out of the visit's records. */
+/** Takes what was said of these treatments out of the visit's records. What stays in one is as old as before; an emptied one goes. */
 function without(task: Task, treatments: readonly string[]): EntryChange[] {
   const gone = new Set(treatments.map(upper))
   return trackerEntries(task).flatMap((before) => {
     const updates = updatesIn(before)
     const left = updates.filter(({ TreatmentID }) => !gone.has(upper(TreatmentID)))
-    return left.length === updates.length ? [] : [{ before, after: trackerEntry({ ...payloadOf<TreatmentTrackerRecord>(before), UpdatedTreatments: left }, before.ID) }]
+    if (left.length === updates.length) return []
+    if (!left.length) return [{ before }]
+    return [{ before, after: Object.assign(trackerEntry({ ...payloadOf<TreatmentTrackerRecord>(before), UpdatedTreatments: left }, before.ID), { DateTimeStamp: before.DateTimeStamp }) }]
   })
 }
 
 /** One record for all that was said at a time. It takes the place of what the visit said of the same treatments before: each is charged once. */
-export function saveUpdates(task: Task, EventDate: WallTime, UpdatedTreatments: readonly TrackedTreatmentDTO[]): Promise<void> {
+export async function saveUpdates(task: Task, EventDate: WallTime, UpdatedTreatments: readonly TrackedTreatmentDTO[]): Promise<void> {
+  if (!UpdatedTreatments.length) return
   const after = trackerEntry({ DataEntryID: null, EventDate, UpdatedTreatments: [...UpdatedTreatments], ShowValidationMessage: false })
   // The new one first: what the user has typed on its line of the delivery note stays with that.
-  return changeEntries(task, [{ after }, ...without(task, UpdatedTreatments.map(({ TreatmentID }) => TreatmentID))])
+  await changeEntries(task, [{ after }, ...without(task, UpdatedTreatments.map(({ TreatmentID }) => TreatmentID))])
 }
 
 /** Deletes what was said of a treatment. What it brought onto the delivery note stays there. */
 export function deleteTrackedTreatment(task: Task, treatment: string): Promise<void> {
   const held = trackerEntries(task).flatMap((entry) => updatesIn(entry).filter(({ TreatmentID }) => upper(TreatmentID) === upper(treatment)).map(({ AnimalID, TreatmentID }): Held => ({ entry: entry.ID, protocol: AnimalID, step: TreatmentID })))
-  return changeEntries(task, without(task, [treatment]), (note) => (task.Note ? detach(task.Note, held) : note))
+  return changeEntries(task, without(task, [treatment]), (note) => (task.Note ? keeping(detach(task.Note, held), note) : note))
 }
+
+/** The lines of before, except for what stands for having recorded: that goes with a record. */
+const keeping = (before: Note, now: Note): Note => ({ ...before, Services: before.Services.flatMap((line) => (line.IsProcedure || line.Manual ? [line] : now.Services.filter(({ ID }) => ID === line.ID))) })

@@ -38,7 +38,9 @@ export function trackedTreatments(animals: readonly Animal[], day: WallTime | nu
   const from = day || startOfToday()
 
   function track(Animal: Animal, { confirmed, ...planned }: ScheduledTreatment): TrackedTreatment {
-    const before = elsewhere.get(upper(planned.TreatmentID)) ?? { ...planned, Confirmed: confirmed }
+    const said = elsewhere.get(upper(planned.TreatmentID))
+    // What a colleague has given meanwhile isn't due because somebody here had only corrected it.
+    const before = said && (said.Confirmed || !confirmed) ? said : { ...planned, Confirmed: confirmed }
     const now = updates.get(upper(planned.TreatmentID)) ?? before
     const { BatchNo, Expiration, WithdrawalMeat, WithdrawalMilk, PersonAdministered, Dispensed, Confirmed, Route, VolumeType } = now
     return {

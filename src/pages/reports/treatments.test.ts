@@ -110,8 +110,8 @@ test('the calendar shows what is planned from today on, and what a visit has dea
   const planned = (TreatmentID: string, StartDate: string) => ({ AnimalID: 'u1', TreatmentID, TreatmentText: { value: TreatmentID, data: '' }, StartDate, Volume: 3, VolumeType: 'ml', Route: 'Oral' })
   const TrackedTreatments = [planned('Missed', '09/05/2027'), planned('Today', '10/05/2027'), planned('Later', '12/05/2027'), planned('Given', '13/05/2027')]
   animalsLookup.value = [{ ID: 'u1', AnimalID: 'UK 1', ManagementID: '7', TrackedTreatments } as unknown as Animal]
-  const update = { ...planned('GIVEN', visit), TreatmentText: 'Given', VolumeType: ml }
-  const task = taskOf([{ UpdatedTreatments: [{ ...update, Volume: 1 }, { ...update, Volume: 2 }] }], TreatmentTracker)
+  const update = { ...planned('GIVEN', visit), TreatmentText: 'Given', VolumeType: ml, Confirmed: true }
+  const task = taskOf([{ UpdatedTreatments: [{ ...update, Volume: 1 }, { ...update, Volume: 2 }, { ...update, TreatmentID: 'LATER', Confirmed: false }] }], TreatmentTracker)
   expect(calendar(task)).toEqual(['05-10 Today 3 ml Oral: UK 1 (7)', '05-10 Given 2 ml Oral: UK 1 (7)', '05-12 Later 3 ml Oral: UK 1 (7)'])
   animalsLookup.value = []
 })

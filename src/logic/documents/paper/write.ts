@@ -49,11 +49,12 @@ function drawTitle(sheet: Sheet, title: string): void {
   sheet.y += 28
 }
 
-function drawHead(sheet: Sheet, { head, title }: Paper, troubles: Troubles): void {
+function drawHead(sheet: Sheet, { head, title, isAddressFirst }: Paper, troubles: Troubles): void {
   drawBranch(sheet, head, troubles)
   sheet.y = Math.max(sheet.y, drawAddress(sheet, head.branchAddress, sheet.width - 15, 10, 'right'))
-  if (title) drawTitle(sheet, title)
+  if (title && !isAddressFirst) drawTitle(sheet, title)
   if (head.clientAddress.length) sheet.y = drawAddress(sheet, head.clientAddress, 35, sheet.y, 'left') + lineHeight
+  if (title && isAddressFirst) drawTitle(sheet, title)
 }
 
 function drawHeading(sheet: Sheet, text: string): void {
