@@ -51,11 +51,17 @@ export function useTreatmentTracker(id: string | null) {
   const search = reactive({ text: '', showsConfirmed: false })
   /** Saved, and not stored yet. */
   const updates = shallowRef<readonly TrackedTreatmentDTO[]>([])
-  const chosen = shallowRef<ReadonlySet<string>>(new Set(corrected?.map(({ TreatmentID }) => upper(TreatmentID))))
-  const changes = shallowRef<Partial<TrackedFields>>({})
+  /** Of a correction. */
+  const own: ReadonlySet<string> = new Set(corrected?.map(({ TreatmentID }) => upper(TreatmentID)))
+  const chosen = shallowRef(own)
+  /** The chosen one was only opened to look at it. */
+  const isLook = shallowRef(false)
+  /** What is typed, for each treatment that was chosen at that moment: a batch never reaches what is ticked later. */
+  const changes = shallowRef<ReadonlyMap<string, Partial<TrackedFields>>>(new Map())
   const isInvalid = shallowRef(false)
 
-  const correctedDay = shallowRef<WallTime | null>(corrected?.[0]?.EventDate ?? null)
+  let recordedDay = corrected?.[0]?.EventDate ?? null
+  const correctedDay = shallowRef(recordedDay)
   const day = computed({
     get: () => (corrected ? correctedDay.value : entryState.currentDateTime),
     set: (now) => (corrected ? void (correctedDay.value = now) : updateCurrentDateTime(now)),
@@ -67,26 +73,35 @@ export function useTreatmentTracker(id: string | null) {
   const known = computed(() => latestUpdates([...trackerEntries(task).flatMap(updatesIn), ...updates.value]))
   const all = computed(() => trackedTreatments(animalsLookup.value, day.value, known.value, latestUpdates(elsewhere.value)))
   const texts = computed(() => all.value.map(textOf))
-  /** Of a correction. */
-  const own = chosen.value
   const treatments = computed(() => {
     if (corrected) return all.value.filter(({ TreatmentID }) => own.has(upper(TreatmentID)))
     const typed = plain(search.text)
     const group = entryState.currentGroup
     return all.value.filter(({ Confirmed, Animal }, index) => (search.showsConfirmed || !Confirmed) && (!group || Animal.Groups.includes(group)) && texts.value[index]!.includes(typed))
   })
-  const selected = computed(() => all.value.filter(({ TreatmentID }) => chosen.value.has(upper(TreatmentID))).map((treatment) => ({ ...treatment, ...changes.value })))
+  const selected = computed(() => all.value.filter(({ TreatmentID }) => chosen.value.has(upper(TreatmentID))).map((treatment) => ({ ...treatment, ...changes.value.get(upper(treatment.TreatmentID)) })))
+  /** Typing for a treatment ticks it. */
+  const hasTicks = computed(() => selected.value.length > 0 && (!isLook.value || changes.value.size > 0))
 
-  function select(treatmentIDs: Iterable<string>): void {
-    chosen.value = new Set(treatmentIDs)
+  /** A correction always has something to save: without a choice it is about all of its treatments. */
+  function select(treatmentIDs: readonly string[], look = false): void {
+    chosen.value = treatmentIDs.length ? new Set(treatmentIDs) : own
+    changes.value = new Map([...changes.value].filter(([key]) => chosen.value.has(key)))
+    isLook.value = look
     isInvalid.value = false
-    if (!chosen.value.size) changes.value = {}
   }
 
-  /** What is typed for the selected treatments. */
-  const edits: Edits = { isChanged: () => Object.keys(changes.value).length > 0, cancel: () => void (changes.value = {}) }
-  guardEdits(edits)
+  const typing: Edits = { isChanged: () => changes.value.size > 0, cancel: () => void (changes.value = new Map()) }
+  const choice: Edits = {
+    isChanged: () => (corrected ? typing.isChanged() : hasTicks.value),
+    cancel() {
+      typing.cancel()
+      select([])
+    },
+  }
+  guardEdits(choice)
   guardEdits({ isChanged: () => updates.value.length > 0, cancel: () => void (updates.value = []) })
+  guardEdits({ isChanged: () => correctedDay.value !== recordedDay, cancel: () => void (correctedDay.value = recordedDay) })
 
   /** Whether they were given; null when the user goes back. */
   async function areGiven(): Promise<boolean | null> {
@@ -94,14 +109,26 @@ export function useTreatmentTracker(id: string | null) {
     return [true, false][await choose(res.DoYouWantToSaveAndConfirmTheTreatmentAsAdministeredOrJustUpdateTheTreatment, [res.Confirm, res.Update, res.Cancel])] ?? null
   }
 
-  async function store(): Promise<void> {
+  async function store(said: readonly TrackedTreatmentDTO[]): Promise<void> {
     // A document may have become final since the page was opened.
     if (isHeldByDocument(task)) throw new PlatformError(res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
-    const saved = updates.value
-    await saveUpdates(task, day.value || startOfToday(), saved)
-    updates.value = []
-    const batches = new Map(saved.map((update) => [`${update.StandardProductID} ${update.BatchNo}`, update]))
+    await saveUpdates(task, day.value || startOfToday(), said)
+    const batches = new Map(said.map((update) => [`${update.StandardProductID} ${update.BatchNo}`, update]))
     for (const update of batches.values()) void remember(update).catch(RecordError)
+  }
+
+  /** False when something is missing, or the user goes back. */
+  async function save(): Promise<boolean> {
+    isInvalid.value = !selected.value.every(isTreatmentValid)
+    const given = isInvalid.value ? null : await areGiven()
+    if (given === null) return false
+    const said = selected.value.map((treatment) => updateOf({ ...treatment, Confirmed: given, Dispensed: given ? 'Administered' : treatment.Dispensed }, day.value || startOfToday()))
+    if (corrected) await store(said)
+    else updates.value = [...updates.value, ...said]
+    recordedDay = correctedDay.value
+    choice.cancel()
+    if (corrected) await appRouting.run('#ViewData')
+    return true
   }
 
   return {
@@ -110,50 +137,48 @@ export function useTreatmentTracker(id: string | null) {
     treatments,
     selected,
     isInvalid,
-    edits,
+    typing,
     /** How many wait to be stored. */
     waiting: computed(() => latestUpdates(updates.value).size),
     isCorrection: !!corrected,
     /** What was given is only to be looked at, until it is corrected from View Data. */
     isLocked: computed(() => isHeldByDocument(task) || (!corrected && selected.value.some(({ Confirmed }) => Confirmed))),
     isSelected: ({ TreatmentID }: TrackedTreatment): boolean => chosen.value.has(upper(TreatmentID)),
+    isTicked: ({ TreatmentID }: TrackedTreatment): boolean => hasTicks.value && chosen.value.has(upper(TreatmentID)),
 
-    /** This one alone. False when the user goes on with what is typed for others. */
+    /** This one alone. False when the user goes on with the others. */
     async open({ TreatmentID }: TrackedTreatment): Promise<boolean> {
-      if (!(await mayLeave([edits]))) return false
-      select([upper(TreatmentID)])
+      const key = upper(TreatmentID)
+      if (chosen.value.size === 1 && chosen.value.has(key)) return true
+      if (!(await mayLeave([choice]))) return false
+      select([key], true)
       return true
+    },
+
+    endLook(): void {
+      if (isLook.value) select([])
     },
 
     /** One more, or one less. */
-    toggle({ TreatmentID }: TrackedTreatment): void {
+    async toggle({ TreatmentID }: TrackedTreatment): Promise<void> {
       const key = upper(TreatmentID)
-      select(chosen.value.has(key) ? [...chosen.value].filter((one) => one !== key) : [...chosen.value, key])
+      const ticked = hasTicks.value ? [...chosen.value] : []
+      if (!ticked.includes(key)) return select([...ticked, key])
+      const isTypedForItAlone = changes.value.size === 1 && changes.value.has(key)
+      if (!isTypedForItAlone || (await mayLeave([typing]))) select(ticked.filter((one) => one !== key))
     },
-
-    deselect: (): void => select([]),
 
     change(fields: Partial<TrackedFields>): void {
-      changes.value = { ...changes.value, ...fields }
+      changes.value = new Map([...chosen.value].map((key) => [key, { ...changes.value.get(key), ...fields }]))
     },
 
-    /** False when something is missing, or the user goes back. */
-    async save(): Promise<boolean> {
-      isInvalid.value = !selected.value.every(isTreatmentValid)
-      const given = isInvalid.value ? null : await areGiven()
-      if (given === null) return false
-      const said = selected.value.map((treatment) => updateOf({ ...treatment, Confirmed: given, Dispensed: given ? 'Administered' : treatment.Dispensed }, day.value || startOfToday()))
-      updates.value = [...updates.value, ...said]
-      select([])
-      if (!corrected) return true
-      await store()
-      await appRouting.run('#ViewData')
-      return true
-    },
+    save,
 
+    /** What is still ticked is saved first, which asks a question of its own. */
     async done(): Promise<void> {
-      if (!(await mayLeave([edits])) || !(await ask(res.AreYouSure, res.OK, res.Cancel))) return
-      await store()
+      if (!(hasTicks.value ? await save() : await ask(res.AreYouSure, res.OK, res.Cancel))) return
+      await store(updates.value)
+      updates.value = []
       entryState.currentGroup = null
       await appRouting.run(`#TaskManager/${task.getID()}`)
     },

@@ -15,7 +15,7 @@ export interface TrackedTreatment extends Omit<ScheduledTreatment, 'TreatmentTex
   Animal: Animal
   TreatmentText: LookupPair
   VolumeType: Named | undefined
-  /** None when the practice's list doesn't have it: one has to be chosen before a product can be saved. */
+  /** None when the practice has planned one that its list doesn't have: one has to be chosen before a product can be saved. */
   Route: Named | undefined
   Confirmed: boolean
   /** From the day of the record; negative when it is overdue. */
@@ -31,6 +31,9 @@ export const latestUpdates = (updates: readonly TrackedTreatmentDTO[]): Readonly
 
 type Updates = ReturnType<typeof latestUpdates>
 
+/** Records hold a route's name alone. It stays when the list is in another language by now, or has lost it. */
+const recordedRoute = (name: string): Named | undefined => routeJSON.value.find(({ Name }) => Name === name) ?? (name ? { ID: name, Name: name } : undefined)
+
 /** All that is planned for these animals, the most urgent first: as it came from the practice, as other visits have left it, and as this one has. */
 export function trackedTreatments(animals: readonly Animal[], day: WallTime | null, updates: Updates, elsewhere: Updates = new Map()): TrackedTreatment[] {
   const routes = new Map(routeJSON.value.map((route) => [route.Name, route]))
@@ -42,11 +45,12 @@ export function trackedTreatments(animals: readonly Animal[], day: WallTime | nu
     // What a colleague has given meanwhile isn't due because somebody here had only corrected it.
     const before = said && (said.Confirmed || !confirmed) ? said : { ...planned, Confirmed: confirmed }
     const now = updates.get(upper(planned.TreatmentID)) ?? before
+    const isRecorded = now !== before || before === said
     const { BatchNo, Expiration, WithdrawalMeat, WithdrawalMilk, PersonAdministered, Dispensed, Confirmed, Route, VolumeType } = now
     return {
       ...planned, Animal, BatchNo, Expiration, WithdrawalMeat, WithdrawalMilk, PersonAdministered, Dispensed, Confirmed,
       TreatmentText: typeof planned.TreatmentText === 'object' ? planned.TreatmentText : { value: planned.TreatmentText, data: planned.StandardProductID },
-      Route: routes.get(Route), VolumeType: typeof VolumeType === 'string' ? units.get(VolumeType) : VolumeType,
+      Route: isRecorded ? recordedRoute(Route) : routes.get(Route), VolumeType: typeof VolumeType === 'string' ? units.get(VolumeType) : VolumeType,
       DueDays: calendarDays(from, planned.StartDate) ?? 0, HasExistingDeliveryNote: isHandedOver(before.Dispensed),
     }
   }
@@ -82,7 +86,7 @@ function applicationOf({ ID }: DataEntry, update: TrackedTreatmentDTO): Applicat
     kind: IsProduct ? 'product' : 'procedure', entry: ID, protocol: update.AnimalID, step: update.TreatmentID, quantity, totalQuantity: quantity,
     Product: StandardProductID ? { value: TreatmentText, data: StandardProductID } : TreatmentText,
     PracticeProduct: IsProduct && ProdProcCode && hasPracticeProducts() ? { value: ProdProcName || TreatmentText, data: ProdProcCode } : null,
-    name: TreatmentText, Units: update.VolumeType ?? null, Route: routeJSON.value.find(({ Name }) => Name === update.Route) ?? null, BatchNo: update.BatchNo, Expiration: update.Expiration,
+    name: TreatmentText, Units: update.VolumeType ?? null, Route: recordedRoute(update.Route) ?? null, BatchNo: update.BatchNo, Expiration: update.Expiration,
     Dispensed: IsProduct ? update.Dispensed : isHandedOver(update.Dispensed) ? 'Delivered' : 'ToBeDelivered', ChildPrescription: '', PackSize: null, Administer: update.PersonAdministered,
     time: StartDate, day, lastDay: day, showTime: false, WithdrawalMeat: TryParseFloat(update.WithdrawalMeat, null), WithdrawalMilk: TryParseFloat(update.WithdrawalMilk, null),
     isCascade: false, isConsentRequired: false, animal: animal ? { AnimalID: animal.AnimalID, ManagementID: animal.ManagementID } : undefined,

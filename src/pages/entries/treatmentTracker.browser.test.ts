@@ -1,14 +1,17 @@
 import { Quasar, QLayout, QPageContainer } from 'quasar'
 import { page, userEvent } from 'vitest/browser'
-import { expect, test } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { createApp, h, type Component } from 'vue'
-import { dayjs } from '@/core/dates'
+import { goBack } from '@/core/back'
+import { dayjs, minusDays, startOfToday } from '@/core/dates'
 import { speaker } from '@/core/dialogs'
+import { updateCurrentDateTime } from '@/core/entryState'
 import { outlets } from '@/core/errors'
 import { appRouting, current } from '@/core/routing'
+import { layout, layoutFor } from '@/core/screen'
 import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
-import type { AnimalRecord, ScheduledTreatment, TrackedTreatmentDTO } from '@/data/contract'
+import { _setRes, res } from '@/core/texts'
+import type { AnimalRecord, ScheduledTreatment, TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { openStore } from '@/data/opening'
@@ -17,9 +20,10 @@ import { animalRows, rowsOf } from '@/logic/notes/rows'
 import { updateLookup } from '@/models/clients/animals'
 import { trackerEntries } from '@/models/entries/TreatmentTracker'
 import { taskModel } from '@/models/tasks/current'
+import { payloadOf } from '@/models/tasks/DataEntry'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { updatesIn } from '@/models/treatments/scheduled'
+import { applicationsOfTracker, updatesIn } from '@/models/treatments/scheduled'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { solutions } from '@/static/modules'
@@ -34,27 +38,34 @@ const planned = (AnimalID: string, days: number, name: string, Volume: number, f
 
 const cards = (): string[] => [...document.querySelectorAll('li > .open')].map((card) => `${card.querySelector('.due strong')!.textContent} ${card.querySelector('.animal strong')!.textContent}`)
 const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).last())
+const animal = (ID: string, ...TrackedTreatments: ScheduledTreatment[]) => ({ ID, ManagementID: ID, AnimalID: `UK ${ID}`, Groups: [], TrackedTreatments }) as unknown as AnimalRecord
 
-test('planned treatments are confirmed together and charged once, however often they are corrected', async () => {
+const failed: string[] = []
+const asked: string[] = []
+let answer = 0
+
+beforeAll(async () => {
   usePlatform(scriptedPlatform())
   await _setRes('en')
   await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.TreatmentTracker] })
   followWithNote()
-  const failed: string[] = []
   outlets.showError = (text) => void failed.push(text)
-  let answer = 0
-  speaker.ask = async () => answer
-  const animal = (ID: string, ...TrackedTreatments: ScheduledTreatment[]) => ({ ID, ManagementID: ID, AnimalID: `UK ${ID}`, Groups: [], TrackedTreatments }) as unknown as AnimalRecord
+  speaker.ask = async (text) => {
+    asked.push(text)
+    return answer
+  }
+  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
+  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
+  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+})
+
+test('planned treatments are confirmed together and charged once, however often they are corrected', async () => {
   updateLookup([
     animal('1', planned('1', 3, 'Calcium', 100)), animal('2', planned('2', 0, 'Calcium', 50)), animal('3', planned('3', -1, 'Vitamin', 20)),
     // Handed over on an earlier visit; and one whose route is in no list.
     animal('4', planned('4', 9, 'Iodine', 5, { Dispensed: 'Dispensed' })), animal('5', planned('5', 10, 'Zinc', 5, { Route: 'By ear' })),
   ])
-  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
-  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
-  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
-
   const task = (taskModel.value = Object.assign(new Task(), { ClientID: 'CLIENT' }))
   await addTask(task)
   const note = () => rowsOf(task.Note!).filter(({ kind }) => kind === 'product').map(({ name, quantity, quantities }) => [name, quantity, quantities])
@@ -102,5 +113,56 @@ test('planned treatments are confirmed together and charged once, however often 
   await addTask(taskModel.value)
   await appRouting.run('#TreatmentTracker')
   await expect.poll(cards).toEqual(['3 1', '9 4', '10 5'])
+  expect(failed).toEqual([])
+})
+
+test('what is typed or ticked reaches the treatments it was meant for, and is never lost without a question', async () => {
+  const task = (taskModel.value = Object.assign(new Task(), { ClientID: 'OTHER' }))
+  await addTask(task)
+  updateLookup([animal('6', planned('6', 0, 'Selenium', 20), planned('6', 1, 'Cloprostenol', 2)), animal('7', planned('7', 2, 'Copper', 5), planned('7', 3, 'Iron', 5))])
+  updateCurrentDateTime(minusDays(startOfToday(), 1))
+  const said = () => trackerEntries(task).flatMap((entry) => updatesIn(entry).map(({ TreatmentText, BatchNo, WithdrawalMeat }) => [TreatmentText, BatchNo, WithdrawalMeat].join(' ')))
+  const row = (name: string) => page.getByRole('button', { name: new RegExp(name) })
+  const tick = (name: string) => page.getByRole('checkbox', { name: `Select ${name}` })
+  async function show(width: number, height: number, hash: string, route: string): Promise<void> {
+    Object.assign(layout, layoutFor(width, height))
+    await page.viewport(width, height)
+    await appRouting.run(hash)
+    mapLibrary(staticData.Route, [{ ID: 'R', Name: route }])
+    asked.length = answer = 0
+  }
+
+  await show(1280, 800, '#TreatmentTracker', 'Oral')
+  await userEvent.click(row('Selenium'))
+  await userEvent.fill(page.getByRole('combobox', { name: res.BatchNo }), 'VIT-1')
+  await userEvent.fill(page.getByRole('textbox', { name: res.MeatDays }), '28')
+  await userEvent.click(tick('6 Cloprostenol'))
+  await userEvent.click(row('Copper'))
+  await tap('Cancel')
+  await expect.poll(() => asked).toEqual([res.YourChangesAreNotSavedYet, res.YourChangesAreNotSavedYet])
+  await tap('Done')
+  await expect.poll(said).toEqual(['Selenium VIT-1 28', 'Cloprostenol  '])
+  expect(asked.slice(2)).toEqual([res.DoYouWantToSaveAndConfirmTheTreatmentAsAdministeredOrJustUpdateTheTreatment])
+
+  // On a phone a look leaves nothing behind.
+  await show(412, 915, '#TreatmentTracker', 'Oral')
+  await userEvent.click(row('Copper'))
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  goBack()
+  await userEvent.click(tick('7 Iron'))
+  await expect.element(page.getByRole('button', { name: '1 selected' })).toBeVisible()
+  await userEvent.click(tick('7 Iron'))
+
+  // Only the date was wrong, and the lists are in another language by now.
+  await show(412, 915, `#TreatmentTracker/${trackerEntries(task)[0]!.ID}.6-Selenium`, 'Zum Eingeben')
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('Oral')
+  goBack()
+  await userEvent.click(page.getByLabelText(res.DateOfRecording))
+  await tap('Today')
+  await tap('Cancel')
+  await expect.poll(() => asked).toEqual([res.YourChangesAreNotSavedYet])
+  await tap('Save')
+  await expect.poll(() => trackerEntries(task).map((entry) => payloadOf<TreatmentTrackerRecord>(entry).EventDate)).toContain(startOfToday())
+  expect(trackerEntries(task).flatMap(applicationsOfTracker).map(({ name, Route }) => `${name} ${Route?.Name}`).sort()).toEqual(['Cloprostenol Oral', 'Selenium Oral'])
   expect(failed).toEqual([])
 })
