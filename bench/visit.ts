@@ -44,7 +44,7 @@ async function scoreCows(count: number): Promise<number[]> {
 async function openTask(title: string): Promise<number> {
   const start = performance.now()
   ;[...document.querySelectorAll<HTMLElement>('.task')].find((one) => one.textContent.includes(title))!.click()
-  while (!document.querySelector('.task-menu')?.textContent.includes('View Data300')) await new Promise(requestAnimationFrame)
+  while (!/View Data\s*300/.test(document.querySelector('.task-menu')?.textContent ?? '')) await new Promise(requestAnimationFrame)
   return performance.now() - start
 }
 
