@@ -1,9 +1,12 @@
 import { beforeAll, expect, test } from 'vitest'
+import { localText } from '@/core/dates'
 import { session } from '@/core/session'
 import { _setRes } from '@/core/texts'
 import { openStore } from '@/data/opening'
 import { editNote, followWithNote, openNote } from '@/logic/notes/follow'
 import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
+import { withHeader } from '@/models/notes/consent'
+import { saveProduct, type GroupFields } from '@/models/notes/edits'
 import { groupsOf, type Note } from '@/models/notes/note'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
@@ -48,4 +51,29 @@ test('entries and note change together, on disk as on screen', async () => {
   // What could not be worked out is, once the note is opened.
   await editNote(task, (note) => ({ ...note, Products: [], header: { ...note.header, Stale: [one.ID] } }))
   expect(rows(await openNote(task))).toEqual(['Iodine 10', 'Diagnosis and Treatments 1'])
+})
+
+const boots: GroupFields = {
+  Product: 'Boots', GroupDeliveredQuantity: 2, PracticeProduct: null, BatchNo: '', Expiration: '', Units: null, ChargeByPack: false, Location: null, StockLocationID: null, Stock: null, Description: '', Advice: '',
+}
+
+test('where the practice comes to charge in another way, only what was recorded is worked out anew', async () => {
+  const task = new Task()
+  await addTask(task)
+  const record = new DiagnosisTreatment({ ID: 'UK 1', EventDate: localText(), MultiTreatments: [{ Product: 'Iodine', Quantity: 10, Dispensed: 'Administered' }] })
+  await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.DiagnosisTreatments, record) }])
+  await openNote(task)
+  await editNote(task, (note) => withHeader(saveProduct(note, null, boots), { ClientSignatureImage: 'signed' }))
+  const charged = async () => {
+    const { Note } = (await _getTaskModel(task.getID()))!
+    return [Note!.header.ClientSignatureImage, ...groupsOf(Note!).map(({ name, delivered }) => `${name} ${delivered}`)]
+  }
+  expect(await charged()).toEqual(['signed', 'Iodine 10', 'Boots 2'])
+
+  session.myAccessibleSolutions = [solutions.OperatorDeliveryNote]
+  await openNote(task)
+  expect(await charged()).toEqual(['signed', 'Boots 2'])
+  session.myAccessibleSolutions = [solutions.NewDeliveryNotes]
+  await openNote(task)
+  expect(await charged()).toEqual(['signed', 'Boots 2', 'Iodine 10'])
 })
