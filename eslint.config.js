@@ -2,7 +2,7 @@ import vue from 'eslint-plugin-vue'
 import tseslint from 'typescript-eslint'
 
 // Imports point one way: a folder may use those that stand before it.
-const layers = ['platform', 'core', 'static', 'data', 'models', 'reports', 'logic', 'pages', 'app']
+const layers = ['platform', 'core', 'static', 'data', 'models', 'logic', 'pages', 'app']
 const above = (layer) => layers.slice(layers.indexOf(layer) + 1)
 const forbid = (folder, targets) => ({
   files: [`src/${folder}/**/*.{ts,vue}`],
@@ -30,5 +30,5 @@ export default tseslint.config(
     },
   },
   ...layers.filter((layer) => layer !== 'app').map((layer) => forbid(layer, above(layer).concat(['platform', 'core', 'static'].includes(layer) ? ['ui'] : layer === 'data' || layer === 'models' ? ['ui'] : []))),
-  forbid('ui', ['data', 'models', 'reports', 'logic', 'pages', 'app']),
+  forbid('ui', ['data', 'models', 'logic', 'pages', 'app']),
 )

@@ -1,7 +1,7 @@
 import { makeLibrary } from '../practice/demo/library'
 import { staticData } from '../src/data/libraries/list'
 import { mapLibrary, stdProductsJSONUpperMap, stdProductsLookup, stdProductsLookupUpperMap } from '../src/data/libraries/lookups'
-import { bestMatches } from '../src/ui/matching'
+import { bestMatches } from '../src/ui/fields/matching'
 import { median } from './app'
 import type { Figure } from './print'
 

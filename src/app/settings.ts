@@ -1,7 +1,7 @@
 import { Dark } from 'quasar'
 import { onLanguage } from '@/core/texts'
 import { surroundings } from '@/data/user/settings'
-import { viewModel } from '@/models/tasks/TaskManager'
+import { viewModel } from '@/models/user/TaskManager'
 
 /** Both themes come from one file; this chooses the set of colours. */
 surroundings.applyTheme = (theme) => Dark.set(theme === 'dark')

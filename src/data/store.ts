@@ -8,7 +8,7 @@ import { StoreFailure, type Failure } from './failures'
 import { Batch, connection, type Statement, type Value } from './statements'
 import type { SyncDate } from './user/settings'
 import { bytesIn, type Message, type PackedStatements, type Request } from './worker/messages'
-import type { WorkerTasks } from './worker/tasks'
+import type { WorkerTasks } from './worker/jobs'
 import type { Calls } from './worker/worker'
 
 export { StoreFailure } from './failures'

@@ -1,6 +1,6 @@
 import { long, readDate } from '@/core/dates'
 import { resCode } from '@/core/texts'
-import { fold, patternFor } from './matching'
+import { fold, patternFor } from './fields/matching'
 
 export type Cell = string | number | null | undefined
 

@@ -4,7 +4,7 @@ import { applyQueued } from '../fields'
 import { Animals, AnimalSummaries, Management_Groups, Modified_Animals, Sync_Management_Groups } from '../tables'
 import type { Statement, Value } from '../statements'
 import { cutOut } from './cut'
-import type { TaskDatabase } from './tasks'
+import type { TaskDatabase } from './jobs'
 
 export interface AnimalsMerge {
   /** The clients that were asked for, in upper case. */

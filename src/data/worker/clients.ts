@@ -5,7 +5,7 @@ import type { ClientRecord } from '../contract'
 import { Clients } from '../tables'
 import { itemsOf } from './cut'
 import type { Rewrite } from './rewrites'
-import type { TaskDatabase } from './tasks'
+import type { TaskDatabase } from './jobs'
 
 const slice = 100
 const decoder = new TextDecoder()

@@ -3,7 +3,7 @@ import type { Culture, Libraries, Library } from '../contract'
 import { libraries, libraryNames, type LibraryName } from '../libraries/list'
 import type { Statement } from '../statements'
 import { Static, Users_Static, Vets } from '../tables'
-import type { TaskDatabase } from './tasks'
+import type { TaskDatabase } from './jobs'
 
 export interface LibraryOwner {
   user: string

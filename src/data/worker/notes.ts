@@ -1,6 +1,6 @@
 import type { DeliveryNoteRecord, NoteLine } from '../contract'
 import { NewDeliveryNote, NewDeliveryNote_ActivityItem, NewDeliveryNote_ClinicalNote, NewDeliveryNote_Prescription, NewDeliveryNote_Product, NewDeliveryNote_Service, type Table } from '../tables'
-import type { TaskDatabase } from './tasks'
+import type { TaskDatabase } from './jobs'
 
 // A delivery note travels as one record with its lines in it. On the device each line has a row of its own.
 

@@ -4,7 +4,7 @@ import { Database, loadEngine } from './database'
 import type { OpenSettings } from './messages'
 import { rewrites } from './rewrites'
 import { applySchema, storedBase } from './schema'
-import { tasks } from './tasks'
+import { tasks } from './jobs'
 
 const settings: OpenSettings = { edition: 'vet', base: 'https://practice.example/', live: 'https://live.example/', culture: 'fr-fr', takeOver: false }
 let database: Database

@@ -1,7 +1,7 @@
 import type { Value } from '../statements'
 import type { SyncDate } from '../user/settings'
 import { Absences, Alerts, Animals, AnimalSummaries, Branches, ClientData, Clients, Static, Tasks, Users_Static, Vets } from '../tables'
-import type { TaskDatabase } from './tasks'
+import type { TaskDatabase } from './jobs'
 
 const libraryDates = ['LastGetLibraryDate', 'LastGetBillingLibraryDate', 'LastGetMultiLanguageLibraryDate', 'LastGetMultiLanguageBillingLibraryDate'] as const
 

@@ -10,7 +10,7 @@ import { DataEntries, Tasks, type Row, type Table } from '../tables'
 import { ofNote, taskColumns, taskKey } from '../taskRow'
 import { itemsOf } from './cut'
 import { storeNote } from './notes'
-import type { TaskDatabase } from './tasks'
+import type { TaskDatabase } from './jobs'
 
 // The user's tasks, as the practice sends them. (What the worker itself has to do is in `tasks.ts`.)
 

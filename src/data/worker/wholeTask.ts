@@ -1,6 +1,6 @@
 import type { DataEntryRecord, Envelope, TaskRecord } from '../contract'
 import { readNote } from './notes'
-import type { TaskDatabase } from './tasks'
+import type { TaskDatabase } from './jobs'
 
 /** What lies beside a task's own record. Each kind that is recorded outside the entries adds its part. */
 const parts: Readonly<Record<string, (database: TaskDatabase, key: string) => unknown>> = {

@@ -6,7 +6,7 @@ import { bytesIn, type Message, type OpenSettings, type PackedStatements, type R
 import { Owner } from './owner'
 import { recover } from './recovery'
 import { applySchema, storedBase } from './schema'
-import { tasks, type Task } from './tasks'
+import { tasks, type Task } from './jobs'
 import { dropUnreadable } from './unreadable'
 
 let owner: Owner | undefined

@@ -1,7 +1,7 @@
 import { addBulls } from '@/models/clients/store'
 import { taskModel } from '@/models/tasks/current'
 import { followEntries } from '@/models/tasks/entries'
-import type { LookupItem } from '@/ui/matching'
+import type { LookupItem } from '@/ui/fields/matching'
 import { breedingEventsIn } from './forms'
 
 /** The bulls that the client of the open task is known to use, and those named since. */

@@ -6,7 +6,7 @@ import { hasRoute } from '@/core/routing'
 import { isPhone } from '@/core/screen'
 import { isOn, session } from '@/core/session'
 import type { TextKey } from '@/core/texts'
-import { viewModel } from '@/models/tasks/TaskManager'
+import { viewModel } from '@/models/user/TaskManager'
 import { solutions } from '@/static/modules'
 
 /** A screen that the main menu leads to. */

@@ -2,7 +2,7 @@ import type { Batch } from '@/data/store'
 import { settings } from '@/data/user/settings'
 import type { Header, Note } from '@/models/notes/note'
 import type { Task } from '@/models/tasks/Task'
-import { viewModel } from '@/models/tasks/TaskManager'
+import { viewModel } from '@/models/user/TaskManager'
 
 /** Of the visit. A client's only one needs no choice. */
 function subAccountOf({ SubAccount, Client }: Task): string | null {

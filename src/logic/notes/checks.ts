@@ -8,7 +8,7 @@ import { groupsOf, type Group, type Note } from '@/models/notes/note'
 import { rulesOf } from '@/models/notes/rules'
 import { isDefaultLocationValid } from '@/models/notes/stock'
 import type { Task } from '@/models/tasks/Task'
-import { viewModel } from '@/models/tasks/TaskManager'
+import { viewModel } from '@/models/user/TaskManager'
 import { editNote } from './follow'
 
 /** A visit is only complete with its note in order. Whoever leaves the note hears the same, and may put it off. */

@@ -1,6 +1,6 @@
 import type { Texts } from '@/core/texts'
 import { getStageNumber, stages, tryTranslateKey } from '@/models/clients/lactation'
-import type { ConditionScore } from '@/models/entries/BCS_Form'
+import type { ConditionScore } from '@/models/entries/bodyCondition'
 import { reportType } from '@/static/reports'
 import { conditionScores } from '../entries/forms'
 import { whole } from '@/ui/tableRows'

@@ -1,7 +1,7 @@
 import { calendarDays } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { animalName } from '@/models/clients/animalStats'
-import type { BreedingEvent } from '@/models/entries/breedingEvents'
+import type { BreedingEvent } from '@/models/entries/findings'
 import { breedingEventTypes } from '@/static/breeding'
 import { calfHealthOptions, calvingCodes, cowHealthOptions } from '@/static/calving'
 import { optionText, type Option } from '@/static/options'

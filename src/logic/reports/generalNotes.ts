@@ -1,5 +1,5 @@
 import { short } from '@/core/dates'
-import type { GeneralNotes_Form } from '@/models/entries/GeneralNotes_Form'
+import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import { DataEntryFormTypes } from '@/static/forms'

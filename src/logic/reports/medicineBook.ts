@@ -1,5 +1,5 @@
 import { res, type Texts } from '@/core/texts'
-import { trackerEntries } from '@/models/entries/TreatmentTracker'
+import { trackerEntries } from '@/models/entries/tracker'
 import { groupsOf, isDelivered, lineOf, productName, type Group, type Note } from '@/models/notes/note'
 import type { Task } from '@/models/tasks/Task'
 import { applicationsOfTracker } from '@/models/treatments/scheduled'

@@ -3,7 +3,7 @@ import { localText } from '@/core/dates'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { tasksBetween, tasksChanged, type TaskLine } from '@/data/tasks'
 import { _DataEntryCount, referenceDate } from '@/models/tasks/state'
-import { viewModel, type TaskManager } from '@/models/tasks/TaskManager'
+import { viewModel, type TaskManager } from '@/models/user/TaskManager'
 import { TaskCats } from '@/static/tasks'
 
 /** Which tasks belong to a category. Dates are compared to the minute; those of categories that aren't here all belong. */

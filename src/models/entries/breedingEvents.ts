@@ -1,44 +1,144 @@
-import { readDate, sameDay, type WallTime } from '@/core/dates'
+import { shallowRef } from 'vue'
+import { calendarDays, dayStart, minusDays, readDate, type WallTime } from '@/core/dates'
+import { newGuid } from '@/core/ids'
+import { derived, load, Model } from '@/core/model'
+import { res } from '@/core/texts'
 import type { BreedingEventType } from '@/static/breeding'
+import { calfHealthOptions, calvingCodes, cowHealthOptions } from '@/static/calving'
+import type { Option } from '@/static/options'
+import { AnimalForm, type Mapping, type Problems } from './AnimalForm'
 
-/** A breeding event and what a report tells of it, whichever form recorded it. */
-export interface BreedingEvent {
-  ManagementID: string
-  ID: string
-  /** The day on which it was recorded. */
-  EventDate: WallTime
-  Type: BreedingEventType
-  Date: WallTime
-  /** The body condition score on its day. */
-  BCS: string
-  Comment: string
-  /** Missing where the form doesn't ask, empty where nobody knew. */
-  CalvingCode?: string
-  CowHealth?: string
-  CalfHealth?: string
-  Method?: string
-  BullName?: string
+/** None for a value that its list doesn't know. */
+const keyOf = (options: readonly Option[], value: string): string | null | undefined => (value ? options.find((option) => option.value === value)?.keyValue : null)
+
+/** A calving, heat, service or drying off. */
+export class HeatService_Data extends Model {
+  UID = newGuid()
+  /** Empty until it is chosen. */
+  Type: BreedingEventType | '' = ''
+  /** The record's own day, until another one is chosen. */
+  readonly Date = derived(() => this.#day.value || this.#recorded())
+  /** From then to the record's day. */
+  readonly Days = derived(() => calendarDays(this.Date, this.#recorded()))
+  BCS = ''
+  Comment = ''
+  CalvingCode = ''
+  CowHealth = ''
+  CalfHealth = ''
+  Method = ''
+  BullName = ''
+  readonly MethodKey = derived(() => this.Method || null)
+  readonly CalvingCodeKey = derived(() => keyOf(calvingCodes, this.CalvingCode))
+  readonly CowHealthKey = derived(() => keyOf(cowHealthOptions, this.CowHealth))
+  readonly CalfHealthKey = derived(() => keyOf(calfHealthOptions, this.CalfHealth))
+
+  readonly #day = shallowRef<WallTime>('')
+  readonly #recorded: () => WallTime
+
+  constructor(recorded: () => WallTime, stored: Partial<HeatService_Data> = {}) {
+    super()
+    this.#recorded = recorded
+    load(this, stored)
+    this.setDate(stored.Date ?? '')
+  }
+
+  /** From now on it keeps this day, whatever becomes of the record's. */
+  setDate(day: WallTime): void {
+    this.#day.value = day
+  }
+
+  increaseDays(): void {
+    this.setDaysBefore((this.Days ?? -1) + 1)
+  }
+
+  decreaseDays(): void {
+    this.setDaysBefore(Math.max(0, (this.Days ?? 0) - 1))
+  }
+
+  private setDaysBefore(days: number): void {
+    this.setDate(minusDays(dayStart(this.#recorded()), days) ?? '')
+  }
+
+  /** Without answers that belong to another type, which was chosen first by mistake. */
+  toJSON(): object {
+    return {
+      ...this,
+      ...(this.Type !== 'Calving' && { CalvingCode: '', CowHealth: '', CalfHealth: '', CalvingCodeKey: null, CowHealthKey: null, CalfHealthKey: null }),
+      ...(this.Type !== 'Service' && { Method: '', BullName: '', MethodKey: null }),
+    }
+  }
 }
 
-/** What the forms that only note dates have in common. */
-interface Examined {
-  ManagementID: string
-  ID: string
-  EventDate: WallTime
-  BCS: string | null
-  Comments: string
+export const latestFirst = (one: { Date: WallTime }, other: { Date: WallTime }): number => Number(readDate(other.Date)) - Number(readDate(one.Date))
+
+/** The breeding events of one animal. */
+export class HeatService_Form extends AnimalForm {
+  /** In the order in which they were added. */
+  Data: HeatService_Data[] = []
+  /** The one whose fields are on screen: one of these, or a blank one that joins them once it has a type. */
+  CurrentData = this.blank()
+
+  readonly Stats = derived(() => this.Animal?.FertilityStats)
+  /** Days since then; empty when it never happened. */
+  readonly Calved = derived(() => this.since(this.Stats?.Calved))
+  readonly Service = derived(() => this.since(this.Stats?.LastService))
+  readonly Heat = derived(() => this.since(this.Stats?.Heat))
+  readonly DryOff = derived(() => this.since(this.Stats?.DryOff))
+  readonly DataDesc = derived(() => this.Data.toSorted(latestFirst))
+
+  constructor(payload: { Data?: Partial<HeatService_Data>[] } = {}) {
+    super()
+    const { Data = [], ...fields } = payload
+    this.restore(fields)
+    this.Data = Data.map((stored) => new HeatService_Data(() => this.EventDate, stored))
+    this.CurrentData = this.Data.at(-1) ?? this.CurrentData
+  }
+
+  private blank(): HeatService_Data {
+    return new HeatService_Data(() => this.EventDate)
+  }
+
+  private since(date: WallTime | null | undefined): number | '' {
+    return calendarDays(date, this.EventDate) ?? ''
+  }
+
+  setType(type: BreedingEventType): void {
+    this.CurrentData.Type = type
+    if (!this.Data.includes(this.CurrentData)) this.Data.push(this.CurrentData)
+  }
+
+  /** Goes on to another event, a new one when none is given. The one before is settled, and with it its day. */
+  AddData(next = this.blank()): void {
+    this.CurrentData.setDate(this.CurrentData.Date)
+    this.CurrentData = next
+  }
+
+  RemoveData(event: HeatService_Data): void {
+    this.Data = this.Data.filter(({ UID }) => UID !== event.UID)
+    if (this.CurrentData.UID === event.UID) this.CurrentData = this.blank()
+  }
+
+  override problems(): Problems {
+    const isMissing = this.Data.some(({ Date }) => !Date)
+    const isLater = this.Data.some(({ Days }) => (Days ?? 0) < 0)
+    return { ...super.problems(), ...(!this.Data.length && { Data: res.DataIsRequired }), ...(isMissing ? { Date: res.DateIsRequired } : isLater && { Date: res.AnEventCannotBeLaterThanItsRecording }) }
+  }
+
+  override isDefault(): boolean {
+    return !this.Data.length
+  }
+
+  /** Whoever goes on from an animal without an event has forgotten it. */
+  override isWorthKeeping(): boolean {
+    return !super.isDefault() || !this.isDefault()
+  }
+
+  toPayload(): string {
+    return this.write(HeatService_FormMapping)
+  }
 }
 
-type Dates = Partial<Record<BreedingEventType, readonly WallTime[]>>
-
-/** Events of which a form knows the dates alone. Its score and its comment tell of the day on which they were written. */
-export const eventsOnDates = ({ ManagementID, ID, EventDate, BCS, Comments }: Examined, dates: Dates): BreedingEvent[] =>
-  (Object.entries(dates) as [BreedingEventType, readonly WallTime[] | undefined][]).flatMap(([Type, days = []]) =>
-    days.filter(readDate).map((Date) => {
-      const isToday = sameDay(Date, EventDate)
-      return { ManagementID, ID, EventDate, Type, Date, BCS: (isToday && BCS) || '', Comment: isToday ? Comments : '' }
-    }))
-
-/** The calvings and services in a pregnancy scan. Its heats are what the cow was scanned for, not news. */
-export const scanEvents = (scan: Examined & { CalvingDates: readonly WallTime[]; ServiceDates: readonly WallTime[] }): BreedingEvent[] =>
-  eventsOnDates(scan, { Calving: scan.CalvingDates, Service: scan.ServiceDates })
+export const HeatService_FormMapping: Mapping<HeatService_Form> = {
+  keys: ['UID', 'ID', 'ManagementID', 'EventDate', '_AnimalID', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'ChildDataEntries', 'Animal', 'AnimalSelector', 'Data'],
+  dropped: ['Stats', 'Calved', 'Service', 'Heat', 'DryOff', 'Name', 'ManagementGroup'],
+}

@@ -1,4 +1,4 @@
-import { viewModel } from '../tasks/TaskManager'
+import { viewModel } from '../user/TaskManager'
 import { getDeliveryNoteLevel, getDeliveryNoteMode, getSyndromicMode } from '../treatments/mode'
 
 /** How a practice works with its delivery notes. It follows from the modules, and is never read from a stored note. */

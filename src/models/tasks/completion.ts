@@ -18,7 +18,7 @@ import { refreshOpenTask, tasksDownload, turn } from './exchange'
 import { TaskCompleteInFlightMap } from './state'
 import { tasksWereStored } from './store'
 import { Task } from './Task'
-import { envelope } from './TaskManager'
+import { envelope } from '../user/TaskManager'
 
 type TaskRow = Row<(typeof Tasks)['columns']>
 

@@ -7,7 +7,7 @@ import { inBatch } from '@/data/store'
 import { Absences } from '@/data/tables'
 import { saveModules } from '@/data/user/users'
 import { session } from '@/core/session'
-import { viewModel } from './TaskManager'
+import { viewModel } from '../user/TaskManager'
 
 // The small things that the practice says about the user.
 

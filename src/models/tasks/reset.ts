@@ -14,7 +14,7 @@ import { encoded } from './completion'
 import { tasksDownload } from './exchange'
 import { _getTaskModel } from './store'
 import type { Task } from './Task'
-import { viewModel } from './TaskManager'
+import { viewModel } from '../user/TaskManager'
 
 /** Empties the device and starts anew, once the practice has everything or the user knows what would be lost. */
 export async function resetDevice(): Promise<void> {

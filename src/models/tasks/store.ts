@@ -18,7 +18,7 @@ import { taskModel } from './current'
 import { storedEntry } from './DataEntry'
 import { TaskCompleteInFlightDate } from './state'
 import { Task } from './Task'
-import { viewModel } from './TaskManager'
+import { viewModel } from '../user/TaskManager'
 
 const table = Tasks as unknown as Table
 

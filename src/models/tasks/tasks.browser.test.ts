@@ -25,7 +25,7 @@ import { changedTasks, deletedTasks, tasksDownload } from './exchange'
 import { resetDevice } from './reset'
 import { _getTaskModel, addTask, deleteTask, saveTask } from './store'
 import { Task } from './Task'
-import { viewModel } from './TaskManager'
+import { viewModel } from '../user/TaskManager'
 
 interface Upload {
   action: string

@@ -2,7 +2,7 @@ import { session } from '@/core/session'
 import type { TextKey } from '@/core/texts'
 import type { Named } from '@/data/contract'
 import type { Task } from './Task'
-import { viewModel } from './TaskManager'
+import { viewModel } from '../user/TaskManager'
 
 /** What the dialogs over a task let the user decide. */
 export const plannedFields = [

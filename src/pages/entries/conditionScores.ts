@@ -1,4 +1,4 @@
-import { scores } from '@/ui/choices'
+import { scores } from '@/ui/fields/choices'
 
 const named = (from: number, to: number) => scores(from, to, 0.25).map(({ Name }) => ({ ID: Name, Name }))
 

@@ -20,7 +20,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import '@/ui/theme.css'
-import '../entries/diagnosisTreatments'
+import '../entries/treatments/diagnosisTreatments'
 import ActivityItems from './ActivityItems.vue'
 
 beforeAll(async () => {

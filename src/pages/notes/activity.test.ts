@@ -9,10 +9,10 @@ import { groupsOf, newNote, newProduct, newService, type Note } from '@/models/n
 import type { NoteRules } from '@/models/notes/rules'
 import { defaultLocation, findLocation, isDefaultLocationValid, LocationPracticeProductLookup, productChoices, shouldProductsHaveSameBranch, withLocation } from '@/models/notes/stock'
 import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
-import { viewModel } from '@/models/tasks/TaskManager'
+import { viewModel } from '@/models/user/TaskManager'
 import { withOrderType } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
-import '../entries/diagnosisTreatments'
+import '../entries/treatments/diagnosisTreatments'
 
 const rules: NoteRules = { mode: 'Practice', level: 3, isPractice: true, isFed: true, isDecided: true, mustMap: false }
 const pair = (name: string) => ({ data: name.toUpperCase(), value: name })

@@ -13,7 +13,7 @@ import { completeWithNote } from '@/logic/notes/completion'
 import { editNote, followWithNote } from '@/logic/notes/follow'
 import { CompleteTask } from '@/logic/tasks/completion'
 import { Client } from '@/models/clients/Client'
-import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
+import { DiagnosisTreatment } from '@/models/entries/treatment'
 import { signed, withHeader, withoutOldDocuments } from '@/models/notes/consent'
 import { newNote, newProduct, type Note } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
@@ -25,7 +25,7 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
-import '../entries/diagnosisTreatments'
+import '../entries/treatments/diagnosisTreatments'
 
 vi.mock('@/logic/documents/paper/draw', () => ({ draw: vi.fn() }))
 let forms: string[][]

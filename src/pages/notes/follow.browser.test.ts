@@ -4,7 +4,7 @@ import { session } from '@/core/session'
 import { _setRes } from '@/core/texts'
 import { openStore } from '@/data/opening'
 import { editNote, followWithNote, openNote } from '@/logic/notes/follow'
-import { DiagnosisTreatment } from '@/models/entries/DiagnosisTreatment'
+import { DiagnosisTreatment } from '@/models/entries/treatment'
 import { withHeader } from '@/models/notes/consent'
 import { saveProduct, type GroupFields } from '@/models/notes/edits'
 import { groupsOf, type Note } from '@/models/notes/note'
@@ -16,7 +16,7 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
-import '../entries/diagnosisTreatments'
+import '../entries/treatments/diagnosisTreatments'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())

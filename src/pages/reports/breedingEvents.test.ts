@@ -3,14 +3,14 @@ import { expect, test, vi } from 'vitest'
 import { _setRes, textsOf } from '@/core/texts'
 import { breedingEventsReport } from '@/logic/reports/breedingEvents'
 import { documentOf } from '@/logic/reports/report'
-import { scanEvents } from '@/models/entries/breedingEvents'
+import { scanEvents } from '@/models/entries/findings'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
-import '../entries/bodyCondition'
-import '../entries/breedingEvents'
+import '../entries/bodyCondition/bodyCondition'
+import '../entries/breedingEvents/breedingEvents'
 
 const { BCS, HeatService } = DataEntryFormTypes
 

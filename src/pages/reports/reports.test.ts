@@ -11,8 +11,8 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
-import '../entries/bodyCondition'
-import '../entries/generalNotes'
+import '../entries/bodyCondition/bodyCondition'
+import '../entries/generalNotes/generalNotes'
 
 const { BCS, GeneralNotes, Mobility } = DataEntryFormTypes
 

@@ -11,7 +11,7 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { arrange, cellText } from '@/ui/tableRows'
-import '../entries/diagnosisTreatments'
+import '../entries/treatments/diagnosisTreatments'
 
 const { DiagnosisTreatments, TreatmentTracker } = DataEntryFormTypes
 const visit = '2027-05-10T10:00:00.0000000'

@@ -1,0 +1,138 @@
+import { format, type TextKey, type Texts } from '@/core/texts'
+import { Client } from '@/models/clients/Client'
+import { getCurrentClient } from '@/models/clients/current'
+import type { ChildDataEntry } from '@/models/entries/AnimalForm'
+import { payloadOf } from '@/models/tasks/DataEntry'
+import { entriesOf, findDataEntry } from '@/models/tasks/entries'
+import type { Task } from '@/models/tasks/Task'
+import { DataEntryFormTypes } from '@/static/forms'
+import { reportType } from '@/static/reports'
+import { filledColumns, type Column } from '@/ui/tableRows'
+import { treatingOf } from '../entries/forms'
+import { calendarPart } from './calendar'
+import { conditionDoughnut, doughnut } from './doughnuts'
+import { columnsOf, statusColours, type Key, type Scan } from './scanningColumns'
+import { protocolsPart } from './protocols'
+import { defineReport, tableOf, type Above, type ReportChart, type ReportPart, type ReportTable } from './report'
+import { treatedIn } from './treated'
+
+/** A scan with the protocols of the treatments that were added from it. */
+function withTreatments(task: Task, scan: Scan & { ChildDataEntries?: readonly ChildDataEntry[] }): Scan {
+  const treatments = (scan.ChildDataEntries ?? []).flatMap(({ DataEntryID }) => (DataEntryID && findDataEntry(task, DataEntryID)) || [])
+  const names = treatments.flatMap((entry) => treatingOf(entry)?.Protocols.map(({ Name }) => Name) ?? [])
+  return names.length ? { ...scan, TreatmentProtocolNames: [...(scan.TreatmentProtocolNames ?? []), ...names].filter(Boolean) } : scan
+}
+
+/** Everything that holds scans, in the order in which they count. */
+const sources: readonly ((task: Task) => readonly Scan[])[] = [
+  (task) => entriesOf(task, DataEntryFormTypes.Fertility).map((entry) => withTreatments(task, payloadOf<Scan>(entry))),
+]
+
+const isPregnant = ({ Pregnant }: Scan): boolean => Pregnant === true
+const isNotPregnant = ({ Pregnant }: Scan): boolean => Pregnant === false
+/** Not scanned, and why. */
+const isLeftOut = ({ Pregnant, NotScannedType }: Scan, reason: Scan['NotScannedType']): boolean => Pregnant == null && (NotScannedType ?? '') === reason
+
+/** How the herd stands: a cow that wasn't scanned counts beside those that were scanned and have the same status. */
+interface Group {
+  label: TextKey
+  title: TextKey
+  colour: string
+  holds: (scan: Scan) => boolean
+}
+
+const diagnosed: readonly Group[] = [
+  { label: 'PDPositive', title: 'PDPositive', colour: '#5cb85c', holds: isPregnant },
+  { label: 'PDNegative', title: 'PDNegative', colour: statusColours.PDNegative, holds: (scan) => isNotPregnant(scan) && scan.Status === 'PDNegative' },
+]
+const groups: readonly Group[] = [
+  ...diagnosed,
+  { label: 'FreshCow', title: 'FreshCows', colour: statusColours.FreshCow, holds: (scan) => (isNotPregnant(scan) && scan.Status === 'FreshCow') || isLeftOut(scan, 'FreshCow') },
+  {
+    label: 'NotSeenBulling', title: 'RepeatBreederNotSeenBulling', colour: statusColours.NotSeenBulling,
+    holds: (scan) => (isNotPregnant(scan) && scan.Status === 'NotSeenBulling') || isLeftOut(scan, 'RepeatBreederNotSeenBulling'),
+  },
+]
+
+const resultDoughnut = (title: string, shown: readonly Group[], scans: readonly Scan[], texts: Texts): ReportChart =>
+  doughnut(title, shown.map(({ label, colour, holds }) => ({ label: texts[label], colour, count: scans.filter(holds).length })))
+
+/** Without scores there is nothing to head. */
+const scoresByResult = (scans: readonly Scan[], texts: Texts): Above[] =>
+  groups.some(({ holds }) => scans.some((scan) => scan.BCS && holds(scan)))
+    ? [{ kind: 'heading', text: texts.BodyConditionScoresByResult }, { kind: 'charts', charts: groups.map(({ title, holds }) => conditionDoughnut(texts[title], scans.filter(holds))) }]
+    : []
+
+interface Treatment {
+  name: string
+  count: number
+}
+
+function treatmentsUsed(scans: readonly Scan[], texts: Texts): ReportTable {
+  const counts = new Map<string, number>()
+  for (const name of scans.flatMap(({ TreatmentProtocolNames }) => TreatmentProtocolNames ?? [])) if (name) counts.set(name, (counts.get(name) ?? 0) + 1)
+  return tableOf<Treatment>({
+    title: texts.TreatmentsUsed,
+    search: false,
+    rows: [...counts].map(([name, count]) => ({ name, count })),
+    orders: [{ key: 'name' }],
+    columns: [{ key: 'name', label: texts.TreatmentProtocol }, { key: 'count', label: texts.NumberUsed, kind: 'number' }],
+  })
+}
+
+const animal: readonly Key[] = ['ManagementID', 'ID', 'EventDate', 'Calved', 'BCS', 'LastService', 'CowComments', 'Comments']
+const cycle: readonly Key[] = [...animal, 'LastHeat', 'Services']
+const examination: readonly Key[] = [...cycle, 'LeftOvary', 'RightOvary', 'UterusVagina', 'Protocols', 'RecheckRequired']
+const withKetosis: readonly Key[] = [...examination, 'SampleType', 'TestResult']
+
+interface Listed {
+  title: TextKey
+  holds: (scan: Scan) => boolean
+  keys: readonly Key[]
+  groupBy?: Key
+  note?: (texts: Texts, gestation: number) => string
+}
+
+const lists: readonly Listed[] = [
+  {
+    title: 'Pregnant', holds: isPregnant, keys: [...animal, 'Days', 'Viability', 'Multiple', 'RecheckRequired', 'Conception', 'Due'],
+    note: (texts, gestation) => `*${format(texts.CalvingDueDateBasedOnFORMATO0FORMATCDaysGestation, gestation)}`,
+  },
+  { title: 'NotPregnant', holds: isNotPregnant, keys: ['Status', ...examination], groupBy: 'Status' },
+  // She was scored or remarked on, and nothing else.
+  { title: 'NotScanned', holds: (scan) => isLeftOut(scan, ''), keys: [...cycle, 'RecheckRequired'] },
+  { title: 'FreshCow', holds: (scan) => isLeftOut(scan, 'FreshCow'), keys: withKetosis },
+  { title: 'RepeatBreeder', holds: (scan) => isLeftOut(scan, 'RepeatBreederNotSeenBulling'), keys: withKetosis },
+]
+
+function listed({ title, holds, keys, groupBy, note }: Listed, scans: readonly Scan[], texts: Texts, gestation: number): ReportPart {
+  const rows = scans.filter(holds)
+  const columns: readonly Column<Scan>[] = columnsOf(texts, gestation).filter(({ key }) => keys.includes(key))
+  return { title, orientation: 'l', tables: [tableOf<Scan>({ rows, columns: filledColumns(rows, columns), groupBy, orders: [{ key: 'ManagementID' }, { key: 'ID' }], note: note?.(texts, gestation) })] }
+}
+
+export const fertilityReport = defineReport<Scan>({
+  type: reportType.Fertility,
+  name: 'Fertility',
+  route: '#FertilityReport',
+  orientation: 'p',
+  subject: (texts) => texts.ScanningAndPDReport,
+  title: (texts) => texts.ScanningAndPDReport,
+  rows: (task) => sources.flatMap((scansIn) => scansIn(task)),
+  parts(scans, texts, task) {
+    const { AGP } = getCurrentClient() ?? new Client()
+    const overview = [
+      resultDoughnut(texts.PregnancyDiagnosesFORMATO0FORMATCAnimals, diagnosed, scans, texts),
+      resultDoughnut(texts.ScanningAndPDResultsFORMATO0FORMATCAnimals, groups, scans, texts),
+      conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, scans),
+    ]
+    const treated = treatedIn(task)
+    return [
+      { title: 'Overview', above: [{ kind: 'charts', charts: overview }], tables: [treatmentsUsed(scans, texts)] },
+      { title: 'BodyConditionScoring', above: scoresByResult(scans, texts) },
+      ...lists.map((list) => listed(list, scans, texts, AGP)),
+      protocolsPart(treated, texts),
+      calendarPart(treated, task, texts),
+    ]
+  },
+})

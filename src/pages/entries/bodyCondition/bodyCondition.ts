@@ -1,0 +1,22 @@
+import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { bodyConditionReport } from '@/logic/reports/bodyCondition'
+import { isAccessible } from '@/core/session'
+import { res } from '@/core/texts'
+import { BCS_Form } from '@/models/entries/bodyCondition'
+import { eventsOnDates } from '@/models/entries/findings'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+
+export const bodyCondition = registerForm<AnimalEntryForm<BCS_Form>>({
+  type: DataEntryFormTypes.BCS,
+  title: 'BodyConditionScoring',
+  route: '#BCS',
+  page: () => import('./BodyCondition.vue'),
+  isAvailable: () => isAccessible(solutions.BCS),
+  make: (payload) => new BCS_Form(payload),
+  label: ({ Score }) => Score ?? '–',
+  columns: () => [{ key: 'Score', label: res.Score, kind: 'number', value: ({ payload }) => payload.Score }],
+  report: bodyConditionReport,
+  conditionScore: (payload) => payload,
+  breedingEvents: (payload) => eventsOnDates({ ...payload, BCS: payload.Score }, { 'Calving': payload.CalvingDates, 'Dry Off': payload.DryDates }),
+})

@@ -1,0 +1,43 @@
+import '@/logic/entries/bulls'
+import { long } from '@/core/dates'
+import { isAccessible } from '@/core/session'
+import { res } from '@/core/texts'
+import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { breedingEventsReport } from '@/logic/reports/breedingEvents'
+import type { BreedingEvent } from '@/models/entries/findings'
+import { HeatService_Form, latestFirst } from '@/models/entries/breedingEvents'
+import { breedingEventTypes } from '@/static/breeding'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+import { optionText, type Option } from '@/static/options'
+
+const typeText = ({ Type }: { Type: string }): string => optionText(breedingEventTypes, Type)
+
+/** For an animal's tile. */
+const shortTypes: readonly Option[] = [
+  { value: 'Heat', keyValue: 'HeatInShort' },
+  { value: 'Service', keyValue: 'ServiceInShort' },
+  { value: 'Calving', keyValue: 'CalvingInShort' },
+  { value: 'Dry Off', keyValue: 'DryOffInShort' },
+]
+
+/** The last one, and how many more there are. */
+function inShort({ Data }: Readonly<HeatService_Form>): string {
+  const [last, ...others] = Data.toSorted(latestFirst)
+  if (!last) return '–'
+  return [optionText(shortTypes, last.Type), others.length && `+${others.length}`].filter(Boolean).join(' ')
+}
+
+export const breedingEventsForm = registerForm<AnimalEntryForm<HeatService_Form>>({
+  type: DataEntryFormTypes.HeatService,
+  title: 'BreedingEvents',
+  route: '#HeatService',
+  page: () => import('./BreedingEvents.vue'),
+  isAvailable: () => isAccessible(solutions.HeatService),
+  order: [10, 1],
+  make: (payload) => new HeatService_Form(payload),
+  label: inShort,
+  columns: () => [{ key: 'Data', label: res.Events, wide: true, value: ({ payload }) => payload.Data.toSorted(latestFirst).map((event) => `${typeText(event)}: ${long(event.Date) ?? ''}`).join(', ') }],
+  report: breedingEventsReport,
+  breedingEvents: ({ ManagementID, ID, EventDate, Data }) => Data.map((event) => ({ ...event, ManagementID, ID, EventDate }) as BreedingEvent),
+})

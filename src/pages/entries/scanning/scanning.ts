@@ -1,0 +1,48 @@
+import { isAccessible } from '@/core/session'
+import { res } from '@/core/texts'
+import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { fertilityReport } from '@/logic/reports/scanning'
+import { getKeyForRes } from '@/models/clients/lactation'
+import { scanEvents } from '@/models/entries/findings'
+import { Fertility_Form } from '@/models/entries/scanning'
+import { isHeldByDocument } from '@/models/tasks/locks'
+import { treatingOfProtocols } from '@/models/treatments/treating'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+
+type Result = Pick<Fertility_Form, 'Pregnant' | 'Days' | 'NotScannedType'>
+
+function resultText({ Pregnant, Days, NotScannedType }: Readonly<Result>): string {
+  if (Pregnant) return `${res.Pregnant} (${Days} ${res.Days})`
+  if (Pregnant === false) return res.NotPregnant
+  if (!NotScannedType) return ''
+  return NotScannedType === 'FreshCow' ? res.FreshCow : res.RepeatBreeder
+}
+
+/** In a few signs. */
+function shortResult({ Pregnant, Days, NotScannedType }: Readonly<Result>): string {
+  if (Pregnant) return `+${Days}`
+  if (Pregnant === false) return 'PD−'
+  return NotScannedType ? res.NA : '?'
+}
+
+export const fertility = registerForm<AnimalEntryForm<Fertility_Form>>({
+  type: DataEntryFormTypes.Fertility,
+  title: 'ScanningAndPD',
+  route: '#Fertility',
+  page: () => import('./Scanning.vue'),
+  isAvailable: () => isAccessible(solutions.Fertility),
+  order: [1, 2],
+  isLocked: isHeldByDocument,
+  make: (payload) => new Fertility_Form(payload),
+  label: shortResult,
+  columns: () => [
+    { key: 'BCS', label: res.BodyConditionScoring, kind: 'number', value: ({ payload }) => payload.BCS },
+    { key: 'Result', label: res.Result, value: ({ payload }) => resultText(payload) },
+  ],
+  libraries: 'Fertility',
+  treating: treatingOfProtocols,
+  report: fertilityReport,
+  breedingEvents: scanEvents,
+  conditionScore: ({ BCS, Stage, ...payload }) => ({ ...payload, Score: BCS, Stage: getKeyForRes(Stage) }),
+})

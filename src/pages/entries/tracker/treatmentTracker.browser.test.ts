@@ -1,0 +1,168 @@
+import { Quasar, QLayout, QPageContainer } from 'quasar'
+import { page, userEvent } from 'vitest/browser'
+import { beforeAll, expect, test } from 'vitest'
+import { createApp, h, type Component } from 'vue'
+import { goBack } from '@/core/back'
+import { dayjs, minusDays, startOfToday } from '@/core/dates'
+import { speaker } from '@/core/dialogs'
+import { updateCurrentDateTime } from '@/core/entryState'
+import { outlets } from '@/core/errors'
+import { appRouting, current } from '@/core/routing'
+import { layout, layoutFor } from '@/core/screen'
+import { session } from '@/core/session'
+import { _setRes, res } from '@/core/texts'
+import type { AnimalRecord, ScheduledTreatment, TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract'
+import { staticData } from '@/data/libraries/list'
+import { mapLibrary } from '@/data/libraries/lookups'
+import { openStore } from '@/data/opening'
+import { followWithNote } from '@/logic/notes/follow'
+import { animalRows, rowsOf } from '@/logic/notes/rows'
+import { updateLookup } from '@/models/clients/animals'
+import { trackerEntries } from '@/models/entries/tracker'
+import { taskModel } from '@/models/tasks/current'
+import { payloadOf } from '@/models/tasks/DataEntry'
+import { _getTaskModel, addTask } from '@/models/tasks/store'
+import { Task } from '@/models/tasks/Task'
+import { applicationsOfTracker, updatesIn } from '@/models/treatments/scheduled'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { solutions } from '@/static/modules'
+import '@/ui/theme.css'
+import { removeItem, type AnyForm } from '@/logic/entries/forms'
+import { treatmentTracker } from './treatmentTracker'
+
+const planned = (AnimalID: string, days: number, name: string, Volume: number, fields: Partial<ScheduledTreatment> = {}): ScheduledTreatment => ({
+  AnimalID, TreatmentID: `${AnimalID}-${name}`, TreatmentText: { value: name, data: name }, StandardProductID: name, ProdProcCode: '', ProdProcName: '', IsProduct: true, StartDate: dayjs().add(days, 'day').format('DD/MM/YYYY'),
+  Volume, VolumeType: 'ml', Route: 'Oral', BatchNo: '', Expiration: '', WithdrawalMeat: '', WithdrawalMilk: '', PersonAdministered: '', Dispensed: 'ToBeDelivered', confirmed: false, ...fields,
+})
+
+const cards = (): string[] => [...document.querySelectorAll('li > .open')].map((card) => `${card.querySelector('.due strong')!.textContent} ${card.querySelector('.animal strong')!.textContent}`)
+const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).last())
+const animal = (ID: string, ...TrackedTreatments: ScheduledTreatment[]) => ({ ID, ManagementID: ID, AnimalID: `UK ${ID}`, Groups: [], TrackedTreatments }) as unknown as AnimalRecord
+
+const failed: string[] = []
+const asked: string[] = []
+let answer = 0
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.TreatmentTracker] })
+  followWithNote()
+  outlets.showError = (text) => void failed.push(text)
+  speaker.ask = async (text) => {
+    asked.push(text)
+    return answer
+  }
+  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
+  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
+  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+})
+
+test('planned treatments are confirmed together and charged once, however often they are corrected', async () => {
+  updateLookup([
+    animal('1', planned('1', 3, 'Calcium', 100)), animal('2', planned('2', 0, 'Calcium', 50)), animal('3', planned('3', -1, 'Vitamin', 20)),
+    // Handed over on an earlier visit; and one whose route is in no list.
+    animal('4', planned('4', 9, 'Iodine', 5, { Dispensed: 'Dispensed' })), animal('5', planned('5', 10, 'Zinc', 5, { Route: 'By ear' })),
+  ])
+  const task = (taskModel.value = Object.assign(new Task(), { ClientID: 'CLIENT' }))
+  await addTask(task)
+  const note = () => rowsOf(task.Note!).filter(({ kind }) => kind === 'product').map(({ name, quantity, quantities }) => [name, quantity, quantities])
+  const said = async () => trackerEntries((await _getTaskModel(task.getID()))!).map((entry) => updatesIn(entry).map(({ TreatmentID, Confirmed }: TrackedTreatmentDTO) => `${TreatmentID} ${Confirmed}`))
+
+  await appRouting.run('#TreatmentTracker')
+  mapLibrary(staticData.Route, [{ ID: 'R', Name: 'Oral' }])
+  mapLibrary(staticData.Units, [{ ID: 'U', Name: 'ml' }])
+  await expect.poll(cards).toEqual(['−1 3', '0 2', '3 1', '9 4', '10 5'])
+  for (const name of ['3 Vitamin', '2 Calcium', '1 Calcium']) await userEvent.click(page.getByRole('checkbox', { name: `Select ${name}` }))
+  await tap('3 selected')
+  await tap('Save')
+  await expect.poll(cards).toEqual(['9 4', '10 5'])
+
+  await userEvent.click(document.querySelectorAll('li > .open')[1]!)
+  await tap('Save')
+  await expect.element(page.getByRole('alert')).toHaveTextContent(/route/)
+  await tap('Cancel')
+  await userEvent.click(document.querySelector('li > .open')!)
+  answer = 1
+  await tap('Save')
+  answer = 0
+  await expect.element(page.getByText('4 to save')).toBeVisible()
+  await tap('Done')
+  await expect.poll(said).toEqual([['3-Vitamin true', '2-Calcium true', '1-Calcium true', '4-Iodine false']])
+  expect(note()).toEqual([['Vitamin', 20, { Administered: 20 }], ['Calcium', 150, { Administered: 150 }]])
+  expect(animalRows(task, task.Note!.Products).map(({ animal: shown, quantity }) => `${shown}: ${quantity}`).sort()).toEqual(['1 · UK 1: 100', '2 · UK 2: 50', '3 · UK 3: 20'])
+
+  // It was another batch, and for one of them a mistake.
+  await appRouting.run(`#TreatmentTracker/${trackerEntries(task)[0]!.ID}.2-Calcium`)
+  await userEvent.fill(page.getByRole('combobox', { name: 'Person Administering' }), 'Jo')
+  await tap('Save')
+  await expect.poll(said).toEqual([['3-Vitamin true', '1-Calcium true', '4-Iodine false'], ['2-Calcium true']])
+  expect(note()).toEqual([['Vitamin', 20, { Administered: 20 }], ['Calcium', 150, { Administered: 150 }]])
+
+  const items = treatmentTracker.items!(task)
+  await removeItem(treatmentTracker as unknown as AnyForm, task, items.find(({ payload }) => payload.TreatmentID === '1-Calcium')!.ID)
+  await appRouting.run(`#TreatmentTracker/${trackerEntries(task)[0]!.ID}.3-Vitamin`)
+  await tap('Save')
+  await expect.poll(said).toEqual([['4-Iodine false'], ['2-Calcium true'], ['3-Vitamin true']])
+  expect(note(), 'what a deleted record brought stays until the user takes it off').toEqual([['Vitamin', 20, { Administered: 20 }], ['Calcium', 150, { Administered: 50 }]])
+
+  // The next visit knows before the practice does.
+  taskModel.value = Object.assign(new Task(), { ClientID: 'CLIENT' })
+  await addTask(taskModel.value)
+  await appRouting.run('#TreatmentTracker')
+  await expect.poll(cards).toEqual(['3 1', '9 4', '10 5'])
+  expect(failed).toEqual([])
+})
+
+test('what is typed or ticked reaches the treatments it was meant for, and is never lost without a question', async () => {
+  const task = (taskModel.value = Object.assign(new Task(), { ClientID: 'OTHER' }))
+  await addTask(task)
+  updateLookup([animal('6', planned('6', 0, 'Selenium', 20), planned('6', 1, 'Cloprostenol', 2)), animal('7', planned('7', 2, 'Copper', 5), planned('7', 3, 'Iron', 5))])
+  updateCurrentDateTime(minusDays(startOfToday(), 1))
+  const said = () => trackerEntries(task).flatMap((entry) => updatesIn(entry).map(({ TreatmentText, BatchNo, WithdrawalMeat }) => [TreatmentText, BatchNo, WithdrawalMeat].join(' ')))
+  const row = (name: string) => page.getByRole('button', { name: new RegExp(name) })
+  const tick = (name: string) => page.getByRole('checkbox', { name: `Select ${name}` })
+  async function show(width: number, height: number, hash: string, route: string): Promise<void> {
+    Object.assign(layout, layoutFor(width, height))
+    await page.viewport(width, height)
+    await appRouting.run(hash)
+    mapLibrary(staticData.Route, [{ ID: 'R', Name: route }])
+    asked.length = answer = 0
+  }
+
+  await show(1280, 800, '#TreatmentTracker', 'Oral')
+  await userEvent.click(row('Selenium'))
+  await userEvent.fill(page.getByRole('combobox', { name: res.BatchNo }), 'VIT-1')
+  await userEvent.fill(page.getByRole('textbox', { name: res.MeatDays }), '28')
+  await userEvent.click(tick('6 Cloprostenol'))
+  await userEvent.click(row('Copper'))
+  await tap('Cancel')
+  await expect.poll(() => asked).toEqual([res.YourChangesAreNotSavedYet, res.YourChangesAreNotSavedYet])
+  await tap('Done')
+  await expect.poll(said).toEqual(['Selenium VIT-1 28', 'Cloprostenol  '])
+  expect(asked.slice(2)).toEqual([res.DoYouWantToSaveAndConfirmTheTreatmentAsAdministeredOrJustUpdateTheTreatment])
+
+  // On a phone a look leaves nothing behind.
+  await show(412, 915, '#TreatmentTracker', 'Oral')
+  await userEvent.click(row('Copper'))
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  goBack()
+  await userEvent.click(tick('7 Iron'))
+  await expect.element(page.getByRole('button', { name: '1 selected' })).toBeVisible()
+  await userEvent.click(tick('7 Iron'))
+
+  // Only the date was wrong, and the lists are in another language by now.
+  await show(412, 915, `#TreatmentTracker/${trackerEntries(task)[0]!.ID}.6-Selenium`, 'Zum Eingeben')
+  await expect.element(page.getByRole('dialog')).toHaveTextContent('Oral')
+  goBack()
+  await userEvent.click(page.getByLabelText(res.DateOfRecording))
+  await tap('Today')
+  await tap('Cancel')
+  await expect.poll(() => asked).toEqual([res.YourChangesAreNotSavedYet])
+  await tap('Save')
+  await expect.poll(() => trackerEntries(task).map((entry) => payloadOf<TreatmentTrackerRecord>(entry).EventDate)).toContain(startOfToday())
+  expect(trackerEntries(task).flatMap(applicationsOfTracker).map(({ name, Route }) => `${name} ${Route?.Name}`).sort()).toEqual(['Cloprostenol Oral', 'Selenium Oral'])
+  expect(failed).toEqual([])
+})

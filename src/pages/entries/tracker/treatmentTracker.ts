@@ -1,0 +1,33 @@
+import { toast } from '@/core/dialogs'
+import { sameId } from '@/core/ids'
+import { isAccessible } from '@/core/session'
+import { res } from '@/core/texts'
+import { registerForm, type EntryForm } from '@/logic/entries/forms'
+import { trackedItems, type TrackedItem } from '@/logic/entries/treatmentTracker'
+import { deleteTrackedTreatment } from '@/models/entries/tracker'
+import { isHeldByDocument } from '@/models/tasks/locks'
+import { applicationsOfTracker } from '@/models/treatments/scheduled'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+
+export const treatmentTracker = registerForm<EntryForm<TrackedItem>>({
+  type: DataEntryFormTypes.TreatmentTracker,
+  title: 'TreatmentTracker',
+  route: '#TreatmentTracker',
+  page: () => import('./TreatmentTracker.vue'),
+  isAvailable: () => isAccessible(solutions.TreatmentTracker),
+  libraries: 'Treatments',
+  isLocked: isHeldByDocument,
+  applications: applicationsOfTracker,
+  items: trackedItems,
+  async remove(task, id) {
+    const item = trackedItems(task).find(({ ID }) => sameId(ID, id))
+    if (!item) return
+    await deleteTrackedTreatment(task, item.payload.TreatmentID)
+    if (task.Note) toast.info(res.WhatItBroughtOntoTheDeliveryNoteStaysThere)
+  },
+  columns: () => [
+    { key: 'TreatmentText', label: res.Treatment, value: ({ payload }) => payload.TreatmentText },
+    { key: 'Confirmed', label: res.Confirmed, value: ({ payload }) => (payload.Confirmed ? res.Yes : res.No) },
+  ],
+})
