@@ -1,7 +1,8 @@
 import type { Route } from 'playwright'
 import { demoLogins } from '../practice/settings'
 import { dayjs, localText } from '../src/core/dates'
-import type { ActionAnswer, ScheduledTreatment } from '../src/data/contract'
+import type { ActionAnswer } from '../src/data/contract/actions'
+import type { ScheduledTreatment } from '../src/data/contract/animals'
 import { logIn, median, withApp } from './app'
 import type { Figure } from './print'
 

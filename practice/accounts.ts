@@ -1,6 +1,6 @@
 import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
-import type { VetRecord } from '@/data/contract'
+import type { VetRecord } from '@/data/contract/libraries'
 import type { Login } from './settings'
 import type { Change, Store } from './store'
 

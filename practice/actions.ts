@@ -1,4 +1,6 @@
-import { userType, type Action, type ActionAnswer, type Answer, type LogMeInAnswer } from '@/data/contract'
+import type { Action, ActionAnswer } from '@/data/contract/actions'
+import type { Answer } from '@/data/contract/answers'
+import { userType, type LogMeInAnswer } from '@/data/contract/login'
 import type { User } from './accounts'
 import { absencesFor, alertsFor, animalsFor, animalsOfToday, clientsFor, detailsOf, librariesFor, modulesOf, tasksFor, textsFor, timeText } from './downloads'
 import { Refused, type Fields } from './http'

@@ -1,7 +1,8 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { promisify } from 'node:util'
 import { constants, gzip } from 'node:zlib'
-import { encodedFields, type Refusal, type RefusalReason } from '@/data/contract'
+import { encodedFields } from '@/data/contract/actions'
+import type { Refusal, RefusalReason } from '@/data/contract/answers'
 
 const statusOf: Record<RefusalReason, number> = { login: 401, token: 401, forbidden: 403, request: 400, size: 413, busy: 429, server: 500 }
 

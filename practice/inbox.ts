@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
-import type { EmailRecord } from '@/data/contract'
+import type { EmailRecord } from '@/data/contract/queues'
 import { send } from './http'
 import type { Office } from './office'
 import type { Held } from './store'

@@ -1,4 +1,5 @@
-import type { ClientRecord, TaskRecord } from '@/data/contract'
+import type { ClientRecord } from '@/data/contract/clients'
+import type { TaskRecord } from '@/data/contract/tasks'
 import { localText } from '@/core/dates'
 import { newGuid, sameId, upper } from '@/core/ids'
 import type { Accounts, User } from './accounts'

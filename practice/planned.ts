@@ -1,4 +1,6 @@
-import type { AnimalRecord, ClientRecord, DataEntryRecord, ScheduledTreatment, TreatmentTrackerRecord, TrackedTreatmentDTO } from '@/data/contract'
+import type { AnimalRecord, ScheduledTreatment, TreatmentTrackerRecord, TrackedTreatmentDTO } from '@/data/contract/animals'
+import type { ClientRecord } from '@/data/contract/clients'
+import type { DataEntryRecord } from '@/data/contract/tasks'
 import { sameId, upper } from '@/core/ids'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { Office } from './office'

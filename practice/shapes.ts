@@ -1,4 +1,9 @@
-import type { AlertRecord, AnimalRecord, ClientRecord, EmailRecord, ErrorRecord, GroupRecord, HoldingRecord, SignatureRecord, TaskRecord, TreatmentDecision } from '@/data/contract'
+import type { AlertRecord } from '@/data/contract/alerts'
+import type { AnimalRecord, GroupRecord } from '@/data/contract/animals'
+import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
+import type { SignatureRecord } from '@/data/contract/login'
+import type { EmailRecord, ErrorRecord, TreatmentDecision } from '@/data/contract/queues'
+import type { TaskRecord } from '@/data/contract/tasks'
 
 type FieldType = 'text' | 'number' | 'number or text' | 'boolean' | 'list' | 'record'
 

@@ -1,5 +1,10 @@
 import { join } from 'node:path'
-import type { AlertRecord, AnimalRecord, ClientRecord, EmailRecord, ErrorRecord, GroupRecord, SignatureRecord, TaskRecord, TreatmentDecision } from '@/data/contract'
+import type { AlertRecord } from '@/data/contract/alerts'
+import type { AnimalRecord, GroupRecord } from '@/data/contract/animals'
+import type { ClientRecord } from '@/data/contract/clients'
+import type { SignatureRecord } from '@/data/contract/login'
+import type { EmailRecord, ErrorRecord, TreatmentDecision } from '@/data/contract/queues'
+import type { TaskRecord } from '@/data/contract/tasks'
 import { Journal } from './journal'
 
 /** What the practice keeps, by kind. Animals hold only what was corrected. */

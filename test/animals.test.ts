@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
-import type { ClientRecord } from '@/data/contract'
+import type { ClientRecord } from '@/data/contract/clients'
 import { demoLogins } from '../practice/settings'
 import { atHome, folder, follow, logIn, openDevice, openPractice, screens } from './harness'
 

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
-import type { DeliveryNoteRecord, NoteLine } from '@/data/contract'
+import type { DeliveryNoteRecord, NoteLine } from '@/data/contract/tasks'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
 import { atHome, inStore, logIn, openDevice, openPractice } from './harness'

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
-import type { ClientRecord } from '@/data/contract'
+import type { ClientRecord } from '@/data/contract/clients'
 import { atHome, logIn, openDevice, openPractice, screens } from './harness'
 
 const nameOf = ({ Forename, Surname }: ClientRecord): string => `${Forename} ${Surname}`

@@ -2,7 +2,7 @@ import { getDocument } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { expect, test } from 'vitest'
 import type { WallTime } from '@/core/dates'
 import { newGuid } from '@/core/ids'
-import type { EmailRecord } from '@/data/contract'
+import type { EmailRecord } from '@/data/contract/queues'
 import { demoLogins } from '../practice/settings'
 import { logIn, openDevice, openPractice } from './harness'
 

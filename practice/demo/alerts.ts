@@ -1,5 +1,7 @@
 import { readFileSync } from 'node:fs'
-import type { AlertRecord, AnimalRecord, ClientRecord } from '@/data/contract'
+import type { AlertRecord } from '@/data/contract/alerts'
+import type { AnimalRecord } from '@/data/contract/animals'
+import type { ClientRecord } from '@/data/contract/clients'
 import { utcText } from '@/core/dates'
 import type { User } from '../accounts'
 import { Chance } from './chance'

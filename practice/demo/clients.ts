@@ -1,4 +1,4 @@
-import type { AddressRecord, ClientDataRecord, ClientRecord, HoldingRecord } from '@/data/contract'
+import type { AddressRecord, ClientDataRecord, ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import { Chance } from './chance'
 import type { Calendar } from './days'
 import { idOf, readSections, rowsOf } from './texts'

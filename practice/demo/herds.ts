@@ -1,4 +1,6 @@
-import type { AnimalLabResult, AnimalRecord, AnimalTreatment, BCSStats, ClientRecord, ClinicalExamination, Culture, DatedScore, FertilityStats, GroupRecord, HerdSummary, HoldingRecord, Limb, MilkRecording } from '@/data/contract'
+import type { AnimalLabResult, AnimalRecord, AnimalTreatment, BCSStats, ClinicalExamination, DatedScore, FertilityStats, GroupRecord, HerdSummary, Limb, MilkRecording } from '@/data/contract/animals'
+import type { Culture } from '@/data/contract/answers'
+import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import { utcText, type WallTime } from '@/core/dates'
 import { Chance } from './chance'
 import { isDairy } from './clients'

@@ -1,4 +1,5 @@
-import type { Archivable, ClinicalDiagnosis, Culture, LabPackage, LabTestSection, Library, Named, ProtocolGroup, ProtocolStep, VetRecord } from '@/data/contract'
+import type { Culture } from '@/data/contract/answers'
+import type { Archivable, ClinicalDiagnosis, LabPackage, LabTestSection, Library, Named, ProtocolGroup, ProtocolStep, VetRecord } from '@/data/contract/libraries'
 import { makeBilling, productStep, serviceID } from './products'
 import { idOf, listOf, readRow, readSections, rowsOf, say, textOf, type Row } from './texts'
 

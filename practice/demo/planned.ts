@@ -1,4 +1,5 @@
-import type { AnimalRecord, Culture, ScheduledTreatment } from '@/data/contract'
+import type { AnimalRecord, ScheduledTreatment } from '@/data/contract/animals'
+import type { Culture } from '@/data/contract/answers'
 import { Chance } from './chance'
 import type { Calendar } from './days'
 import { plannedProduct, plannedService } from './products'

@@ -1,4 +1,5 @@
-import type { BatchRecord, BillingSection, Culture, PracticeProductRecord, PracticeServiceRecord, ProductRecord, RouteWithdrawal, ServiceRecord } from '@/data/contract'
+import type { Culture } from '@/data/contract/answers'
+import type { BatchRecord, BillingSection, PracticeProductRecord, PracticeServiceRecord, ProductRecord, RouteWithdrawal, ServiceRecord } from '@/data/contract/libraries'
 import { Chance } from './chance'
 import { addDays } from './days'
 import { columns, idOf, listOf, readRow, readSections, rowsOf, textOf, type Row } from './texts'

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
-import type { Culture, Named } from '@/data/contract'
+import type { Culture } from '@/data/contract/answers'
+import type { Named } from '@/data/contract/libraries'
 
 export const cultures: Culture[] = ['en', 'fr-fr', 'de-de']
 

@@ -1,5 +1,6 @@
 import type { WallTime } from '@/core/dates'
-import type { AbsenceRecord, ClientRecord, TaskRecord } from '@/data/contract'
+import type { ClientRecord } from '@/data/contract/clients'
+import type { AbsenceRecord, TaskRecord } from '@/data/contract/tasks'
 import type { User } from '../accounts'
 import { planVisit } from '../office'
 import { Chance } from './chance'

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { localText } from '@/core/dates'
 import { session } from '@/core/session'
-import type { BranchRecord } from './contract'
+import type { BranchRecord } from './contract/login'
 import { Branches } from './tables'
 
 /** The user's branch of the practice: addresses and logo of every document. */

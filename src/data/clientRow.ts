@@ -1,4 +1,4 @@
-import type { AddressRecord, ClientRecord } from './contract'
+import type { AddressRecord, ClientRecord } from './contract/clients'
 import { searchText } from './searchText'
 import type { Row, Clients } from './tables'
 

@@ -1,7 +1,7 @@
 import { outlets } from '@/core/errors'
 import { session } from '@/core/session'
 import { platform } from '@/platform'
-import type { ActionRequest } from './contract'
+import type { ActionRequest } from './contract/actions'
 import { post } from './server'
 
 /** Reports that could not be sent, a line each. */

@@ -1,5 +1,5 @@
 import { upper } from '@/core/ids'
-import type { TaskFields } from './contract'
+import type { TaskFields } from './contract/tasks'
 
 // Plain functions of the stored record: the worker fills the rows of thousands of tasks with them.
 

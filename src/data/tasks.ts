@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { dayjs, localText, type WallTime } from '@/core/dates'
 import { session } from '@/core/session'
-import type { TaskFields } from './contract'
+import type { TaskFields } from './contract/tasks'
 import type { Value } from './statements'
 import { read } from './store'
 

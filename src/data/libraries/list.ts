@@ -1,4 +1,4 @@
-import type { LabPackage, Library, ProductRecord } from '../contract'
+import type { LabPackage, Library, ProductRecord } from '../contract/libraries'
 
 /** One of the lists that the practice keeps in each language: products, diagnoses, comments ... */
 export interface StaticLibrary<Item = unknown> {

@@ -3,7 +3,7 @@
 import { computed, customRef, shallowRef, type Ref } from 'vue'
 import { sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
-import type { ProtocolGroup, ProtocolStep, RouteWithdrawal } from '../contract'
+import type { ProtocolGroup, ProtocolStep, RouteWithdrawal } from '../contract/libraries'
 import { libraryNames, staticData, type ItemOf, type LibraryName } from './list'
 
 /** An entry of a type-ahead: its text, and the ID that it stands for. */

@@ -1,7 +1,7 @@
 import { localText, utcText, type UtcTime } from '@/core/dates'
 import { session } from '@/core/session'
 import { libraryCulture } from '@/core/texts'
-import type { Download } from '../contract'
+import type { Download } from '../contract/answers'
 import { download, registerIncoming, registerLoader, type Incoming } from '../exchange'
 import { postInParts } from '../server'
 import { work } from '../store'

@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
-import type { VetRecord } from '../contract'
+import type { VetRecord } from '../contract/libraries'
 import { Vets } from '../tables'
 
 const vets = shallowRef<readonly VetRecord[]>([])

@@ -1,7 +1,7 @@
 import type { DublinTime } from '@/core/dates'
 import { RecordError } from '@/core/errors'
 import { libraryCulture, resCode } from '@/core/texts'
-import type { LogMeInAnswer } from '../contract'
+import type { LogMeInAnswer } from '../contract/login'
 import { practiceTime, type Asked } from '../exchange'
 import { postInParts, ServerFailure, type InParts } from '../server'
 import { Users, UserSettings } from '../tables'

@@ -6,7 +6,7 @@ import { derived, Draft, dropNames, load, Model } from '@/core/model'
 import { session } from '@/core/session'
 import { _setRes, availableLanguages, libraryCulture, res, resCode, type Language } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
-import type { LoginPayload } from '../contract'
+import type { LoginPayload } from '../contract/login'
 import { UserSettings } from '../tables'
 
 export type Theme = 'dark' | 'light'

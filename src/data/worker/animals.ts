@@ -1,5 +1,6 @@
 import type { DublinTime, UtcTime, WallTime } from '@/core/dates'
-import { isAnswer, type AnimalRecord, type AnimalsPayload, type GroupRecord, type HoldingEntry } from '../contract'
+import type { AnimalRecord, AnimalsPayload, GroupRecord, HoldingEntry } from '../contract/animals'
+import { isAnswer } from '../contract/answers'
 import { applyQueued } from '../fields'
 import { Animals, AnimalSummaries, Management_Groups, Modified_Animals, Sync_Management_Groups } from '../tables'
 import type { Statement, Value } from '../statements'

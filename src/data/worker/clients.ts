@@ -1,7 +1,7 @@
 import { mergeRecord, type Edits } from '@/core/edits'
 import { sameId, upper } from '@/core/ids'
 import { clientColumns, passwordFields } from '../clientRow'
-import type { ClientRecord } from '../contract'
+import type { ClientRecord } from '../contract/clients'
 import { Clients } from '../tables'
 import { itemsOf } from './cut'
 import type { Rewrite } from './rewrites'

@@ -1,5 +1,6 @@
 import type { WallTime } from '@/core/dates'
-import type { Culture, Libraries, Library } from '../contract'
+import type { Culture } from '../contract/answers'
+import type { Libraries, Library } from '../contract/libraries'
 import { libraries, libraryNames, type LibraryName } from '../libraries/list'
 import type { Statement } from '../statements'
 import { Static, Users_Static, Vets } from '../tables'

@@ -1,4 +1,4 @@
-import type { DeliveryNoteRecord, NoteLine } from '../contract'
+import type { DeliveryNoteRecord, NoteLine } from '../contract/tasks'
 import { NewDeliveryNote, NewDeliveryNote_ActivityItem, NewDeliveryNote_ClinicalNote, NewDeliveryNote_Prescription, NewDeliveryNote_Product, NewDeliveryNote_Service, type Table } from '../tables'
 import type { TaskDatabase } from './jobs'
 

@@ -1,4 +1,4 @@
-import type { TaskFields } from '../contract'
+import type { TaskFields } from '../contract/tasks'
 import type { Value } from '../statements'
 import { taskColumns } from '../taskRow'
 import { rewriteClient } from './clients'

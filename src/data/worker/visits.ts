@@ -1,7 +1,7 @@
 import type { WallTime } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
-import type { DataEntryRecord, TaskFields, TaskRecord, TasksPayload } from '../contract'
+import type { DataEntryRecord, TaskFields, TaskRecord, TasksPayload } from '../contract/tasks'
 import { editsOf } from '../fields'
 import type { InParts } from '../server'
 import { deletionWithOwned, moveWithOwned, ownsAnything } from '../owned'

@@ -1,4 +1,4 @@
-import type { DataEntryRecord, Envelope, TaskRecord } from '../contract'
+import type { DataEntryRecord, Envelope, TaskRecord } from '../contract/tasks'
 import { readNote } from './notes'
 import type { TaskDatabase } from './jobs'
 

@@ -1,7 +1,7 @@
 import { emptyGuid } from '@/core/ids'
 import { isPhone } from '@/core/screen'
 import type { TextKey } from '@/core/texts'
-import type { AnimalRecord } from '@/data/contract'
+import type { AnimalRecord } from '@/data/contract/animals'
 import { _getAnimal } from '@/models/clients/animals'
 import { Client_Animal } from '@/models/clients/Client_Animal'
 import type { HistoryTable } from '@/models/clients/HistoryTable'

@@ -1,6 +1,6 @@
 import { load, Model } from '@/core/model'
 import { format, res, type Texts } from '@/core/texts'
-import type { AddressRecord } from '@/data/contract'
+import type { AddressRecord } from '@/data/contract/clients'
 import { fullAddress } from '@/data/clientRow'
 
 /** A postal address. A position fix writes numbers. */

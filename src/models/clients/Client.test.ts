@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { res } from '@/core/texts'
-import type { ClientRecord } from '@/data/contract'
+import type { ClientRecord } from '@/data/contract/clients'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { Client } from './Client'

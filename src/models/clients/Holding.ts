@@ -2,7 +2,7 @@ import { upper } from '@/core/ids'
 import { load, Model } from '@/core/model'
 import { format, res } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
-import type { HoldingRecord, TargetGrowthRate } from '@/data/contract'
+import type { HoldingRecord, TargetGrowthRate } from '@/data/contract/clients'
 import { holdingTypeOf } from '@/static/clients'
 import { Address } from './Address'
 

@@ -1,7 +1,7 @@
 import { beforeAll, describe, expect, it } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
 import { layout, layoutFor } from '@/core/screen'
-import type { AnimalRecord } from '@/data/contract'
+import type { AnimalRecord } from '@/data/contract/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { milkCurve, transitionTable, trimmingTable, yieldTop } from './animalHistory'
 import { Client_Animal } from './Client_Animal'

@@ -1,7 +1,7 @@
 // The tables of an animal's history, each made from what the practice has sent.
 import { calendarDays, long, startOfToday } from '@/core/dates'
 import { format, hasText, res } from '@/core/texts'
-import type { AnimalRecord, AreaScore, DatedScore, LamenessScore } from '@/data/contract'
+import type { AnimalRecord, AreaScore, DatedScore, LamenessScore } from '@/data/contract/animals'
 import { DataEntryFormTypeNames } from '@/static/forms'
 import { HistoryTable, type Cell, type HistoryColumn, type HistoryRow } from './HistoryTable'
 

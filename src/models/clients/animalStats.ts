@@ -1,6 +1,6 @@
 import { calendarDays, startOfToday, type WallTime } from '@/core/dates'
 import { TryParseInt } from '@/core/values'
-import type { AnimalRecord } from '@/data/contract'
+import type { AnimalRecord } from '@/data/contract/animals'
 
 /** What pickers, forms and group rules read of an animal, worked out once when it enters the lookup. */
 export interface AnimalStats {

@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { session } from '@/core/session'
-import type { AnimalRecord, AnimalsPayload, GroupRecord, HoldingEntry } from '@/data/contract'
+import type { AnimalRecord, AnimalsPayload, GroupRecord, HoldingEntry } from '@/data/contract/animals'
 import { editsOf } from '@/data/fields'
 import { openStore } from '@/data/opening'
 import { countRows, waitingRows } from '@/data/outbox'

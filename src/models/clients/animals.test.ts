@@ -1,7 +1,7 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
 import { layout, layoutFor } from '@/core/screen'
-import type { AnimalRecord } from '@/data/contract'
+import type { AnimalRecord } from '@/data/contract/animals'
 import { _defaultGroups } from '@/static/groups'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { doesUnknownIDMatchExistingAnimal } from './animalIDs'

@@ -2,7 +2,7 @@ import { computed, shallowRef } from 'vue'
 import { startOfToday } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { removeHyphensSpacesAndLowerCase } from '@/core/values'
-import type { AnimalRecord } from '@/data/contract'
+import type { AnimalRecord } from '@/data/contract/animals'
 import { _defaultGroups } from '@/static/groups'
 import { addFlatAnimalStats, type Animal } from './animalStats'
 

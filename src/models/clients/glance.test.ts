@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
-import type { AnimalRecord, FertilityStats } from '@/data/contract'
+import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { addFlatAnimalStats } from './animalStats'
 import { figuresOf, latestEvents } from './glance'

@@ -2,7 +2,7 @@
 import { minusDays, short, startOfToday } from '@/core/dates'
 import { format, res } from '@/core/texts'
 import { daysAgo, daysSince, withUnit } from '@/core/units'
-import type { AnimalRecord } from '@/data/contract'
+import type { AnimalRecord } from '@/data/contract/animals'
 import { daysPregnant, latest, type Animal } from './animalStats'
 import type { Client } from './Client'
 

@@ -1,5 +1,5 @@
 import { upper } from '@/core/ids'
-import type { ClientDataRecord } from '@/data/contract'
+import type { ClientDataRecord } from '@/data/contract/clients'
 import { registerIncoming } from '@/data/exchange'
 import { post } from '@/data/server'
 import { inBatches } from '@/data/store'

@@ -1,6 +1,6 @@
 import { dayStart, localText, minusDays, readDate, wholeDays, type DateText } from '@/core/dates'
 import { res, type TextKey, type Texts } from '@/core/texts'
-import type { AnimalRecord } from '@/data/contract'
+import type { AnimalRecord } from '@/data/contract/animals'
 
 interface StageEntry {
   /** The place on a chart's axis. */

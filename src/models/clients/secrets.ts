@@ -1,6 +1,6 @@
 import { RecordError } from '@/core/errors'
 import { passwordFields } from '@/data/clientRow'
-import type { ClientRecord } from '@/data/contract'
+import type { ClientRecord } from '@/data/contract/clients'
 import { platform } from '@/platform'
 
 /** Tells a sealed password from one that an older version stored as it was typed. */

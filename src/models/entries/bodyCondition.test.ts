@@ -1,7 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { emptyGuid } from '@/core/ids'
-import type { AnimalRecord, BCSStats } from '@/data/contract'
+import type { AnimalRecord, BCSStats } from '@/data/contract/animals'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { BCS_Form } from './bodyCondition'

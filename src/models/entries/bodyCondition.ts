@@ -1,6 +1,6 @@
 import { dayStart, type WallTime } from '@/core/dates'
 import { derived } from '@/core/model'
-import type { DatedScore } from '@/data/contract'
+import type { DatedScore } from '@/data/contract/animals'
 import { calculateLactationStage, getKeyForRes } from '@/models/clients/lactation'
 import { AnimalForm, type Mapping } from './AnimalForm'
 import { dateInForce } from './dateInForce'

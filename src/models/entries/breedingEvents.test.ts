@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { beforeEach, expect, it, vi } from 'vitest'
-import type { AnimalRecord, FertilityStats } from '@/data/contract'
+import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { HeatService_Form } from './breedingEvents'

@@ -1,7 +1,7 @@
 import { minusDays, startOfToday, type WallTime } from '@/core/dates'
 import { emptyGuid, upper } from '@/core/ids'
 import { session } from '@/core/session'
-import type { TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract'
+import type { TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
 import { read } from '@/data/store'
 import { DataEntryFormTypes } from '@/static/forms'
 import { detach, type Held } from '../notes/detach'

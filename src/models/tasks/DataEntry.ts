@@ -2,7 +2,7 @@ import { markRaw } from 'vue'
 import { localText } from '@/core/dates'
 import { RecordError } from '@/core/errors'
 import { emptyGuid, newGuid, upper } from '@/core/ids'
-import type { DataEntryRecord } from '@/data/contract'
+import type { DataEntryRecord } from '@/data/contract/tasks'
 
 /** One recorded form of a task. It never changes: a correction puts another one in its place. */
 export type DataEntry = Readonly<DataEntryRecord>

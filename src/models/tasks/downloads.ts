@@ -1,6 +1,7 @@
 import { download, registerIncoming, registerLoader, type Incoming } from '@/data/exchange'
 import { loadBranch, saveBranch } from '@/data/branch'
-import type { AbsencesPayload, BranchRecord, ModuleLists, UserDetails } from '@/data/contract'
+import type { BranchRecord, ModuleLists, UserDetails } from '@/data/contract/login'
+import type { AbsencesPayload } from '@/data/contract/tasks'
 import { fetchResources, storeResources } from '@/data/resources'
 import { post } from '@/data/server'
 import { inBatch } from '@/data/store'

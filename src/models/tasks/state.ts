@@ -4,7 +4,7 @@ import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import { taskKey } from '@/data/taskRow'
-import type { TaskFields } from '@/data/contract'
+import type { TaskFields } from '@/data/contract/tasks'
 import { settings } from '@/data/user/settings'
 
 // What state a task is in, for the lines of a list and for the open task alike.

@@ -1,7 +1,7 @@
 import { calendarDays, dayStart, startOfToday, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { TryParseFloat, type Named } from '@/core/values'
-import type { ScheduledTreatment, TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract'
+import type { ScheduledTreatment, TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
 import { routeJSON, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
 import { _getAnimal, type Animal } from '../clients/animals'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'

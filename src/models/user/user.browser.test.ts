@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { session } from '@/core/session'
-import type { LogMeInAnswer } from '@/data/contract'
+import type { LogMeInAnswer } from '@/data/contract/login'
 import { openStore } from '@/data/opening'
 import { read } from '@/data/store'
 import { Animals, Emails, TaskManagers, Treatments, Users, Users_Data, UserSettings } from '@/data/tables'

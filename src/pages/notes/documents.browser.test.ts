@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { session } from '@/core/session'
 import { _setRes, res } from '@/core/texts'
-import type { TrackedTreatmentDTO } from '@/data/contract'
+import type { TrackedTreatmentDTO } from '@/data/contract/animals'
 import { openStore } from '@/data/opening'
 import { consentForm } from '@/logic/documents/consentForm'
 import type { Section } from '@/logic/documents/content'
