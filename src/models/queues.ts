@@ -14,7 +14,8 @@ import { Batch, write } from '@/data/store'
 import { Breadcrumbs, Emails, Errors, Treatments, type Row } from '@/data/tables'
 import { settings } from '@/data/user/settings'
 import { platform } from '@/platform'
-import { envelope, viewModel } from './user/TaskManager'
+import { envelope } from '@/models/user/envelope'
+import { viewModel } from './user/TaskManager'
 
 /** Errors and breadcrumbs go many to a request. */
 const batchSize = 50

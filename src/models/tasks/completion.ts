@@ -19,7 +19,7 @@ import { refreshOpenTask, tasksDownload, turn } from './exchange'
 import { TaskCompleteInFlightMap } from './state'
 import { tasksWereStored } from './store'
 import { Task } from './Task'
-import { envelope } from '../user/TaskManager'
+import { envelope } from '@/models/user/envelope'
 
 type TaskRow = Row<(typeof Tasks)['columns']>
 

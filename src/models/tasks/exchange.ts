@@ -24,7 +24,8 @@ import { inTaskTurn } from './entries'
 import { closeTask } from './open'
 import { _getTaskModel, tasksWereStored } from './store'
 import { Task } from './Task'
-import { envelope, viewModel } from '../user/TaskManager'
+import { envelope } from '@/models/user/envelope'
+import { viewModel } from '../user/TaskManager'
 
 const table = Tasks as unknown as Table
 /** Uploads and downloads of tasks don't overlap: an older answer would undo what was just sent. */

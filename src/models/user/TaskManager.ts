@@ -6,7 +6,7 @@ import { appVersion, session } from '@/core/session'
 import type { AlertRecord } from '@/data/contract/alerts'
 import type { Named } from '@/data/contract/libraries'
 import { userType, type UserDetails } from '@/data/contract/login'
-import type { AbsenceRecord, Envelope, TaskRecord } from '@/data/contract/tasks'
+import type { AbsenceRecord, TaskRecord } from '@/data/contract/tasks'
 import type { Batch } from '@/data/store'
 import { TaskManagers } from '@/data/tables'
 import type { ReceivedPayload } from '@/data/user/login'
@@ -134,12 +134,6 @@ export class TaskManager extends Model {
 /** The user's own. It stays the same object from the first screen on, and is filled when a user is loaded. */
 export const viewModel = new TaskManager()
 
-/** An envelope with only these lists filled. */
-export function envelope(lists: Partial<Pick<TaskManager, 'UserID' | 'Tasks' | 'DeletedTasks' | 'FarmEvents' | 'Errors' | 'Alerts'>>): Envelope {
-  const filled = Object.assign(new TaskManager(), { Version: appVersion(), UserType: defaultType() }, lists)
-  return JSON.parse(filled.JSONify()) as Envelope
-}
-
 /** Fills the user's own from its stored row. Gives the version that saved the row, or null for a new user. */
 export async function loadTaskManager(): Promise<string | null> {
   const row = await TaskManagers.find([session.currentUser])
@@ -153,7 +147,7 @@ export async function loadTaskManager(): Promise<string | null> {
   return savedBy
 }
 
-const defaultType = (): number => (session.isBrisvo ? userType.Vet : userType.Farmer)
+export const defaultType = (): number => (session.isBrisvo ? userType.Vet : userType.Farmer)
 
 const loadedFields = [
   'ID', 'Version', 'OfficeEmails', 'BranchID', 'SubAccountRequired', 'MapUnchargedTreatments', 'PracticeID', 'UserID', 'Username', 'FullName', 'OfficialVetID', 'Device',

@@ -26,7 +26,7 @@ function shortResult({ Pregnant, Days, NotScannedType }: Readonly<Result>): stri
   return NotScannedType ? res.NA : '?'
 }
 
-export const fertility = registerForm<AnimalEntryForm<Fertility_Form>>({
+export const scanning = registerForm<AnimalEntryForm<Fertility_Form>>({
   type: DataEntryFormTypes.Fertility,
   title: 'ScanningAndPD',
   route: '#Fertility',
