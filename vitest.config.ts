@@ -29,8 +29,8 @@ export default defineConfig({
         optimizeDeps: { entries: ['src/**/*.browser.test.ts', 'src/**/worker.ts'], exclude: ['@sqlite.org/sqlite-wasm'] },
         test: {
           name: 'browser',
-          // The files share one address, and with it one database.
-          fileParallelism: false,
+          // Each worker has a browser context of its own, and with it a database.
+          maxWorkers: 3,
           sequence: { groupOrder: 1 },
           include: ['src/**/*.browser.test.ts'],
           testTimeout: 60_000,
