@@ -6,8 +6,7 @@ import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
 import { applyDatabaseDataForPage, type PageType } from '@/data/libraries/pages'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
-import type { ConditionScore } from '@/models/entries/bodyCondition'
-import type { BreedingEvent } from '@/models/entries/findings'
+import type { Findings } from '@/models/entries/findings'
 import { unlinking } from '@/models/entries/children'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
@@ -48,14 +47,12 @@ export interface EntryForm<Payload extends object> {
   /** The libraries that its fields offer. */
   libraries?: PageType
   report?: Report
-  /** The body condition score in one of these, if the form takes any: one report gathers them all. */
-  conditionScore?: (payload: Readonly<Payload>) => ConditionScore
-  /** What one of its entries says of treating the animal, if the form takes any treatment. */
-  treating?: (entry: DataEntry) => Treating | null
+  /** What one of these has to tell of its animal, by kind: reports gather each kind from all forms. */
+  tells?: { [Kind in keyof Findings]?: (payload: Readonly<Payload>) => readonly Findings[Kind][] }
+  /** What one of its entries says of treating animals, if the form takes any treatment. */
+  treating?: (entry: DataEntry) => readonly Treating[]
   /** What was given and done according to one of its entries, if that is about several animals: then it is no record of treating one. */
   applications?: (entry: DataEntry) => readonly Application[]
-  /** The calvings, heats, services and dryings off in one of these: one report gathers them all. */
-  breedingEvents?: (payload: Readonly<Payload>) => readonly BreedingEvent[]
 }
 
 /** A form about one animal at a time: `EntryPage` does everything but the fields. */
@@ -142,30 +139,23 @@ export function ReportMenuItems(task: Task): { form: ReportingForm; count: numbe
   return items.filter(({ form, count }) => count || (form.isAvailable(task) && !telling.has(form.title)))
 }
 
-/** Every body condition score of a task, on whichever form it was taken. */
-export const conditionScores = (task: Task): ConditionScore[] =>
-  forms.flatMap((form) => (form.conditionScore ? itemsOf(form, task).map(({ payload }) => form.conditionScore!(payload)) : [])).filter(({ Score }) => Score)
+type Finding<Kind extends keyof Findings> = Findings[Kind] & { readonly entry: DataEntry }
 
-/** What an entry says of treating its animal; null when it was only looked at. */
-export const treatingOf = (entry: DataEntry): Treating | null => formOf(entry)?.treating?.(entry) ?? null
+/** What one entry tells. */
+export const findingsIn = <Kind extends keyof Findings>(entry: DataEntry, kind: Kind): Finding<Kind>[] =>
+  (formOf(entry)?.tells?.[kind]?.(payloadOf(entry)) ?? []).map((finding) => ({ ...finding, entry }))
+
+/** What all entries of a task tell, in their order, whichever form recorded them. */
+export const findings = <Kind extends keyof Findings>(task: Task, kind: Kind): Finding<Kind>[] => task.DataEntries.flatMap((entry) => findingsIn(entry, kind))
+
+/** What an entry says of treating animals; nothing when they were only looked at. */
+export const treatingOf = (entry: DataEntry): readonly Treating[] => formOf(entry)?.treating?.(entry) ?? []
 
 /** Everything of a task that treats an animal, on whichever form it was recorded. */
-export const treatingRecords = (task: Task): Treating[] =>
-  task.DataEntries.toSorted((one, other) => one.DataEntryType - other.DataEntryType).flatMap((entry) => treatingOf(entry) ?? [])
+export const treatingRecords = (task: Task): Treating[] => task.DataEntries.toSorted((one, other) => one.DataEntryType - other.DataEntryType).flatMap(treatingOf)
 
 /** Every dose and every procedure in an entry. */
-export function applicationsIn(entry: DataEntry): readonly Application[] {
-  const form = formOf(entry)
-  const treating = form?.treating?.(entry)
-  return form?.applications?.(entry) ?? (treating ? applicationsOf(treating) : [])
-}
-
-/** Every breeding event of a task, on whichever form it was recorded. */
-export const breedingEvents = (task: Task): BreedingEvent[] =>
-  forms.flatMap((form) => (form.breedingEvents ? itemsOf(form, task).flatMap(({ payload }) => form.breedingEvents!(payload)) : []))
-
-/** Those of one entry. */
-export const breedingEventsIn = (entry: DataEntry): readonly BreedingEvent[] => formOf(entry)?.breedingEvents?.(payloadOf(entry)) ?? []
+export const applicationsIn = (entry: DataEntry): readonly Application[] => formOf(entry)?.applications?.(entry) ?? treatingOf(entry).flatMap(applicationsOf)
 
 /** Deletes what View Data lists. The record changes once that is on disk. */
 export async function removeItem(form: AnyForm, task: Task, id: string): Promise<void> {

@@ -13,7 +13,7 @@ function distinct<T>(all: readonly T[], key: (one: T) => string): T[] {
   return [...first.values()].slice(0, 3)
 }
 
-const latest = (): Treating[] => (taskModel.value?.DataEntries ?? []).slice(-recent).toReversed().flatMap((entry) => treatingOf(entry) ?? [])
+const latest = (): Treating[] => (taskModel.value?.DataEntries ?? []).slice(-recent).toReversed().flatMap(treatingOf)
 
 /** What the last animals of the open task were given, the latest first: the next one mostly gets the same. */
 export const treatmentsBefore = (): Treating['MultiTreatments'] =>

@@ -24,9 +24,7 @@ export const needsCascadeConsent = ({ isCascade }: Application): boolean => isCa
 /** Everything on a visit that needs a consent of this kind. What was typed by hand goes by its name. */
 export function consentsOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>, needsConsent: (one: Application) => boolean): Consented[] {
   const found = new Map<string, Consented>()
-  for (const entry of DataEntries) {
-    const treating = treatingOf(entry)
-    if (!treating) continue
+  for (const treating of DataEntries.flatMap(treatingOf)) {
     const animal = getAnimalIDString(treating.ID, treating.ManagementID)
     for (const one of applicationsOf(treating).filter(needsConsent)) {
       const id = idOf(one)

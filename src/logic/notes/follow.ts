@@ -22,7 +22,7 @@ import { begin } from './begin'
 /** What an entry brings onto the note: what was given and done, and that the form was recorded. */
 export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undefined {
   if (!entry) return undefined
-  const treating = treatingOf(entry)
+  const [treating] = treatingOf(entry)
   return {
     ID: entry.ID, DateTimeStamp: entry.DateTimeStamp, AnimalID: treating?.ID ?? entry.Name, ManagementID: treating?.ManagementID ?? '', applications: applicationsIn(entry),
     form: { type: entry.DataEntryType as never, name: DataEntryFormTypeNames[entry.DataEntryType] ?? '' },

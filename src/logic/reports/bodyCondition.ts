@@ -2,7 +2,7 @@ import type { Texts } from '@/core/texts'
 import { getStageNumber, stages, tryTranslateKey } from '@/models/clients/lactation'
 import type { ConditionScore } from '@/models/entries/bodyCondition'
 import { reportType } from '@/static/reports'
-import { conditionScores } from '../entries/forms'
+import { findings } from '../entries/forms'
 import { whole } from '@/ui/tableRows'
 import { defineReport, tableOf } from './report'
 
@@ -22,7 +22,7 @@ export const bodyConditionReport = defineReport<ConditionScore>({
   orientation: 'l',
   subject: (texts) => texts.BodyConditionScoringReport,
   title: (texts) => texts.BodyConditionScoringReport,
-  rows: conditionScores,
+  rows: (task) => findings(task, 'conditionScores'),
   parts: (scores, texts) => [{
     title: 'AnimalOverview',
     above: [{ kind: 'heading', text: texts.AverageScore }, { kind: 'facts', facts: averages(scores, texts) }],

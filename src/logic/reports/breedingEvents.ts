@@ -6,7 +6,7 @@ import { breedingEventTypes } from '@/static/breeding'
 import { calfHealthOptions, calvingCodes, cowHealthOptions } from '@/static/calving'
 import { optionText, type Option } from '@/static/options'
 import { reportType } from '@/static/reports'
-import { breedingEvents } from '../entries/forms'
+import { findings } from '../entries/forms'
 import { defineReport, tableOf } from './report'
 
 /** "Calf Health: Weak". Where nobody knew, the answer names its question itself. */
@@ -37,7 +37,7 @@ export const breedingEventsReport = defineReport<BreedingEvent>({
   orientation: 'l',
   subject: (texts) => texts.BreedingEventsReport,
   title: (texts) => texts.BreedingEventsReport,
-  rows: breedingEvents,
+  rows: (task) => findings(task, 'breedingEvents'),
   parts: (events, texts) => [{
     title: 'BreedingEvents',
     tables: [tableOf<BreedingEvent>({

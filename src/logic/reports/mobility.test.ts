@@ -10,7 +10,8 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { arrange, cellText } from '@/ui/tableRows'
-import { internationalMobilityReport, mobilityReport, type ScoredCow } from './mobility'
+import type { ScoredCow } from '@/models/entries/findings'
+import { internationalMobilityReport, mobilityReport } from './mobility'
 import { partsOf, type Report } from './report'
 
 const { Mobility, InternationalMobility } = DataEntryFormTypes
@@ -43,7 +44,7 @@ function tables(report: Report, type: number, cows: readonly Cow[], texts: Texts
 }
 
 test('a visit offers one report, on the scale on which it was scored', () => {
-  const form = { title: 'MobilityScoring', page: async () => ({ default: {} }), columns: () => [] } as const
+  const form = { title: 'MobilityScoring', page: async () => ({ default: {} }), columns: () => [], tells: { mobilityScores: (cow: ScoredCow) => [cow] } } as const
   registerForm<EntryForm<ScoredCow>>({ ...form, type: Mobility, route: '#Mobility', report: mobilityReport, isAvailable: () => false })
   registerForm<EntryForm<ScoredCow>>({ ...form, type: InternationalMobility, route: '#InternationalMobility', report: internationalMobilityReport, isAvailable: () => true })
   const offered = (...types: number[]) => ReportMenuItems(taskOf(types.map((type) => entry(type, { ID: 'UK 1', Score: '2' })))).map(({ form: { report }, count }) => `${report.route} ${count}`)

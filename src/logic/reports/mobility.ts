@@ -3,32 +3,16 @@ import type { Texts } from '@/core/texts'
 import { mergeLookupComments, TryParseInt } from '@/core/values'
 import { mobilityCommentsJson } from '@/data/libraries/lookups'
 import { _getAnimal, animalsLookup } from '@/models/clients/animals'
-import { payloadOf } from '@/models/tasks/DataEntry'
-import { entriesOf } from '@/models/tasks/entries'
+import type { ScoredCow } from '@/models/entries/findings'
+import { feet } from '@/models/entries/mobility'
 import { DataEntryFormTypes } from '@/static/forms'
 import { InternationalMobilityScoring, StandardMobilityScoring, type MobilityCategory, type MobilityScale, type MobilityScore } from '@/static/mobility'
 import { reportType } from '@/static/reports'
 import { seriesColour, type Drawing } from '@/ui/chart'
 import { sortRows, whole, type Colour, type Column } from '@/ui/tableRows'
+import { findings } from '../entries/forms'
 import { doughnut } from './doughnuts'
 import { defineReport, tableOf, type Report, type ReportPart } from './report'
-
-const feet = ['LF', 'RF', 'LH', 'RH'] as const
-
-/** What the report reads of a scored cow, whichever form scored her. */
-export interface ScoredCow extends Partial<Record<(typeof feet)[number], boolean>> {
-  UID: string
-  ID: string
-  ManagementID: string
-  EventDate: WallTime
-  Score: string | null
-  /** Where she stood: a pen, a batch. */
-  Group?: string | null
-  CommentIDs?: readonly string[]
-  CommentNote?: string
-  /** Older records have their whole comment here. */
-  Comments?: string
-}
 
 /** A cow with what her scores together say; without a category when she isn't one of the herd, or has no score. */
 interface JudgedCow extends ScoredCow {
@@ -207,7 +191,7 @@ const reportOn = (scale: MobilityScale, form: number, kind: Pick<Report, 'type' 
     orientation: 'p',
     subject: (texts) => texts.MobilityScoringReport,
     title: (texts) => texts.MobilityScoringReport,
-    rows: (task) => entriesOf(task, form).map((entry) => payloadOf<ScoredCow>(entry)),
+    rows: (task) => findings(task, 'mobilityScores').filter(({ entry }) => entry.DataEntryType === form),
     parts(scored, texts) {
       const days = scoringDays(scored)
       const cows = scored.map((cow) => judge(cow, days, scale))

@@ -1,6 +1,8 @@
 import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { _setRes, textsOf } from '@/core/texts'
+import { registerForm, type EntryForm } from '@/logic/entries/forms'
+import type { Scan } from '@/models/entries/findings'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
@@ -14,6 +16,7 @@ beforeAll(async () => {
   usePlatform(scriptedPlatform())
   vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
+  registerForm<EntryForm<Scan>>({ type: DataEntryFormTypes.Fertility, title: 'ScanningAndPD', route: '#Fertility', page: async () => ({ default: {} }), isAvailable: () => true, columns: () => [], tells: { scans: (one) => [one] } })
 })
 
 const day = '2025-03-01T10:30:00.0000000'

@@ -2,16 +2,15 @@ import { format, type TextKey, type Texts } from '@/core/texts'
 import { Client } from '@/models/clients/Client'
 import { getCurrentClient } from '@/models/clients/current'
 import type { ChildDataEntry } from '@/models/entries/AnimalForm'
-import { payloadOf } from '@/models/tasks/DataEntry'
-import { entriesOf, findDataEntry } from '@/models/tasks/entries'
+import type { Scan } from '@/models/entries/findings'
+import { findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
-import { DataEntryFormTypes } from '@/static/forms'
 import { reportType } from '@/static/reports'
 import { filledColumns, type Column } from '@/ui/tableRows'
-import { treatingOf } from '../entries/forms'
+import { findings, treatingOf } from '../entries/forms'
 import { calendarPart } from './calendar'
 import { conditionDoughnut, doughnut } from './doughnuts'
-import { columnsOf, statusColours, type Key, type Scan } from './scanningColumns'
+import { columnsOf, statusColours, type Key } from './scanningColumns'
 import { protocolsPart } from './protocols'
 import { defineReport, tableOf, type Above, type ReportChart, type ReportPart, type ReportTable } from './report'
 import { treatedIn } from './treated'
@@ -19,14 +18,9 @@ import { treatedIn } from './treated'
 /** A scan with the protocols of the treatments that were added from it. */
 function withTreatments(task: Task, scan: Scan & { ChildDataEntries?: readonly ChildDataEntry[] }): Scan {
   const treatments = (scan.ChildDataEntries ?? []).flatMap(({ DataEntryID }) => (DataEntryID && findDataEntry(task, DataEntryID)) || [])
-  const names = treatments.flatMap((entry) => treatingOf(entry)?.Protocols.map(({ Name }) => Name) ?? [])
+  const names = treatments.flatMap(treatingOf).flatMap(({ Protocols }) => Protocols.map(({ Name }) => Name))
   return names.length ? { ...scan, TreatmentProtocolNames: [...(scan.TreatmentProtocolNames ?? []), ...names].filter(Boolean) } : scan
 }
-
-/** Everything that holds scans, in the order in which they count. */
-const sources: readonly ((task: Task) => readonly Scan[])[] = [
-  (task) => entriesOf(task, DataEntryFormTypes.Fertility).map((entry) => withTreatments(task, payloadOf<Scan>(entry))),
-]
 
 const isPregnant = ({ Pregnant }: Scan): boolean => Pregnant === true
 const isNotPregnant = ({ Pregnant }: Scan): boolean => Pregnant === false
@@ -118,7 +112,7 @@ export const fertilityReport = defineReport<Scan>({
   orientation: 'p',
   subject: (texts) => texts.ScanningAndPDReport,
   title: (texts) => texts.ScanningAndPDReport,
-  rows: (task) => sources.flatMap((scansIn) => scansIn(task)),
+  rows: (task) => findings(task, 'scans').map((scan) => withTreatments(task, scan)),
   parts(scans, texts, task) {
     const { AGP } = getCurrentClient() ?? new Client()
     const overview = [

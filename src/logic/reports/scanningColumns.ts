@@ -1,64 +1,26 @@
 import { minusDays, short, type WallTime } from '@/core/dates'
 import { format, hasText, type TextKey, type Texts } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
+import type { Scan } from '@/models/entries/findings'
 import { isNullOrEmpty } from '@/models/treatments/names'
 import { ketoUnits } from '@/static/ketosis'
 import { whole, type Colour, type Column } from '@/ui/tableRows'
 
-type Days = number | string
-/** Nothing chosen is kept as one missing name. */
-type Names = readonly (string | null)[]
-
-/** What the report reads of a scan, whichever form recorded it. Older records lack some of it. */
-export type Scan = Readonly<Partial<{
-  EventDate: WallTime
-  ID: string
-  ManagementID: string
-  /** Null for a cow that wasn't scanned. */
-  Pregnant: boolean | null
-  /** Why she wasn't. */
-  NotScannedType: 'FreshCow' | 'RepeatBreederNotSeenBulling' | ''
-  /** One of the keys in `statusColours`, or empty. */
-  Status: string | null
-  CalvedDate: WallTime | null
-  /** Since she calved, before the scan. */
-  Calved: Days
-  LastHeat: Days
-  LastService: Days
-  Services: number | string
-  BCS: string | null
-  /** Of the pregnancy. */
-  Days: Days
-  Viability: string
-  Multiple: number | string
-  Sex: readonly { ID: string }[]
-  LeftOvaryNames: Names
-  RightOvaryNames: Names
-  UterusVaginaNames: Names
-  CowCommentNames: Names
-  TreatmentProtocolNames: Names
-  /** Until the protocols begin. */
-  Delay: Days
-  /** Of the keto test. */
-  SampleType: string | null
-  Threshold: string
-  TestResult: number | string
-  Comments: string
-  RecheckRequired: boolean
-}>>
+type Days = Scan['Days'] | null
+type Names = Scan['TreatmentProtocolNames']
 
 /** Of a cow that isn't pregnant. */
 export const statusColours = { PDNegative: '#d9534f', FreshCow: '#ec971f', NotSeenBulling: '#286090' } as const satisfies Partial<Record<TextKey, Colour>>
 
 const colourOf = ({ Status }: Scan): Colour | null => new Map<string, Colour>(Object.entries(statusColours)).get(Status ?? '') ?? null
 
-export const named = (names: Names | undefined): string => (names ?? []).filter(Boolean).join(', ')
+export const named = (names: Names): string => (names ?? []).filter(Boolean).join(', ')
 
 const worded = (text: string | null | undefined, texts: Texts): string => (text && hasText(text) ? texts[text] : (text ?? ''))
 
-const inDays = (days: Days | null, texts: Texts): string => (days ? whole(format(texts.FORMATO0FORMATCDays, days)) : '')
+const inDays = (days: Days, texts: Texts): string => (days ? whole(format(texts.FORMATO0FORMATCDays, days)) : '')
 
-function dayBefore({ EventDate }: Scan, days: Days | undefined, texts: Texts): string {
+function dayBefore({ EventDate }: Scan, days: Days, texts: Texts): string {
   const count = TryParseInt(days, 0)
   return count > 0 ? `${short(minusDays(EventDate, count)) ?? ''} (${inDays(count, texts)})` : ''
 }

@@ -126,7 +126,7 @@ export const treatmentReport = defineReport<DataEntry>({
   subject: (texts) => texts.DiagnosisAndTreatments,
   title: (texts) => texts.DiagnosisAndTreatments,
   // A visit that only deals with what was planned before has a calendar too.
-  rows: (task) => task.DataEntries.filter((entry) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker || treatingOf(entry)),
+  rows: (task) => task.DataEntries.filter((entry) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker || treatingOf(entry).length),
   parts(_entries, texts, task) {
     const records = treatedIn(task)
     return [diagnoses(records, texts), treatmentsPart(records, texts), protocolsPart(records, texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]

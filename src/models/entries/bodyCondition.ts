@@ -58,8 +58,8 @@ export class BCS_Form extends AnimalForm {
   }
 }
 
-/** A body condition score and what a report tells of it, whichever form recorded it. */
-export type ConditionScore = Readonly<Pick<BCS_Form, 'ManagementID' | 'ID' | 'EventDate' | 'Score' | 'CalvedDate' | 'DryDate' | 'Comments' | 'Stage'>>
+/** A body condition score and what a report tells of it. */
+export type ConditionScore = Readonly<Pick<BCS_Form, 'UID' | 'ManagementID' | 'ID' | 'EventDate' | 'Score' | 'CalvedDate' | 'DryDate' | 'Comments' | 'Stage'>>
 
 export const BCS_FormMapping: Mapping<BCS_Form> = {
   keys: [

@@ -1,12 +1,77 @@
 import { readDate, sameDay, type WallTime } from '@/core/dates'
 import type { BreedingEventType } from '@/static/breeding'
+import type { ConditionScore } from './bodyCondition'
+import type { Foot } from './mobility'
 
-/** A breeding event and what a report tells of it, whichever form recorded it. */
-export interface BreedingEvent {
-  ManagementID: string
+/** What forms have to tell of animals. Reports read each kind from all forms alike. */
+export interface Findings {
+  conditionScores: ConditionScore
+  mobilityScores: ScoredCow
+  scans: Scan
+  breedingEvents: BreedingEvent
+}
+
+/** Which animal a finding is about, and the day on which it was recorded. */
+export interface Found {
+  /** The empty ID for an animal that is not in the herd's list. */
+  UID: string
   ID: string
-  /** The day on which it was recorded. */
+  ManagementID: string
   EventDate: WallTime
+}
+
+/** How a cow walked. */
+export interface ScoredCow extends Found, Partial<Record<Foot, boolean>> {
+  Score: string | null
+  /** Where she stood: a pen, a batch. */
+  Group?: string | null
+  CommentIDs?: readonly string[]
+  CommentNote?: string
+  /** Older records have their whole comment here. */
+  Comments?: string
+}
+
+type Days = number | string
+/** Nothing chosen is kept as one missing name. */
+type Names = readonly (string | null)[]
+
+/** What was found of a pregnancy, or why nobody looked. Older records lack some of it. */
+export type Scan = Readonly<Found & Partial<{
+  /** Null for a cow that wasn't scanned. */
+  Pregnant: boolean | null
+  /** Why she wasn't. */
+  NotScannedType: 'FreshCow' | 'RepeatBreederNotSeenBulling' | ''
+  /** One of the keys in `statusColours`, or empty. */
+  Status: string | null
+  CalvedDate: WallTime | null
+  /** Since she calved, before the scan. */
+  Calved: Days
+  LastHeat: Days
+  LastService: Days
+  Services: number | string
+  BCS: string | null
+  /** Of the pregnancy. */
+  Days: Days
+  Viability: string
+  Multiple: number | string
+  Sex: readonly { ID: string }[]
+  LeftOvaryNames: Names
+  RightOvaryNames: Names
+  UterusVaginaNames: Names
+  CowCommentNames: Names
+  TreatmentProtocolNames: Names
+  /** Until the protocols begin. */
+  Delay: Days
+  /** Of the keto test. */
+  SampleType: string | null
+  Threshold: string
+  TestResult: number | string
+  Comments: string
+  RecheckRequired: boolean
+}>>
+
+/** A calving, heat, service or drying off. */
+export interface BreedingEvent extends Found {
   Type: BreedingEventType
   Date: WallTime
   /** The body condition score on its day. */
@@ -21,10 +86,7 @@ export interface BreedingEvent {
 }
 
 /** What the forms that only note dates have in common. */
-interface Examined {
-  ManagementID: string
-  ID: string
-  EventDate: WallTime
+interface Examined extends Found {
   BCS: string | null
   Comments: string
 }
@@ -32,11 +94,11 @@ interface Examined {
 type Dates = Partial<Record<BreedingEventType, readonly WallTime[]>>
 
 /** Events of which a form knows the dates alone. Its score and its comment tell of the day on which they were written. */
-export const eventsOnDates = ({ ManagementID, ID, EventDate, BCS, Comments }: Examined, dates: Dates): BreedingEvent[] =>
+export const eventsOnDates = ({ UID, ID, ManagementID, EventDate, BCS, Comments }: Examined, dates: Dates): BreedingEvent[] =>
   (Object.entries(dates) as [BreedingEventType, readonly WallTime[] | undefined][]).flatMap(([Type, days = []]) =>
     days.filter(readDate).map((Date) => {
       const isToday = sameDay(Date, EventDate)
-      return { ManagementID, ID, EventDate, Type, Date, BCS: (isToday && BCS) || '', Comment: isToday ? Comments : '' }
+      return { UID, ID, ManagementID, EventDate, Type, Date, BCS: (isToday && BCS) || '', Comment: isToday ? Comments : '' }
     }))
 
 /** The calvings and services in a pregnancy scan. Its heats are what the cow was scanned for, not news. */

@@ -47,6 +47,6 @@ test('each animal’s events stand together, latest first, whichever form record
 })
 
 test('a scan tells of calvings and services, with its score only on its own day', () => {
-  const scan = { ID: 'UK 9', ManagementID: '', EventDate: '2027-04-10T15:20:00.0000000', BCS: '3.00', Comments: 'thin', CalvingDates: ['2027-01-30'], ServiceDates: ['2027-04-10T00:00:00.0000000'], HeatDates: ['2027-04-09'] }
+  const scan = { UID: '', ID: 'UK 9', ManagementID: '', EventDate: '2027-04-10T15:20:00.0000000', BCS: '3.00', Comments: 'thin', CalvingDates: ['2027-01-30'], ServiceDates: ['2027-04-10T00:00:00.0000000'], HeatDates: ['2027-04-09'] }
   expect(scanEvents(scan).map(({ Type, Date, BCS: score }) => [Type, Date, score])).toEqual([['Calving', '2027-01-30', ''], ['Service', '2027-04-10T00:00:00.0000000', '3.00']])
 })

@@ -17,6 +17,8 @@ export const bodyCondition = registerForm<AnimalEntryForm<BCS_Form>>({
   label: ({ Score }) => Score ?? '–',
   columns: () => [{ key: 'Score', label: res.Score, kind: 'number', value: ({ payload }) => payload.Score }],
   report: bodyConditionReport,
-  conditionScore: (payload) => payload,
-  breedingEvents: (payload) => eventsOnDates({ ...payload, BCS: payload.Score }, { 'Calving': payload.CalvingDates, 'Dry Off': payload.DryDates }),
+  tells: {
+    conditionScores: (payload) => (payload.Score ? [payload] : []),
+    breedingEvents: (payload) => eventsOnDates({ ...payload, BCS: payload.Score }, { 'Calving': payload.CalvingDates, 'Dry Off': payload.DryDates }),
+  },
 })

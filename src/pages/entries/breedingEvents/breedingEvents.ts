@@ -39,5 +39,5 @@ export const breedingEventsForm = registerForm<AnimalEntryForm<HeatService_Form>
   label: inShort,
   columns: () => [{ key: 'Data', label: res.Events, wide: true, value: ({ payload }) => payload.Data.toSorted(latestFirst).map((event) => `${typeText(event)}: ${long(event.Date) ?? ''}`).join(', ') }],
   report: breedingEventsReport,
-  breedingEvents: ({ ManagementID, ID, EventDate, Data }) => Data.map((event) => ({ ...event, ManagementID, ID, EventDate }) as BreedingEvent),
+  tells: { breedingEvents: ({ UID, ID, ManagementID, EventDate, Data }) => Data.map((event) => ({ ...event, UID, ID, ManagementID, EventDate }) as BreedingEvent) },
 })

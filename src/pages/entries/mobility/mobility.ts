@@ -9,7 +9,7 @@ import { DataEntryFormTypes } from '@/static/forms'
 import { InternationalMobilityScoring, StandardMobilityScoring } from '@/static/mobility'
 import { solutions } from '@/static/modules'
 
-const shared: Pick<MobilityForm, 'title' | 'order' | 'label' | 'columns' | 'libraries'> = {
+const shared: Pick<MobilityForm, 'title' | 'order' | 'label' | 'columns' | 'libraries' | 'tells'> = {
   title: 'MobilityScoring',
   order: [0, 10],
   label: (record) => [record.Score || '–', !isPhone() && getMobilityHoof(record)].filter(Boolean).join(' '),
@@ -19,6 +19,7 @@ const shared: Pick<MobilityForm, 'title' | 'order' | 'label' | 'columns' | 'libr
     { key: 'Group', label: res.Group, value: ({ payload }) => payload.Group },
   ],
   libraries: 'Mobility',
+  tells: { mobilityScores: (payload) => [payload] },
 }
 
 export const mobility = registerForm<MobilityForm>({

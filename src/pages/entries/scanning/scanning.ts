@@ -43,6 +43,9 @@ export const scanning = registerForm<AnimalEntryForm<Fertility_Form>>({
   libraries: 'Fertility',
   treating: treatingOfProtocols,
   report: fertilityReport,
-  breedingEvents: scanEvents,
-  conditionScore: ({ BCS, Stage, ...payload }) => ({ ...payload, Score: BCS, Stage: getKeyForRes(Stage) }),
+  tells: {
+    scans: (payload) => [payload],
+    breedingEvents: scanEvents,
+    conditionScores: ({ BCS, Stage, ...payload }) => (BCS ? [{ ...payload, Score: BCS, Stage: getKeyForRes(Stage) }] : []),
+  },
 })

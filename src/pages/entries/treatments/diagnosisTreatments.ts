@@ -27,13 +27,10 @@ export const diagnosisTreatments = registerForm<AnimalEntryForm<DiagnosisTreatme
   ],
   isTimed: true,
   isLocked: isHeldByDocument,
-  treating: treatingOfDiagnosis,
+  treating: (entry) => [treatingOfDiagnosis(entry)],
   report: treatmentReport,
 })
 
 followEntries((_task, changes, batch) => {
-  for (const { after } of changes) {
-    const treating = after && treatingOf(after)
-    if (treating) rememberBatches(treating, batch)
-  }
+  for (const treating of changes.flatMap(({ after }) => (after ? treatingOf(after) : []))) rememberBatches(treating, batch)
 })
