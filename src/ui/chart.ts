@@ -14,6 +14,8 @@ export interface Series {
   points?: readonly Point[]
   /** Of bars, one for each category. */
   values?: readonly number[]
+  /** One for each bar, or for each part of a doughnut. */
+  colours?: readonly string[]
 }
 
 export interface Axis {
@@ -30,8 +32,8 @@ export interface Drawing {
   series: readonly Series[]
   /** Of bars, or of the parts of a doughnut, whose values are those of the first series. */
   categories?: readonly string[]
-  /** The colours of a doughnut's parts. */
-  colours?: readonly string[]
+  /** Side by side unless they stand on each other, or lie: long categories have room beside lying ones. */
+  bars?: 'stacked' | 'lying'
   x?: Axis
   y?: Axis
   /** False where the page names the parts itself. */
@@ -61,12 +63,14 @@ const axis = (themed: Themed, { title, min, max, step }: Axis, hasGrid: boolean)
 }) as unknown as ScaleOptionsByType<'linear'>
 
 /** The chart as its library takes it. */
-export function configure({ kind, series, categories, colours, x, y, legend = true, tip }: Drawing, themed: Themed): ChartConfiguration {
-  const datasets = series.map(({ label, colour, points, values }, index) => {
+export function configure({ kind, series, categories, bars, x, y, legend = true, tip }: Drawing, themed: Themed): ChartConfiguration {
+  const datasets = series.map(({ label, colour, points, values, colours }, index) => {
     const ink = themed(colour ?? seriesColour(index))
-    const fill = kind === 'doughnut' ? (colours ?? usual).map(themed) : ink
+    const fill = colours?.map(themed) ?? (kind === 'doughnut' ? usual.map(themed) : ink)
     return { label, data: [...(points ?? values ?? [])], borderColor: kind === 'doughnut' ? themed('--card') : ink, backgroundColor: fill, showLine: kind === 'scatter', pointRadius: 3, pointHitRadius: 16, borderWidth: 2 }
   })
+  const isLying = bars === 'lying'
+  const stacked = bars === 'stacked'
   return {
     type: kind,
     data: { labels: categories && [...categories], datasets },
@@ -74,10 +78,11 @@ export function configure({ kind, series, categories, colours, x, y, legend = tr
       animation: false,
       responsive: true,
       maintainAspectRatio: false,
-      ...(kind !== 'doughnut' && { scales: { x: axis(themed, x ?? { title: '' }, false), ...(y && { y: axis(themed, y, true) }) } }),
+      ...(isLying && { indexAxis: 'y' }),
+      ...(kind !== 'doughnut' && { scales: { x: { ...axis(themed, x ?? { title: '' }, isLying), stacked }, ...((y ?? isLying) && { y: { ...axis(themed, y ?? { title: '' }, !isLying), stacked } }) } }),
       plugins: {
         legend: { display: legend && (series.length > 1 || kind === 'doughnut'), labels: { color: themed('--ink'), font: { size: 15 }, boxWidth: 14, boxHeight: 14 } },
-        tooltip: { displayColors: false, ...(tip && { callbacks: { title: () => '', label: (item) => tip(kind === 'scatter' ? item.parsed.x! : item.label, item.parsed.y!) } }) },
+        tooltip: { displayColors: false, ...(tip && { callbacks: { title: () => '', label: (item) => tip(kind === 'scatter' ? item.parsed.x! : item.label, isLying ? item.parsed.x! : item.parsed.y!) } }) },
       },
     },
   } as ChartConfiguration

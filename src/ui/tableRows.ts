@@ -10,6 +10,8 @@ export type Colour = `--${string}` | `#${string}`
 interface Shown<T> {
   /** The heading. */
   label: string
+  /** A heading over all neighbours that name the same one. */
+  under?: string
   /** Numbers and dates stand in the order of their values, texts in the order in which they read. */
   kind?: 'text' | 'number' | 'date'
   /** What the cell says when that isn't the value itself, or for dates DD/MM/YYYY. Text, never markup; it may hold line breaks. */
@@ -116,6 +118,18 @@ export function arrange<T>(rows: readonly T[], columns: readonly Column<T>[], { 
     const group = groups.get(cellText(column, first))!
     return [{ heading: headingOf(column, first, group.length), colour: column.colour?.(first) ?? null, count: group.length }, ...group.map((row) => ({ row }))]
   })
+}
+
+/** The headings over columns, each with how many it stands over; none for a table without. */
+export function headingsOver(columns: readonly { under?: string }[]): { text: string; span: number }[] {
+  if (!columns.some(({ under }) => under)) return []
+  const groups: { text: string; span: number }[] = []
+  for (const { under: text = '' } of columns) {
+    const last = groups.at(-1)
+    if (last && last.text === text) last.span++
+    else groups.push({ text, span: 1 })
+  }
+  return groups
 }
 
 /** The texts of the last row, one for each column; null for a table without totals. */

@@ -1,3 +1,4 @@
+import type { Shares } from '@/ui/shares'
 import { alignOf, cellText, totalsOf, type Colour, type Column, type Line } from '@/ui/tableRows'
 
 /** A document as plain data: the worker that draws it gets nothing else. Sizes are in points, 1/72 inch. */
@@ -30,6 +31,7 @@ export type Section =
   /** Short values with what they mean, side by side. */
   | { kind: 'facts'; facts: readonly { label: string; value: string }[] }
   | ({ kind: 'table' } & PaperTable)
+  | Shares
   /** A PNG or JPEG as a data URL, as large as fits into the box. */
   | { kind: 'picture'; image: string; width: number; height: number }
   /** Two side by side, each with its parts named beside it. */
@@ -81,7 +83,7 @@ export interface PaperTable {
   title?: string
   /** Between the title and the table. */
   note?: string
-  columns: readonly { label: string; align: 'left' | 'center' | 'right' }[]
+  columns: readonly { label: string; under?: string; align: 'left' | 'center' | 'right' }[]
   lines: readonly PaperLine[]
   totals?: readonly string[] | null
 }
@@ -90,7 +92,7 @@ export interface PaperTable {
 export type PaperLine = { heading: string; colour?: string } | { heading?: undefined; cells: readonly { text: string; colour?: string }[] }
 
 /** Paper is light: the page's root has the light theme's colours, whatever its body shows. */
-const paint = (colour: Colour | null | undefined): string | undefined =>
+export const paint = (colour: Colour | null | undefined): string | undefined =>
   colour?.startsWith('--') ? getComputedStyle(document.documentElement).getPropertyValue(colour).trim() || undefined : (colour ?? undefined)
 
 /** The rows of a table in the order in which they stand on the screen. */
@@ -100,7 +102,7 @@ export function paperTable<T>(columns: readonly Column<T>[], lines: readonly Lin
   return {
     kind: 'table',
     ...above,
-    columns: visible.map((column) => ({ label: column.label, align: alignOf(column) })),
+    columns: visible.map((column) => ({ label: column.label, under: column.under, align: alignOf(column) })),
     lines: lines.map((line): PaperLine =>
       line.heading === undefined
         ? { cells: visible.map((column) => ({ text: cellText(column, line.row), colour: paint(column.colour?.(line.row)) })) }

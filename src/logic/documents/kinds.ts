@@ -12,8 +12,8 @@ export interface DocumentKind {
   name: string
   /** What the usage log calls it, where that's another name. */
   logged?: string
-  /** Of its e-mail, unless the user types another. */
-  subject: (texts: Texts) => string
+  /** Of its e-mail, unless the user types another. Without one it is the title. */
+  subject?: (texts: Texts) => string
   format?: 'a3'
   orientation: 'p' | 'l'
   /** Above the sections; the date of the visit stands behind it. */
@@ -43,4 +43,5 @@ export interface Inputs {
 /** Of several documents in one e-mail, and of a letter. */
 export const branchSubject = (texts: Texts): string => `${branch.value?.Name ?? ''} ${texts.Report}`.trim()
 
-export const subjectOf = ([kind, ...others]: readonly DocumentKind[], texts: Texts): string => (kind && !others.length ? kind.subject(texts) : branchSubject(texts))
+export const subjectOf = ([kind, ...others]: readonly DocumentKind[], texts: Texts): string =>
+  (!others.length && (kind?.subject ?? kind?.title)?.(texts)) || branchSubject(texts)

@@ -9,7 +9,7 @@ import { addressLines } from '@/models/clients/Address'
 import { getCurrentClient } from '@/models/clients/current'
 import { taskModel } from '@/models/tasks/current'
 import type { Head, Paper } from './content'
-import type { DocumentKind } from './kinds'
+import { subjectOf, type DocumentKind } from './kinds'
 import { draw } from './paper/draw'
 
 /** One document at a time: buttons that start another one wait. */
@@ -35,7 +35,8 @@ const titleOf = ({ title, undated }: DocumentKind, texts: Texts): string | undef
 /** What stands above a document on screen, and the name of its file: among others it has to be found again. */
 export async function nameOf(kind: DocumentKind): Promise<string> {
   const texts = await textsOf(settings.ReportRes)
-  return kind.undated ? dated(kind.subject(texts)) : (titleOf(kind, texts) ?? kind.subject(texts))
+  const subject = subjectOf([kind], texts)
+  return kind.undated ? dated(subject) : (titleOf(kind, texts) ?? subject)
 }
 
 async function paperOf(kind: DocumentKind, notes: string): Promise<Paper> {

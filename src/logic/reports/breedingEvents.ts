@@ -5,9 +5,7 @@ import type { BreedingEvent } from '@/models/entries/findings'
 import { breedingEventTypes } from '@/static/breeding'
 import { calfHealthOptions, calvingCodes, cowHealthOptions } from '@/static/calving'
 import { optionText, type Option } from '@/static/options'
-import { reportType } from '@/static/reports'
-import { findings } from '../entries/forms'
-import { defineReport, tableOf } from './report'
+import { tableOf, type Parts } from './report'
 
 /** "Calf Health: Weak". Where nobody knew, the answer names its question itself. */
 function answer(question: string, options: readonly Option[], value: string | undefined, texts: Texts): string {
@@ -30,29 +28,20 @@ function details({ Type, Comment, Method, BullName, ...event }: BreedingEvent, t
   return asked[Type] ? [...asked[Type], named(texts.Comments, Comment)].filter(Boolean).join(', ') : Comment
 }
 
-export const breedingEventsReport = defineReport<BreedingEvent>({
-  type: reportType.HeatService,
-  name: 'BreedingEvents',
-  route: '#HeatServiceReport',
-  orientation: 'l',
-  subject: (texts) => texts.BreedingEventsReport,
-  title: (texts) => texts.BreedingEventsReport,
-  rows: (task) => findings(task, 'breedingEvents'),
-  parts: (events, texts) => [{
-    title: 'BreedingEvents',
-    tables: [tableOf<BreedingEvent>({
-      rows: events,
-      groupBy: 'Animal',
-      orders: [{ key: 'Date', descending: true }],
-      columns: [
-        { key: 'Animal', label: texts.AnimalID, value: ({ ManagementID, ID }) => animalName({ ManagementID, AnimalID: ID }) },
-        { key: 'Type', label: texts.Type, text: ({ Type }) => optionText(breedingEventTypes, Type, texts) },
-        { key: 'Date', label: texts.Date, kind: 'date', main: true },
-        { key: 'Days', label: texts.DaysBefore, kind: 'number', value: ({ Date, EventDate }) => calendarDays(Date, EventDate) },
-        { key: 'BCS', label: texts.BCS, kind: 'number' },
-        { key: 'Details', label: texts.FurtherInformation, wide: true, value: (event) => details(event, texts) },
-        { key: 'EventDate', label: texts.EventDate, kind: 'date' },
-      ],
-    })],
-  }],
-})
+export const parts: Parts<BreedingEvent> = (events, texts) => [{
+  title: 'BreedingEvents',
+  tables: [tableOf<BreedingEvent>({
+    rows: events,
+    groupBy: 'Animal',
+    orders: [{ key: 'Date', descending: true }],
+    columns: [
+      { key: 'Animal', label: texts.AnimalID, value: ({ ManagementID, ID }) => animalName({ ManagementID, AnimalID: ID }) },
+      { key: 'Type', label: texts.Type, text: ({ Type }) => optionText(breedingEventTypes, Type, texts) },
+      { key: 'Date', label: texts.Date, kind: 'date', main: true },
+      { key: 'Days', label: texts.DaysBefore, kind: 'number', value: ({ Date, EventDate }) => calendarDays(Date, EventDate) },
+      { key: 'BCS', label: texts.BCS, kind: 'number' },
+      { key: 'Details', label: texts.FurtherInformation, wide: true, value: (event) => details(event, texts) },
+      { key: 'EventDate', label: texts.EventDate, kind: 'date' },
+    ],
+  })],
+}]

@@ -1,5 +1,5 @@
 import { format } from '@/core/texts'
-import type { ReportChart } from './report'
+import { tally, type ReportChart } from './report'
 
 interface Slice {
   label: string
@@ -16,9 +16,8 @@ export function doughnut(title: string, slices: readonly Slice[], tell = counted
     title: format(title, total),
     drawing: {
       kind: 'doughnut',
-      series: [{ values: slices.map(({ count }) => count) }],
+      series: [{ values: slices.map(({ count }) => count), colours: slices.map(({ colour }) => colour) }],
       categories: slices.map(({ label, count }) => `${label} - ${tell(count, total)}`),
-      colours: slices.map(({ colour }) => colour),
     },
   }
 }
@@ -34,7 +33,6 @@ export const getBCSColor = (score: string): string | undefined => (/^\d\.\d\d$/.
 
 /** How many animals have each body condition score. */
 export function conditionDoughnut(title: string, scored: readonly { BCS?: string | null }[]): ReportChart {
-  const counts = new Map<string, number>()
-  for (const { BCS } of scored) if (BCS) counts.set(BCS, (counts.get(BCS) ?? 0) + 1)
+  const counts = tally(scored.flatMap(({ BCS }) => BCS || []))
   return doughnut(title, [...counts.keys()].sort().map((score) => ({ label: score, colour: getBCSColor(score) ?? '#bdbdbd', count: counts.get(score)! })))
 }

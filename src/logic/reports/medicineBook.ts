@@ -11,7 +11,7 @@ import { visitFacts } from '../documents/deliveryNote'
 import { amount } from '../notes/rows'
 import { calendarPart } from './calendar'
 import { protocolsPart } from './protocols'
-import { defineReport, tableOf, type ReportPart } from './report'
+import { defineReport, tableOf, type Parts, type ReportPart } from './report'
 import { treatedIn, type Treated } from './treated'
 import { treatmentsPart } from './treatments'
 
@@ -65,21 +65,22 @@ function products(task: Task, note: Note, texts: Texts): ReportPart {
   }
 }
 
+const parts: Parts = (_rows, texts, task) => {
+  const note = task.Note!
+  const records = treatedIn(task).map((record) => asCharged(record, note))
+  return [products(task, note, texts), treatmentsPart([...records, ...plannedAndGiven(task, note, texts)], texts), protocolsPart(records, texts), calendarPart(records, task, texts)]
+}
+
 /** What the client has to keep: the medicines that a visit has left, which animal gets them, and when. */
 export const medicineBook = defineReport<object>({
   type: reportType.MedicineBook,
   name: 'MedicineBook',
   route: '#MedicineBook',
   orientation: 'p',
-  subject: (texts) => texts.MedicineBook,
   title: (texts) => texts.MedicineBook,
   undated: true,
   isAddressFirst: true,
   rows: (task) => (task.Note ? [...deliveredIn(task.Note), ...treatedIn(task), ...plannedAndGiven(task, task.Note)] : []),
-  parts(_rows, texts, task) {
-    const note = task.Note!
-    const records = treatedIn(task).map((record) => asCharged(record, note))
-    return [products(task, note, texts), treatmentsPart([...records, ...plannedAndGiven(task, note, texts)], texts), protocolsPart(records, texts), calendarPart(records, task, texts)]
-  },
+  load: async () => ({ parts }),
   onNote: (MedicineBookPdf, isSent) => ({ MedicineBookPdf, ...(isSent && { IsMedicineBookSent: true }) }),
 })

@@ -5,14 +5,11 @@ import { mobilityCommentsJson } from '@/data/libraries/lookups'
 import { _getAnimal, animalsLookup } from '@/models/clients/animals'
 import type { ScoredCow } from '@/models/entries/findings'
 import { feet } from '@/models/entries/mobility'
-import { DataEntryFormTypes } from '@/static/forms'
-import { InternationalMobilityScoring, StandardMobilityScoring, type MobilityCategory, type MobilityScale, type MobilityScore } from '@/static/mobility'
-import { reportType } from '@/static/reports'
+import type { MobilityCategory, MobilityScale, MobilityScore } from '@/static/mobility'
 import { seriesColour, type Drawing } from '@/ui/chart'
-import { sortRows, whole, type Colour, type Column } from '@/ui/tableRows'
-import { findings } from '../entries/forms'
+import { sortRows, type Colour, type Column } from '@/ui/tableRows'
 import { doughnut } from './doughnuts'
-import { defineReport, tableOf, type Report, type ReportPart } from './report'
+import { animalColumns, tableOf, tally, type Parts, type ReportPart } from './report'
 
 /** A cow with what her scores together say; without a category when she isn't one of the herd, or has no score. */
 interface JudgedCow extends ScoredCow {
@@ -32,11 +29,7 @@ interface ScoringDays {
 
 /** The day on which most of them were scored; the last one of several. */
 function mainDay(cows: readonly ScoredCow[]): WallTime | null {
-  const counts = new Map<WallTime, number>()
-  for (const { EventDate } of cows) {
-    const day = dayStart(EventDate)
-    if (day) counts.set(day, (counts.get(day) ?? 0) + 1)
-  }
+  const counts = tally(cows.flatMap(({ EventDate }) => dayStart(EventDate) || []))
   const [first] = [...counts].sort(([day, count], [otherDay, others]) => others - count || (day < otherDay ? 1 : -1))
   return first?.[0] ?? null
 }
@@ -140,8 +133,6 @@ const colourOf = ({ scores }: MobilityScale, score: unknown): Colour | null => s
 
 const worstFirst = [{ key: 'Score', descending: true }, { key: 'ManagementID' }]
 
-const identity = (texts: Texts): Column<ScoredCow>[] => [{ key: 'ManagementID', label: texts.ManagementID }, { key: 'ID', label: texts.AnimalID, text: ({ ID }) => whole(ID) }]
-
 function currentScores(cows: readonly ScoredCow[], scale: MobilityScale, texts: Texts): ReportPart {
   const isGrouped = cows.some(({ Group }) => Group)
   return {
@@ -152,7 +143,7 @@ function currentScores(cows: readonly ScoredCow[], scale: MobilityScale, texts: 
       orders: worstFirst,
       columns: [
         { key: 'Group', label: texts.Group, hidden: !isGrouped },
-        ...identity(texts),
+        ...animalColumns(texts),
         { key: 'Limbs', label: texts.Limbs, value: (cow) => feet.filter((foot) => cow[foot]).map((foot) => texts[foot]).join(', ') },
         { key: 'Score', label: texts.Score, kind: 'number', main: true, colour: ({ Score }) => colourOf(scale, Score) },
         { key: 'Comments', label: texts.Comments, wide: true, value: commentsOf },
@@ -173,7 +164,7 @@ function historicScores(cows: readonly JudgedCow[], { day, earlier }: ScoringDay
       orders: worstFirst,
       columns: [
         { key: 'category', label: texts.LamenessDynamics, kind: 'number', value: ({ category }) => keys.indexOf(category!.dataKey), text: ({ category }) => texts[category!.res], colour: ({ category }) => category!.color },
-        ...(identity(texts) as Column<JudgedCow>[]),
+        ...animalColumns(texts),
         { key: 'Score', label: short(day) ?? texts.Score, kind: 'number', main: true, colour: ({ Score }) => colourOf(scale, Score) },
         ...earlier.map((days, index): Column<JudgedCow> => ({
           key: `before${days}`, label: short(minusDays(day, days))!, kind: 'number', value: (cow) => cow.earlier[index], colour: (cow) => colourOf(scale, cow.earlier[index]),
@@ -184,20 +175,8 @@ function historicScores(cows: readonly JudgedCow[], { day, earlier }: ScoringDay
 }
 
 /** Both scales are told of in the same way. */
-const reportOn = (scale: MobilityScale, form: number, kind: Pick<Report, 'type' | 'route'>): Report =>
-  defineReport<ScoredCow>({
-    ...kind,
-    name: 'Mobility',
-    orientation: 'p',
-    subject: (texts) => texts.MobilityScoringReport,
-    title: (texts) => texts.MobilityScoringReport,
-    rows: (task) => findings(task, 'mobilityScores').filter(({ entry }) => entry.DataEntryType === form),
-    parts(scored, texts) {
-      const days = scoringDays(scored)
-      const cows = scored.map((cow) => judge(cow, days, scale))
-      return [overview(cows, scale, texts), groupScores(cows, scale, texts), currentScores(cows, scale, texts), historicScores(cows, days, scale, texts)]
-    },
-  })
-
-export const mobilityReport = reportOn(StandardMobilityScoring, DataEntryFormTypes.Mobility, { type: reportType.Mobility, route: '#MobilityReport' })
-export const internationalMobilityReport = reportOn(InternationalMobilityScoring, DataEntryFormTypes.InternationalMobility, { type: reportType.InternationalMobility, route: '#InternationalMobilityReport' })
+export const partsOn = (scale: MobilityScale): Parts<ScoredCow> => (scored, texts) => {
+  const days = scoringDays(scored)
+  const cows = scored.map((cow) => judge(cow, days, scale))
+  return [overview(cows, scale, texts), groupScores(cows, scale, texts), currentScores(cows, scale, texts), historicScores(cows, days, scale, texts)]
+}

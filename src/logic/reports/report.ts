@@ -2,8 +2,8 @@ import { format, type TextKey, type Texts } from '@/core/texts'
 import { pause } from '@/core/values'
 import type { Task } from '@/models/tasks/Task'
 import { chartPicture, isEmptyDrawing, type Drawing } from '@/ui/chart'
-import { arrange, headingOf, type Arrangement, type Column, type Line } from '@/ui/tableRows'
-import { paperTable, type Section } from '../documents/content'
+import { arrange, headingOf, whole, type Arrangement, type Colour, type Column, type Line } from '@/ui/tableRows'
+import { paint, paperTable, type Section } from '../documents/content'
 import type { DocumentKind, Inputs } from '../documents/kinds'
 import { monthsOf, type CalendarDay } from './calendar'
 
@@ -12,9 +12,12 @@ export interface Report<Row extends object = object> extends Omit<DocumentKind, 
   route: `#${string}`
   /** What it tells of: without any there is no report. */
   rows: (task: Task) => readonly Row[]
-  /** Tabs on the screen, one below the other on paper. The texts are told, because a document can be in another language than the screen. */
-  parts: (rows: readonly Row[], texts: Texts, task: Task) => readonly ReportPart[]
+  /** Loaded when the report is first opened: most visits open few. */
+  load: () => Promise<{ parts: Parts<Row> }>
 }
+
+/** Tabs on the screen, one below the other on paper. The texts are told, because a document can be in another language than the screen. */
+export type Parts<Row extends object = object> = (rows: readonly Row[], texts: Texts, task: Task) => readonly ReportPart[]
 
 /** One without content doesn't show. */
 export interface ReportPart {
@@ -29,7 +32,7 @@ export interface ReportPart {
   orientation?: 'p' | 'l'
 }
 
-export type Above = Extract<Section, { kind: 'heading' | 'text' | 'facts' }> | { kind: 'charts'; charts: readonly ReportChart[] }
+export type Above = Extract<Section, { kind: 'heading' | 'text' | 'facts' | 'shares' }> | { kind: 'charts'; charts: readonly ReportChart[] }
 
 /** The parts of a doughnut are named beside it, the series of other charts within it. */
 export interface ReportChart {
@@ -55,16 +58,36 @@ export interface ReportTable<Row extends object = object> extends Arrangement {
 export const defineReport = <Row extends object>(report: Report<Row>): Report => report as unknown as Report
 export const tableOf = <Row extends object>(table: ReportTable<Row>): ReportTable => table as unknown as ReportTable
 
+interface Identified {
+  ID: string
+  ManagementID: string
+}
+
+/** Which animal a row is about, in every table. */
+export const animalColumns = (texts: Texts) => [
+  { key: 'ManagementID', label: texts.ManagementID },
+  { key: 'ID', label: texts.AnimalID, text: ({ ID }: Identified) => whole(ID ?? '') },
+] as const satisfies readonly Column<Identified>[]
+
+export const byAnimal = [{ key: 'ManagementID' }, { key: 'ID' }] as const
+
+/** How often each of them stands there, in the order in which they first do. */
+export function tally<Value>(values: Iterable<Value>): Map<Value, number> {
+  const counts = new Map<Value, number>()
+  for (const value of values) counts.set(value, (counts.get(value) ?? 0) + 1)
+  return counts
+}
+
 /** Names a table among all of a report. */
 export const placeOf = ({ title }: ReportPart, table: number): string => `${title} ${table}`
 
 /** The lines of each table as somebody has searched and sorted them on the screen, by its place. */
 export type Shown = ReadonlyMap<string, readonly Line<object>[]>
 
-/** What there is to show of a report. */
-export function partsOf(report: Report, task: Task, texts: Texts): ReportPart[] {
-  const rows = report.rows(task)
-  return rows.length ? report.parts(rows, texts, task).map(withoutBlanks).filter(({ above, tables, calendar }) => above?.length || tables?.length || calendar?.length) : []
+/** What there is to show of a report, once its parts are loaded. */
+export function partsOf({ rows: rowsOf }: Report, parts: Parts, task: Task, texts: Texts): ReportPart[] {
+  const rows = rowsOf(task)
+  return rows.length ? parts(rows, texts, task).map(withoutBlanks).filter(({ above, tables, calendar }) => above?.length || tables?.length || calendar?.length) : []
 }
 
 function withoutBlanks(part: ReportPart): ReportPart {
@@ -78,7 +101,7 @@ export const documentOf = (report: Report, task: Task, shown?: Shown): DocumentK
   async sections(inputs) {
     // A large report leaves the screen its turns, so that the spinner goes on.
     await pause()
-    const parts = partsOf(report, task, inputs.texts)
+    const parts = partsOf(report, (await report.load()).parts, task, inputs.texts)
     const sections: Section[] = []
     let side = report.orientation
     for (const part of parts) {
@@ -95,9 +118,15 @@ export const documentOf = (report: Report, task: Task, shown?: Shown): DocumentK
 async function sectionsOf(part: ReportPart, isNamed: boolean, inputs: Inputs, shown?: Shown): Promise<Section[]> {
   const { title, above = [], tables = [], calendar = [] } = part
   const { texts } = inputs
-  const figures = await Promise.all(above.map((one) => (one.kind === 'charts' ? chartSections(one.charts) : [one])))
+  const figures = await Promise.all(above.map(aboveSections))
   const tableSections = tables.map((table, index) => tableSection(table, table.title ?? (isNamed ? texts[title] : ''), texts, shown?.get(placeOf(part, index))))
   return [...figures.flat(), ...tableSections, ...monthsOf(calendar, inputs)]
+}
+
+async function aboveSections(one: Above): Promise<Section[]> {
+  if (one.kind === 'charts') return chartSections(one.charts)
+  if (one.kind !== 'shares') return [one]
+  return [{ ...one, parts: one.parts.map((part) => ({ ...part, colour: paint(part.colour) as Colour })) }]
 }
 
 async function chartSections(charts: readonly ReportChart[]): Promise<Section[]> {
@@ -105,7 +134,7 @@ async function chartSections(charts: readonly ReportChart[]): Promise<Section[]>
   const round = await Promise.all(charts.filter(isRound).map(async ({ title, drawing }) => ({
     title,
     image: (await chartPicture(drawing, { width: 240, height: 240, legend: false }))!,
-    legend: (drawing.categories ?? []).map((text, index) => ({ text, colour: drawing.colours![index]! })),
+    legend: (drawing.categories ?? []).map((text, index) => ({ text, colour: drawing.series[0]!.colours![index]! })),
   })))
   const others = await Promise.all(charts.filter((chart) => !isRound(chart)).map(async ({ title, drawing }): Promise<Section[]> => [
     { kind: 'heading', text: title },

@@ -5,14 +5,13 @@ import type { ChildDataEntry } from '@/models/entries/AnimalForm'
 import type { Scan } from '@/models/entries/findings'
 import { findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
-import { reportType } from '@/static/reports'
 import { filledColumns, type Column } from '@/ui/tableRows'
-import { findings, treatingOf } from '../entries/forms'
+import { treatingOf } from '../entries/forms'
 import { calendarPart } from './calendar'
 import { conditionDoughnut, doughnut } from './doughnuts'
 import { columnsOf, statusColours, type Key } from './scanningColumns'
 import { protocolsPart } from './protocols'
-import { defineReport, tableOf, type Above, type ReportChart, type ReportPart, type ReportTable } from './report'
+import { byAnimal, tableOf, tally, type Above, type Parts, type ReportChart, type ReportPart, type ReportTable } from './report'
 import { treatedIn } from './treated'
 
 /** A scan with the protocols of the treatments that were added from it. */
@@ -63,8 +62,7 @@ interface Treatment {
 }
 
 function treatmentsUsed(scans: readonly Scan[], texts: Texts): ReportTable {
-  const counts = new Map<string, number>()
-  for (const name of scans.flatMap(({ TreatmentProtocolNames }) => TreatmentProtocolNames ?? [])) if (name) counts.set(name, (counts.get(name) ?? 0) + 1)
+  const counts = tally(scans.flatMap(({ TreatmentProtocolNames }) => (TreatmentProtocolNames ?? []).flatMap((name) => name || [])))
   return tableOf<Treatment>({
     title: texts.TreatmentsUsed,
     search: false,
@@ -102,31 +100,23 @@ const lists: readonly Listed[] = [
 function listed({ title, holds, keys, groupBy, note }: Listed, scans: readonly Scan[], texts: Texts, gestation: number): ReportPart {
   const rows = scans.filter(holds)
   const columns: readonly Column<Scan>[] = columnsOf(texts, gestation).filter(({ key }) => keys.includes(key))
-  return { title, orientation: 'l', tables: [tableOf<Scan>({ rows, columns: filledColumns(rows, columns), groupBy, orders: [{ key: 'ManagementID' }, { key: 'ID' }], note: note?.(texts, gestation) })] }
+  return { title, orientation: 'l', tables: [tableOf<Scan>({ rows, columns: filledColumns(rows, columns), groupBy, orders: byAnimal, note: note?.(texts, gestation) })] }
 }
 
-export const fertilityReport = defineReport<Scan>({
-  type: reportType.Fertility,
-  name: 'Fertility',
-  route: '#FertilityReport',
-  orientation: 'p',
-  subject: (texts) => texts.ScanningAndPDReport,
-  title: (texts) => texts.ScanningAndPDReport,
-  rows: (task) => findings(task, 'scans').map((scan) => withTreatments(task, scan)),
-  parts(scans, texts, task) {
-    const { AGP } = getCurrentClient() ?? new Client()
-    const overview = [
-      resultDoughnut(texts.PregnancyDiagnosesFORMATO0FORMATCAnimals, diagnosed, scans, texts),
-      resultDoughnut(texts.ScanningAndPDResultsFORMATO0FORMATCAnimals, groups, scans, texts),
-      conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, scans),
-    ]
-    const treated = treatedIn(task)
-    return [
-      { title: 'Overview', above: [{ kind: 'charts', charts: overview }], tables: [treatmentsUsed(scans, texts)] },
-      { title: 'BodyConditionScoring', above: scoresByResult(scans, texts) },
-      ...lists.map((list) => listed(list, scans, texts, AGP)),
-      protocolsPart(treated, texts),
-      calendarPart(treated, task, texts),
-    ]
-  },
-})
+export const parts: Parts<Scan> = (found, texts, task) => {
+  const scans = found.map((scan) => withTreatments(task, scan))
+  const { AGP } = getCurrentClient() ?? new Client()
+  const overview = [
+    resultDoughnut(texts.PregnancyDiagnosesFORMATO0FORMATCAnimals, diagnosed, scans, texts),
+    resultDoughnut(texts.ScanningAndPDResultsFORMATO0FORMATCAnimals, groups, scans, texts),
+    conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, scans),
+  ]
+  const treated = treatedIn(task)
+  return [
+    { title: 'Overview', above: [{ kind: 'charts', charts: overview }], tables: [treatmentsUsed(scans, texts)] },
+    { title: 'BodyConditionScoring', above: scoresByResult(scans, texts) },
+    ...lists.map((list) => listed(list, scans, texts, AGP)),
+    protocolsPart(treated, texts),
+    calendarPart(treated, task, texts),
+  ]
+}

@@ -3,26 +3,15 @@ import { upper } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
 import { _dxLookupUpperMap } from '@/data/libraries/lookups'
-import type { DataEntry } from '@/models/tasks/DataEntry'
 import { getCourseStringFromDxTx, type Course } from '@/models/treatments/course'
 import { getPracticeProductName, getProductName, getRouteName, getUnitName } from '@/models/treatments/names'
 import { getTreatmentFakeProtocolID, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
-import { DataEntryFormTypes } from '@/static/forms'
-import { reportType } from '@/static/reports'
-import { filledColumns, whole, type Column } from '@/ui/tableRows'
-import { treatingOf } from '../entries/forms'
+import { filledColumns, whole } from '@/ui/tableRows'
 import { amount } from '../notes/rows'
 import { calendarPart } from './calendar'
 import { getDxTxProtocolAdmins, getReason, protocolsPart, startWords } from './protocols'
-import { defineReport, tableOf, type ReportPart } from './report'
+import { animalColumns, byAnimal, tableOf, type Parts, type ReportPart } from './report'
 import { treatedIn, type Treated } from './treated'
-
-const animal = (texts: Texts) => [
-  { key: 'ManagementID', label: texts.ManagementID },
-  { key: 'ID', label: texts.AnimalID, text: ({ ID }: { ID: string }) => whole(ID) },
-] as const satisfies readonly Column<Pick<Treating, 'ID' | 'ManagementID'>>[]
-
-const byAnimal = [{ key: 'ManagementID' }, { key: 'ID' }] as const
 
 const diagnosesOf = ({ Diagnoses }: Treating): string => Diagnoses.map(({ data, value }) => _dxLookupUpperMap.value.get(upper(data))?.value ?? value).join(', ')
 
@@ -47,7 +36,7 @@ function diagnoses(records: readonly Treated[], texts: Texts): ReportPart {
       orders: byAnimal,
       columns: filledColumns<Treated>(records, [
         { key: 'Diagnoses', label: texts.Diagnoses, value: (record) => diagnosesOf(record) || texts.None, counted: true },
-        ...animal(texts),
+        ...animalColumns(texts),
         { key: 'Notes', label: texts.Notes, wide: true },
         { key: 'Treatment', label: texts.Treatment, value: treatmentsOf },
         { key: 'Administer', label: texts.PersonAdministering, value: personsOf },
@@ -83,7 +72,7 @@ export function treatmentsPart(records: readonly Treated[], texts: Texts): Repor
       orders: byAnimal,
       columns: filledColumns<Given>(rows, [
         { key: 'Product', label: texts.Product, value: ({ dose }) => dose.name || texts.Unknown, counted: true },
-        ...animal(texts),
+        ...animalColumns(texts),
         { key: 'Route', label: texts.Route, value: ({ dose }) => getRouteName(dose.Route) },
         { key: 'BN', label: texts.BN, value: ({ dose }) => dose.BatchNo },
         { key: 'Exp', label: texts.Exp, kind: 'date', value: ({ dose }): WallTime => dose.Expiration },
@@ -108,7 +97,7 @@ function clinicalNotes(records: readonly Treated[], texts: Texts): ReportPart {
       rows,
       orders: byAnimal,
       columns: filledColumns<Treated>(rows, [
-        ...animal(texts),
+        ...animalColumns(texts),
         { key: 'Weight', label: texts.WeightKg, kind: 'number' },
         { key: 'Temperature', label: texts.Temperature, kind: 'number', value: ({ Temp, Temperature }) => (Temp ? Temperature : null), text: ({ Temp, Temperature, Celsius }) => (Temp ? `${Temperature} ${Celsius ? '°C' : '°F'}` : '') },
         { key: 'HeartRate', label: texts.HeartRateBeatsPM, kind: 'number', value: ({ Heart, HeartRate }) => (Heart ? HeartRate : null) },
@@ -118,17 +107,7 @@ function clinicalNotes(records: readonly Treated[], texts: Texts): ReportPart {
   }
 }
 
-export const treatmentReport = defineReport<DataEntry>({
-  type: reportType.DiagnosisTreatment,
-  name: 'DiagnosisTreatment',
-  route: '#DiagnosisTreatmentsReport',
-  orientation: 'p',
-  subject: (texts) => texts.DiagnosisAndTreatments,
-  title: (texts) => texts.DiagnosisAndTreatments,
-  // A visit that only deals with what was planned before has a calendar too.
-  rows: (task) => task.DataEntries.filter((entry) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker || treatingOf(entry).length),
-  parts(_entries, texts, task) {
-    const records = treatedIn(task)
-    return [diagnoses(records, texts), treatmentsPart(records, texts), protocolsPart(records, texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
-  },
-})
+export const parts: Parts = (_entries, texts, task) => {
+  const records = treatedIn(task)
+  return [diagnoses(records, texts), treatmentsPart(records, texts), protocolsPart(records, texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
+}

@@ -1,7 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { _setRes, textsOf } from '@/core/texts'
-import { breedingEventsReport } from '@/logic/reports/breedingEvents'
 import { documentOf } from '@/logic/reports/report'
 import { scanEvents } from '@/models/entries/findings'
 import { dataEntry } from '@/models/tasks/DataEntry'
@@ -10,7 +9,7 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import '../entries/bodyCondition/bodyCondition'
-import '../entries/breedingEvents/breedingEvents'
+import { breedingEventsForm } from '../entries/breedingEvents/breedingEvents'
 
 const { BCS, HeatService } = DataEntryFormTypes
 
@@ -32,7 +31,7 @@ test('each animal’s events stand together, latest first, whichever form record
     entry(BCS, { ID: 'UK 11', Score: '3.00' }),
   ] })
 
-  const sections = await documentOf(breedingEventsReport, task).sections({ texts: await textsOf('de'), locale: 'de', notes: '' })
+  const sections = await documentOf(breedingEventsForm.report!, task).sections({ texts: await textsOf('de'), locale: 'de', notes: '' })
   const table = sections.find((section) => section.kind === 'table')!
   expect(table.lines.map((line) => line.heading ?? line.cells.map(({ text }) => text).join('|'))).toEqual([
     '10 (UK 10)',

@@ -3,7 +3,6 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { _setRes, res, textsOf, type Texts } from '@/core/texts'
 import { monthsOf } from '@/logic/reports/calendar'
 import { documentOf, partsOf, placeOf, type ReportTable } from '@/logic/reports/report'
-import { treatmentReport } from '@/logic/reports/treatments'
 import { animalsLookup, type Animal } from '@/models/clients/animals'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { Task } from '@/models/tasks/Task'
@@ -11,9 +10,11 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { arrange, cellText } from '@/ui/tableRows'
-import '../entries/treatments/diagnosisTreatments'
+import { diagnosisTreatments } from '../entries/treatments/diagnosisTreatments'
 
 const { DiagnosisTreatments, TreatmentTracker } = DataEntryFormTypes
+const treatmentReport = diagnosisTreatments.report!
+const { parts } = await treatmentReport.load()
 const visit = '2027-05-10T10:00:00.0000000'
 
 beforeAll(async () => {
@@ -34,10 +35,10 @@ function inWords({ title, columns, ...table }: ReportTable): string[] {
   return [...(title ? [title] : []), shown.map(({ label }) => label).join('|'), ...lines]
 }
 
-const read = (task: Task, texts: Texts = res): Record<string, string[]> => Object.fromEntries(partsOf(treatmentReport, task, texts).map(({ title, tables = [] }) => [title, tables.flatMap(inWords)]))
+const read = (task: Task, texts: Texts = res): Record<string, string[]> => Object.fromEntries(partsOf(treatmentReport, parts, task, texts).map(({ title, tables = [] }) => [title, tables.flatMap(inWords)]))
 
 /** "05-10 08:00 Iodine 5 ml: 9, 10" */
-const calendar = (task: Task): string[] => partsOf(treatmentReport, task, res).flatMap(({ calendar: days = [] }) =>
+const calendar = (task: Task): string[] => partsOf(treatmentReport, parts, task, res).flatMap(({ calendar: days = [] }) =>
   days.flatMap(({ day, due }) => due.map(({ time, name, dose, animals }) => `${[day.slice(5), time, name, dose].filter(Boolean).join(' ')}: ${animals.join(', ').replaceAll('\u00a0', ' ')}`)))
 
 const ml = { ID: 'u1', Name: 'ml' }
@@ -82,7 +83,7 @@ test('animals that got the same protocol stand together; another batch is anothe
 
 test('the client gets the tables that were open on the screen in another language, wide ones on wide pages, and the calendar last', async () => {
   const task = taskOf([{ ID: 'UK 1', MultiTreatments: [{ ...iodine, ...everyOtherDay, CourseSteps: [{ Id: 0 }] }, { ...iodine, TreatmentMode: 'P' }], Protocols: [ovsynch()], TreatmentMode: 'T' }])
-  const shown = new Map(partsOf(treatmentReport, task, res).flatMap((part) => (part.tables ?? []).map((table, index) => [placeOf(part, index), arrange(table.rows, table.columns, table)])))
+  const shown = new Map(partsOf(treatmentReport, parts, task, res).flatMap((part) => (part.tables ?? []).map((table, index) => [placeOf(part, index), arrange(table.rows, table.columns, table)])))
   const inputs = { texts: await textsOf('de'), locale: 'de-de', notes: '' }
   expect(shown.size).toBe(4)
   const sections = await documentOf(treatmentReport, task, shown).sections(inputs)

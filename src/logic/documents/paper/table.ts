@@ -1,5 +1,6 @@
 import { autoTable, type CellDef, type CellHookData, type Row, type RowInput, type Styles, type UserOptions } from 'jspdf-autotable'
 import type { PaperLine, PaperTable } from '../content'
+import { headingsOver } from '@/ui/tableRows'
 import { edge, slate, type Sheet } from './sheet'
 
 /** As shares of the letters' size, so that a table with small letters is narrow as a whole. */
@@ -81,7 +82,8 @@ export function drawTable(sheet: Sheet, table: PaperTable): void {
   const fontSize = sizeFor(sheet, table)
   const group = table.lines.find(isHeading)
   const isGroup = ({ section, index }: Row): boolean => section === 'body' && isHeading(table.lines[index])
-  const isRepeated = ({ section, index }: Row): boolean => section === 'head' && index === 1
+  const over = headingsOver(table.columns)
+  const isRepeated = ({ section, index }: Row): boolean => section === 'head' && index === (over.length ? 2 : 1)
   let next = 0
   let goingOn: GroupLine | undefined
   autoTable(sheet.doc, {
@@ -90,7 +92,7 @@ export function drawTable(sheet: Sheet, table: PaperTable): void {
     margin: { top: 20, bottom: 20, left: edge, right: edge },
     rowPageBreak: 'avoid',
     showFoot: 'lastPage',
-    head: [aligned(table.columns.map(({ label }) => label), table), ...(group ? [rowOf(group, table, fontSize)] : [])],
+    head: [...(over.length ? [over.map(({ text, span }): CellDef => ({ content: text, colSpan: span, styles: { halign: 'center', minCellHeight: 20 } }))] : []), aligned(table.columns.map(({ label }) => label), table), ...(group ? [rowOf(group, table, fontSize)] : [])],
     body: table.lines.map((line) => rowOf(line, table, fontSize)),
     foot: table.totals ? [aligned(table.totals, table)] : [],
     willDrawPage: ({ table: { head, body } }) => {

@@ -1,4 +1,5 @@
 import type { Doughnut, Head, Paper, PaperTable, Section } from '../content'
+import { inkOn } from '@/ui/shares'
 import { rxLegend2Nums, writePdfLines } from './fitting'
 import { drawMonth } from './month'
 import { edge, scaleWidthOverHeightRatio, Sheet, slate, type Fonts } from './sheet'
@@ -95,6 +96,40 @@ function drawFacts(sheet: Sheet, { facts }: Of<'facts'>): void {
   sheet.style('normal')
 }
 
+function drawShares(sheet: Sheet, { title, parts, scale = [] }: Of<'shares'>): void {
+  const room = sheet.width - 2 * edge
+  sheet.need(90 + parts.length * legendHeight)
+  drawHeading(sheet, title)
+  if (scale.length) drawScale(sheet, scale, room)
+  const inside = new Set(parts.filter(({ text, share }) => sheet.doc.setFontSize(10).getTextWidth(text) + 8 <= (room * share) / 100))
+  let x = edge
+  for (const part of parts) {
+    const width = (room * part.share) / 100
+    sheet.doc.setFillColor(part.colour).rect(x, sheet.y, width, 24, 'F')
+    sheet.style('bold', inkOn(part.colour))
+    if (inside.has(part)) writePdfLines(sheet.doc, part.text, x + width / 2, sheet.y + 12, width, { size: 10, least: 10, align: 'center' })
+    x += width
+  }
+  sheet.y += 32
+  sheet.style('normal')
+  for (const part of parts) {
+    sheet.doc.setFillColor(part.colour).roundedRect(edge, sheet.y, 7, 7, 1, 1, 'F')
+    writePdfLines(sheet.doc, inside.has(part) ? part.label : `${part.label}: ${part.text}`, edge + 12, sheet.y - 1, room - 12, { size: 9, least: 7, baseline: 'top' })
+    sheet.y += legendHeight
+  }
+  sheet.y += lineHeight
+}
+
+/** Words over a bar: the first at its left end, the last at its right, the others between them. */
+function drawScale(sheet: Sheet, words: readonly string[], room: number): void {
+  sheet.style('normal', muted)
+  for (const [index, word] of words.entries()) {
+    const align = index === 0 ? 'left' : index === words.length - 1 ? 'right' : 'center'
+    writePdfLines(sheet.doc, word, edge + (room * index) / Math.max(1, words.length - 1), sheet.y, room / words.length, { size: 9, least: 7, align, baseline: 'top' })
+  }
+  sheet.y += 14
+}
+
 function drawPicture(sheet: Sheet, { image, width, height }: Of<'picture'>): void {
   const room = { width: Math.min(width, sheet.width - 2 * edge), height: Math.min(height, sheet.height - 60) }
   const natural = sheet.sizeOf(image)
@@ -182,6 +217,7 @@ function drawSection(sheet: Sheet, section: Section, paper: Paper, troubles: Tro
     case 'heading': return drawHeading(sheet, section.text)
     case 'text': return drawText(sheet, section.text)
     case 'facts': return drawFacts(sheet, section)
+    case 'shares': return drawShares(sheet, section)
     case 'picture': return drawPicture(sheet, section)
     case 'doughnuts': return drawDoughnuts(sheet, section)
     case 'signatures': return drawSignatures(sheet, section, troubles)

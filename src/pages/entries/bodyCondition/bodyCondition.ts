@@ -1,11 +1,12 @@
-import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
-import { bodyConditionReport } from '@/logic/reports/bodyCondition'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { BCS_Form } from '@/models/entries/bodyCondition'
+import { findings, registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { defineReport } from '@/logic/reports/report'
+import { BCS_Form, type ConditionScore } from '@/models/entries/bodyCondition'
 import { eventsOnDates } from '@/models/entries/findings'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
+import { reportType } from '@/static/reports'
 
 export const bodyCondition = registerForm<AnimalEntryForm<BCS_Form>>({
   type: DataEntryFormTypes.BCS,
@@ -16,7 +17,15 @@ export const bodyCondition = registerForm<AnimalEntryForm<BCS_Form>>({
   make: (payload) => new BCS_Form(payload),
   label: ({ Score }) => Score ?? '–',
   columns: () => [{ key: 'Score', label: res.Score, kind: 'number', value: ({ payload }) => payload.Score }],
-  report: bodyConditionReport,
+  report: defineReport<ConditionScore>({
+    type: reportType.BCS,
+    name: 'BodyConditionScoring',
+    route: '#BCSReport',
+    orientation: 'l',
+    title: (texts) => texts.BodyConditionScoringReport,
+    rows: (task) => findings(task, 'conditionScores'),
+    load: () => import('@/logic/reports/bodyCondition'),
+  }),
   tells: {
     conditionScores: (payload) => (payload.Score ? [payload] : []),
     breedingEvents: (payload) => eventsOnDates({ ...payload, BCS: payload.Score }, { 'Calving': payload.CalvingDates, 'Dry Off': payload.DryDates }),

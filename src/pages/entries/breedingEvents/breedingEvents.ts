@@ -1,15 +1,16 @@
-import '@/logic/entries/bulls'
 import { long } from '@/core/dates'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
-import { breedingEventsReport } from '@/logic/reports/breedingEvents'
-import type { BreedingEvent } from '@/models/entries/findings'
+import '@/logic/entries/bulls'
+import { findings, registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { defineReport } from '@/logic/reports/report'
 import { HeatService_Form, latestFirst } from '@/models/entries/breedingEvents'
+import type { BreedingEvent } from '@/models/entries/findings'
 import { breedingEventTypes } from '@/static/breeding'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { optionText, type Option } from '@/static/options'
+import { reportType } from '@/static/reports'
 
 const typeText = ({ Type }: { Type: string }): string => optionText(breedingEventTypes, Type)
 
@@ -38,6 +39,14 @@ export const breedingEventsForm = registerForm<AnimalEntryForm<HeatService_Form>
   make: (payload) => new HeatService_Form(payload),
   label: inShort,
   columns: () => [{ key: 'Data', label: res.Events, wide: true, value: ({ payload }) => payload.Data.toSorted(latestFirst).map((event) => `${typeText(event)}: ${long(event.Date) ?? ''}`).join(', ') }],
-  report: breedingEventsReport,
+  report: defineReport<BreedingEvent>({
+    type: reportType.HeatService,
+    name: 'BreedingEvents',
+    route: '#HeatServiceReport',
+    orientation: 'l',
+    title: (texts) => texts.BreedingEventsReport,
+    rows: (task) => findings(task, 'breedingEvents'),
+    load: () => import('@/logic/reports/breedingEvents'),
+  }),
   tells: { breedingEvents: ({ UID, ID, ManagementID, EventDate, Data }) => Data.map((event) => ({ ...event, UID, ID, ManagementID, EventDate }) as BreedingEvent) },
 })

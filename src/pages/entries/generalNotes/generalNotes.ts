@@ -1,10 +1,13 @@
-import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
-import { generalNotesReport } from '@/logic/reports/generalNotes'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
+import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { defineReport } from '@/logic/reports/report'
 import { GeneralNotes_Form } from '@/models/entries/generalNotes'
+import { payloadOf } from '@/models/tasks/DataEntry'
+import { entriesOf } from '@/models/tasks/entries'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
+import { reportType } from '@/static/reports'
 
 export const generalNotes = registerForm<AnimalEntryForm<GeneralNotes_Form>>({
   type: DataEntryFormTypes.GeneralNotes,
@@ -15,5 +18,14 @@ export const generalNotes = registerForm<AnimalEntryForm<GeneralNotes_Form>>({
   make: (payload) => new GeneralNotes_Form(payload),
   label: ({ Notes }) => Notes.slice(0, 8) || '–',
   columns: () => [{ key: 'Notes', label: res.Notes, value: ({ payload }) => payload.Notes }],
-  report: generalNotesReport,
+  report: defineReport<Readonly<GeneralNotes_Form>>({
+    type: reportType.GeneralNotes,
+    name: 'GeneralNotes',
+    route: '#GeneralReport',
+    orientation: 'l',
+    subject: (texts) => texts.GeneralReport,
+    title: (texts) => texts.GeneralNotesReport,
+    rows: (task) => entriesOf(task, DataEntryFormTypes.GeneralNotes).map((entry) => payloadOf<GeneralNotes_Form>(entry)),
+    load: () => import('@/logic/reports/generalNotes'),
+  }),
 })

@@ -1,13 +1,15 @@
-import type { MobilityForm } from '@/logic/entries/mobility'
-import { registerForm } from '@/logic/entries/forms'
-import { internationalMobilityReport, mobilityReport } from '@/logic/reports/mobility'
-import { isAccessible } from '@/core/session'
 import { isPhone } from '@/core/screen'
+import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
+import { findings, registerForm } from '@/logic/entries/forms'
+import type { MobilityForm } from '@/logic/entries/mobility'
+import { defineReport, type Report } from '@/logic/reports/report'
+import type { ScoredCow } from '@/models/entries/findings'
 import { getMobilityHoof, International_Mobility_Form, Mobility_Form } from '@/models/entries/mobility'
 import { DataEntryFormTypes } from '@/static/forms'
-import { InternationalMobilityScoring, StandardMobilityScoring } from '@/static/mobility'
+import { InternationalMobilityScoring, StandardMobilityScoring, type MobilityScale } from '@/static/mobility'
 import { solutions } from '@/static/modules'
+import { reportType } from '@/static/reports'
 
 const shared: Pick<MobilityForm, 'title' | 'order' | 'label' | 'columns' | 'libraries' | 'tells'> = {
   title: 'MobilityScoring',
@@ -22,6 +24,16 @@ const shared: Pick<MobilityForm, 'title' | 'order' | 'label' | 'columns' | 'libr
   tells: { mobilityScores: (payload) => [payload] },
 }
 
+const reportOn = (scale: MobilityScale, form: number, kind: Pick<Report, 'type' | 'route'>): Report =>
+  defineReport<ScoredCow>({
+    ...kind,
+    name: 'Mobility',
+    orientation: 'p',
+    title: (texts) => texts.MobilityScoringReport,
+    rows: (task) => findings(task, 'mobilityScores').filter(({ entry }) => entry.DataEntryType === form),
+    load: async () => ({ parts: (await import('@/logic/reports/mobility')).partsOn(scale) }),
+  })
+
 export const mobility = registerForm<MobilityForm>({
   ...shared,
   type: DataEntryFormTypes.Mobility,
@@ -30,7 +42,7 @@ export const mobility = registerForm<MobilityForm>({
   // Who scores on the international scale does so only.
   isAvailable: () => isAccessible(solutions.Mobility) && !isAccessible(solutions.InternationalMobility),
   make: (payload) => new Mobility_Form(payload),
-  report: mobilityReport,
+  report: reportOn(StandardMobilityScoring, DataEntryFormTypes.Mobility, { type: reportType.Mobility, route: '#MobilityReport' }),
   scale: StandardMobilityScoring,
 })
 
@@ -41,6 +53,6 @@ export const internationalMobility = registerForm<MobilityForm>({
   page: () => import('./InternationalMobility.vue'),
   isAvailable: () => isAccessible(solutions.InternationalMobility),
   make: (payload) => new International_Mobility_Form(payload),
-  report: internationalMobilityReport,
+  report: reportOn(InternationalMobilityScoring, DataEntryFormTypes.InternationalMobility, { type: reportType.InternationalMobility, route: '#InternationalMobilityReport' }),
   scale: InternationalMobilityScoring,
 })

@@ -1,14 +1,15 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
-import { fertilityReport } from '@/logic/reports/scanning'
+import { findings, registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { defineReport } from '@/logic/reports/report'
 import { getKeyForRes } from '@/models/clients/lactation'
-import { scanEvents } from '@/models/entries/findings'
+import { scanEvents, type Scan } from '@/models/entries/findings'
 import { Fertility_Form } from '@/models/entries/scanning'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { treatingOfProtocols } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
+import { reportType } from '@/static/reports'
 
 type Result = Pick<Fertility_Form, 'Pregnant' | 'Days' | 'NotScannedType'>
 
@@ -42,7 +43,15 @@ export const scanning = registerForm<AnimalEntryForm<Fertility_Form>>({
   ],
   libraries: 'Fertility',
   treating: treatingOfProtocols,
-  report: fertilityReport,
+  report: defineReport<Scan>({
+    type: reportType.Fertility,
+    name: 'Fertility',
+    route: '#FertilityReport',
+    orientation: 'p',
+    title: (texts) => texts.ScanningAndPDReport,
+    rows: (task) => findings(task, 'scans'),
+    load: () => import('@/logic/reports/scanning'),
+  }),
   tells: {
     scans: (payload) => [payload],
     breedingEvents: scanEvents,

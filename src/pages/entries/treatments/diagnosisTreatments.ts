@@ -1,14 +1,16 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { registerForm, treatingOf, type AnimalEntryForm } from '@/logic/entries/forms'
-import { treatmentReport } from '@/logic/reports/treatments'
+import { defineReport } from '@/logic/reports/report'
 import { DiagnosisTreatment } from '@/models/entries/treatment'
+import type { DataEntry } from '@/models/tasks/DataEntry'
 import { followEntries } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { rememberBatches } from '@/models/treatments/batches'
 import { treatingOfDiagnosis } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
+import { reportType } from '@/static/reports'
 
 export const dxtxAvailable = (): boolean => isAccessible(solutions.DiagnosisTreatments)
 
@@ -28,7 +30,16 @@ export const diagnosisTreatments = registerForm<AnimalEntryForm<DiagnosisTreatme
   isTimed: true,
   isLocked: isHeldByDocument,
   treating: (entry) => [treatingOfDiagnosis(entry)],
-  report: treatmentReport,
+  report: defineReport<DataEntry>({
+    type: reportType.DiagnosisTreatment,
+    name: 'DiagnosisTreatment',
+    route: '#DiagnosisTreatmentsReport',
+    orientation: 'p',
+    title: (texts) => texts.DiagnosisAndTreatments,
+    // A visit that only deals with what was planned before has a calendar too.
+    rows: (task) => task.DataEntries.filter((entry) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker || treatingOf(entry).length),
+    load: () => import('@/logic/reports/treatments'),
+  }),
 })
 
 followEntries((_task, changes, batch) => {

@@ -1,24 +1,22 @@
 import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { _setRes, textsOf } from '@/core/texts'
-import { registerForm, type EntryForm } from '@/logic/entries/forms'
-import type { Scan } from '@/models/entries/findings'
+import { partsOf, type ReportPart } from '@/logic/reports/report'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { arrange, cellText } from '@/ui/tableRows'
-import { fertilityReport } from './scanning'
-import { partsOf, type ReportPart } from './report'
+import { scanning } from '../entries/scanning/scanning'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
   vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
-  registerForm<EntryForm<Scan>>({ type: DataEntryFormTypes.Fertility, title: 'ScanningAndPD', route: '#Fertility', page: async () => ({ default: {} }), isAvailable: () => true, columns: () => [], tells: { scans: (one) => [one] } })
 })
 
+const { parts } = await scanning.report!.load()
 const day = '2025-03-01T10:30:00.0000000'
 const none = [null]
 const scan = { EventDate: day, Pregnant: null, NotScannedType: '', Status: 'PDNegative', CalvedDate: '', Calved: 0, LastHeat: '0', LastService: '0', Services: 0, BCS: null, Comments: '', CowCommentNames: none, TreatmentProtocolNames: none, RecheckRequired: false }
@@ -37,7 +35,7 @@ function inWords({ title, above = [], tables: [table] = [] }: ReportPart): [stri
 /** What a client reads, each in a language of its own while the screen is English. */
 async function read(language: string, ...payloads: object[]): Promise<Record<string, string[]>> {
   const task = Object.assign(new Task(), { DataEntries: payloads.map((payload) => dataEntry(DataEntryFormTypes.Fertility, { UID: '', ID: '', toPayload: () => JSON.stringify(payload) })) })
-  return Object.fromEntries(partsOf(fertilityReport, task, await textsOf(language)).map(inWords))
+  return Object.fromEntries(partsOf(scanning.report!, parts, task, await textsOf(language)).map(inWords))
 }
 
 const cases: [what: string, language: string, payloads: object[], report: Record<string, string[]>][] = [

@@ -1,8 +1,10 @@
+import { session } from '@/core/session'
 import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { _setRes, textsOf, type Texts } from '@/core/texts'
 import { mobilityCommentsJson } from '@/data/libraries/lookups'
-import { registerForm, ReportMenuItems, type EntryForm } from '@/logic/entries/forms'
+import { ReportMenuItems } from '@/logic/entries/forms'
+import { partsOf, type Report } from '@/logic/reports/report'
 import { animalsLookup, type Animal } from '@/models/clients/animals'
 import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
 import { Task } from '@/models/tasks/Task'
@@ -11,8 +13,8 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { arrange, cellText } from '@/ui/tableRows'
 import type { ScoredCow } from '@/models/entries/findings'
-import { internationalMobilityReport, mobilityReport } from './mobility'
-import { partsOf, type Report } from './report'
+import { solutions } from '@/static/modules'
+import { internationalMobility, mobility } from '../entries/mobility/mobility'
 
 const { Mobility, InternationalMobility } = DataEntryFormTypes
 
@@ -32,9 +34,10 @@ const entry = (type: number, { past: _, ...cow }: Cow) =>
   dataEntry(type, { UID: '', ID: '', toPayload: () => JSON.stringify({ UID: `UID-${cow.ID}`, EventDate: '2027-03-10T00:00:00.0000000', ...cow }) })
 const taskOf = (DataEntries: DataEntry[]) => Object.assign(new Task(), { DataEntries })
 
-function tables(report: Report, type: number, cows: readonly Cow[], texts: Texts) {
+async function tables(report: Report, type: number, cows: readonly Cow[], texts: Texts) {
+  const { parts: build } = await report.load()
   animalsLookup.value = cows.map(animal).filter(({ MobilityScores }) => MobilityScores)
-  const parts = partsOf(report, taskOf(cows.map((cow) => entry(type, cow))), texts)
+  const parts = partsOf(report, build, taskOf(cows.map((cow) => entry(type, cow))), texts)
   return Object.fromEntries(parts.map(({ title, above = [], tables: [table] = [] }) => {
     const charts = above.flatMap((one) => (one.kind === 'charts' ? one.charts.map(({ drawing }) => drawing.categories!.join('|')) : []))
     const columns = (table?.columns ?? []).filter(({ key, hidden }) => !hidden && key !== table!.groupBy)
@@ -44,15 +47,13 @@ function tables(report: Report, type: number, cows: readonly Cow[], texts: Texts
 }
 
 test('a visit offers one report, on the scale on which it was scored', () => {
-  const form = { title: 'MobilityScoring', page: async () => ({ default: {} }), columns: () => [], tells: { mobilityScores: (cow: ScoredCow) => [cow] } } as const
-  registerForm<EntryForm<ScoredCow>>({ ...form, type: Mobility, route: '#Mobility', report: mobilityReport, isAvailable: () => false })
-  registerForm<EntryForm<ScoredCow>>({ ...form, type: InternationalMobility, route: '#InternationalMobility', report: internationalMobilityReport, isAvailable: () => true })
+  session.myAccessibleSolutions = [solutions.InternationalMobility]
   const offered = (...types: number[]) => ReportMenuItems(taskOf(types.map((type) => entry(type, { ID: 'UK 1', Score: '2' })))).map(({ form: { report }, count }) => `${report.route} ${count}`)
   expect([offered(), offered(Mobility), offered(InternationalMobility)]).toEqual([['#InternationalMobilityReport 0'], ['#MobilityReport 1'], ['#InternationalMobilityReport 1']])
 })
 
 test.each<[string, Report, number, Cow[], object]>([
-  ['standard', mobilityReport, Mobility, [
+  ['standard', mobility.report!, Mobility, [
     { ID: 'repeat', Score: '2', Group: 'Pen 10', LH: true, RF: true, CommentIDs: ['c1'], CommentNote: 'slow', past: { '2027-03-20': '3', '2027-02-01': '0', '2027-01-04': '3' } },
     { ID: 'new', Score: '3', Group: 'Pen 2', Comments: 'as before', CommentIDs: ['c1'], past: { '2026-11-02': '3' } },
     { ID: 'sound', Score: '1', Group: 'Pen 2', past: {} },
@@ -83,7 +84,7 @@ test.each<[string, Report, number, Cow[], object]>([
       'Weiterhin gesund', '|sound|1||||',
     ],
   }],
-  ['international', internationalMobilityReport, InternationalMobility, [
+  ['international', internationalMobility.report!, InternationalMobility, [
     { ID: 'repeat', Score: '3', past: { '2027-02-01': '1', '2026-12-01': '4', '2026-11-02': '5' } },
     { ID: 'sound', Score: '1', past: { '2027-02-01': '1', '2027-01-04': '5' } },
     { ID: 'chronic', Score: '5', past: { '2027-01-04': '2' } },
@@ -102,5 +103,5 @@ test.each<[string, Report, number, Cow[], object]>([
     ],
   }],
 ])('%s scores', async (_, report, type, cows, expected) => {
-  expect(tables(report, type, cows, await textsOf('de'))).toEqual(expected)
+  expect(await tables(report, type, cows, await textsOf('de'))).toEqual(expected)
 })
