@@ -67,7 +67,7 @@ export function configure({ kind, series, categories, bars, x, y, legend = true,
   const datasets = series.map(({ label, colour, points, values, colours }, index) => {
     const ink = themed(colour ?? seriesColour(index))
     const fill = colours?.map(themed) ?? (kind === 'doughnut' ? usual.map(themed) : ink)
-    return { label, data: [...(points ?? values ?? [])], borderColor: kind === 'doughnut' ? themed('--card') : ink, backgroundColor: fill, showLine: kind === 'scatter', pointRadius: 3, pointHitRadius: 16, borderWidth: 2 }
+    return { label, data: [...(points ?? values ?? [])], borderColor: kind === 'doughnut' ? themed('--card') : ink, backgroundColor: fill, showLine: kind === 'scatter', pointRadius: 3, pointHitRadius: 16, borderWidth: kind === 'bar' ? 0 : 2 }
   })
   const isLying = bars === 'lying'
   const stacked = bars === 'stacked'

@@ -5,7 +5,10 @@ import { emptyGuid, newGuid, upper } from '@/core/ids'
 import type { DataEntryRecord } from '@/data/contract/tasks'
 
 /** One recorded form of a task. It never changes: a correction puts another one in its place. */
-export type DataEntry = Readonly<DataEntryRecord>
+export type DataEntry = Readonly<DataEntryRecord & {
+  /** The column `Type` of the table in which it lies, if that has one. */
+  Row?: number
+}>
 
 /** What an entry needs to know of the form's record. */
 export interface Recorded {
@@ -13,6 +16,8 @@ export interface Recorded {
   UID: string
   /** The animal's official number, or what was typed. */
   ID: string
+  /** What kind of row it is, in a table that holds several. */
+  Row?: number
   /** As JSON. */
   toPayload(): string
 }
@@ -27,6 +32,7 @@ export const dataEntry = (type: number, record: Recorded, ID: string = newGuid()
     Known: !!record.UID && record.UID !== emptyGuid(),
     Name: record.ID,
     UID: record.UID,
+    Row: record.Row,
   })
 
 /** From its row. None when that can't be read: the others must not be lost from view with it. */

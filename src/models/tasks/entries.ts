@@ -5,10 +5,10 @@ import { sameId } from '@/core/ids'
 import { res } from '@/core/texts'
 import { inTurn } from '@/data/outbox'
 import { inBatch, type Batch } from '@/data/store'
-import { DataEntries } from '@/data/tables'
 import { tasksChanged } from '@/data/tasks'
 import type { Note } from '../notes/note'
-import { _JSONify, entryKey, type DataEntry } from './DataEntry'
+import type { DataEntry } from './DataEntry'
+import { deletion, storing } from './homes'
 import { isOpenForChanges } from './state'
 import { changeTask } from './store'
 import type { Task } from './Task'
@@ -33,10 +33,6 @@ export const followEntries = (follower: Follower): void => void followers.push(f
 /** Each change of what tasks hold starts from what the one before has left, however fast they come. */
 export const inTaskTurn = <T>(work: () => Promise<T>): Promise<T> => inTurn('entries', work)
 
-/** A correction keeps its place in the order: the animal after the one recorded last comes next. */
-const storing = `INSERT INTO DataEntries (${DataEntries.columns.join(', ')}) VALUES (?, ?, ?, ?)
-  ON CONFLICT (ID) DO UPDATE SET TaskID = excluded.TaskID, Data = excluded.Data, DateModified = excluded.DateModified`
-
 /**
  * Saves, corrects and deletes entries of a task, all or none. The task in memory changes once they are on disk, so that a
  * failure leaves nothing behind. A task that was complete is open again afterwards.
@@ -51,8 +47,8 @@ async function store(task: Task, changes: readonly EntryChange[], editNote?: Not
   const finish: (() => void)[] = []
   await inBatch(res.Saving, async (batch) => {
     for (const { before, after } of changes) {
-      if (after) batch.add({ sql: storing, params: [task.getID(), entryKey(after), _JSONify(after), after.DateTimeStamp] })
-      else if (before) DataEntries.remove([entryKey(before)], batch)
+      if (after) batch.add(storing(task, after))
+      else if (before) batch.add(deletion(before))
     }
     // Its time of completion stays: the lists show it as one that still has to go.
     if (reopened) finish.push(changeTask(task, { Complete: false }, batch))

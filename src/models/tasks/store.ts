@@ -16,6 +16,7 @@ import { _getClient } from '../clients/store'
 import { loadNote } from '../notes/store'
 import { taskModel } from './current'
 import { storedEntry } from './DataEntry'
+import { loadFromHomes, withEntries } from './homes'
 import { TaskCompleteInFlightDate } from './state'
 import { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
@@ -30,8 +31,9 @@ export async function _getTaskModel(id: string | number): Promise<Task | null> {
   if (!row) return null
   const task = new Task(JSON.parse(row.Data) as TaskRecord)
   const [entries, counts, client, note] = await Promise.all([DataEntries.load(row.ID), countRecords(row.ID), task.ClientID ? _getClient(task.ClientID) : null, loadNote(row.ID)])
-  task.DataEntries = entries.reverse().flatMap(({ Data }) => storedEntry(Data))
-  task.otherRecords = counts
+  const elsewhere = await loadFromHomes(task)
+  task.DataEntries = [...entries.reverse().flatMap(({ Data }) => storedEntry(Data)), ...elsewhere]
+  task.otherRecords = withEntries({ ...counts, _DataEntries: 0 }, elsewhere, -1)
   task.Client = client
   task.Note = note
   return task

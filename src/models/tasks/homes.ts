@@ -1,0 +1,90 @@
+import { RecordError } from '@/core/errors'
+import { emptyGuid } from '@/core/ids'
+import type { Statement, Value } from '@/data/statements'
+import { DataEntries, type Table } from '@/data/tables'
+import { markRaw } from 'vue'
+import { _JSONify, entryKey, type DataEntry } from './DataEntry'
+import type { RecordCounts } from './state'
+import type { Task } from './Task'
+
+// Some kinds of records lie in tables of their own, under which the practice knows them. Everybody else finds them among
+// the entries of their task.
+
+/** Where the entries of a type lie that have their own table. */
+export interface Home {
+  /** Its `Data` is the payload alone. */
+  table: Table
+  /** The visit's key, or that of a record of the visit. */
+  owner: (task: Task) => string
+  /** Where a row counts, in place of `_DataEntries`; null for one that doesn't. */
+  count: (row: DataEntry) => keyof RecordCounts | null
+  /** Where the payload itself doesn't name its animal. */
+  animal?: (payload: object) => { UID: string; ID: string }
+}
+
+const homes = new Map<number, Home>()
+
+export const registerHome = (type: number, home: Home): void => void homes.set(type, home)
+
+type Countable = Pick<DataEntry, 'DataEntryType'>
+const countOf = (entry: Countable): keyof RecordCounts | null => {
+  const home = homes.get(entry.DataEntryType)
+  return home ? home.count(entry as DataEntry) : '_DataEntries'
+}
+
+/** Adds up entries where they count. */
+export function withEntries(others: RecordCounts, entries: readonly DataEntry[], sign: 1 | -1 = 1): RecordCounts {
+  const counts = { ...others }
+  for (const entry of entries) {
+    const name = countOf(entry)
+    if (name) counts[name] += sign
+  }
+  return counts
+}
+
+function rowOf(task: Task, entry: DataEntry): { table: Table; values: Record<string, Value> } {
+  const home = homes.get(entry.DataEntryType)
+  const shared = { ID: entryKey(entry), DateModified: entry.DateTimeStamp }
+  if (!home) return { table: DataEntries as unknown as Table, values: { ...shared, TaskID: task.getID(), Data: _JSONify(entry) } }
+  return { table: home.table, values: { ...shared, [home.table.owner]: home.owner(task), Type: entry.Row ?? null, Name: entry.Name, Data: entry.Payload } }
+}
+
+/** Adds or corrects an entry. A correction keeps its place in the order: the animal after the one recorded last comes next. */
+export function storing(task: Task, entry: DataEntry): Statement {
+  const { table: { name, columns }, values } = rowOf(task, entry)
+  const updates = columns.filter((column) => column !== 'ID').map((column) => `${column} = excluded.${column}`)
+  return {
+    sql: `INSERT INTO ${name} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')}) ON CONFLICT (ID) DO UPDATE SET ${updates.join(', ')}`,
+    params: columns.map((column) => values[column] ?? null),
+  }
+}
+
+export function deletion(entry: DataEntry): Statement {
+  const table = homes.get(entry.DataEntryType)?.table ?? (DataEntries as unknown as Table)
+  return table.deletion(['ID'], [entryKey(entry)])
+}
+
+interface Row {
+  ID: string
+  Type?: number
+  Data: string
+  DateModified: string
+}
+
+/** One that can't be read is left out: the others must not be lost from view with it. */
+function entryFrom(type: number, { ID, Type, Data, DateModified }: Row, { animal }: Home): DataEntry[] {
+  try {
+    const payload = JSON.parse(Data) as { UID?: string; ID?: string }
+    const { UID = '', ID: Name = '' } = animal?.(payload) ?? payload
+    return [markRaw({ ID, DataEntryType: type, Payload: Data, DateTimeStamp: DateModified, Known: !!UID && UID !== emptyGuid(), Name, UID, Row: Type })]
+  } catch (failure) {
+    RecordError(failure)
+    return []
+  }
+}
+
+/** What a task holds in tables of their own, each in the order in which it was recorded. */
+export async function loadFromHomes(task: Task): Promise<DataEntry[]> {
+  const found = await Promise.all([...homes].map(async ([type, home]) => ((await home.table.load(home.owner(task))) as unknown as Row[]).reverse().flatMap((row) => entryFrom(type, row, home))))
+  return found.flat()
+}
