@@ -1,8 +1,9 @@
 import { Quasar } from 'quasar'
-import { createApp, h } from 'vue'
-import { expect, test } from 'vitest'
+import { createApp, h, reactive } from 'vue'
+import { expect, test, vi } from 'vitest'
 import { chartPicture, type Drawing } from './chart'
 import Chart from './Chart.vue'
+import { Chart as ChartObject } from './charts'
 
 async function look(picture: string): Promise<{ width: number; corner: number[] }> {
   const image = new Image()
@@ -31,7 +32,34 @@ test.each([
   const picture = await chartPicture(drawing)
   if (isEmpty) return expect(picture).toBeNull()
   expect(picture).toMatch(/^data:image\/jpeg/)
-  expect(await look(picture!)).toEqual({ width: 1600, corner: [255, 255, 255, 255] })
+  expect(await look(picture!)).toEqual({ width: 1554, corner: [255, 255, 255, 255] })
   const hasLegend = drawing.kind !== 'scatter'
-  expect((await chartPicture(drawing, { legend: false })) !== picture).toBe(hasLegend)
+  expect((await chartPicture({ ...drawing, legend: false })) !== picture).toBe(hasLegend)
+})
+
+test('a tapped spot tells of everyone who lies there and draws their lines, until the next tap', async () => {
+  const [rosa, lola, emma] = [{ name: 'Rosa' }, { name: 'Lola' }, { name: 'Emma' }]
+  const props = reactive<Drawing & { chosen: object | null }>({
+    kind: 'scatter', chosen: null, x: { title: '', words: ['Far off dry', 'Fresh', 'Stale'] }, y: { title: '', min: 0, max: 5 },
+    series: [{ shows: 'points', points: [{ x: 1, y: 3, of: [emma] }, { x: 2, y: 2.5, of: [rosa, lola] }] }],
+    story: ({ of = [] }) => of.map((one) => ({ title: (one as typeof rosa).name, headings: ['Day'], lines: [['1 May']], path: [{ x: 1, y: 1 }, { x: 2, y: 2.5 }] })),
+  })
+  const page = document.body.appendChild(document.createElement('div'))
+  const app = createApp({ render: () => h(Chart, { ...props, label: 'Scores', empty: '' }) })
+  app.use(Quasar).mount(page)
+  const canvas = page.querySelector('canvas')!
+  const told = () => [...page.querySelectorAll('h3')].map(({ textContent }) => textContent)
+  await vi.waitFor(() => expect(ChartObject.getChart(canvas)).toBeDefined())
+  const tapAt = (x: number, y: number): void => {
+    const { scales } = ChartObject.getChart(canvas)!
+    const box = canvas.getBoundingClientRect()
+    canvas.dispatchEvent(new MouseEvent('click', { clientX: box.x + scales.x!.getPixelForValue(x), clientY: box.y + scales.y!.getPixelForValue(y), bubbles: true }))
+  }
+  tapAt(2, 2.5)
+  await vi.waitFor(() => expect([told(), ChartObject.getChart(canvas)!.data.datasets.length]).toEqual([['Rosa', 'Lola'], 3]))
+  tapAt(3, 4.5)
+  await vi.waitFor(() => expect([told(), ChartObject.getChart(canvas)!.data.datasets.length]).toEqual([[], 1]))
+  props.chosen = lola
+  await vi.waitFor(() => expect(told()).toEqual(['Lola']))
+  app.unmount()
 })

@@ -3,15 +3,19 @@ import type { ChartConfiguration, ScaleOptionsByType } from 'chart.js'
 export interface Point {
   x: number
   y: number
+  /** The records that lie there: the more, the larger the spot. */
+  of?: readonly object[]
 }
 
 export interface Series {
-  /** Named in the legend, when there are several. */
+  /** Named in the legend, when there are several. One without a label isn't. */
   label?: string
   /** A colour or a variable of the theme, "--due". */
   colour?: string
   /** Of a scatter chart, joined by a line. */
   points?: readonly Point[]
+  /** Only one of the two. */
+  shows?: 'line' | 'points'
   /** Of bars, one for each category. */
   values?: readonly number[]
   /** One for each bar, or for each part of a doughnut. */
@@ -24,6 +28,17 @@ export interface Axis {
   min?: number
   max?: number
   step?: number
+  /** In place of numbers, the first one at 1. */
+  words?: readonly string[]
+}
+
+/** What there is to tell of one record that lies in a chart, or of its average line. */
+export interface Story {
+  title: string
+  headings: readonly string[]
+  lines: readonly (readonly string[])[]
+  /** Its own line in the chart, while the story shows. */
+  path?: readonly Point[]
 }
 
 /** What a chart shows, on the screen and in a document. */
@@ -39,7 +54,9 @@ export interface Drawing {
   /** False where the page names the parts itself. */
   legend?: boolean
   /** What a tapped point says. */
-  tip?: (x: number | string, y: number) => string
+  tip?: (x: number | string, y: number, series: Series) => string
+  /** Where a tip is too short: it stands below the chart until the next tap. */
+  story?: (point: Point, series: Series) => readonly Story[]
 }
 
 export const isEmptyDrawing = ({ series }: Drawing): boolean => series.every(({ points, values }) => !points?.length && !values?.some(Boolean))
@@ -54,20 +71,40 @@ type Themed = (colour: string) => string
 /** The colours as an element has them: the page's root always has those for white paper. */
 export const coloursOf = (element: Element): Themed => (colour) => (colour.startsWith('--') ? getComputedStyle(element).getPropertyValue(colour).trim() : colour)
 
-const axis = (themed: Themed, { title, min, max, step }: Axis, hasGrid: boolean) => ({
-  min, max,
+/** On a line each, so that narrow charts leave none out. */
+const inLines = (word: string | undefined): string[] => (word ?? '').split(' ')
+
+const axis = (themed: Themed, { title, min, max, step, words }: Axis, hasGrid: boolean) => ({
+  min: min ?? (words && 0.5), max: max ?? (words && words.length + 0.5),
   title: { display: !!title, text: title, color: themed('--muted'), font: { size: 15 } },
-  ticks: { stepSize: step, color: themed('--muted'), font: { size: 14 } },
+  ticks: {
+    stepSize: step, color: themed('--muted'), font: { size: 14 },
+    ...(words && { stepSize: 1, autoSkip: false, callback: (value: number | string) => (Number.isInteger(value) ? inLines(words[Number(value) - 1]) : '') }),
+  },
+  // The words stand at whole numbers, between the ends of the axis.
+  ...(words && { afterBuildTicks: (scale: { ticks: { value: number }[] }) => void (scale.ticks = words.map((_, index) => ({ value: index + 1 }))) }),
   grid: { display: hasGrid, color: themed('--line') },
   border: { color: themed('--line') },
 }) as unknown as ScaleOptionsByType<'linear'>
 
+/** No larger than a fingertip, or forty cows of one day would cover the others. */
+const radiusOf = ({ of }: Point): number => Math.min(16, 4 * Math.sqrt(of?.length || 1))
+
+/** Where a record lies in a chart. */
+export function pointOf({ series }: Pick<Drawing, 'series'>, record: object): { point: Point; series: Series } | null {
+  for (const one of series) {
+    const point = one.points?.find(({ of }) => of?.includes(record))
+    if (point) return { point: { ...point, of: [record] }, series: one }
+  }
+  return null
+}
+
 /** The chart as its library takes it. */
 export function configure({ kind, series, categories, bars, x, y, legend = true, tip }: Drawing, themed: Themed): ChartConfiguration {
-  const datasets = series.map(({ label, colour, points, values, colours }, index) => {
+  const datasets = series.map(({ label, colour, points, values, colours, shows }, index) => {
     const ink = themed(colour ?? seriesColour(index))
     const fill = colours?.map(themed) ?? (kind === 'doughnut' ? usual.map(themed) : ink)
-    return { label, data: [...(points ?? values ?? [])], borderColor: kind === 'doughnut' ? themed('--card') : ink, backgroundColor: fill, showLine: kind === 'scatter', pointRadius: 3, pointHitRadius: 16, borderWidth: kind === 'bar' ? 0 : 2 }
+    return { label: label ?? '', data: [...(points ?? values ?? [])], borderColor: kind === 'doughnut' ? themed('--card') : ink, backgroundColor: fill, showLine: kind === 'scatter' && shows !== 'points', pointRadius: shows === 'line' ? 0 : points?.some(({ of }) => of) ? points.map(radiusOf) : 3, pointHitRadius: 16, borderWidth: kind === 'bar' ? 0 : 2 }
   })
   const isLying = bars === 'lying'
   const stacked = bars === 'stacked'
@@ -81,19 +118,22 @@ export function configure({ kind, series, categories, bars, x, y, legend = true,
       ...(isLying && { indexAxis: 'y' }),
       ...(kind !== 'doughnut' && { scales: { x: { ...axis(themed, x ?? { title: '' }, isLying), stacked }, ...((y ?? isLying) && { y: { ...axis(themed, y ?? { title: '' }, !isLying), stacked } }) } }),
       plugins: {
-        legend: { display: legend && (series.length > 1 || kind === 'doughnut'), labels: { color: themed('--ink'), font: { size: 15 }, boxWidth: 14, boxHeight: 14 } },
-        tooltip: { displayColors: false, ...(tip && { callbacks: { title: () => '', label: (item) => tip(kind === 'scatter' ? item.parsed.x! : item.label, isLying ? item.parsed.x! : item.parsed.y!) } }) },
+        legend: { display: legend && (kind === 'doughnut' || (series.length > 1 && series.some(({ label }) => label))), labels: { filter: ({ text }) => !!text, color: themed('--ink'), font: { size: 15 }, boxWidth: 14, boxHeight: 14 } },
+        tooltip: { displayColors: false, ...(tip && { callbacks: { title: () => '', label: (item) => tip(kind === 'scatter' ? item.parsed.x! : item.label, isLying ? item.parsed.x! : item.parsed.y!, series[item.datasetIndex]!) } }) },
       },
     },
   } as ChartConfiguration
 }
 
-/** A chart for white paper, as a data address; null without values. A JPEG: a PNG costs a document ten times as long. */
-export async function chartPicture(drawing: Drawing, { width = 800, height = 400, legend = true } = {}): Promise<string | null> {
+/** Dots for a point of paper: letters of 14 dots are 10 points high. */
+const density = 1.4
+
+/** A chart for a box on white paper, in points, as a data address; null without values. A JPEG: a PNG costs a document ten times as long. */
+export async function chartPicture(drawing: Drawing, box = { width: 555, height: 240 }): Promise<string | null> {
   if (isEmptyDrawing(drawing)) return null
   const { Chart } = await import('./charts')
-  const canvas = Object.assign(document.createElement('canvas'), { width, height })
-  const { options, ...drawn } = configure({ ...drawing, legend }, coloursOf(document.documentElement))
+  const canvas = Object.assign(document.createElement('canvas'), { width: box.width * density, height: box.height * density })
+  const { options, ...drawn } = configure(drawing, coloursOf(document.documentElement))
   const chart = new Chart(canvas, { ...drawn, options: { ...options, responsive: false, devicePixelRatio: 2 } })
   // A JPEG has no transparent parts: they would be black.
   const pen = canvas.getContext('2d')!

@@ -38,6 +38,8 @@ export type Above = Extract<Section, { kind: 'heading' | 'text' | 'facts' | 'sha
 export interface ReportChart {
   title: string
   drawing: Drawing
+  /** Has a landscape page of its own on paper. */
+  large?: true
 }
 
 export interface ReportTable<Row extends object = object> extends Arrangement {
@@ -52,6 +54,8 @@ export interface ReportTable<Row extends object = object> extends Arrangement {
   /** They hold no text of ours: what was searched on the screen goes into a document in another language. */
   rows: readonly Row[]
   columns: readonly Column<Row>[]
+  /** Stand above the table and show the rows that its search leaves. */
+  charts?: (shown: readonly Row[]) => readonly ReportChart[]
 }
 
 /** Forget the kind of rows, so that reports can stand in one list, and tables of one report beside each other. */
@@ -109,37 +113,55 @@ export const documentOf = (report: Report, task: Task, shown?: Shown): DocumentK
       const { orientation = report.orientation } = part
       if (orientation !== side) sections.push({ kind: 'page', orientation })
       side = orientation
-      sections.push(...(await sectionsOf(part, parts.length > 1 || !!part.above, inputs, shown)))
+      sections.push(...(await sectionsOf(part, side, parts.length > 1 || !!part.above, inputs, shown)))
     }
-    return sections
+    return withoutEmptyPages(sections)
   },
 })
 
-async function sectionsOf(part: ReportPart, isNamed: boolean, inputs: Inputs, shown?: Shown): Promise<Section[]> {
+type Side = 'p' | 'l'
+
+/** The rows of lines that stand on show. */
+export const rowsIn = <Row>(lines: readonly Line<Row>[]): Row[] => lines.flatMap(({ row }) => row ?? [])
+
+/** A large chart leaves its page as it found the others, also when nothing comes after it. */
+const withoutEmptyPages = (sections: readonly Section[]): Section[] => sections.filter(({ kind }, index) => kind !== 'page' || (index < sections.length - 1 && sections[index + 1]!.kind !== 'page'))
+
+async function sectionsOf(part: ReportPart, side: Side, isNamed: boolean, inputs: Inputs, shown?: Shown): Promise<Section[]> {
   const { title, above = [], tables = [], calendar = [] } = part
   const { texts } = inputs
-  const figures = await Promise.all(above.map(aboveSections))
-  const tableSections = tables.map((table, index) => tableSection(table, table.title ?? (isNamed ? texts[title] : ''), texts, shown?.get(placeOf(part, index))))
-  return [...figures.flat(), ...tableSections, ...monthsOf(calendar, inputs)]
+  const figures = await Promise.all(above.map((one) => aboveSections(one, side)))
+  const tableSections = await Promise.all(tables.map(async (table, index) => {
+    const lines = shown?.get(placeOf(part, index))
+    const charts = table.charts?.(lines ? rowsIn(lines) : table.rows) ?? []
+    return [...(await chartSections(charts.filter(({ drawing }) => !isEmptyDrawing(drawing)), side)), tableSection(table, table.title ?? (isNamed ? texts[title] : ''), texts, lines)]
+  }))
+  return [...figures.flat(), ...tableSections.flat(), ...monthsOf(calendar, inputs)]
 }
 
-async function aboveSections(one: Above): Promise<Section[]> {
-  if (one.kind === 'charts') return chartSections(one.charts)
+async function aboveSections(one: Above, side: Side): Promise<Section[]> {
+  if (one.kind === 'charts') return chartSections(one.charts, side)
   if (one.kind !== 'shares') return [one]
   return [{ ...one, parts: one.parts.map((part) => ({ ...part, colour: paint(part.colour) as Colour })) }]
 }
 
-async function chartSections(charts: readonly ReportChart[]): Promise<Section[]> {
+const usualBox = { width: 555, height: 240 }
+const largeBox = { width: 811, height: 400 }
+
+async function plainChart({ title, drawing, large }: ReportChart, side: Side): Promise<Section[]> {
+  const box = large ? largeBox : usualBox
+  const picture: Section[] = [{ kind: 'heading', text: title }, { kind: 'picture', image: (await chartPicture(drawing, box))!, ...box }]
+  return large && side === 'p' ? [{ kind: 'page', orientation: 'l' }, ...picture, { kind: 'page', orientation: side }] : picture
+}
+
+async function chartSections(charts: readonly ReportChart[], side: Side): Promise<Section[]> {
   const isRound = ({ drawing }: ReportChart): boolean => drawing.kind === 'doughnut'
   const round = await Promise.all(charts.filter(isRound).map(async ({ title, drawing }) => ({
     title,
-    image: (await chartPicture(drawing, { width: 240, height: 240, legend: false }))!,
+    image: (await chartPicture({ ...drawing, legend: false }, { width: 170, height: 170 }))!,
     legend: (drawing.categories ?? []).map((text, index) => ({ text, colour: drawing.series[0]!.colours![index]! })),
   })))
-  const others = await Promise.all(charts.filter((chart) => !isRound(chart)).map(async ({ title, drawing }): Promise<Section[]> => [
-    { kind: 'heading', text: title },
-    { kind: 'picture', image: (await chartPicture(drawing))!, width: 555, height: 240 },
-  ]))
+  const others = await Promise.all(charts.filter((chart) => !isRound(chart)).map((chart) => plainChart(chart, side)))
   return [...(round.length ? [{ kind: 'doughnuts' as const, doughnuts: round }] : []), ...others.flat()]
 }
 
