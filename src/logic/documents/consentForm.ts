@@ -1,7 +1,6 @@
 import type { Texts } from '@/core/texts'
 import { hasAgreed } from '@/models/notes/consent'
 import type { Header } from '@/models/notes/note'
-import { taskModel } from '@/models/tasks/current'
 import type { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
 import { reportType } from '@/static/reports'
@@ -50,8 +49,8 @@ export const consentForm: DocumentKind = {
   title: (texts) => texts.FormOfConsentForAnaesthesiaClinicalAndSurgicalProcedures,
   undated: true,
   unsigned: true,
-  sections({ texts }) {
-    const task = taskModel.value!
+  sections({ about, texts }) {
+    const task = about.task!
     const { header } = task.Note!
     const DataEntries = task.DataEntries.filter(({ ID }) => hasAgreed(header, ID))
     const pages = consentsOf({ DataEntries, Note: task.Note }, needsServiceConsent).map((consented) => pageOf(consented, task, header, texts))

@@ -2,7 +2,6 @@ import { long, readDate } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { isDelivered, sum, type Note } from '@/models/notes/note'
 import { rulesOf } from '@/models/notes/rules'
-import { taskModel } from '@/models/tasks/current'
 import type { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
 import { orderTypeJSON } from '@/static/orderTypes'
@@ -108,6 +107,6 @@ export const deliveryNote: DocumentKind = {
   orientation: 'p',
   title: (texts) => texts.DeliveryNote,
   undated: true,
-  sections: ({ texts }) => sectionsOf(taskModel.value!, texts),
+  sections: ({ about, texts }) => sectionsOf(about.task!, texts),
   onNote: (DeliveryNoteReportPdf, isSent) => ({ DeliveryNoteReportPdf, ...(isSent && { IsDeliveryNoteReportSent: true }) }),
 }

@@ -4,16 +4,15 @@ import { textsOf, type TextKey } from '@/core/texts'
 import { convertBlobToBase64, validateEmails } from '@/core/values'
 import { Batch } from '@/data/store'
 import { settings } from '@/data/user/settings'
-import { getCurrentClient } from '@/models/clients/current'
 import { saveClient } from '@/models/clients/store'
 import { withHeader, withoutOldDocuments } from '@/models/notes/consent'
 import type { Header, Note } from '@/models/notes/note'
 import { queueEmail } from '@/models/queues'
-import { taskModel } from '@/models/tasks/current'
 import { inTaskTurn } from '@/models/tasks/entries'
 import { markReported } from '@/models/tasks/store'
 import { viewModel } from '@/models/user/TaskManager'
 import { changeNote, editNote } from '../notes/follow'
+import { aboutOpenTask, type About } from './about'
 import { subjectOf, type DocumentKind } from './kinds'
 import { nameOf, produce } from './produce'
 import { showDocument } from './viewer'
@@ -37,6 +36,7 @@ export const email = reactive({
 
 export interface EmailDialog {
   kind: DocumentKind
+  about: About
   /** These can go in the same e-mail. */
   others?: readonly DocumentKind[]
   title?: TextKey
@@ -50,10 +50,9 @@ export const documentDialog = shallowRef<(EmailDialog & { for: 'email' | 'export
 let filledFor = ''
 
 /** Addresses and texts for a document. What the user typed for the same one stays, unless the client's address or the texts have changed since. */
-export function initEmailClient(kind: DocumentKind, subject = '', notes = ''): void {
-  const client = getCurrentClient()
+export function initEmailClient(kind: DocumentKind, { client, ref }: About, subject = '', notes = ''): void {
   const addresses = [client?.Email ?? '', viewModel.OfficeEmails]
-  const about = JSON.stringify([kind.type, client?.ID, taskModel.value?.getID(), addresses, subject, notes])
+  const about = JSON.stringify([kind.type, client?.ID, ref, addresses, subject, notes])
   email.tries = 0
   if (about === filledFor) return
   filledFor = about
@@ -62,19 +61,22 @@ export function initEmailClient(kind: DocumentKind, subject = '', notes = ''): v
 }
 
 /** Opens the dialog that e-mails a document. */
-export function openEmailModal(kind: DocumentKind, { subject, notes, ...dialog }: Omit<EmailDialog, 'kind'> & { subject?: string; notes?: string } = {}): void {
-  initEmailClient(kind, subject, notes)
-  documentDialog.value = { for: 'email', kind, ...dialog }
+export function openEmailModal(kind: DocumentKind, { subject, notes, about = aboutOpenTask(), ...dialog }: Partial<Omit<EmailDialog, 'kind'>> & { subject?: string; notes?: string } = {}): void {
+  initEmailClient(kind, about, subject, notes)
+  documentDialog.value = { for: 'email', kind, about, ...dialog }
 }
 
 /** Opens the dialog that e-mails documents together, the first of them ticked. */
 export const openMultiEmailModal = ([kind, ...others]: readonly [DocumentKind, ...DocumentKind[]]): void => openEmailModal(kind, { others })
 
 /** Opens the dialog that shows a document, and publishes it on demand. */
-export function openExportDialog(kind: DocumentKind): void {
-  initEmailClient(kind)
-  documentDialog.value = { for: 'export', kind }
+export function openExportDialog(kind: DocumentKind, about = aboutOpenTask()): void {
+  initEmailClient(kind, about)
+  documentDialog.value = { for: 'export', kind, about }
 }
+
+/** Of the dialog that is open: the user may go elsewhere while documents are made. */
+const aboutNow = (): About => documentDialog.value?.about ?? aboutOpenTask()
 
 /** Where it goes, joined by ";". Null when one of the addresses is not valid. */
 export const recipients = (): string | null => validateEmails([email.client, email.office, email.copy].filter(({ ticked }) => ticked).map(({ address }) => address))
@@ -90,22 +92,24 @@ export async function emailDataReport(...kinds: DocumentKind[]): Promise<boolean
 /** The same, also without any address, and shows the document. */
 export async function publishReport(kind: DocumentKind): Promise<boolean> {
   email.tries++
+  const about = aboutNow()
   const [file] = (recipients() !== null && (await sendTyped([kind]))) || []
-  if (file) showDocument(file, await nameOf(kind))
+  if (file) showDocument(file, await nameOf(kind, about))
   return !!file
 }
 
 /** Sends a document to the client and the office without a dialog: what somebody is writing in it belongs to another one. */
-export const publishQuietly = async (kind: DocumentKind): Promise<boolean> =>
-  !!(await send([kind], messageOf({ emails: validateEmails([viewModel.OfficeEmails, getCurrentClient()?.Email ?? '']) ?? '', subject: '', notes: '' })))
+export const publishQuietly = async (kind: DocumentKind, about = aboutOpenTask()): Promise<boolean> =>
+  !!(await send([kind], { about, emails: validateEmails([viewModel.OfficeEmails, about.client?.Email ?? '']) ?? '', subject: '', notes: '' }))
 
 /** Shows the document as it would be sent. */
 export async function exportReport(kind: DocumentKind): Promise<boolean> {
-  const task = taskModel.value
+  const about = aboutNow()
+  const { task } = about
   const told = task?.Note ?? null
-  const [file] = (await produce([kind], email.notes, 'PrintReport')) ?? []
+  const [file] = (await produce([kind], about, email.notes, 'PrintReport')) ?? []
   if (!file) return false
-  showDocument(file, await nameOf(kind))
+  showDocument(file, await nameOf(kind, about))
   const attachment = await attachmentOf(file)
   if (task && kind.onNote) await editNote(task, (note) => withDocuments(told, note, notedOf([kind], [attachment], false)))
   return true
@@ -120,30 +124,33 @@ const notedOf = (kinds: readonly DocumentKind[], files: readonly string[], isSen
 /** They tell of the note as it was when they were begun. */
 const withDocuments = (told: Note | null, note: Note, noted: Partial<Header>): Note => (Object.keys(noted).length ? withoutOldDocuments(told, withHeader(note, noted)) : note)
 
-type Message = ReturnType<typeof messageOf>
-
-/** The back button works while documents are made: somebody else may be on screen when they are ready. */
-const messageOf = (typed: { emails: string; subject: string; notes: string }) => ({ ...typed, task: taskModel.value, client: getCurrentClient() })
+interface Message {
+  about: About
+  emails: string
+  subject: string
+  notes: string
+}
 
 async function sendTyped(kinds: readonly DocumentKind[]): Promise<Blob[] | null> {
-  const message = messageOf({ emails: recipients()!, subject: email.subject, notes: email.notes })
+  const message: Message = { about: aboutNow(), emails: recipients()!, subject: email.subject, notes: email.notes }
   // Of several, the client gets none without a tick.
   const sendToClient = kinds.length === 1 || email.client.ticked
-  await keepAddresses()
+  await keepAddresses(message.about)
   const files = await send(kinds, message, sendToClient)
   if (files) filledFor = ''
   return files
 }
 
 /** Puts documents into the outbox. From the same moment on the visit counts as reported, and its note knows: without a document, nothing does. */
-async function send(kinds: readonly DocumentKind[], { task, client, emails, subject, notes }: Message, sendToClient = true): Promise<Blob[] | null> {
+async function send(kinds: readonly DocumentKind[], { about, emails, subject, notes }: Message, sendToClient = true): Promise<Blob[] | null> {
+  const { task, client, ref } = about
   const told = task?.Note ?? null
-  const files = await produce(kinds, notes, 'EmailReport')
+  const files = await produce(kinds, about, notes, 'EmailReport')
   if (!files) return null
   const attachments = await Promise.all(files.map(attachmentOf))
   const usualSubject = subjectOf(kinds, await textsOf(settings.ReportRes))
   const record = {
-    refID: task && (task.Brisvo || String(task.ID)),
+    refID: ref,
     emails,
     subject: subject.trim() || usualSubject,
     attachment: oneOrAll(attachments),
@@ -155,11 +162,13 @@ async function send(kinds: readonly DocumentKind[], { task, client, emails, subj
   await inTaskTurn(async () => {
     const batch = new Batch()
     const noted = notedOf(kinds, attachments, true)
-    const finish = task && markReported(task, batch, Object.keys(noted))
+    const finish = task && kinds.some(({ queued }) => !queued) && markReported(task, batch, Object.keys(noted))
+    const others = kinds.map(({ queued }) => queued?.(about, batch))
     const finishNote = task?.Note && changeNote(task, withDocuments(told, task.Note, noted), batch)
     await queueEmail(record, batch)
     finishNote?.()
-    await finish?.()
+    for (const follow of others) follow?.()
+    if (finish) await finish()
   })
   return files
 }
@@ -168,8 +177,7 @@ async function send(kinds: readonly DocumentKind[], { task, client, emails, subj
 const oneOrAll = (texts: string[]): string | string[] => (texts.length === 1 ? texts[0]! : texts)
 
 /** The next document goes to the same addresses. */
-async function keepAddresses(): Promise<void> {
-  const client = getCurrentClient()
+async function keepAddresses({ client }: About): Promise<void> {
   const [own, office] = [email.client, email.office].map(({ address }) => address.trim()) as [string, string]
   if (client && own !== client.Email && validateEmails([own])) await saveClient(client, { Email: own })
   if (office === viewModel.OfficeEmails || validateEmails([office]) === null) return

@@ -1,8 +1,10 @@
 import type { Texts } from '@/core/texts'
 import { branch } from '@/data/branch'
+import type { Batch } from '@/data/store'
 import type { Header } from '@/models/notes/note'
 import type { reportType } from '@/static/reports'
 import type { OneOf } from '@/static/options'
+import type { About } from './about'
 import type { Section } from './content'
 
 /** A document that the app can write. Everything that is said about it stands here; the dialogs, the viewer and the outbox need no more. */
@@ -27,11 +29,17 @@ export interface DocumentKind {
   written?: true
   /** It has its own place for a signature. */
   unsigned?: true
+  /**
+   * What becomes true in the transaction that queues its e-mail, and what follows once that is on disk: unless it says
+   * otherwise, that the visit is reported to the client.
+   */
+  queued?: (about: About, batch: Batch) => void | (() => void)
   /** What the visit's delivery note keeps of it, once the user has looked at it or it was sent. The file is a data URL. */
   onNote?: (file: string, isSent: boolean) => Partial<Header>
 }
 
 export interface Inputs {
+  about: About
   /** Those of the document's language, which needn't be the app's. */
   texts: Texts
   /** Its locale, for the names of months and days. */

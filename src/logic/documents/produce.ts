@@ -1,13 +1,12 @@
 import { shallowRef } from 'vue'
-import { long, localText } from '@/core/dates'
+import { long } from '@/core/dates'
 import { BrisvoErrorHandler, tryAddBreadcrumb } from '@/core/errors'
 import { during } from '@/core/progress'
 import { getDefaultLanguageCode, res, textsOf, type Texts } from '@/core/texts'
 import { branch } from '@/data/branch'
 import { settings } from '@/data/user/settings'
 import { addressLines } from '@/models/clients/Address'
-import { getCurrentClient } from '@/models/clients/current'
-import { taskModel } from '@/models/tasks/current'
+import type { About } from './about'
 import type { Head, Paper } from './content'
 import { subjectOf, type DocumentKind } from './kinds'
 import { draw } from './paper/draw'
@@ -18,8 +17,7 @@ export const producing = shallowRef(false)
 /** Pictures are stored with and without what makes them an address. */
 export const picture = (base64: string): string => (base64.startsWith('data:') ? base64 : `data:image/png;base64,${base64}`)
 
-function headOf(texts: Texts): Head {
-  const client = getCurrentClient()
+function headOf({ client }: About, texts: Texts): Head {
   return {
     logo: branch.value?.Logo ? picture(branch.value.Logo) : undefined,
     branch: branch.value?.Branch ?? branch.value?.Name ?? '',
@@ -28,27 +26,27 @@ function headOf(texts: Texts): Head {
   }
 }
 
-const dated = (title: string): string => `${title} (${long(taskModel.value?.ScheduledStartDate ?? localText())})`
+const dated = (title: string, { date }: About): string => `${title} (${long(date)})`
 
-const titleOf = ({ title, undated }: DocumentKind, texts: Texts): string | undefined => title && (undated ? title(texts) : dated(title(texts)))
+const titleOf = ({ title, undated }: DocumentKind, about: About, texts: Texts): string | undefined => title && (undated ? title(texts) : dated(title(texts), about))
 
 /** What stands above a document on screen, and the name of its file: among others it has to be found again. */
-export async function nameOf(kind: DocumentKind): Promise<string> {
+export async function nameOf(kind: DocumentKind, about: About): Promise<string> {
   const texts = await textsOf(settings.ReportRes)
   const subject = subjectOf([kind], texts)
-  return kind.undated ? dated(subject) : (titleOf(kind, texts) ?? subject)
+  return kind.undated ? dated(subject, about) : (titleOf(kind, about, texts) ?? subject)
 }
 
-async function paperOf(kind: DocumentKind, notes: string): Promise<Paper> {
+async function paperOf(kind: DocumentKind, about: About, notes: string): Promise<Paper> {
   const texts = await textsOf(settings.ReportRes)
   const isSigned = settings.ReportFooter && settings.SignatureImage && !kind.unsigned
   return {
     format: kind.format ?? 'a4',
     orientation: kind.orientation,
-    head: headOf(texts),
-    title: titleOf(kind, texts),
+    head: headOf(about, texts),
+    title: titleOf(kind, about, texts),
     isAddressFirst: kind.isAddressFirst,
-    sections: await kind.sections({ texts, locale: getDefaultLanguageCode(settings.ReportRes), notes }),
+    sections: await kind.sections({ about, texts, locale: getDefaultLanguageCode(settings.ReportRes), notes }),
     signature: isSigned ? { image: picture(settings.SignatureImage!), title: settings.Title } : undefined,
     page: texts.Page,
   }
@@ -58,7 +56,7 @@ async function paperOf(kind: DocumentKind, notes: string): Promise<Paper> {
  * The documents as PDF files, in the language chosen for reports. Null when there is none; the user has been told then.
  * `as` says in the usage log what they are for.
  */
-export async function produce(kinds: readonly DocumentKind[], notes: string, as: 'PrintReport' | 'EmailReport'): Promise<Blob[] | null> {
+export async function produce(kinds: readonly DocumentKind[], about: About, notes: string, as: 'PrintReport' | 'EmailReport'): Promise<Blob[] | null> {
   if (producing.value) return null
   producing.value = true
   try {
@@ -66,7 +64,7 @@ export async function produce(kinds: readonly DocumentKind[], notes: string, as:
       const files: Blob[] = []
       for (const kind of kinds) {
         tryAddBreadcrumb(as, kind.logged ?? kind.name)
-        files.push(await draw(await paperOf(kind, notes)))
+        files.push(await draw(await paperOf(kind, about, notes)))
       }
       return files
     })

@@ -1,6 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { session } from '@/core/session'
 import { _setRes, res } from '@/core/texts'
+import { aboutOpenTask } from '@/logic/documents/about'
 import type { TrackedTreatmentDTO } from '@/data/contract/animals'
 import { openStore } from '@/data/opening'
 import { consentForm } from '@/logic/documents/consentForm'
@@ -37,7 +38,7 @@ beforeAll(async () => {
 const operated = (ID: string, Services: object[], Dispensed = 'Administered', Protocols: object[] = []) =>
   dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', Services, Protocols, MultiTreatments: [{ Product: '<b>Iodine</b>', Quantity: 2.2, BatchNo: 'B7', Dispensed }] }))
 
-const read = async ({ sections }: DocumentKind): Promise<readonly Section[]> => sections({ texts: res, locale: 'en-gb', notes: '' })
+const read = async ({ sections }: DocumentKind): Promise<readonly Section[]> => sections({ about: aboutOpenTask(), texts: res, locale: 'en-gb', notes: '' })
 const cellsOf = (sections: readonly Section[]): string[][] => sections.flatMap((section) => (section.kind === 'table' ? section.lines.map((line) => (line.heading === undefined ? line.cells.map(({ text }) => text) : [])) : []))
 
 test('the note says what the screen says, and each operation has one page with all its animals and both signatures', async () => {

@@ -3,6 +3,7 @@ import { createApp, h } from 'vue'
 import { expect, test, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { _setRes, textsOf } from '@/core/texts'
+import { aboutOpenTask } from '@/logic/documents/about'
 import * as email from '@/logic/documents/email'
 import { reportingForms } from '@/logic/entries/forms'
 import { taskModel } from '@/models/tasks/current'
@@ -33,7 +34,7 @@ test('the client gets the rows as they were searched and sorted, in the clientâ€
   await page.getByRole('button', { name: /^Send/ }).click()
 
   const texts = await textsOf('de')
-  const sections = await vi.mocked(email.openEmailModal).mock.lastCall![0].sections({ texts, locale: 'de', notes: '' })
+  const sections = await vi.mocked(email.openEmailModal).mock.lastCall![0].sections({ about: aboutOpenTask(), texts, locale: 'de', notes: '' })
   const table = sections.find((section) => section.kind === 'table')!
   expect(table.title).toContain('3 von 4')
   expect(table.lines.map((line) => line.heading ?? line.cells[1]!.text.replace('\u00a0', ' '))).toEqual([texts.FarOffDry, 'UK 453', texts.StaleCow, 'UK 452', 'UK 451'])

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { expect, test, vi } from 'vitest'
 import { _setRes, textsOf } from '@/core/texts'
+import { aboutOpenTask } from '@/logic/documents/about'
 import { documentOf } from '@/logic/reports/report'
 import { scanEvents } from '@/models/entries/findings'
 import { dataEntry } from '@/models/tasks/DataEntry'
@@ -31,7 +32,7 @@ test('each animal’s events stand together, latest first, whichever form record
     entry(BCS, { ID: 'UK 11', Score: '3.00' }),
   ] })
 
-  const sections = await documentOf(breedingEventsForm.report!, task).sections({ texts: await textsOf('de'), locale: 'de', notes: '' })
+  const sections = await documentOf(breedingEventsForm.report!, task).sections({ about: aboutOpenTask(), texts: await textsOf('de'), locale: 'de', notes: '' })
   const table = sections.find((section) => section.kind === 'table')!
   expect(table.lines.map((line) => line.heading ?? line.cells.map(({ text }) => text).join('|'))).toEqual([
     '10 (UK 10)',

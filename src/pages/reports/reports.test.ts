@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { session } from '@/core/session'
 import { _setRes, textsOf } from '@/core/texts'
+import { aboutOpenTask } from '@/logic/documents/about'
 import type { Section } from '@/logic/documents/content'
 import { ReportMenuItems } from '@/logic/entries/forms'
 import { documentOf } from '@/logic/reports/report'
@@ -35,7 +36,7 @@ function inWords(section: Section): string[] {
 /** What a German client reads of each report in the menu, while the screen is English. */
 async function germanDocuments(task: Task): Promise<Record<string, string[]>> {
   const texts = await textsOf('de')
-  const read = async ({ form, count }: ReturnType<typeof ReportMenuItems>[number]) => [`${form.title} ${count}`, (await documentOf(form.report, task).sections({ texts, locale: 'de', notes: '' })).flatMap(inWords)]
+  const read = async ({ form, count }: ReturnType<typeof ReportMenuItems>[number]) => [`${form.title} ${count}`, (await documentOf(form.report, task).sections({ about: aboutOpenTask(), texts, locale: 'de', notes: '' })).flatMap(inWords)]
   return Object.fromEntries(await Promise.all(ReportMenuItems(task).map(read)))
 }
 

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { _setRes, res, textsOf, type Texts } from '@/core/texts'
+import { aboutOpenTask } from '@/logic/documents/about'
 import { monthsOf } from '@/logic/reports/calendar'
 import { documentOf, partsOf, placeOf, type ReportTable } from '@/logic/reports/report'
 import { animalsLookup, type Animal } from '@/models/clients/animals'
@@ -84,7 +85,7 @@ test('animals that got the same protocol stand together; another batch is anothe
 test('the client gets the tables that were open on the screen in another language, wide ones on wide pages, and the calendar last', async () => {
   const task = taskOf([{ ID: 'UK 1', MultiTreatments: [{ ...iodine, ...everyOtherDay, CourseSteps: [{ Id: 0 }] }, { ...iodine, TreatmentMode: 'P' }], Protocols: [ovsynch()], TreatmentMode: 'T' }])
   const shown = new Map(partsOf(treatmentReport, parts, task, res).flatMap((part) => (part.tables ?? []).map((table, index) => [placeOf(part, index), arrange(table.rows, table.columns, table)])))
-  const inputs = { texts: await textsOf('de'), locale: 'de-de', notes: '' }
+  const inputs = { about: aboutOpenTask(), texts: await textsOf('de'), locale: 'de-de', notes: '' }
   expect(shown.size).toBe(4)
   const sections = await documentOf(treatmentReport, task, shown).sections(inputs)
   expect(sections).toEqual(await documentOf(treatmentReport, task).sections(inputs))
