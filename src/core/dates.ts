@@ -116,6 +116,3 @@ export function tryConvertToServerString(text: string | null | undefined): Dubli
   const date = readDate(text)
   return date && toServerString(date)
 }
-
-/** A missing date counts as a year ago. */
-export const _defaultDateTime = (text: string | null | undefined): WallTime => text || localText(dayjs().subtract(1, 'year'))

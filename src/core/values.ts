@@ -36,10 +36,6 @@ export interface Named {
 
 export const getNameFromId = (list: readonly Named[], id: string): string | undefined => list.find((item) => item.ID.toUpperCase() === id.toUpperCase())?.Name
 
-export const getNamesFromIds = (list: readonly Named[], ids: readonly string[]): string[] => list.filter((item) => ids.includes(item.ID)).map((item) => item.Name)
-
-export const getKeyValueForValue = (list: readonly { value: string; keyValue: string }[], value: string): string | undefined => list.find((item) => item.value === value)?.keyValue
-
 /** The names of the chosen comments and the typed note, joined by ",". IDs that the list doesn't hold are left out. */
 export const mergeLookupComments = (ids: readonly string[], note: string, list: readonly Named[]): string =>
   [...ids.map((id) => getNameFromId(list, id)), note].filter(Boolean).join(',')
@@ -57,10 +53,6 @@ export function groupBy<T>(items: Iterable<T>, keyOf: (item: T) => string): Map<
 
 /** Lets the screen be drawn, or waits that many milliseconds. */
 export const pause = (milliseconds = 0): Promise<void> => new Promise((resolve) => setTimeout(resolve, milliseconds))
-
-export function b64toBlob(text: string, type = ''): Blob {
-  return new Blob([Uint8Array.from(atob(text), (character) => character.charCodeAt(0))], { type })
-}
 
 /** The bytes as a data address, for an image or a stored attachment. */
 export function convertBlobToBase64(blob: Blob): Promise<string> {

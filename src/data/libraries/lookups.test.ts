@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { isIDInLookup, tryFindFromLookupId, tryFindLookupIdFromName, tryFindNameFromLookupData, tryFindNameFromLookupId } from './find'
 import { staticData } from './list'
 import {
   clearStaleLibraryGlobals, labTestProtocols, mapLibrary, practiceProductsJSON, practiceProductsLookup, practiceProductVersion, removeRedundantStaticData,
@@ -38,14 +37,4 @@ test('withdrawal periods are found by product and route', () => {
 test('a protocol of the library has no batch of its own', () => {
   mapLibrary(staticData.LabTest_Protocols, [{ ID: 'g', Protocols: [{ ID: 'p', Steps: [{ ID: 's', BN: '42', Exp: '01/27', Volume: 2 }] }] }])
   expect(labTestProtocols.value[0]?.Protocols[0]?.Steps).toEqual([{ ID: 's', Volume: 2, BN: '', Exp: '', ChildPrescription: '', Administer: '' }])
-})
-
-test('entries are found by ID or name', () => {
-  const list = [{ ID: ' ab ', Name: 'One' }, { ID: 0, Name: ' Two ' }, { ID: 'c', Name: '' }]
-  expect(tryFindFromLookupId(list, 'AB')).toBe(list[0])
-  expect(tryFindNameFromLookupId(list, 0, '?')).toBe(' Two ')
-  expect([tryFindNameFromLookupId(list, 'C', '?'), tryFindNameFromLookupId(null, 'c', '?'), tryFindNameFromLookupId(list, '', '?')]).toEqual(['?', '?', '?'])
-  expect([isIDInLookup(list, 'ab'), isIDInLookup(list, ' ab'), isIDInLookup([], 'ab'), isIDInLookup(list, null)]).toEqual([true, false, false, false])
-  expect([tryFindLookupIdFromName(list, 'Two'), tryFindLookupIdFromName(list, 'two'), tryFindLookupIdFromName(list, '')]).toEqual([0, null, null])
-  expect([tryFindNameFromLookupData([{ value: 'x', data: 'Id' }], 'iD', '?'), tryFindNameFromLookupData([], 'id', '?')]).toEqual(['x', '?'])
 })

@@ -77,8 +77,6 @@ export const IsCompletePendingOrInFlight = (task: Sent): boolean => task.IsServe
 /** Nothing may be added or changed once the practice has the completed task, or is about to have it. */
 export const isOpenForChanges = (task: Sent): boolean => !task.SyncDate && !IsCompletePendingOrInFlight(task)
 
-export const isCompleteLocalOnly = (task: Pick<TaskFields, 'Complete' | 'SyncDate'>): boolean => task.Complete && !task.SyncDate
-
 // ---------------------------------------------------------------- colour
 
 export const taskColours = { synced: '#5cb85c', toSend: '#d9534f', ready: '#428bca', known: '#ffc40d', own: '#fff' } as const
