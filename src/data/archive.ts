@@ -12,6 +12,9 @@ import { toBeRead } from './opening'
 import { ServerFailure, upload } from './server'
 import { call } from './store'
 
+/** Empties the device. `isCopied`: the practice has a copy of all that is on it. Set by whoever knows what would be lost. */
+export const reset = { start: async (_isCopied: boolean): Promise<void> => {} }
+
 const folder = 'Brisvo/Archives'
 const timeForm = 'DDMMYYYY_HHmm_ssSSS'
 
@@ -39,7 +42,7 @@ export const archiveName = (date = dayjs()): string => `VetQUARVEL_${date.format
 /** Size of the database in megabytes, as last measured by an archive. */
 export let dbSize = 1
 
-/** Copies the database into the archives. Whoever goes on to delete data waits for it: it throws when there is no copy. */
+/** Copies the database into the archives. It throws when there is no copy. */
 export async function _archiveDB(): Promise<void> {
   const file = await call('exportFile')
   const path = `${folder}/${archiveName()}.db`
@@ -103,9 +106,14 @@ function pickArchive(archives: Archive[]): Promise<Archive | null> {
 
 export const _uploadThisDB = (silent: boolean): Promise<void> => uploadDatabase(null, silent)
 
-/** Sends an archive, or the database itself. A silent one leaves no breadcrumbs. */
+/** Sends an archive, or the database itself, and offers to begin anew. A silent one leaves no breadcrumbs. */
 export async function uploadDatabase(archive: string | null, silent: boolean): Promise<void> {
-  if (!(await ask(res.AreYouSureYouWantToUploadThisDatabase, res.OK, res.Cancel))) return
+  if (!(await ask(res.AreYouSureYouWantToUploadThisDatabase, res.OK, res.Cancel)) || !(await sendCopy(archive, silent))) return
+  if (await ask(res.WouldYouLikeToResetTheApplication, res.Yes, res.No)) await reset.start(!archive)
+}
+
+/** True once the practice has it. Otherwise the user has been told why not. */
+export async function sendCopy(archive: string | null = null, silent = false): Promise<boolean> {
   const leave = silent ? () => {} : tryAddBreadcrumb
   const control = new AbortController()
   leave('Uploading Database', 'Start')
@@ -115,15 +123,18 @@ export async function uploadDatabase(archive: string | null, silent: boolean): P
     const size = await whileSaving(res.UploadingDatabase, sendDatabase(archive, control.signal))
     leave('Uploading Database', `Complete (Code: 200, Sent: ${size})`)
   } catch (failure) {
-    if (control.signal.aborted) return leave('Uploading Aborted')
+    if (control.signal.aborted) {
+      leave('Uploading Aborted')
+      return false
+    }
     leave(failure instanceof ServerFailure && failure.status ? 'Uploading Database Server Error Code' : 'Uploading Database', (failure as Error).message)
     toast.error(failure instanceof ServerFailure ? `${res.ErrorUploadingDatabase} ${failure.text}` : res.ErrorUploadingDatabase)
-    return
+    return false
   } finally {
     transfer.heading = ''
   }
   toast.success(res.DatabaseUploadedSuccessfully)
-  if (await ask(res.WouldYouLikeToResetTheApplication, res.Yes, res.No)) await _deleteManager()
+  return true
 }
 
 /** Gives the bytes that the practice has now. */
@@ -138,7 +149,7 @@ async function sendDatabase(archive: string | null, signal: AbortSignal): Promis
   return file.size
 }
 
-/** Deletes the database and starts at the log-in with a new one. */
+/** Deletes the database and starts at the log-in with a new one. Only a reset does that, which knows what would be lost. */
 export async function _deleteManager(): Promise<void> {
   try {
     await during(`${res.Resetting} ${packageType()}`, () => call('wipe'))

@@ -131,6 +131,19 @@ export async function sendAll(byHand = false): Promise<void> {
   if (byHand && left[0]) explain(...left[0])
 }
 
+/** A record that only this device has. */
+export interface Unsent {
+  /** Whose log-in sends it; empty when anybody's does. */
+  user: string
+  name: string
+}
+
+/** What waits in the queues of everybody who uses this device. */
+export async function unsentOfAll(): Promise<Unsent[]> {
+  const lists = await Promise.all(outgoing.map(async (queue) => ((await queue.everybodys?.()) ?? []).map((row) => ({ user: row.Owner, name: queue.name?.(row) ?? queue.operation }))))
+  return lists.flat()
+}
+
 /** Fetches what is due, or everything of these kinds. */
 export async function downloadAll(every: 'hour' | 'day', force = false): Promise<void> {
   for (const kind of incoming) if ((kind.every ?? 'hour') === every && (force || isDue(kind))) await download(kind)

@@ -14,6 +14,9 @@ export interface SentRow {
   DateModified: string | number | null
 }
 
+/** A row, and whose log-in sends it: empty when anybody's does. */
+export type Owned<Row> = Row & { Owner: string }
+
 /** What one kind of upload needs. The loop around it is the same for all. */
 export interface Queue<Row extends SentRow = SentRow> {
   /** Asked of the permissions, and told when they refuse. */
@@ -32,6 +35,8 @@ export interface Queue<Row extends SentRow = SentRow> {
   accepted(rows: Row[]): Promise<void>
   /** What the user calls a record that the practice doesn't accept. */
   name?(row: Row): string
+  /** What waits of everybody who uses this device: a reset would lose it. */
+  everybodys?(): Promise<Owned<Row>[]>
   /** Once, after a run that sent something. */
   finished?(): Promise<void> | void
   /** How many of the user's records wait, for the header. Left out for usage data, which is none of their business. */
@@ -206,6 +211,10 @@ export function waitingRows<Columns extends readonly string[]>(table: Table<Colu
   const { sql, params } = belonging(table, whose)
   return read(`SELECT * FROM ${table.name} WHERE ${sql} AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ${limit}`, [...params, JSON.stringify(refused)])
 }
+
+/** All rows in a queue's table. `isShared`: anybody's log-in sends them. */
+export const rowsOfAll = <Columns extends readonly string[]>(table: Table<Columns>, isShared = false): Promise<Owned<StoredRow<Columns>>[]> =>
+  read(`SELECT *, ${isShared ? "''" : `UPPER(${table.owner})`} AS Owner FROM ${table.name} ORDER BY rowid`)
 
 export async function countRows(table: Pick<Table, 'name' | 'owner'>, whose: Whose = 'own'): Promise<number> {
   const { sql, params } = belonging(table, whose)

@@ -8,7 +8,7 @@ import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import type { EmailRecord, ErrorRecord as SentError, TelemetryRecord, TreatmentDecision } from '@/data/contract/queues'
 import { registerOutgoing } from '@/data/exchange'
-import { countRows, drain, removeSent, waitingRows, type Run, type SentRow } from '@/data/outbox'
+import { countRows, drain, removeSent, rowsOfAll, waitingRows, type Run, type SentRow } from '@/data/outbox'
 import { post } from '@/data/server'
 import { Batch, write } from '@/data/store'
 import { Breadcrumbs, Emails, Errors, Treatments, type Row } from '@/data/tables'
@@ -46,6 +46,7 @@ export const emailQueue = registerOutgoing<Row<typeof Emails.columns>>({
     const { emails, subject } = emailOf(row)
     return emails || subject
   },
+  everybodys: () => rowsOfAll(Emails),
   async count() {
     return (viewModel.Emails = await countRows(Emails))
   },
@@ -95,6 +96,7 @@ export const treatmentQueue = registerOutgoing<Row<typeof Treatments.columns>>({
   },
   accepted: (rows) => removeSent(Treatments, rows),
   name: () => res.Treatment,
+  everybodys: () => rowsOfAll(Treatments),
   count: () => getDirtyTreatmentCount(),
 })
 

@@ -1,6 +1,8 @@
+import type { DateText } from '@/core/dates'
 import { res } from '@/core/texts'
 import { registerOutgoing } from '../exchange'
 import { post } from '../server'
+import { read } from '../store'
 import { settings } from './settings'
 
 export const signatureQueue = registerOutgoing({
@@ -15,5 +17,6 @@ export const signatureQueue = registerOutgoing({
     await settings.stamp('LastSyncSettings')
   },
   name: () => res.Signature,
+  everybodys: () => read<{ ID: string; DateModified: DateText | null; Owner: string }>("SELECT ID, DateModified, UPPER(ID) AS Owner FROM UserSettings WHERE Data ->> 'SignatureUnsent' = 1"),
   count: async () => Number(settings?.SignatureUnsent ?? false),
 })

@@ -9,6 +9,7 @@ import { storeLibraries } from './libraries'
 import { rewrites } from './rewrites'
 import { rewriteMark } from './schema'
 import { dropUnreadable } from './unreadable'
+import { unsentVisits, visitsTaken } from './unsent'
 import { cleanTasks, mergeTasks } from './visits'
 import { encodeTasks } from './wholeTask'
 
@@ -68,6 +69,6 @@ function* takeAnswerApart(_database: TaskDatabase, answer: readonly Uint8Array[]
 }
 
 /** Every task under the name by which `work` starts it. */
-export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, mergeTasks, cleanTasks, encodeTasks, storeLibraries, takeAnswerApart } satisfies Record<string, Task>
+export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, mergeTasks, cleanTasks, encodeTasks, unsentVisits, visitsTaken, storeLibraries, takeAnswerApart } satisfies Record<string, Task>
 
 export type WorkerTasks = typeof tasks

@@ -64,7 +64,7 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
   }
   for (const id of payload.DeletedTasks ?? []) {
     for (const row of rowsNamed(database, id, merge.user)) {
-      if (holdsUnsent(database, row, merge)) result.kept.push(String(row.ID))
+      if (holdsUnsent(database, row, merge)) result.kept.push(withdraw(database, row))
       else remove(database, row)
       result.changed++
     }
@@ -83,6 +83,12 @@ const holdsRecords = (database: TaskDatabase, { ID }: TaskRow, { open }: TasksMe
   ID === open || database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [ID]).length > 0
 
 const remove = (database: TaskDatabase, { ID }: TaskRow): void => deletionWithOwned(table, String(ID)).forEach(({ sql, params }) => database.run(sql, params))
+
+/** The practice says so once, and takes no open copy of it from then on. */
+function withdraw(database: TaskDatabase, { ID }: TaskRow): string {
+  database.run("UPDATE Tasks SET Withdrawn = 'true' WHERE ID = ?", [ID])
+  return String(ID)
+}
 
 function mergeTask(database: TaskDatabase, incoming: TaskRecord, merge: TasksMerge, move: (row: TaskRow) => void): void {
   const key = taskKey(incoming)
@@ -109,7 +115,7 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, merge: TasksMer
   if (word === 'current') task.Dirty = unheard.length > 0
   // What the practice has complete can't be opened here again.
   if (news.SyncDate) Object.assign(task, { Complete: news.Complete, DateTimeComplete: news.DateTimeComplete ?? task.DateTimeComplete })
-  put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited })
+  put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited, Withdrawn: null })
 }
 
 /** Whose completed copy the practice holds: the device's as it is now, an older one of it, or somebody else's. */

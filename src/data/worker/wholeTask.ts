@@ -8,7 +8,7 @@ const parts: Readonly<Record<string, (database: TaskDatabase, key: string) => un
   DeliveryNotes: readNote,
 }
 
-const recordsOf = (database: TaskDatabase, key: string): object => Object.fromEntries(Object.entries(parts).map(([name, read]) => [name, read(database, key)]))
+export const recordsOf = (database: TaskDatabase, key: string): object => Object.fromEntries(Object.entries(parts).map(([name, read]) => [name, read(database, key)]))
 
 /** A task that goes up with all that was recorded, by its key. */
 export interface Going {

@@ -10,7 +10,7 @@ import { clientsChanged } from '@/data/clients'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { registerIncoming, registerOutgoing } from '@/data/exchange'
 import { editsAccepted } from '@/data/fields'
-import { countRows, inTurn, waitingRows } from '@/data/outbox'
+import { countRows, inTurn, rowsOfAll, waitingRows } from '@/data/outbox'
 import { commsErrorHandler, post, postForBytes } from '@/data/server'
 import { read, work, write } from '@/data/store'
 import { GlobalInfo, Modified_Animals, type Row } from '@/data/tables'
@@ -212,6 +212,7 @@ export const modifiedAnimals = registerOutgoing<Correction>({
     const { ManagementID, AnimalID } = JSON.parse(Data) as AnimalRecord
     return `${ManagementID || ''} (${AnimalID})`.trim()
   },
+  everybodys: () => rowsOfAll(Modified_Animals, session.isBrisvo),
   count: () => countRows(Modified_Animals, whose()),
 })
 

@@ -104,6 +104,11 @@ export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>
     await clientsWereStored()
   },
   name: ({ FullName }) => String(FullName),
+  everybodys: () => read(
+    `SELECT *, coalesce(CASE WHEN ?2 = 0 THEN UPPER(Data ->> 'UserID') WHEN PracticeID <> ?1 THEN (SELECT UPPER(ID) FROM TaskManagers WHERE UPPER(Data ->> 'PracticeID') = PracticeID) END, '') AS Owner
+      FROM Clients WHERE Dirty = 'true' ORDER BY rowid`,
+    [session.currentPractice, Number(session.isBrisvo)],
+  ),
   // The practice adds what it knows, and may have refused a user name.
   finished: async () => void (await download(clientsDownload)),
   async count() {

@@ -1,55 +1,77 @@
-import { dayjs, localText } from '@/core/dates'
-import { ask, toast } from '@/core/dialogs'
-import { BrisvoErrorHandler, tryAddBreadcrumb } from '@/core/errors'
+import { ask, choose } from '@/core/dialogs'
+import { RecordError } from '@/core/errors'
+import { mayLeave } from '@/core/leaving'
 import { during } from '@/core/progress'
-import { appVersion, packageType, session } from '@/core/session'
-import { format, res } from '@/core/texts'
-import { _archiveDB, _deleteManager } from '@/data/archive'
-import { download, sendAll } from '@/data/exchange'
-import { countWaiting, waiting } from '@/data/outbox'
-import { commsErrorHandler, postEncoded, ServerFailure } from '@/data/server'
-import { read } from '@/data/store'
-import { permissions } from '@/data/user/permissions'
-import { encoded } from './completion'
-import { tasksDownload } from './exchange'
-import { _getTaskModel } from './store'
-import type { Task } from './Task'
-import { viewModel } from '../user/TaskManager'
+import { packageType, session } from '@/core/session'
+import { res } from '@/core/texts'
+import { _archiveDB, _deleteManager, reset, sendCopy } from '@/data/archive'
+import type { Unsent } from '@/data/exchange'
+import { ServerFailure } from '@/data/server'
+import { isStoreBlocked, read } from '@/data/store'
+import { sendEverything, unsent } from './unsent'
 
-/** Empties the device and starts anew, once the practice has everything or the user knows what would be lost. */
 export async function resetDevice(): Promise<void> {
-  if (!permissions?.getPermission('ResetSync', permissions.Login)) {
-    return toast.warning(res.NoConnectionAvailableResetCannotOccurWithoutAnInternetConnectionPleaseTryAgainLater)
-  }
-  if (!(await ask(res.AreYouSureYouWouldLikeToResetAllDataEntriesWillBeSynced, res.Reset, res.Cancel))) return
-  try {
-    if (!(await during(`${res.Resetting} ${packageType()}`, secureRecords))) return
-  } catch (failure) {
-    // Nothing has been deleted.
-    return failure instanceof ServerFailure ? commsErrorHandler(failure, true) : BrisvoErrorHandler(failure)
-  }
+  if (await ask(res.AreYouSureYouWouldLikeToResetAllDataEntriesWillBeSynced, res.Reset, res.Cancel)) await emptyDevice()
+}
+
+reset.start = (isCopied) => emptyDevice(isCopied ? 'sent' : 'none')
+
+/** Whether the practice has a copy of all data. Those of another server can't go to this one. */
+type Copy = 'none' | 'sent' | 'impossible'
+
+/**
+ * The only way to empty a device. Everything goes to the practice first, and the user has read the name of what doesn't. Nobody
+ * gives up a colleague's records that could still be sent, or copied.
+ */
+export async function emptyDevice(copy: Copy = 'none'): Promise<void> {
+  if (!(await mayLeave())) return
+  const obstacle = await during(`${res.Resetting} ${packageType()}`, send)
+  const left = await unsent()
+  const colleagues = left?.filter(({ user }) => user && user !== session.currentUser)
+  if (copy === 'none' && (!colleagues || colleagues.length)) return sendCopyFirst(colleagues)
+  const question = [obstacle, await lossOf(left, copy)].filter(Boolean).join('\n\n')
+  // The safe answer lies where the thumb has just said yes.
+  if (question && (await choose(question, [res.Cancel, res.Reset])) !== 1) return
+  // A full device may have no room for it.
+  await _archiveDB().catch(RecordError)
   await _deleteManager()
 }
 
-/** False when the user would rather keep what the practice doesn't take. */
-async function secureRecords(): Promise<boolean> {
-  await sendAll()
-  await countWaiting()
-  if (waiting.value && !(await ask(format(res.FORMATO0FORMATCRecordsHaveNotReachedThePracticeAndWouldBeLost, waiting.value), res.Reset, res.Cancel))) return false
-  await _archiveDB()
-  // The copies that go now are whole: they would undo what the office has changed since.
-  await download(tasksDownload)
-  tryAddBreadcrumb('ResetSync')
-  await postEncoded('ResetSync', await encoded(await openTasks(), {}, { practiceID: viewModel.PracticeID, deviceID: encodeURIComponent(viewModel.Device), version: appVersion() }))
-  return true
+/** Colleagues can send their own in the same way. Who doesn't come back leaves it in the copy. */
+async function sendCopyFirst(colleagues: readonly Unsent[] | undefined): Promise<void> {
+  const text = colleagues
+    ? `${res.ThisWaitsForTheLogInOfWhoRecordedIt}\n${await listOf(colleagues)}\n\n${res.IfSomebodyDoesNotComeBackSendACopyFirst}`
+    : res.TheRecordsHereCannotBeReadSoNobodyCanSayWhatWouldBeLost
+  if ((await choose(text, [res.OK, res.UploadDatabase])) === 1 && (await sendCopy())) await emptyDevice('sent')
 }
 
-/** With what was recorded on them: the next log-in brings it back. */
-async function openTasks(): Promise<Task[]> {
-  const rows = await read<{ ID: string }>(
-    "SELECT ID FROM Tasks WHERE TaskManagerID = ? AND coalesce(SyncDate, '') = '' AND DateModified > ?",
-    [session.currentUser, localText(dayjs().subtract(1, 'year'))],
-  )
-  const tasks = await Promise.all(rows.map(({ ID }) => _getTaskModel(ID)))
-  return tasks.filter((task) => task !== null)
+/** Gives what stood in the way, in the user's words. */
+async function send(): Promise<string> {
+  if (!session.currentUser || isStoreBlocked()) return ''
+  try {
+    await sendEverything()
+    return ''
+  } catch (failure) {
+    if (failure instanceof ServerFailure) return `${failure.text} ${res.AfterTheResetLoggingInNeedsTheInternet}`
+    RecordError(failure)
+    return res.NotEverythingCouldBeSent
+  }
+}
+
+async function lossOf(left: readonly Unsent[] | null, copy: Copy): Promise<string> {
+  if (!left) return res.TheRecordsHereCannotBeReadSoNobodyCanSayWhatWouldBeLost
+  if (!left.length) return ''
+  const reason = session.currentUser ? '' : `${res.NobodyIsLoggedInSoNothingCanBeSent} `
+  return `${reason}${copy === 'sent' ? res.ThePracticeHasThisOnlyInTheCopy : res.ThisHasNotReachedThePracticeAndWouldBeLost}\n${await listOf(left)}`
+}
+
+/** Each by its name, below that of the person who recorded it. */
+async function listOf(records: readonly Unsent[]): Promise<string> {
+  const users = await read<{ ID: string; Name: string }>('SELECT UPPER(ID) AS ID, Name FROM Users')
+  const people = [...new Set(records.map(({ user }) => user))]
+  return people.map((person) => [
+    '',
+    ...users.filter(({ ID }) => ID === person).map(({ Name }) => Name),
+    ...records.filter(({ user }) => user === person).map(({ name }) => `• ${name}`),
+  ].join('\n')).join('\n')
 }

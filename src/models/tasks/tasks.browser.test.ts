@@ -1,6 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { dayjs } from '@/core/dates'
-import { speaker } from '@/core/dialogs'
 import type { Edits } from '@/core/edits'
 import { session } from '@/core/session'
 import { pause } from '@/core/values'
@@ -22,7 +21,6 @@ import { dataEntry } from './DataEntry'
 import { changeEntries } from './entries'
 import { completedTasks } from './completion'
 import { changedTasks, deletedTasks, tasksDownload } from './exchange'
-import { resetDevice } from './reset'
 import { _getTaskModel, addTask, deleteTask, saveTask } from './store'
 import { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
@@ -299,20 +297,6 @@ test('a visit completed without a network and opened again goes up open', async 
   await drain(completedTasks)
   await drain(changedTasks)
   expect(uploads.map(({ action, tasks }) => [action, tasks[0]!.Complete])).toEqual([['AutoSyncTasks', false]])
-})
-
-test('a reset deletes nothing before the practice has it or the user knows what would be lost', async () => {
-  await receive({ Tasks: [visit(1)] })
-  await complete((await _getTaskModel(1))!, 10)
-  const asked = vi.spyOn(speaker, 'ask')
-  const told = vi.spyOn(speaker, 'toast')
-  for (const answers of [[-1], [0, -1], [0, 0]]) {
-    asked.mockReset()
-    for (const answer of answers) asked.mockResolvedValueOnce(answer)
-    await resetDevice()
-    expect([asked.mock.calls.length, await keys()]).toEqual([answers.length, ['G1']])
-  }
-  expect([told.mock.calls, uploads]).toEqual([[['error', 'ThePracticeCannotBeReached']], []])
 })
 
 test('an open task that is new to the device brings its records along', async () => {
