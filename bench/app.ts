@@ -23,19 +23,21 @@ async function appDir(): Promise<string> {
   return built
 }
 
-/**
- * Measures in the built app, on a device with storage on a real disk, beside a practice of its own. A mid-range phone's
- * processor is four times slower than that of a computer.
- */
-export async function withApp<T>({ large = false, screen = screens.phone, slower = 1 }, measure: (page: Page, practice: Practice) => Promise<T>): Promise<T> {
+/** How many times slower the processor of a mid-range phone is than that of a computer. */
+export const phoneRate = 4
+
+/** Measures in the built app, on a device with storage on a real disk, beside a practice of its own. Its processor can be slowed down on the way. */
+export async function withApp<T>({ large = false, screen = screens.phone, slower = 1 }, measure: (page: Page, practice: Practice, slowDown: (rate: number) => Promise<unknown>) => Promise<T>): Promise<T> {
   const profile = mkdtempSync(join(tmpdir(), 'profile-'))
   const practice = await startPractice({ port: 0, appDir: await appDir(), large })
   const { context, page } = await launchDevice(profile, screen)
   try {
-    await (await context.newCDPSession(page)).send('Emulation.setCPUThrottlingRate', { rate: slower })
+    const session = await context.newCDPSession(page)
+    const slowDown = (rate: number) => session.send('Emulation.setCPUThrottlingRate', { rate })
+    await slowDown(slower)
     // Functions sent to the page are compiled with this helper.
     await context.addInitScript('globalThis.__name = (named) => named')
-    return await measure(page, practice)
+    return await measure(page, practice, slowDown)
   } finally {
     await context.close()
     await practice.close()

@@ -1,5 +1,5 @@
 import { demoLogins } from '../practice/settings'
-import { withApp } from './app'
+import { phoneRate, withApp } from './app'
 import type { Figure } from './print'
 
 /** Gives the longest pause of the screen's thread until some time after the splash has gone. */
@@ -23,7 +23,7 @@ async function longestPause(): Promise<number> {
 
 /** The large practice, 48 MB, comes to a phone that has never had it. */
 export async function run(): Promise<Figure[]> {
-  return withApp({ large: true, slower: 4 }, async (page, practice) => {
+  return withApp({ large: true, slower: phoneRate }, async (page, practice) => {
     await page.goto(`${practice.url}/vet/`)
     await page.getByLabel('Username').fill(demoLogins.vet.username)
     await page.getByLabel('Password', { exact: true }).fill(demoLogins.vet.password)

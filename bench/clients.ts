@@ -1,4 +1,4 @@
-import { logIn, median, withApp } from './app'
+import { logIn, median, phoneRate, withApp } from './app'
 import type { Figure } from './print'
 
 /** Types a letter; gives the milliseconds until its results are painted, or null when they are those of the letter before. */
@@ -54,7 +54,7 @@ async function search(slower: number): Promise<{ keys: number[]; frame: number }
 }
 
 export async function run(): Promise<Figure[]> {
-  const [computer, phone] = [await search(1), await search(4)]
+  const [computer, phone] = [await search(1), await search(phoneRate)]
   return [
     { name: 'Client search over 5,000, the slowest key on screen', figure: Math.max(...computer.keys), unit: 'ms', limit: 50, beside: 'aim' },
     { name: 'The middle key, beside a frame in which nothing is searched', figure: median(computer.keys), unit: 'ms', limit: computer.frame + 50, beside: 'frame + 50 =' },

@@ -41,7 +41,7 @@ const table: Paper = {
 export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'documents-'))
   const server = await serveDrawing(folder)
-  const context = await openProfile()
+  const context = await openProfile(join(folder, 'profile'))
   try {
     const page = await context.newPage()
     await page.goto(`${server.resolvedUrls!.local[0]}draw.js`)

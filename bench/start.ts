@@ -1,4 +1,4 @@
-import { logIn, median, withApp } from './app'
+import { logIn, median, phoneRate, withApp } from './app'
 import type { Figure } from './print'
 
 /** Milliseconds from the start of the page until something is ready behind the splash. Without it, the measurement ends with what the page says instead. */
@@ -13,7 +13,7 @@ const readyAt = (selector: string): Promise<number> =>
   })
 
 export async function run(): Promise<Figure[]> {
-  return withApp({}, async (page, practice) => {
+  return withApp({}, async (page, practice, slowDown) => {
     const measure = async (selector: string) => {
       const times: number[] = []
       for (let round = 0; round < 7; round++) {
@@ -28,9 +28,12 @@ export async function run(): Promise<Figure[]> {
     const login = await measure('input[type=password]')
     await logIn(page, practice)
     const home = await measure('.q-page')
+    await slowDown(phoneRate)
+    const onPhone = await measure('.q-page')
     return [
       { name: 'Start to the log-in, from a warm cache', figure: login, unit: 'ms', limit: 500, beside: 'aim' },
       { name: 'Start of a logged-in user to their home', figure: home, unit: 'ms', limit: 500, beside: 'aim' },
+      { name: 'The same with the processor of a phone', figure: onPhone, unit: 'ms', limit: 1000, beside: 'aim' },
     ]
   })
 }

@@ -7,7 +7,7 @@ import { Task } from '../src/models/tasks/Task'
 import { demoLogins } from '../practice/settings'
 import { screens } from '../test/browser'
 import { inStore, openPage, openProfile, serveStorePage } from '../test/fixtures/storeServer'
-import { logIn, median, withApp } from './app'
+import { logIn, median, phoneRate, withApp } from './app'
 import type { Figure } from './print'
 
 /** Scores cow after cow by taps. Gives the milliseconds from each "Next" until that cow is stored and the next one chosen. */
@@ -36,7 +36,6 @@ async function scoreCows(count: number): Promise<number[]> {
     if (cow < count - 1) await chooseCow()
     times.push(performance.now() - start)
   }
-  tap('Done')
   return times
 }
 
@@ -56,7 +55,7 @@ async function copyHerds(): Promise<number> {
   return (await page.read<{ count: number }>(`SELECT count(*) AS count FROM ${name}`))[0]!.count
 }
 
-const scoring = (): Promise<Figure[]> => withApp({ large: true }, async (page, practice) => {
+const scoring = (): Promise<Figure[]> => withApp({ large: true }, async (page, practice, slowDown) => {
   const client = practice.held('client').toSorted((one, other) => other.Animals - one.Animals)[0]!
   await practice.tasks.create(demoLogins.vet.username, client.ID, { Title: 'Whole herd', ScheduledStartDate: localText(dayjs().startOf('day')) })
   await logIn(page, practice)
@@ -67,7 +66,11 @@ const scoring = (): Promise<Figure[]> => withApp({ large: true }, async (page, p
   await page.locator('.task-menu').getByRole('button', { name: 'Enter Data' }).click()
   await page.getByRole('button', { name: 'Body Condition Scoring', exact: true }).click()
   await page.locator('.tile').first().waitFor()
-  const times = await page.evaluate(scoreCows, 300)
+  const times = await page.evaluate(scoreCows, 270)
+  await slowDown(phoneRate)
+  const onPhone = await page.evaluate(scoreCows, 30)
+  await slowDown(1)
+  await page.getByRole('button', { name: 'Done', exact: true }).click()
   const opened: number[] = []
   for (let round = 0; round < 5; round++) {
     // Another page closes the task; the way back begins without one.
@@ -82,6 +85,7 @@ const scoring = (): Promise<Figure[]> => withApp({ large: true }, async (page, p
     { name: `From one cow to the next, ${animals} animals on the device`, figure: median(times.slice(0, 20)), unit: 'ms', limit: 100, beside: 'aim' },
     { name: 'The same after 200 cows', figure: median(times.slice(180, 200)), unit: 'ms', limit: 100, beside: 'aim' },
     { name: 'One of twenty takes longer than', figure: times.slice(0, 200).sort((one, other) => one - other)[190]!, unit: 'ms', limit: 100, beside: 'aim' },
+    { name: 'From one cow to the next with the processor of a phone', figure: median(onPhone), unit: 'ms', limit: 50, beside: 'aim' },
     { name: 'Opening a task with 300 entries', figure: median(opened), unit: 'ms', limit: 200, beside: 'aim' },
   ]
 })
@@ -132,7 +136,7 @@ async function scoreRow(count: number): Promise<number[]> {
   return times
 }
 
-const mobility = (): Promise<Figure[]> => withApp({ large: true, screen: screens.tablet }, async (page, practice) => {
+const mobility = (): Promise<Figure[]> => withApp({ large: true, screen: screens.tablet }, async (page, practice, slowDown) => {
   const client = practice.held('client').toSorted((one, other) => other.Animals - one.Animals)[0]!
   await practice.tasks.create(demoLogins.vet.username, client.ID, { Title: 'Whole herd', ScheduledStartDate: localText(dayjs().startOf('day')) })
   await logIn(page, practice)
@@ -150,10 +154,13 @@ const mobility = (): Promise<Figure[]> => withApp({ large: true, screen: screens
   await page.getByText('1000 / 1000').waitFor()
   await openWith(2000)
   const times = await page.evaluate(scoreRow, 50)
+  await slowDown(phoneRate)
+  const onPhone = await page.evaluate(scoreRow, 50)
   return [
     { name: 'Mobility of 1,000 cows scored in bulk', figure: herd, unit: 'ms', limit: 2000, beside: 'aim' },
     { name: 'From a tap on a score to the next cow, 1,000 scored', figure: median(times), unit: 'ms', limit: 100, beside: 'aim' },
     { name: 'One of ten takes longer than', figure: times.sort((one, other) => one - other)[44]!, unit: 'ms', limit: 100, beside: 'aim' },
+    { name: 'From a score to the next cow with the processor of a phone', figure: median(onPhone), unit: 'ms', limit: 50, beside: 'aim' },
   ]
 })
 
