@@ -1,5 +1,7 @@
 // Runs every check: texts, types, lint, and all tests in Node.js and in a real browser.
+import { execFile } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { promisify } from 'node:util'
 import { browser, packages, run } from './ready.mjs'
 
 packages()
@@ -9,26 +11,34 @@ const report = '.tmp/tests.json'
 mkdirSync('.tmp', { recursive: true })
 rmSync(report, { force: true })
 
+function texts() {
+  try {
+    return writeDictionaries() > 0
+  } catch (failure) {
+    console.error(failure.message)
+    return false
+  }
+}
+
+/** Runs while the tests do, and says after them what it has found. */
+const beside = (...command) => promisify(execFile)('npx', command, { shell: process.platform === 'win32', maxBuffer: Infinity }).then(() => true, ({ stdout, stderr }) => {
+  console.log(stdout + stderr)
+  return false
+})
+
+const reporters = ['default', 'json', './scripts/retries.mjs'].map((name) => `--reporter=${name}`)
 const checks = {
-  texts() {
-    try {
-      return writeDictionaries() ? 0 : 1
-    } catch (failure) {
-      console.error(failure.message)
-      return 1
-    }
-  },
-  types: () => run('npx', ['vue-tsc', '--noEmit']),
-  lint: () => run('npx', ['eslint', '.', '--max-warnings', '0', '--cache', '--cache-location', '.tmp/eslint']),
-  tests: () => run('npx', ['vitest', 'run', '--reporter=default', '--reporter=json', `--outputFile.json=${report}`, ...process.argv.slice(2)]),
+  texts: texts(),
+  types: beside('vue-tsc', '--noEmit'),
+  lint: beside('eslint', '.', '--max-warnings', '0', '--cache', '--cache-location', '.tmp/eslint'),
+  tests: run('npx', ['vitest', 'run', ...reporters, `--outputFile.json=${report}`, ...process.argv.slice(2)]) === 0,
 }
 
 let passed = 0
 let failed = 0
 for (const [name, check] of Object.entries(checks)) {
-  const started = Date.now()
-  const ok = check() === 0
-  console.log(`${ok ? 'ok    ' : 'FAILED'} ${name} (${((Date.now() - started) / 1000).toFixed(0)} s)`)
+  const ok = await check
+  console.log(`${ok ? 'ok    ' : 'FAILED'} ${name}`)
   if (ok) passed++
   else failed++
 }

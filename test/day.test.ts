@@ -4,29 +4,15 @@ import { dayjs, localText } from '@/core/dates'
 import type { Action } from '@/data/contract/actions'
 import type { ClientRecord } from '@/data/contract/clients'
 import type { DataEntryRecord, NoteLine, TaskRecord } from '@/data/contract/tasks'
+import type { BCS_Form } from '@/models/entries/bodyCondition'
+import type { Mobility_Form } from '@/models/entries/mobility'
+import type { DiagnosisTreatment } from '@/models/entries/treatment'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
+import { complete, enteredOn, record, recordAndCorrect, tap, tapInMenu, type Entered, type Form } from './entries'
 import { kill } from './fixtures/storeServer'
 import { atHome, folder, inStore, logIn, openDevice, openPractice } from './harness'
-
-interface Kind {
-  type: number
-  form: string
-  /** Two animals get the first two; the third one corrects the first. */
-  values: readonly [string, string, string]
-  enter(app: Page, value: string): Promise<void>
-  /** The value itself stores it and goes on to the next animal. */
-  atOnce?: boolean
-  /** Reads it again from what the practice holds. */
-  held(payload: Record<string, unknown>): unknown
-}
-
-async function scan(app: Page, days: string): Promise<void> {
-  const field = app.getByRole('textbox', { name: 'Days Pregnant' })
-  if (!(await field.isVisible())) await tap(app, 'Pregnant')
-  await field.fill(String(parseInt(days)))
-}
 
 /** In place of what was found before, with a dose of its own. */
 async function treat(app: Page, name: string): Promise<void> {
@@ -44,77 +30,23 @@ async function treat(app: Page, name: string): Promise<void> {
   await quantity.fill(String(name.length))
 }
 
-/** Every kind of record that goes through the day. A new form joins with a line. */
-const kinds: readonly Kind[] = [
-  { type: DataEntryFormTypes.BCS, form: 'Body Condition Scoring', values: ['2.75', '3.25', '3.50'], enter: (app, score) => tap(app, score), held: ({ Score }) => Score },
-  { type: DataEntryFormTypes.Fertility, form: 'Scanning & PD', values: ['61 Days', '75 Days', '62 Days'], enter: scan, held: ({ Days }) => `${String(Days)} Days` },
-  { type: DataEntryFormTypes.GeneralNotes, form: 'General Notes', values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'], enter: (app, text) => app.getByRole('textbox', { name: 'Notes' }).fill(text), held: ({ Notes }) => Notes },
-  { type: DataEntryFormTypes.HeatService, form: 'Breeding Events', values: ['Heat', 'Service', 'Calving'], enter: (app, type) => tap(app, type), held: ({ Data }) => (Data as { Type: string }[]).map(({ Type }) => Type).join() },
-  { type: DataEntryFormTypes.Mobility, form: 'Mobility Scoring', values: ['2', '0', '3'], enter: (app, score) => tap(app, `Score ${score}`), atOnce: true, held: ({ Score }) => Score },
-  { type: DataEntryFormTypes.DiagnosisTreatments, form: 'Diagnosis and Treatments', values: ['Mastitis', 'Größe "XL" & 100 %', 'Milk fever'], enter: treat, held: ({ CaseID }) => CaseID },
+/** One for each way of storing; all other forms are in `forms.test.ts`. */
+const forms: readonly Form[] = [
+  { name: 'Body Condition Scoring', type: DataEntryFormTypes.BCS, values: ['2.75', '3.25', '3.50'], enter: tap, held: ({ Score }) => Score } satisfies Form<BCS_Form>,
+  { name: 'Mobility Scoring', type: DataEntryFormTypes.Mobility, values: ['2', '0', '3'], enter: (app, score) => tap(app, `Score ${score}`), held: ({ Score }) => Score, atOnce: true } satisfies Form<Mobility_Form>,
+  { name: 'Diagnosis and Treatments', type: DataEntryFormTypes.DiagnosisTreatments, values: ['Mastitis', 'Größe "XL" & 100 %', 'Milk fever'], enter: treat, held: ({ CaseID }) => CaseID } satisfies Form<DiagnosisTreatment>,
 ]
 
-type Entered = [form: string, animal: string, value: string]
-
-const tap = (app: Page, name: string): Promise<void> => app.getByRole('button', { name, exact: true }).click()
-/** The page under the visit's menu has some of the same buttons. Behind some names stands a count. */
-const tapInMenu = (app: Page, name: string): Promise<void> => app.locator('.task-menu').getByRole('button', { name: new RegExp(`^${name}( \\d+)?$`) }).click()
-
-/** Records a value for each animal that is chosen, from the visit's menu and back to it. Gives what the visit holds now. */
-async function record(app: Page, { form, enter, atOnce }: Kind, values: readonly string[], choose: (place: number) => Promise<void>): Promise<Entered[]> {
-  const entered: Entered[] = []
-  await tapInMenu(app, 'Enter Data')
-  await tapInMenu(app, form)
-  for (const [place, value] of values.entries()) {
-    await choose(place)
-    const details = await app.locator('.animal > p').innerText()
-    entered.push([form, details.includes(' · ') ? details.split(' · ')[0]! : await app.locator('.big-number').inputValue(), value])
-    await enter(app, value)
-    if (!atOnce) await tap(app, 'Next')
-  }
-  await tap(app, 'Done')
-  return entered
-}
-
-async function correct(app: Page, { form, enter, atOnce }: Kind, entry: Entered, value: string): Promise<void> {
-  await tapInMenu(app, 'View Data')
-  await tapInMenu(app, form)
-  const dialog = app.getByRole('dialog', { name: form })
-  await dialog.getByRole('row').filter({ hasText: entry[1] }).getByRole('button', { name: 'Edit' }).click()
-  await enter(app, value)
-  if (!atOnce) await tap(app, 'Save')
-  await dialog.getByText(value).first().waitFor()
-  await dialog.getByRole('button', { name: 'Close' }).click()
-  await tapInMenu(app, 'Back')
-  entry[2] = value
-}
-
 /** Two animals with each form, the first of them corrected. */
-async function work(app: Page, choose: (place: number) => Promise<void>): Promise<Entered[]> {
+async function work(app: Page, choose?: (place: number) => Promise<void>): Promise<Entered[]> {
   const all: Entered[] = []
-  for (const kind of kinds) {
-    const [first, ...others] = await record(app, kind, kind.values.slice(0, 2), choose)
-    await correct(app, kind, first!, kind.values[2])
-    all.push(first!, ...others)
-  }
+  for (const form of forms) all.push(...(await recordAndCorrect(app, form, choose)))
   return all
-}
-
-async function complete(app: Page): Promise<void> {
-  await tapInMenu(app, 'Complete Task')
-  for (const answer of ['Discard Delivery Note', 'Complete']) await app.getByRole('alertdialog').getByRole('button', { name: answer }).click()
-  await app.getByText('Syncing Task: ').first().waitFor()
 }
 
 /** A visit of the day, all day long, so that it is next whenever this runs. */
 const plan = (practice: Practice, { ID }: ClientRecord) =>
   practice.tasks.create(demoLogins.vet.username, ID, { Title: 'Herd visit', ScheduledStartDate: localText(dayjs().startOf('day')), DurationType: 1, DurationValue: 1439 })
-
-/** What the practice holds of a visit, as it was entered. */
-const enteredOn = ({ DataEntries }: TaskRecord): Entered[] => (DataEntries as DataEntryRecord[]).map(({ DataEntryType, Name, Payload }) => {
-  const { form, held } = kinds.find(({ type }) => type === DataEntryType)!
-  return [form, Name, String(held(JSON.parse(Payload) as Record<string, unknown>))]
-})
 
 interface Treated {
   Payload: string
@@ -132,7 +64,6 @@ const given = (entries: unknown): Doses => Object.fromEntries((entries as Treate
 const charged = (lines: readonly Record<string, unknown>[]): Doses => Object.fromEntries(lines.flatMap(({ AnimalTreatMap }) =>
   Object.entries(AnimalTreatMap as Record<string, { treatment: { treatment: { quantity: number } } }>).map(([ID, { treatment }]) => [ID.toUpperCase(), treatment.treatment.quantity])))
 
-const nextCow = (app: Page) => () => app.locator('.tiles .tile').first().click()
 const nameOf = ({ Forename, Surname }: ClientRecord): string => `${Forename} ${Surname}`
 
 /** The user's tasks from a day on with their entries, as the device has them. */
@@ -183,7 +114,7 @@ test('a whole day with a bad line and a dying battery: the practice has all that
   await context.setOffline(true)
   mendLine()
   await open('Herd visit')
-  const morning = await work(app, nextCow(app))
+  const morning = await work(app)
   await restart(true)
   await open('Herd visit')
   await tapInMenu(app, 'Depart')
@@ -197,7 +128,7 @@ test('a whole day with a bad line and a dying battery: the practice has all that
   // One more cow on the way out.
   await open('Herd visit')
   await tapInMenu(app, 'Reopen Task')
-  morning.push(...(await record(app, kinds[0]!, ['4.00'], nextCow(app))))
+  morning.push(...(await record(app, forms[0]!, ['4.00'])))
   await complete(app)
 
   await app.getByRole('main').getByRole('button', { name: 'Add Task' }).click()
@@ -220,7 +151,7 @@ test('a whole day with a bad line and a dying battery: the practice has all that
   mendLine()
   await expect.poll(() => app.getByText('Complete, with the practice').count(), { timeout: 60_000 }).toBe(2)
   await app.getByText('Nothing to send').first().waitFor()
-  expect(visits().map(enteredOn)).toEqual([morning, afternoon])
+  expect(visits().map((visit) => enteredOn(visit, forms))).toEqual([morning, afternoon])
   const doses = visits().map(({ DataEntries }) => given(DataEntries))
   expect(doses.map((visit) => Object.values(visit))).toEqual([[10, 18], [10, 18]])
   expect(visits().map(({ DeliveryNotes }) => charged(DeliveryNotes!.Products))).toEqual(doses)
@@ -243,7 +174,7 @@ test('a device is emptied only once the practice has everything, and then goes o
   await logIn(app)
   await visit.click()
   await tapInMenu(app, 'Arrive')
-  const entered = await record(app, kinds[0]!, ['2.75', '3.25'], nextCow(app))
+  const entered = await record(app, forms[0]!, ['2.75', '3.25'])
   await tapInMenu(app, 'Back')
 
   async function reset(): Promise<void> {
@@ -261,9 +192,9 @@ test('a device is emptied only once the practice has everything, and then goes o
   await Promise.all([app.waitForEvent('load'), reset()])
   await logIn(app)
   await visit.click()
-  entered.push(...(await record(app, kinds[1]!, kinds[1]!.values.slice(0, 1), nextCow(app))))
+  entered.push(...(await record(app, forms[1]!, forms[1]!.values.slice(0, 1))))
   await complete(app)
   const held = () => practice.held('task').find((task) => task.ID === ID)!
   await expect.poll(() => held().SyncDate).toBeTruthy()
-  expect(enteredOn(held())).toEqual(entered)
+  expect(enteredOn(held(), forms)).toEqual(entered)
 })

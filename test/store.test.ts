@@ -17,6 +17,11 @@ const count = (tab: Page, table: string): Promise<number> =>
 const setQuota = async (tab: Page, quotaSize?: number) =>
   (await tab.context().newCDPSession(tab)).send('Storage.overrideQuotaForOrigin', { origin: new URL(server.address).origin, quotaSize })
 
+/** Rare losses show after many tries, for which `.ci/run` has the time. */
+const isThorough = !!process.env.THOROUGH
+const crashes = isThorough ? 5 : 1
+const takeovers = isThorough ? 17 : 4
+
 /** Saves a record in two tables, one after the other, until the browser is gone. */
 const saveOn = (tab: Page, first: number) =>
   tab.evaluate(async (from) => {
@@ -31,11 +36,11 @@ const saveOn = (tab: Page, first: number) =>
 
 // Generous, for machines on which more is going on.
 describe.concurrent('the database', { timeout: 300_000 }, () => {
-  // Each crash hits five databases, each in the middle of saves of its own: fifty in all.
-  test.each([1, 2])('keeps every acknowledged save when the browser is killed (%i of 2)', async () => {
+  // Each crash hits five databases, each in the middle of saves of its own: fifty in all when it is thorough.
+  test.each([1, 2])('keeps every acknowledged save when the browser is killed (%i of 2)', { retry: 0 }, async () => {
     const folder = newProfile()
     const saved = new Map<string, number>()
-    for (let round = 0; round <= 5; round++) {
+    for (let round = 0; round <= crashes; round++) {
       const context = await openProfile(folder, '--process-per-site')
       await context.exposeFunction('saved', (where: string, save: number) => void saved.set(where, save))
       await Promise.all(server.others.map(async (address) => {
@@ -51,19 +56,15 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
       kill(folder)
       await context.close().catch(() => {})
     }
-    expect(Math.min(...saved.values())).toBeGreaterThan(10)
+    expect(Math.min(...saved.values())).toBeGreaterThan(2 * crashes)
   })
 
-  test.each([
-    ['closing', 17],
-    ['busy', 17],
-    ['silent', 16],
-  ])('is taken over from a %s window %i times and stays right', async (manner, times) => {
+  test.each(['closing', 'busy', 'silent'])('is taken over from a %s window again and again and stays right', { retry: 0 }, async (manner) => {
     const context = await openProfile()
     let owner = await openPage(context, server.address)
     await owner.evaluate(() => page.open())
     let saved = 0
-    for (let round = 0; round < times; round++) {
+    for (let round = 0; round < takeovers; round++) {
       // Ten saves that are awaited, and a hundred under way when the other window comes.
       await owner.evaluate((from) => Promise.all(Array.from({ length: 10 }, (_, index) => page.tables.Errors.put(['U', `${from} ${index}`, '{}', '']))), round)
       saved += 10
@@ -175,7 +176,7 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
     const damagedPages = 40
     const size = await tab.evaluate(async (damaged) => {
       const { file, handle } = await page.storedFile('VetQUARVEL.db')
-      const stream = await handle.createWritable({ keepExistingData: true })
+      const stream = await page.openForWriting(handle)
       // Behind the pool's own header, from the middle on: there are only rows and their indexes.
       for (let index = 0; index < damaged; index++) await stream.write({ type: 'write', position: 4096 + 8192 * (4000 + index * 50), data: new Uint8Array(8192).fill(0x5a) })
       await stream.close()
@@ -215,7 +216,7 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
     await tab.evaluate(async (at) => {
       const { file, handle } = await page.storedFile('VetQUARVEL.db-wal')
       const [byte] = new Uint8Array(await file.slice(4096 + at, 4097 + at).arrayBuffer())
-      const stream = await handle.createWritable({ keepExistingData: true })
+      const stream = await page.openForWriting(handle)
       await stream.write({ type: 'write', position: 4096 + at, data: new Uint8Array([byte! ^ 1]) })
       await stream.close()
     }, place)

@@ -1,0 +1,77 @@
+import type { Page } from 'playwright'
+import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
+import type { DataEntryFormTypes } from '@/static/forms'
+import type { OneOf } from '@/static/options'
+
+/** How a kind of record is entered and found again. */
+export interface Form<Payload = object> {
+  /** Its name in the menus. */
+  name: string
+  type: OneOf<typeof DataEntryFormTypes>
+  /** Two animals get the first two; the third one corrects the first. View Data shows them as they stand here. */
+  values: readonly [string, string, string]
+  enter(app: Page, value: string): Promise<void>
+  /** The value again, from what the practice holds. */
+  held(payload: Payload): unknown
+  /** The value itself stores it and goes on to the next animal. */
+  atOnce?: boolean
+  /** Where its report names the animals, unless it begins with them. */
+  reportTab?: string
+}
+
+export type Entered = [form: string, animal: string, value: string]
+
+export const tap = (app: Page, name: string): Promise<void> => app.getByRole('button', { name, exact: true }).click()
+
+/** The page under the visit's menu has some of the same buttons. Behind some names stands a count. */
+export const tapInMenu = (app: Page, name: string): Promise<void> => app.locator('.task-menu').getByRole('button', { name: new RegExp(`^${name}( \\d+)?$`) }).click()
+
+export const nextCow = (app: Page) => () => app.locator('.tiles .tile').first().click()
+
+/** Records a value for each animal that is chosen, from the visit's menu and back to it. Gives what the visit holds now. */
+export async function record(app: Page, { name, enter, atOnce }: Form, values: readonly string[], choose: (place: number) => Promise<void> = nextCow(app)): Promise<Entered[]> {
+  const entered: Entered[] = []
+  await tapInMenu(app, 'Enter Data')
+  await tapInMenu(app, name)
+  for (const [place, value] of values.entries()) {
+    await choose(place)
+    const details = await app.locator('.animal > p').innerText()
+    entered.push([name, details.includes(' · ') ? details.split(' · ')[0]! : await app.locator('.big-number').inputValue(), value])
+    await enter(app, value)
+    if (!atOnce) await tap(app, 'Next')
+  }
+  await tap(app, 'Done')
+  return entered
+}
+
+async function correct(app: Page, { name, enter, atOnce }: Form, entry: Entered, value: string): Promise<void> {
+  await tapInMenu(app, 'View Data')
+  await tapInMenu(app, name)
+  const dialog = app.getByRole('dialog', { name })
+  await dialog.getByRole('row').filter({ hasText: entry[1] }).getByRole('button', { name: 'Edit' }).click()
+  await enter(app, value)
+  if (!atOnce) await tap(app, 'Save')
+  await dialog.getByText(value).first().waitFor()
+  await dialog.getByRole('button', { name: 'Close' }).click()
+  await tapInMenu(app, 'Back')
+  entry[2] = value
+}
+
+/** Two animals, the first of them corrected. */
+export async function recordAndCorrect(app: Page, form: Form, choose?: (place: number) => Promise<void>): Promise<Entered[]> {
+  const entered = await record(app, form, form.values.slice(0, 2), choose)
+  await correct(app, form, entered[0]!, form.values[2])
+  return entered
+}
+
+export async function complete(app: Page): Promise<void> {
+  await tapInMenu(app, 'Complete Task')
+  for (const answer of ['Discard Delivery Note', 'Complete']) await app.getByRole('alertdialog').getByRole('button', { name: answer }).click()
+  await app.getByText('Syncing Task: ').first().waitFor()
+}
+
+/** What the practice holds of a visit, as it was entered. */
+export const enteredOn = ({ DataEntries }: TaskRecord, forms: readonly Form[]): Entered[] => (DataEntries as DataEntryRecord[]).map(({ DataEntryType, Name, Payload }) => {
+  const form = forms.find(({ type }) => type === DataEntryType)
+  return form ? [form.name, Name, String(form.held(JSON.parse(Payload) as object))] : [`type ${DataEntryType}`, Name, Payload]
+})
