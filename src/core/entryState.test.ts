@@ -1,52 +1,52 @@
-import { beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { speaker } from './dialogs'
-import { CurrentDateNotTaskDateWarning, entryState, openTask, setCurrentDateTime, updateCurrentDateTime } from './entryState'
+import { CurrentDateNotTaskDateWarning, entryState, openTask, recordingDate, setCurrentDateTime, updateCurrentDateTime } from './entryState'
 
 const at = (day: number, time = '00:00') => `2027-03-0${day}T${time}:00.0000000`
+const shared = () => [entryState.currentDateTime, entryState.currentDateTimeExact]
 
 beforeEach(() => {
-  updateCurrentDateTime(null)
-  openTask.now = () => ({ ScheduledStartDate: at(5, '09:30'), ActualStartDate: '' })
-})
-
-it('keeps the day that the user chose until it is forgotten', () => {
-  setCurrentDateTime()
-  expect([entryState.currentDateTime, entryState.currentDateTimeExact]).toEqual([at(5), at(5, '09:30')])
-
-  for (const [chosen, day, exact] of [
-    [at(5, '14:20'), at(5), at(5, '14:20')],
-    [at(5), at(5), at(5, '14:20')],
-    [at(6), at(6), at(6)],
-    ['07-03-2027', at(7), at(7)],
-    ['no date', at(7), at(7)],
-    ['', '', ''],
-  ] as const) {
-    updateCurrentDateTime(chosen)
-    setCurrentDateTime()
-    expect([entryState.currentDateTime, entryState.currentDateTimeExact], chosen).toEqual([day, exact])
-  }
-})
-
-it('goes with the clock on the day of the visit', () => {
   vi.useFakeTimers({ now: new Date(at(5, '13:40')), toFake: ['Date'] })
+  updateCurrentDateTime(null)
+  openTask.now = () => ({ ScheduledStartDate: at(1, '09:30'), ActualStartDate: '' })
+})
+afterEach(() => void vi.useRealTimers())
+
+it('goes by the clock, past midnight too, whatever was planned', () => {
   setCurrentDateTime()
-  vi.setSystemTime(new Date(at(5, '14:10')))
-  setCurrentDateTime()
-  expect([entryState.currentDateTime, entryState.currentDateTimeExact]).toEqual([at(5), at(5, '14:10')])
-  updateCurrentDateTime(at(5, '09:00'))
-  setCurrentDateTime()
-  expect(entryState.currentDateTimeExact).toBe(at(5, '09:00'))
-  vi.useRealTimers()
+  expect(shared()).toEqual([at(5), at(5, '13:40')])
+  vi.setSystemTime(new Date(at(6, '00:10')))
+  // The form has lain open since.
+  expect([recordingDate(true), recordingDate(false)]).toEqual([at(6, '00:10'), at(6)])
 })
 
-it('warns of every record on another day than the visit, also while the last warning shows', () => {
+it.each([
+  { chosen: [at(4, '14:20')], record: at(4, '14:20'), next: at(4, '14:20') },
+  { chosen: [at(4, '14:20'), at(4)], record: at(4, '14:20'), next: at(4, '14:20') },
+  { chosen: ['03-03-2027', 'no date'], record: at(3), next: at(3) },
+  { chosen: [at(4, '14:20'), at(5)], record: at(5, '13:50'), next: at(5, '14:00') },
+  { chosen: [at(5, '09:00')], record: at(5, '09:00'), next: at(5, '14:00') },
+  { chosen: [''], record: '', next: '' },
+  { chosen: [at(4), null], record: at(5, '13:50'), next: at(5, '14:00') },
+])('after $chosen a record counts for $record, the one after it for $next', ({ chosen, record, next }) => {
+  setCurrentDateTime()
+  for (const one of chosen) updateCurrentDateTime(one)
+  vi.setSystemTime(new Date(at(5, '13:50')))
+  expect(recordingDate(true)).toBe(record)
+  vi.setSystemTime(new Date(at(5, '14:00')))
+  setCurrentDateTime()
+  expect(entryState.currentDateTimeExact).toBe(next)
+})
+
+it('warns of every record on a chosen day that isn’t the visit’s, also while the last warning shows', () => {
   const warnings: unknown[] = []
   speaker.toast = (kind, _text, again) => warnings.push([kind, again])
-  openTask.now = () => ({ ScheduledStartDate: at(5), ActualStartDate: at(6, '08:00') })
-  updateCurrentDateTime(at(6, '23:59'))
+  setCurrentDateTime()
+  CurrentDateNotTaskDateWarning.checkAndDisplay()
+  updateCurrentDateTime(at(1, '23:59'))
   CurrentDateNotTaskDateWarning.checkAndDisplay()
   expect(warnings).toEqual([])
-  updateCurrentDateTime(at(5))
+  updateCurrentDateTime(at(2))
   CurrentDateNotTaskDateWarning.checkAndDisplay()
   CurrentDateNotTaskDateWarning.checkAndDisplay()
   expect(warnings).toEqual([['warning', true], ['warning', true]])

@@ -28,18 +28,24 @@ interface Visit {
 /** The task that is open, if any; set by whoever opens tasks. */
 export const openTask = { now: (): Visit | null => null }
 
-/** Nobody has set the time: it goes with the clock. */
-let isRunning = false
+/** What the user has set: nothing, the hour of one record, or another day, which holds until today is chosen again. */
+let chosen: 'nothing' | 'hour' | 'day' = 'nothing'
 
-/**
- * Gives the forms of a visit their day, and each animal its time. What was chosen or cleared stays. On the day itself a
- * course counts from the hour at which it begins, not from the one for which the visit was planned.
- */
+/** A new record begins: by the clock, past midnight too, unless the user has chosen another day. */
 export function setCurrentDateTime(): void {
-  if (entryState.currentDateTime !== null && !isRunning) return
-  const planned = openTask.now()?.ScheduledStartDate
-  isRunning = !planned || sameDay(planned, localText())
-  setBoth(isRunning ? localText() : planned!)
+  if (chosen === 'day') return
+  chosen = 'nothing'
+  followClock()
+}
+
+function followClock(): void {
+  if (chosen === 'nothing') setBoth(localText())
+}
+
+/** The date for a record that is saved now. A form may have lain open over midnight: what is given counts from the moment in which somebody says so. */
+export function recordingDate(withTime: boolean): WallTime {
+  followClock()
+  return (withTime ? entryState.currentDateTimeExact : entryState.currentDateTime) ?? ''
 }
 
 function setBoth(exact: WallTime): void {
@@ -47,23 +53,26 @@ function setBoth(exact: WallTime): void {
   entryState.currentDateTime = dayStart(exact)
 }
 
-/** Takes the day that the user chose. A day without a time leaves the time known for that same day. */
+/** Takes the day that the user chose, for the records after it too; null forgets it. A day without a time leaves the time known for that same day. */
 export function updateCurrentDateTime(text?: WallTime | null): void {
-  isRunning = false
   if (!text) {
+    chosen = text === '' ? 'day' : 'nothing'
     entryState.currentDateTime = entryState.currentDateTimeExact = text ?? null
     return
   }
   const date = readDate(text)
   if (!date) return void RecordError(`updateCurrentDateTime called with "${text}", which is no date`)
   const isDay = date.isSame(date.startOf('day'))
+  const isToday = sameDay(text, localText())
+  chosen = !isToday ? 'day' : isDay ? 'nothing' : 'hour'
   if (!isDay || !sameDay(entryState.currentDateTimeExact, text)) setBoth(localText(date))
+  followClock()
 }
 
-/** Warns each time that something is recorded on another day than the task's. */
+/** Warns each time that something is recorded on a chosen day that isn't the task's. */
 export const CurrentDateNotTaskDateWarning = {
   checkAndDisplay(): void {
     const task = openTask.now()
-    if (task && !sameDay(entryState.currentDateTimeExact, task.ActualStartDate || task.ScheduledStartDate)) toast.again('warning', res.DateIsNotSetToTaskDate)
+    if (task && chosen === 'day' && !sameDay(entryState.currentDateTimeExact, task.ActualStartDate || task.ScheduledStartDate)) toast.again('warning', res.DateIsNotSetToTaskDate)
   },
 }

@@ -2,6 +2,7 @@ import { long, readDate } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { isDelivered, sum, type Note } from '@/models/notes/note'
 import { rulesOf } from '@/models/notes/rules'
+import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
 import { orderTypeJSON } from '@/static/orderTypes'
@@ -15,7 +16,7 @@ import type { DocumentKind } from './kinds'
 
 /** When the vet was there, and who. */
 export const visitFacts = (task: Task, texts: Texts): { label: string; value: string }[] =>
-  [{ label: texts.Date, value: long(task.ActualStartDate || task.ScheduledStartDate) ?? '' }, { label: texts.Vet, value: viewModel.FullName }].filter(({ value }) => value)
+  [{ label: texts.Date, value: long(visitDate(task)) ?? '' }, { label: texts.Vet, value: viewModel.FullName }].filter(({ value }) => value)
 
 function timeFacts({ ActualStartDate, ActualFinishDate }: Task, texts: Texts): { label: string; value: string }[] {
   const [arrived, left] = [readDate(ActualStartDate), readDate(ActualFinishDate)]

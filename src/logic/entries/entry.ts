@@ -1,7 +1,7 @@
 import { computed, shallowRef, watch } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
-import { CurrentDateNotTaskDateWarning, entryState, setCurrentDateTime } from '@/core/entryState'
+import { CurrentDateNotTaskDateWarning, entryState, recordingDate, setCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, PlatformError } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
 import { guardEdits, mayLeave, type Edits } from '@/core/leaving'
@@ -69,7 +69,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
     if (treatment) toast.offer(res.TheTreatmentStaysRecorded, { label: res.Delete, go: () => void removeEntry(task, treatment).catch(BrisvoErrorHandler) })
   }
 
-  watch(() => dayOf(record.value), (day) => edited.value || (record.value.EventDate = day))
+  watch(() => dayOf(record.value), (day) => edited.value || record.value.moveTo(day))
 
   /** Asked at every turn: a document may have become final since the form was opened. */
   const isFinal = (): boolean => !!isLocked?.(task, edited.value ? { ID: edited.value.ID, payload: record.value } : undefined)
@@ -85,7 +85,10 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
 
   /** New ones, or the newer state of the one that is being corrected. */
   function toEntries(): DataEntry[] {
-    if (!edited.value) CurrentDateNotTaskDateWarning.checkAndDisplay()
+    if (!edited.value) {
+      record.value.moveTo(recordingDate(record.value.UseTime))
+      CurrentDateNotTaskDateWarning.checkAndDisplay()
+    }
     return record.value.forEachAnimal().map((one: Stored) => dataEntry(type, one, edited.value?.ID))
   }
 

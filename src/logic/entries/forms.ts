@@ -17,6 +17,7 @@ import type { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
 import type { Column } from '@/ui/tableRows'
 import type { Report } from '../reports/report'
+import { dayOfVisit } from '../tasks/visitDay'
 
 /** One thing that was recorded, as View Data lists it: an entry, or a part of a larger record. */
 export interface Item<Payload> {
@@ -85,6 +86,7 @@ async function enter(form: AnyForm, id: string | null, redirect: (hash: string) 
     toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
     return redirect('#EnterData')
   }
+  if (!id && !(await dayOfVisit(taskModel.value!))) return redirect('#EnterData')
   if (form.libraries) await applyDatabaseDataForPage(form.libraries)
   return () => begin(form)
 }

@@ -1,7 +1,7 @@
 import { computed, shallowRef, watch, type ShallowRef } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
-import { entryState, updateCurrentDateTime } from '@/core/entryState'
+import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import { mayLeave } from '@/core/leaving'
@@ -123,7 +123,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
     const [cow, ...others] = queue.value
     isMissing.value = !cow
     if (!cow) return
-    const record = { ...cow, Score, Group: ownGroup.value, EventDate: entryState.currentDateTime, SelectorManagementGroupId: entryState.currentGroup }
+    const record = { ...cow, Score, Group: ownGroup.value, EventDate: recordingDate(false), SelectorManagementGroupId: entryState.currentGroup }
     const entry = dataEntry(form.type, form.make(record))
     put(entry)
     queue.value = others

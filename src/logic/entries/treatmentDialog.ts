@@ -1,7 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { localText, sameDay, type WallTime } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
-import { entryState, setCurrentDateTime } from '@/core/entryState'
+import { entryState, recordingDate, setCurrentDateTime, updateCurrentDateTime } from '@/core/entryState'
 import { emptyGuid } from '@/core/ids'
 import type { Edits } from '@/core/leaving'
 import { res } from '@/core/texts'
@@ -13,9 +13,11 @@ import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, findDataEntry, type EntryChange } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
+import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import type { DT_Treatment } from '@/models/treatments/TreatmentLine'
 import { DataEntryFormTypes } from '@/static/forms'
+import { dayOfVisit, isOfNow } from '../tasks/visitDay'
 import { removeEntry } from './forms'
 
 const type = DataEntryFormTypes.DiagnosisTreatments
@@ -37,7 +39,6 @@ export interface OwnRequest {
   /** The entry to correct. */
   entry?: string
   animal?: Animal
-  time?: WallTime
   /** The first product, as a document names it. */
   product?: Partial<Pick<DT_Treatment, 'Product' | 'PracticeProduct' | 'Units' | 'PackSize' | 'BatchNo' | 'Expiration' | 'Location'>>
 }
@@ -61,22 +62,31 @@ export async function openTreatment(request: TreatmentRequest): Promise<void> {
   if (request.parent && !request.parent.hasAnimal()) return toast.again('warning', res.PleaseSelectAnAnimalFirst)
   if (!request.parent && request.entry && !entry) return toast.again('warning', res.RecordDoesNotExist)
   if (!entry && isHeldByDocument(task)) return toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
+  // A form below has its day, and its hour stays.
+  if (!entry && !request.parent && !(await dayOfVisit(task))) return
   await applyDatabaseDataForPage('DxTx')
-  setCurrentDateTime()
+  if (!request.parent) setCurrentDateTime()
   treatmentDialog.value = request
 }
 
-/** A treatment counts from its hour, also where the form below knows the day alone. */
-function timeOf({ EventDate, UseTime }: AnimalForm): WallTime {
-  const exact = entryState.currentDateTimeExact
-  return !UseTime && exact && sameDay(exact, EventDate) ? exact : EventDate
+/**
+ * A treatment counts from its hour, also where the form below knows the day alone. It goes to a stored record's day, but not
+ * over midnight to that of a cow who was recorded last night.
+ */
+function timeFor(request: TreatmentRequest): WallTime {
+  const { parent } = request
+  const entry = parent && request.stored && findDataEntry(taskModel.value!, request.stored)
+  if (!entry) return recordingDate(true)
+  if (isOfNow(entry, parent)) return localText()
+  const hours = parent.UseTime ? [] : [entryState.currentDateTimeExact, entry.DateTimeStamp, visitDate(taskModel.value!)]
+  return hours.find((time) => sameDay(time, parent.EventDate)) ?? parent.EventDate
 }
 
 function begin(request: TreatmentRequest): DiagnosisTreatment {
   const record = new DiagnosisTreatment()
   const { UID, ID } = request.parent ?? request.animal ?? { UID: emptyGuid(), ID: '' }
   record.takeOver(UID, ID)
-  record.EventDate = (request.parent ? timeOf(request.parent) : request.time) || entryState.currentDateTimeExact || localText()
+  record.moveTo(timeFor(request))
   if (request.parent) record.ManagementID = request.parent.ManagementID
   else if (request.product) fill(record.addTreatment(), request.product)
   return record
@@ -111,6 +121,7 @@ export function useTreatment(request: TreatmentRequest) {
 
   async function store(): Promise<void> {
     const before = entry.value
+    if (!before) record.value.moveTo(timeFor(request))
     const entries = record.value.forEachAnimal().map((one) => dataEntry(type, one, before?.ID))
     const link = { Type: type, DataEntryID: entries[0]!.ID }
     await changeEntries(task, [...entries.map((after) => ({ before, after })), ...(before ? [] : linking(link))])
@@ -144,6 +155,12 @@ export function useTreatment(request: TreatmentRequest) {
       if (!record.value.ValidityCheck()) return false
       if (!entry.value || isFilled()) await store()
       return true
+    },
+
+    /** A new one shares the chosen day with the records after it. */
+    moveTo(time: WallTime | null): void {
+      if (!entry.value) updateCurrentDateTime(time)
+      if (time) record.value.moveTo(time)
     },
 
     /** For the next animal. */

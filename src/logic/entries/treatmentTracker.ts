@@ -1,7 +1,7 @@
 import { computed, reactive, shallowRef, watch } from 'vue'
 import { startOfToday, type WallTime } from '@/core/dates'
 import { ask, choose } from '@/core/dialogs'
-import { entryState, updateCurrentDateTime } from '@/core/entryState'
+import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, PlatformError, RecordError } from '@/core/errors'
 import { upper } from '@/core/ids'
 import { guardEdits, mayLeave, type Edits } from '@/core/leaving'
@@ -67,6 +67,8 @@ export function useTreatmentTracker(id: string | null) {
     set: (now) => (corrected ? void (correctedDay.value = now) : updateCurrentDateTime(now)),
   })
 
+  const dayToSave = (): WallTime => (corrected ? correctedDay.value : recordingDate(false)) || startOfToday()
+
   watch(animalsLookup, () => void loadGroups().catch(BrisvoErrorHandler), { immediate: true })
   const elsewhere = shallowRef<readonly TrackedTreatmentDTO[]>([])
   void updatesElsewhere(task).then((said) => (elsewhere.value = said)).catch(BrisvoErrorHandler)
@@ -112,7 +114,7 @@ export function useTreatmentTracker(id: string | null) {
   async function store(said: readonly TrackedTreatmentDTO[]): Promise<void> {
     // A document may have become final since the page was opened.
     if (isHeldByDocument(task)) throw new PlatformError(res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
-    await saveUpdates(task, day.value || startOfToday(), said)
+    await saveUpdates(task, dayToSave(), said)
     const batches = new Map(said.map((update) => [`${update.StandardProductID} ${update.BatchNo}`, update]))
     for (const update of batches.values()) void remember(update).catch(RecordError)
   }
@@ -122,7 +124,7 @@ export function useTreatmentTracker(id: string | null) {
     isInvalid.value = !selected.value.every(isTreatmentValid)
     const given = isInvalid.value ? null : await areGiven()
     if (given === null) return false
-    const said = selected.value.map((treatment) => updateOf({ ...treatment, Confirmed: given, Dispensed: given ? 'Administered' : treatment.Dispensed }, day.value || startOfToday()))
+    const said = selected.value.map((treatment) => updateOf({ ...treatment, Confirmed: given, Dispensed: given ? 'Administered' : treatment.Dispensed }, dayToSave()))
     if (corrected) await store(said)
     else updates.value = [...updates.value, ...said]
     recordedDay = correctedDay.value

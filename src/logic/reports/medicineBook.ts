@@ -1,6 +1,7 @@
 import { res, type Texts } from '@/core/texts'
 import { trackerEntries } from '@/models/entries/tracker'
 import { groupsOf, isDelivered, lineOf, productName, type Group, type Note } from '@/models/notes/note'
+import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { applicationsOfTracker } from '@/models/treatments/scheduled'
 import { getTreatmentFakeProtocolID, untreated, type Application } from '@/models/treatments/treating'
@@ -68,7 +69,8 @@ function products(task: Task, note: Note, texts: Texts): ReportPart {
 const parts: Parts = (_rows, texts, task) => {
   const note = task.Note!
   const records = treatedIn(task).map((record) => asCharged(record, note))
-  return [products(task, note, texts), treatmentsPart([...records, ...plannedAndGiven(task, note, texts)], texts), protocolsPart(records, texts), calendarPart(records, task, texts)]
+  const named = visitDate(task)
+  return [products(task, note, texts), treatmentsPart([...records, ...plannedAndGiven(task, note, texts)], named, texts), protocolsPart(records, named, texts), calendarPart(records, task, texts)]
 }
 
 /** What the client has to keep: the medicines that a visit has left, which animal gets them, and when. */

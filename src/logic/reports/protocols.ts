@@ -16,10 +16,10 @@ export function getReason({ TreatmentMode, Reason }: Pick<Treating | StoredLine,
   return [texts.Prevention, reason].filter(Boolean).join(': ')
 }
 
-/** When it begins, unless that is the day of the record. */
-export function startWords({ EventDate, UnknownDelay }: Pick<Treating, 'EventDate' | 'UnknownDelay'>, start: WallTime, texts: Texts): string {
+/** When it begins, unless that is the day that the document names. */
+export function startWords({ UnknownDelay }: Pick<Treating, 'UnknownDelay'>, start: WallTime, named: WallTime, texts: Texts): string {
   if (UnknownDelay) return texts.StartNotKnownYet
-  return sameDay(start, EventDate) ? '' : (long(start) ?? '')
+  return sameDay(start, named) ? '' : (long(start) ?? '')
 }
 
 /** Who gives each step of a protocol. Older records name one person for all of them. */
@@ -94,7 +94,7 @@ function givenProtocols(records: readonly Treating[]): GivenProtocol[] {
   return [...all.values()]
 }
 
-function animalsTable({ name, animals }: GivenProtocol, texts: Texts): ReportTable {
+function animalsTable({ name, animals }: GivenProtocol, named: WallTime, texts: Texts): ReportTable {
   return tableOf<TreatedAnimal>({
     title: `${name} · ${texts.Animals} (${animals.length})`,
     rows: animals,
@@ -102,7 +102,7 @@ function animalsTable({ name, animals }: GivenProtocol, texts: Texts): ReportTab
     columns: filledColumns<TreatedAnimal>(animals, [
       { key: 'ManagementID', label: texts.ManagementID },
       { key: 'ID', label: texts.AnimalID, text: ({ ID }) => whole(ID) },
-      { key: 'Start', label: texts.StartDate, value: ({ record }) => startWords(record, record.ProtocolStartDate, texts) },
+      { key: 'Start', label: texts.StartDate, value: ({ record }) => startWords(record, record.ProtocolStartDate, named, texts) },
       { key: 'Reason', label: texts.Reason, value: ({ record }) => getReason(record, texts) },
       { key: 'Administer', label: texts.PersonAdministering, value: ({ record, protocol }) => recapStepAdmins(getDxTxProtocolAdmins(record, protocol), texts) },
     ]),
@@ -130,9 +130,9 @@ function stepsTable({ name, steps }: GivenProtocol, texts: Texts): ReportTable {
   })
 }
 
-/** Which animals got which protocols, and what these consist of. */
-export const protocolsPart = (records: readonly Treating[], texts: Texts): ReportPart => ({
+/** Which animals got which protocols, and what these consist of. `named`: the day that the document names. */
+export const protocolsPart = (records: readonly Treating[], named: WallTime, texts: Texts): ReportPart => ({
   title: 'Protocols',
   orientation: 'p',
-  tables: givenProtocols(records).flatMap((given) => [animalsTable(given, texts), stepsTable(given, texts)]),
+  tables: givenProtocols(records).flatMap((given) => [animalsTable(given, named, texts), stepsTable(given, texts)]),
 })

@@ -116,7 +116,7 @@ export const parts: Parts<Scan> = (found, texts, task) => {
     { title: 'Overview', above: [{ kind: 'charts', charts: overview }], tables: [treatmentsUsed(scans, texts)] },
     { title: 'BodyConditionScoring', above: scoresByResult(scans, texts) },
     ...lists.map((list) => listed(list, scans, texts, AGP)),
-    protocolsPart(treated, texts),
+    protocolsPart(treated, task.ScheduledStartDate, texts),
     calendarPart(treated, task, texts),
   ]
 }

@@ -46,7 +46,7 @@ function diagnoses(records: readonly Treated[], texts: Texts): ReportPart {
 }
 
 /** One dose, or a course of equal ones. */
-interface Given extends Pick<Treating, 'ID' | 'ManagementID' | 'EventDate' | 'UnknownDelay'> {
+interface Given extends Pick<Treating, 'ID' | 'ManagementID' | 'UnknownDelay'> {
   dose: Application
   line: StoredLine
 }
@@ -58,10 +58,11 @@ function courseOf({ line, dose: { step } }: Given, texts: Texts): string {
   return whole(`${texts.After} ${Number(step) * TryParseFloat(Course_Every, 0)} ${unit[Course_Every_Duration]}`)
 }
 
-const givenTreatments = ({ ID, ManagementID, EventDate, UnknownDelay, MultiTreatments, applications }: Treated): Given[] =>
-  MultiTreatments.flatMap((line, index) => applications.filter(({ protocol }) => protocol === getTreatmentFakeProtocolID(index)).map((dose) => ({ ID, ManagementID, EventDate, UnknownDelay, dose, line })))
+const givenTreatments = ({ ID, ManagementID, UnknownDelay, MultiTreatments, applications }: Treated): Given[] =>
+  MultiTreatments.flatMap((line, index) => applications.filter(({ protocol }) => protocol === getTreatmentFakeProtocolID(index)).map((dose) => ({ ID, ManagementID, UnknownDelay, dose, line })))
 
-export function treatmentsPart(records: readonly Treated[], texts: Texts): ReportPart {
+/** `named`: the day that the document names. */
+export function treatmentsPart(records: readonly Treated[], named: WallTime, texts: Texts): ReportPart {
   const rows = records.flatMap(givenTreatments)
   return {
     title: 'Treatments',
@@ -77,7 +78,7 @@ export function treatmentsPart(records: readonly Treated[], texts: Texts): Repor
         { key: 'BN', label: texts.BN, value: ({ dose }) => dose.BatchNo },
         { key: 'Exp', label: texts.Exp, kind: 'date', value: ({ dose }): WallTime => dose.Expiration },
         { key: 'Dosage', label: texts.Dosage, main: true, value: ({ dose }) => whole(amount(dose.quantity, getUnitName(dose.Units))) },
-        { key: 'Start', label: texts.StartDate, value: (given) => startWords(given, given.line.StartDate, texts) },
+        { key: 'Start', label: texts.StartDate, value: (given) => startWords(given, given.line.StartDate, named, texts) },
         { key: 'Course', label: texts.Course, value: (given) => courseOf(given, texts) },
         { key: 'Reason', label: texts.Reason, value: ({ line }) => getReason(line, texts) },
         { key: 'WithdrawalMeat', label: `${texts.MeatWithdrawel} (${texts.Days})`, kind: 'number', value: ({ dose }) => dose.WithdrawalMeat, text: ({ dose }) => String(dose.WithdrawalMeat ?? texts.Unknown) },
@@ -109,5 +110,5 @@ function clinicalNotes(records: readonly Treated[], texts: Texts): ReportPart {
 
 export const parts: Parts = (_entries, texts, task) => {
   const records = treatedIn(task)
-  return [diagnoses(records, texts), treatmentsPart(records, texts), protocolsPart(records, texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
+  return [diagnoses(records, texts), treatmentsPart(records, task.ScheduledStartDate, texts), protocolsPart(records, task.ScheduledStartDate, texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
 }

@@ -2,12 +2,13 @@ import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
 import { choose } from '@/core/dialogs'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { res } from '@/core/texts'
-import { isOpenForChanges, referenceDate } from '@/models/tasks/state'
+import { isOpenForChanges, referenceDate, visitDate } from '@/models/tasks/state'
 import { saveTask } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { openEditTaskModal } from './dialogs'
+import { dayOfVisit, isLately } from './visitDay'
 
-// When the vet was there. The times belong to the planned day, also when somebody enters them on another one.
+// When the vet was there.
 
 /** Gives a day the time "09:05"; nothing without one. */
 function atTime(day: WallTime, time: string): WallTime {
@@ -22,30 +23,36 @@ export const calcActualStartDateFromTime = (task: Task, time: string): WallTime 
 export const calcActualFinishDateFromTime = (task: Task, time: string): WallTime => atTime(task.ActualFinishDate || task.ActualStartDate || referenceDate(task), time)
 
 /** Saves the arrival, "09:05", or clears it. One that isn't before the departure is refused with a question. */
-export async function setActualStartTime(task: Task, time: string): Promise<void> {
-  const arrival = calcActualStartDateFromTime(task, time)
+export const setActualStartTime = (task: Task, time: string): Promise<void> => arrive(task, calcActualStartDateFromTime(task, time))
+
+async function arrive(task: Task, arrival: WallTime): Promise<void> {
   if (arrival && task.ActualFinishDate && !isAfter(task.ActualFinishDate, arrival)) return showBeginDepartError()
   await save(task, { ActualStartDate: arrival }, 'Arrive', arrival)
 }
 
 /** Saves the departure, or clears it. One before the arrival is refused with a question; the same minute is fine. */
-export async function setActualFinishTime(task: Task, time: string): Promise<void> {
-  const departure = calcActualFinishDateFromTime(task, time)
+export const setActualFinishTime = (task: Task, time: string): Promise<void> => depart(task, calcActualFinishDateFromTime(task, time))
+
+async function depart(task: Task, departure: WallTime): Promise<void> {
   if (isAfter(task.ActualStartDate, departure)) return showBeginDepartError()
   await save(task, { ActualFinishDate: departure }, 'Depart', departure)
 }
 
-/** Arrives now. An arrival that is there already stays. */
+/** Arrives now, or as planned when the notes are written up later. An arrival that is there already stays. */
 export async function setStartDate(task: Task): Promise<void> {
-  if (!task.ActualStartDate) await setActualStartTime(task, now())
+  if (task.ActualStartDate || !isOpenForChanges(task)) return
+  const day = await dayOfVisit(task)
+  if (day) await arrive(task, day === 'now' ? now() : task.ScheduledStartDate)
 }
 
-/** Departs now. A departure that is there already stays. */
+/** Departs now, or on the day of an earlier visit. A departure that is there already stays. */
 export async function setEndDate(task: Task): Promise<void> {
-  if (!task.ActualFinishDate) await setActualFinishTime(task, now())
+  if (task.ActualFinishDate) return
+  const isGoingOn = isLately(visitDate(task)) || (task.Unscheduled && !task.ActualStartDate)
+  await depart(task, isGoingOn ? now() : calcActualFinishDateFromTime(task, dayjs().format('HH:mm')))
 }
 
-const now = (): string => dayjs().format('HH:mm')
+const now = (): WallTime => localText(dayjs().startOf('minute'))
 
 /** False when one of them is missing. */
 const isAfter = (one: WallTime, other: WallTime): boolean => !!readDate(one)?.isAfter(readDate(other))

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
 import { res } from '@/core/texts'
-import { calculateLactationStage, getKeyForRes, getLactationStage, getResForNum, getStageNumber, tryTranslateKey } from './lactation'
+import { calculateLactationStage, getKeyForRes, getLactationStage, getResForNum, getStageNumber, stageByDay, tryTranslateKey } from './lactation'
 
 // The clocks of the tests change on 28 March: a day counted in hours would show.
 const day = dayjs('2027-04-10')
@@ -35,6 +35,9 @@ it('reads the dates of an animal, and stages in each form in which records keep 
   const animal = { BCSStats: { Scores: [], AllBackFat: [], LatestScores: [], DryOff: null, PredictedCalving: null }, FertilityStats: { Calved: today(130) }, DryOffDue: null } as unknown as Parameters<typeof getLactationStage>[0]
   expect(getLactationStage(animal)).toBe('MidLactation')
   expect(getLactationStage({ ...animal, BCSStats: null })).toBe('Unknown')
+  // Beside "Calved 180 days ago", whatever the hour.
+  expect(stageByDay(ago(0, 9), ago(180, 22), null, null)).toBe('StaleCow')
+  expect(stageByDay(ago(0), ago(10, 5), ago(10, 8), null)).toBe('FreshCalved')
   expect(calculateLactationStage('no date', today(3), null, null)).toBe('Unknown')
   Object.assign(res, { StaleCow: 'Spätlaktation' })
   expect(['', 'Stale Cow', 'Spätlaktation', 'StaleCow'].map(getStageNumber)).toEqual([1, 7, 7, 1])

@@ -68,8 +68,12 @@ export function calculateLactationStage(date: Maybe, calvingDate: Maybe, dryOffD
   return sinceCalving < -30 ? 'FarOffDry' : 'CloseUpDry'
 }
 
+/** The stage as the calendar counts, like all else that stands beside it: the hour of a calving makes no difference. */
+export const stageByDay = (date: Maybe, calvingDate: Maybe, dryOffDate: Maybe, predictedCalving: Maybe, animal?: Pick<AnimalRecord, 'DryOffDue'> | null): Stage['res'] =>
+  calculateLactationStage(date, dayStart(calvingDate), dayStart(dryOffDate), dayStart(predictedCalving), animal)
+
 /** The stage of an animal of the lookup today. */
 export function getLactationStage(animal: Pick<AnimalRecord, 'BCSStats' | 'FertilityStats' | 'DryOffDue'>): Stage['res'] {
   const condition = animal.BCSStats
-  return calculateLactationStage(localText(), condition && animal.FertilityStats?.Calved, condition?.DryOff, condition?.PredictedCalving, animal)
+  return stageByDay(localText(), condition && animal.FertilityStats?.Calved, condition?.DryOff, condition?.PredictedCalving, animal)
 }

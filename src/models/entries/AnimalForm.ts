@@ -80,6 +80,11 @@ export abstract class AnimalForm extends Model {
     return !Object.keys(this.problems()).length
   }
 
+  /** Counts for another moment. */
+  moveTo(time: WallTime): void {
+    this.EventDate = time
+  }
+
   /** Nothing has been entered that would be lost. */
   isDefault(): boolean {
     return this.#isTakenOver || !this.hasAnimal()

@@ -1,7 +1,7 @@
 import { dayStart, type WallTime } from '@/core/dates'
 import { derived } from '@/core/model'
 import type { DatedScore } from '@/data/contract/animals'
-import { calculateLactationStage, getKeyForRes } from '@/models/clients/lactation'
+import { getKeyForRes, stageByDay } from '@/models/clients/lactation'
 import { AnimalForm, type Mapping } from './AnimalForm'
 import { dateInForce } from './dateInForce'
 
@@ -24,7 +24,7 @@ export class BCS_Form extends AnimalForm {
   readonly DryDate = derived(() => this.DryingOff.date)
   /** Empty for a cow that has calved since. */
   readonly DryOff = derived(() => (this.Calved !== '' && this.Calved < Number(this.DryingOff.days) ? '' : this.DryingOff.days))
-  readonly Stage = derived(() => getKeyForRes(calculateLactationStage(this.EventDate, this.CalvedDate, this.DryDate, this.Stats?.PredictedCalving, this.Animal)))
+  readonly Stage = derived(() => getKeyForRes(stageByDay(this.EventDate, this.CalvedDate, this.DryDate, this.Stats?.PredictedCalving, this.Animal)))
   /** Oldest first. */
   readonly LatestScores = derived<DatedScore[]>(() => (this.Stats?.LatestScores ?? []).toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)))
 

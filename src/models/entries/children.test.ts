@@ -1,10 +1,12 @@
-import { expect, test } from 'vitest'
+import { afterEach, expect, test, vi } from 'vitest'
 import { dataEntry, payloadOf } from '../tasks/DataEntry'
 import type { Task } from '../tasks/Task'
 import type { AnimalForm } from './AnimalForm'
 import { followingParent } from './children'
 
-const day = (date: number, time = '00:00') => `2027-05-${date}T${time}:00.0000000`
+const day = (date: number, time = '00:00') => `2027-05-${String(date).padStart(2, '0')}T${time}:00.0000000`
+afterEach(() => void vi.useRealTimers())
+
 const treatment = { UID: 'cow5', ID: 'UK 5', ManagementID: '5', EventDate: day(10, '17:35') }
 const entry = dataEntry(37, { ...treatment, toPayload: () => JSON.stringify(treatment) }, 'child')
 const score = { UID: 'cow1', ID: 'UK 1', ManagementID: '1', EventDate: day(10), ChildDataEntries: [{ Type: 37, DataEntryID: 'child' }] }
@@ -17,4 +19,16 @@ test.each([
   const [change] = followingParent({ DataEntries: [entry] } as unknown as Task, { ...now, ChildDataEntries: [...now.ChildDataEntries] }, score)
   const payload = change?.after && payloadOf<AnimalForm>(change.after)
   expect(payload && [payload.ID, payload.EventDate]).toEqual(expected)
+})
+
+test.each([
+  ['keeps its day when it became midnight before the form was saved', day(10, '23:55'), day(11), undefined],
+  ['goes with the form to a day that was chosen after it', day(10, '23:55'), day(8), day(8, '23:55')],
+  ['comes back with the form from a day that was chosen before it', day(8, '23:55'), day(11), day(11, '23:55')],
+])('a treatment that was added to a new form %s', (_, EventDate, now, expected) => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(day(10, '23:56')) })
+  const added = dataEntry(37, { ...score, toPayload: () => JSON.stringify({ ...score, EventDate }) }, 'child')
+  vi.setSystemTime(new Date(day(11, '00:05')))
+  const [change] = followingParent({ DataEntries: [added] } as unknown as Task, { ...score, EventDate: now })
+  expect(change?.after && payloadOf<AnimalForm>(change.after).EventDate).toBe(expected)
 })

@@ -1,4 +1,4 @@
-import { sameDay } from '@/core/dates'
+import { localText, sameDay } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
 import { dataEntry, entryKey, payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { findDataEntry, type EntryChange } from '../tasks/entries'
@@ -18,20 +18,23 @@ export const rewritten = (entry: DataEntry, payload: Pick<AnimalForm, 'UID' | 'I
 })
 
 /**
- * Its children go where it goes: to another animal, to another day. What was corrected in a child alone stays as long as
- * the form keeps its animal and day; `before` is what the form said until now.
+ * Its children go where it goes: to another animal, to a day that somebody has chosen. What was corrected in a child alone
+ * stays as long as the form keeps its animal and day; `before` is what the form said until now.
  */
 export function followingParent(task: Task, { UID, ID, ManagementID, EventDate, ChildDataEntries = [] }: Parent, before?: Parent): EntryChange[] {
   const isMoved = !before || !sameId(before.UID, UID) || before.ID !== ID
   const isOtherDay = !before || !sameDay(before.EventDate, EventDate)
   if ((!isMoved && !isOtherDay) || isHeldByDocument(task)) return []
+  const isByClock = !before && sameDay(EventDate, localText())
   return ChildDataEntries.flatMap(({ DataEntryID }) => {
     const child = DataEntryID && findDataEntry(task, DataEntryID)
     if (!child) return []
     const payload = payloadOf<AnimalForm>(child)
     const animal = isMoved && !(sameId(payload.UID, UID) && payload.ID === ID) && { UID, ID, ManagementID }
+    // It may have become midnight between a treatment and the form to which it was added: both keep their days.
+    const isBegunByClock = isByClock && sameDay(payload.EventDate, child.DateTimeStamp)
     // A treatment counts from its hour, also on another day.
-    const day = isOtherDay && !sameDay(payload.EventDate, EventDate) && { EventDate: EventDate && EventDate.slice(0, 10) + (payload.EventDate || EventDate).slice(10) }
+    const day = isOtherDay && !isBegunByClock && !sameDay(payload.EventDate, EventDate) && { EventDate: EventDate && EventDate.slice(0, 10) + (payload.EventDate || EventDate).slice(10) }
     return animal || day ? [rewritten(child, { ...payload, ...animal, ...day } as AnimalForm)] : []
   })
 }

@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import type { WallTime } from '@/core/dates'
 import { _setRes } from '@/core/texts'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
 import { openTask } from '@/models/clients/current'
@@ -118,6 +119,25 @@ it('steps back from the last service to earlier ones, and begins again', () => {
   record.setDuration(7, 'weeks')
   record.addAnimal(_getAnimal('C0'))
   expect(record.Days).toBe(49)
+})
+
+it('counts the days pregnant anew on another day, unless the vet has estimated them', () => {
+  const record = scan(served(51, 30))
+  record.setSection('Pregnant')
+  record.useServiceDate()
+  const on = (scanned: Fertility_Form, day: WallTime): number => {
+    scanned.moveTo(day)
+    return scanned.Days
+  }
+  // A day before the service is a mistake that the next tap corrects.
+  expect([on(record, ago(7)), on(record, ago(40)), record.problems().Days !== undefined, on(record, ago(5))]).toEqual([23, -10, true, 25])
+  expect(on(reopened(record), ago(0))).toBe(30)
+  record.setDuration(33)
+  expect(on(record, ago(0))).toBe(33)
+
+  const known = scan({ Result: '+', Conception: ago(61) })
+  known.setSection('Pregnant')
+  expect(on(known, ago(-2))).toBe(63)
 })
 
 it.each<[count: number | '', unit: 'days' | 'weeks' | 'months', days: number, problem?: string]>([

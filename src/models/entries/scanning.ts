@@ -6,7 +6,7 @@ import { format, hasText, res, type TextKey } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import { openTask } from '@/models/clients/current'
 import type { Animal } from '@/models/clients/animals'
-import { calculateLactationStage } from '@/models/clients/lactation'
+import { stageByDay } from '@/models/clients/lactation'
 import { problemsOf, restoreProtocols, startOtherwise, updateSelectedProtocolIDs, type PD_Protocol } from '@/models/treatments/protocols'
 import { AnimalForm, type Mapping, type Problems } from './AnimalForm'
 import { dateInForce } from './dateInForce'
@@ -166,7 +166,7 @@ export class Fertility_Form extends AnimalForm {
   readonly Calving = derived(() => dateInForce(this.LastCalvedDate, this.CalvingDates, this.EventDate))
   readonly CalvedDate = derived(() => this.Calving.date)
   readonly Calved = derived(() => this.Calving.days || 0)
-  readonly Stage = derived(() => calculateLactationStage(this.EventDate, this.CalvedDate, this.DryDate, this.Animal?.BCSStats?.PredictedCalving, this.Animal))
+  readonly Stage = derived(() => stageByDay(this.EventDate, this.CalvedDate, this.DryDate, this.Animal?.BCSStats?.PredictedCalving, this.Animal))
 
   readonly LastHeatDate = derived(() => this.Known.LastHeatDate)
   readonly Heat = derived(() => dateInForce(this.LastHeatDate, this.HeatDates, this.EventDate))
@@ -243,12 +243,26 @@ export class Fertility_Form extends AnimalForm {
   override addAnimal(animal: Animal | null, id = ''): void {
     this.#chosenBefore.set(this.UID + this.ID, { KeptStatus: this.KeptStatus, PregnantDuration: this.PregnantDuration })
     // The days since one cow's service say nothing of another cow.
-    const isHers = this.PregnantDurationType === 'days' && [this.Known.Conceived, ...this.Served, ''].includes(this.PregnantDuration)
+    const isHers = this.PregnantDurationType === 'days' && (this.PregnantDuration === '' || !!this.#countedFrom())
     super.addAnimal(animal, id)
     // A digit that was typed by mistake and deleted again changes nothing.
     const before = this.#chosenBefore.get(this.UID + this.ID)
     this.KeptStatus = before?.KeptStatus ?? null
     if (isHers) this.PregnantDuration = before?.PregnantDuration ?? (this.Pregnant ? this.Known.Conceived : '')
+  }
+
+  /** The conception or service since which the days pregnant are counted; none for days that the vet has estimated. */
+  #countedFrom(): WallTime | undefined {
+    if (this.PregnantDurationType !== 'days') return undefined
+    const conception = this.Known.Conceived === '' ? null : minusDays(this.EventDate, this.Known.Conceived)
+    return [conception ?? '', ...this.Known.Served, ...this.ServiceDates].find((date) => calendarDays(date, this.EventDate) === this.PregnantDuration)
+  }
+
+  /** On another day she has been pregnant for longer, or not yet for so long. */
+  override moveTo(time: WallTime): void {
+    const since = this.#countedFrom()
+    super.moveTo(time)
+    if (since) this.PregnantDuration = calendarDays(since, time) ?? ''
   }
 
   // ---------------------------------------------------------------- the result

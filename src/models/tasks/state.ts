@@ -34,6 +34,9 @@ export interface TaskState extends Dated, Sent, Pick<TaskFields, 'Complete' | 'D
 /** The day and time that a task goes by: when it is due, or when it is planned. */
 export const referenceDate = (task: Dated): WallTime => (task.Unscheduled && task.OverdueDateTime) || task.ScheduledStartDate
 
+/** When somebody arrived, or else the planned start. */
+export const visitDate = ({ ActualStartDate, ScheduledStartDate }: Pick<TaskFields, 'ActualStartDate' | 'ScheduledStartDate'>): WallTime => ActualStartDate || ScheduledStartDate
+
 /** The planned end; null without a duration. */
 export function estimatedEnd(task: Dated & Pick<TaskFields, 'DurationType' | 'DurationValue'>): WallTime | null {
   const unit = units[String(task.DurationType)]

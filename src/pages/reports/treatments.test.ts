@@ -82,6 +82,13 @@ test('animals that got the same protocol stand together; another batch is anothe
   ])
 })
 
+test('what began on another day than the one that the report names says when', () => {
+  const night = { EventDate: '2027-05-11T00:10:00.0000000', TreatmentMode: 'T' }
+  const { Treatments, Protocols } = read(taskOf([{ ID: 'UK 1', MultiTreatments: [iodine] }, { ID: 'UK 2', ...night, MultiTreatments: [iodine], Protocols: [ovsynch()] }, { ID: 'UK 3', ...night, UnknownDelay: true, MultiTreatments: [iodine] }]))
+  expect(Treatments!.slice(2).map((line) => line.split('|').slice(0, 3))).toEqual([['UK 1', '5 ml', ''], ['UK 2', '5 ml', '11/05/2027'], ['UK 3', '5 ml', res.StartNotKnownYet]])
+  expect(Protocols![2]).toContain('UK 2|11/05/2027|')
+})
+
 test('the client gets the tables that were open on the screen in another language, wide ones on wide pages, and the calendar last', async () => {
   const task = taskOf([{ ID: 'UK 1', MultiTreatments: [{ ...iodine, ...everyOtherDay, CourseSteps: [{ Id: 0 }] }, { ...iodine, TreatmentMode: 'P' }], Protocols: [ovsynch()], TreatmentMode: 'T' }])
   const shown = new Map(partsOf(treatmentReport, parts, task, res).flatMap((part) => (part.tables ?? []).map((table, index) => [placeOf(part, index), arrange(table.rows, table.columns, table)])))

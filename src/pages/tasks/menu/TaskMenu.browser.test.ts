@@ -38,22 +38,22 @@ async function newTask(fields: Partial<Task> = {}): Promise<Task> {
   return task
 }
 
-const on = (time: string, day = 5) => `2027-01-0${day}T${time}:00.0000000`
+const on = (time: string, day = 6) => `2027-01-0${day}T${time}:00.0000000`
 const stored = async (task: Task) => {
   const { ActualStartDate, ActualFinishDate } = (await _getTaskModel(task.getID()))!
   return [ActualStartDate, ActualFinishDate]
 }
 
-test('arrival and departure stand in their order on the planned day, or are refused', async () => {
+test('arrival and departure stand in their order on the day of the visit, or are refused', async () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 0, 6, 14, 35, 20) })
   const asked = vi.spyOn(speaker, 'ask').mockResolvedValue(-1)
   const cases: [does: string, before: Partial<Task>, act: (task: Task) => Promise<void>, after: string[], refused?: true][] = [
-    ['arrives the day after', {}, setStartDate, [on('14:35'), '']],
-    ['arrives at what was due', { Unscheduled: true, OverdueDateTime: on('08:00', 3) }, setStartDate, [on('14:35', 3), '']],
+    ['arrives', {}, setStartDate, [on('14:35'), '']],
+    ['arrives without an appointment', { ScheduledStartDate: on('09:00', 2), Unscheduled: true, OverdueDateTime: on('08:00', 3) }, setStartDate, [on('14:35'), '']],
     ['taps again', { ActualStartDate: on('09:10') }, setStartDate, [on('09:10'), '']],
     ['departs', { ActualStartDate: on('09:10') }, setEndDate, [on('09:10'), on('14:35')]],
-    ['departs on the day of the arrival', { ActualStartDate: on('09:10', 7) }, setEndDate, [on('09:10', 7), on('14:35', 7)]],
-    ['departs after midnight', { ActualStartDate: on('23:30') }, setEndDate, [on('23:30'), ''], true],
+    ['departs on the day of the arrival', { ActualStartDate: on('09:10', 4) }, setEndDate, [on('09:10', 4), on('14:35', 4)]],
+    ['departs at an hour before the arrival', { ActualStartDate: on('23:30', 5) }, setEndDate, [on('23:30', 5), ''], true],
     ['departs in the minute of the arrival', { ActualStartDate: on('14:35') }, setEndDate, [on('14:35'), on('14:35')]],
     ['corrects the arrival', { ActualStartDate: on('09:10'), ActualFinishDate: on('11:00') }, (task) => setActualStartTime(task, '10:20'), [on('10:20'), on('11:00')]],
     ['arrives when departing', { ActualFinishDate: on('11:00') }, (task) => setActualStartTime(task, '11:00'), ['', on('11:00')], true],
@@ -68,6 +68,11 @@ test('arrival and departure stand in their order on the planned day, or are refu
     await act(task)
     expect([does, await stored(task), asked.mock.calls.length > 0]).toEqual([does, after, refused])
   }
+
+  vi.setSystemTime(new Date(2027, 0, 7, 0, 20))
+  const late = await newTask({ ScheduledStartDate: on('22:00'), ActualStartDate: on('23:30') })
+  await setEndDate(late)
+  expect(await stored(late)).toEqual([on('23:30'), on('00:20', 7)])
   vi.useRealTimers()
 })
 

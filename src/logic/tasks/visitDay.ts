@@ -1,0 +1,50 @@
+import { dayjs, localText, readDate, sameDay, type WallTime } from '@/core/dates'
+import { choose } from '@/core/dialogs'
+import { updateCurrentDateTime } from '@/core/entryState'
+import { format, res } from '@/core/texts'
+import { dayInWords } from '@/core/units'
+import type { AnimalForm } from '@/models/entries/AnimalForm'
+import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import { visitDate } from '@/models/tasks/state'
+import { saveTask } from '@/models/tasks/store'
+import type { Task } from '@/models/tasks/Task'
+
+/** Hours after which work from the day before no longer goes on. */
+const longestNight = 12
+
+/** Today, or so late yesterday that the same work may still go on. */
+export function isLately(date: WallTime): boolean {
+  const hours = dayjs().diff(readDate(date), 'hour', true)
+  return sameDay(date, localText()) || (hours >= 0 && hours < longestNight)
+}
+
+/** The clock has given an entry its day, and not long ago. */
+export const isOfNow = (entry: DataEntry, { EventDate } = payloadOf<AnimalForm>(entry)): boolean => isLately(entry.DateTimeStamp) && sameDay(EventDate, entry.DateTimeStamp)
+
+/** A visit planned for another day takes place now, or its notes are written up later. */
+type VisitDay = 'now' | 'then'
+
+const answers = new WeakMap<Task, VisitDay>()
+
+/** Which of both it is. Where the dates leave that open, the user is asked once; null when they go back. */
+export async function dayOfVisit(task: Task): Promise<VisitDay | null> {
+  const known = task.Unscheduled ? '' : visitDate(task)
+  if (!known || isLately(known)) return 'now'
+  const day = answers.get(task) ?? (task.DataEntries.some((entry) => isOfNow(entry)) ? 'now' : await askDay(task, known))
+  if (day) answers.set(task, day)
+  return day
+}
+
+async function askDay(task: Task, known: WallTime): Promise<VisitDay | null> {
+  const date = readDate(known)!
+  const day = dayInWords(date.toDate())
+  const isToCome = date.isAfter(dayjs())
+  const answer = await choose(format(res.PlannedForFORMATO0FORMATCWhenIsThisVisit, day), [res.Today, ...(isToCome ? [] : [day]), res.Cancel])
+  if (answer === 0) {
+    if (!task.ActualStartDate) await saveTask(task, { ScheduledStartDate: localText() })
+    return 'now'
+  }
+  if (answer !== 1 || isToCome) return null
+  updateCurrentDateTime(known)
+  return 'then'
+}
