@@ -217,6 +217,16 @@ test('a number shows as it is stored; text that is none is told to the form, and
   await expect.element(page.getByLabelText('Weight')).toHaveValue('')
   state.value = 0.1 + 0.2
   await expect.element(page.getByLabelText('Weight')).toHaveValue('0.3')
+  // Typing replaces it, unless another tap has placed the cursor.
+  await userEvent.tab()
+  await page.getByLabelText('Weight').click()
+  await userEvent.keyboard('5')
+  expect(state.value).toBe(5)
+  await userEvent.tab()
+  await page.getByLabelText('Weight').click()
+  await page.getByLabelText('Weight').click()
+  await userEvent.keyboard('0')
+  expect(state.value).toBe(50)
 })
 
 interface Row { tag: string; group: string; seen: string | null }

@@ -1,7 +1,12 @@
 import { upper } from '@/core/ids'
+import { treatmentWords, type DiagnosisTreatment } from '@/models/entries/treatment'
 import { taskModel } from '@/models/tasks/current'
+import { payloadOf } from '@/models/tasks/DataEntry'
+import { entriesOf } from '@/models/tasks/entries'
+import type { Task } from '@/models/tasks/Task'
 import { keyify, keyifyProducts } from '@/models/treatments/names'
 import type { Treating } from '@/models/treatments/treating'
+import { DataEntryFormTypes } from '@/static/forms'
 import { treatingOf } from './forms'
 
 /** How many entries back the same treatment is still likely. */
@@ -21,3 +26,14 @@ export const treatmentsBefore = (): Treating['MultiTreatments'] =>
     keyifyProducts(Product, PracticeProduct) + keyify(Quantity, Route?.ID, Course, Course_Every, Course_For))
 
 export const protocolsBefore = (): Treating['Protocols'] => distinct(latest().flatMap(({ Protocols }) => Protocols), ({ ID }) => upper(ID))
+
+/** How animals were treated during a visit, in words, the latest first: it may be what the next one needs. */
+export function previousTreatments(task: Task): ReadonlyMap<string, Readonly<DiagnosisTreatment>> {
+  const entries = entriesOf(task, DataEntryFormTypes.DiagnosisTreatments).toReversed().toSorted((one, other) => Number(one.DateTimeStamp < other.DateTimeStamp) - Number(one.DateTimeStamp > other.DateTimeStamp))
+  const treatments = new Map<string, Readonly<DiagnosisTreatment>>()
+  for (const payload of entries.map((entry) => payloadOf<DiagnosisTreatment>(entry))) {
+    const words = treatmentWords(payload)
+    if (words && !treatments.has(words)) treatments.set(words, payload)
+  }
+  return treatments
+}

@@ -11,13 +11,14 @@ import { removeHyphensSpacesAndLowerCase as plain } from '@/core/values'
 import type { TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
 import { animalsLookup, getOfficialAnimalIDFromID, _getAnimal } from '@/models/clients/animals'
 import { loadGroups } from '@/models/clients/groups'
+import type { Problems } from '@/models/entries/AnimalForm'
 import { saveUpdates, trackerEntries, updatesElsewhere } from '@/models/entries/tracker'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import type { Task } from '@/models/tasks/Task'
 import { rememberBatch } from '@/models/treatments/batches'
-import { isTreatmentValid, latestUpdates, trackedTreatments, updateOf, updatesIn, type TrackedTreatment } from '@/models/treatments/scheduled'
+import { latestUpdates, problemsOf, trackedTreatments, updateOf, updatesIn, type TrackedTreatment } from '@/models/treatments/scheduled'
 import type { Item } from './forms'
 
 /** What View Data lists: what the visit has said of one treatment. */
@@ -58,7 +59,7 @@ export function useTreatmentTracker(id: string | null) {
   const isLook = shallowRef(false)
   /** What is typed, for each treatment that was chosen at that moment: a batch never reaches what is ticked later. */
   const changes = shallowRef<ReadonlyMap<string, Partial<TrackedFields>>>(new Map())
-  const isInvalid = shallowRef(false)
+  const tried = shallowRef(false)
 
   let recordedDay = corrected?.[0]?.EventDate ?? null
   const correctedDay = shallowRef(recordedDay)
@@ -82,6 +83,7 @@ export function useTreatmentTracker(id: string | null) {
     return all.value.filter(({ Confirmed, Animal }, index) => (search.showsConfirmed || !Confirmed) && (!group || Animal.Groups.includes(group)) && texts.value[index]!.includes(typed))
   })
   const selected = computed(() => all.value.filter(({ TreatmentID }) => chosen.value.has(upper(TreatmentID))).map((treatment) => ({ ...treatment, ...changes.value.get(upper(treatment.TreatmentID)) })))
+  const problems = computed((): Problems => (tried.value ? Object.assign({}, ...selected.value.map(problemsOf)) as Problems : {}))
   /** Typing for a treatment ticks it. */
   const hasTicks = computed(() => selected.value.length > 0 && (!isLook.value || changes.value.size > 0))
 
@@ -90,7 +92,7 @@ export function useTreatmentTracker(id: string | null) {
     chosen.value = treatmentIDs.length ? new Set(treatmentIDs) : own
     changes.value = new Map([...changes.value].filter(([key]) => chosen.value.has(key)))
     isLook.value = look
-    isInvalid.value = false
+    tried.value = false
   }
 
   const typing: Edits = { isChanged: () => changes.value.size > 0, cancel: () => void (changes.value = new Map()) }
@@ -121,8 +123,8 @@ export function useTreatmentTracker(id: string | null) {
 
   /** False when something is missing, or the user goes back. */
   async function save(): Promise<boolean> {
-    isInvalid.value = !selected.value.every(isTreatmentValid)
-    const given = isInvalid.value ? null : await areGiven()
+    tried.value = true
+    const given = Object.keys(problems.value).length ? null : await areGiven()
     if (given === null) return false
     const said = selected.value.map((treatment) => updateOf({ ...treatment, Confirmed: given, Dispensed: given ? 'Administered' : treatment.Dispensed }, dayToSave()))
     if (corrected) await store(said)
@@ -138,7 +140,7 @@ export function useTreatmentTracker(id: string | null) {
     day,
     treatments,
     selected,
-    isInvalid,
+    problems,
     typing,
     /** How many wait to be stored. */
     waiting: computed(() => latestUpdates(updates.value).size),

@@ -1,13 +1,14 @@
-import { dayjs, long, readDate } from '@/core/dates'
+import { dayjs, dayStart, long, readDate, startOfToday, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { format, type Texts } from '@/core/texts'
-import { groupBy } from '@/core/values'
-import type { ScheduledTreatment, TrackedTreatmentDTO } from '@/data/contract/animals'
+import { groupBy, type Named } from '@/core/values'
+import type { ScheduledTreatment } from '@/data/contract/animals'
 import { _getAnimal, animalsLookup } from '@/models/clients/animals'
 import { trackerEntries } from '@/models/entries/tracker'
 import type { Task } from '@/models/tasks/Task'
 import { getAnimalIDString, getRouteName, getUnitName } from '@/models/treatments/names'
 import { latestUpdates, updatesIn } from '@/models/treatments/scheduled'
+import type { Application } from '@/models/treatments/treating'
 import { whole } from '@/ui/tableRows'
 import type { PaperDay, Section } from '../documents/content'
 import type { Inputs } from '../documents/kinds'
@@ -38,12 +39,20 @@ interface Dose extends Omit<Due, 'animals'> {
   animal: Pick<Treated, 'ID' | 'ManagementID'>
 }
 
-function dosesOf(record: Treated): Dose[] {
+/** A procedure on the day of the visit, or on its record's own, is no longer to be done. What a record dated ahead tells of is. */
+function isDone({ kind, time }: Application, { EventDate }: Treated, visit: WallTime): boolean {
+  if (kind === 'product') return false
+  const recorded = [dayStart(EventDate) ?? '', startOfToday()].sort()[0]!
+  const due = dayStart(time) ?? ''
+  return due <= visit || due <= recorded
+}
+
+function dosesOf(record: Treated, visit: WallTime): Dose[] {
   // Nobody knows yet when it begins.
   if (record.UnknownDelay) return []
   // Without an hour of its own, a record begins at midnight.
   const hasHour = readDate(record.EventDate)?.format('HH:mm') !== '00:00'
-  return record.applications.flatMap(({ kind, name, quantity, Units, Route, showTime, time, day, courseDates = [] }) => {
+  return record.applications.filter((one) => !isDone(one, record, visit)).flatMap(({ kind, name, quantity, Units, Route, showTime, time, day, courseDates = [] }) => {
     const much = kind === 'procedure' && !Units ? (quantity === 1 ? '' : `× ${quantity}`) : amount(quantity, getUnitName(Units))
     const dose = [much, getRouteName(Route)].filter(Boolean).join(' ')
     const moments = courseDates.length ? courseDates : [showTime ? time : day]
@@ -53,21 +62,26 @@ function dosesOf(record: Treated): Dose[] {
 
 /** What a visit has given stands on the day of the visit, the rest when it is due. What was missed is no longer planned. */
 function scheduledDoses(task: Task, texts: Texts): Dose[] {
-  const given = [...latestUpdates(trackerEntries(task).flatMap(updatesIn)).values()].filter(({ Confirmed }) => Confirmed)
-  const isGiven = new Set(given.map(({ TreatmentID }) => upper(TreatmentID)))
+  const said = latestUpdates(trackerEntries(task).flatMap(updatesIn))
+  const given = [...said.values()].filter(({ Confirmed }) => Confirmed)
   const today = dayjs().startOf('day')
-  const planned = animalsLookup.value.flatMap(({ TrackedTreatments = [] }) => TrackedTreatments)
-  const open = planned.filter(({ TreatmentID, StartDate, confirmed }) => !confirmed && !isGiven.has(upper(TreatmentID)) && !readDate(StartDate)?.isBefore(today))
+  const open = animalsLookup.value.flatMap(({ TrackedTreatments = [] }) => TrackedTreatments).flatMap((planned) => {
+    const update = said.get(upper(planned.TreatmentID))
+    if (planned.confirmed || update?.Confirmed || readDate(planned.StartDate)?.isBefore(today)) return []
+    return { ...planned, Route: update?.Route || planned.Route, VolumeType: update?.VolumeType ?? planned.VolumeType }
+  })
   return [...open, ...given].flatMap((treatment) => scheduledDose(treatment, texts) ?? [])
 }
 
-function scheduledDose({ AnimalID, TreatmentText, StartDate, Volume, VolumeType, Route }: ScheduledTreatment | TrackedTreatmentDTO, texts: Texts): Dose | null {
+type Scheduled = Pick<ScheduledTreatment, 'AnimalID' | 'TreatmentText' | 'StartDate' | 'Volume' | 'Route'> & { VolumeType?: string | Named }
+
+function scheduledDose({ AnimalID, TreatmentText, StartDate, Volume, VolumeType, Route }: Scheduled, texts: Texts): Dose | null {
   const day = readDate(StartDate)?.format(dayKey)
   if (!day) return null
   const animal = _getAnimal(AnimalID)
   return {
     day, time: '', name: typeof TreatmentText === 'string' ? TreatmentText : TreatmentText.value,
-    dose: [Volume, typeof VolumeType === 'string' ? VolumeType : VolumeType?.Name, Route].filter(Boolean).join(' '),
+    dose: [Volume, typeof VolumeType === 'string' ? VolumeType : getUnitName(VolumeType), Route].filter(Boolean).join(' '),
     animal: { ID: animal?.AnimalID || texts.Unknown, ManagementID: animal?.ManagementID ?? '' },
   }
 }
@@ -90,8 +104,10 @@ function calendarOf(doses: readonly Dose[]): CalendarDay[] {
 }
 
 /** All that a visit has begun or dealt with, and what the practice has planned besides. */
-export const calendarPart = (records: readonly Treated[], task: Task, texts: Texts): ReportPart =>
-  ({ title: 'Calendar', orientation: 'l', calendar: calendarOf([...records.flatMap(dosesOf), ...scheduledDoses(task, texts)]) })
+export function calendarPart(records: readonly Treated[], task: Task, texts: Texts): ReportPart {
+  const visit = dayStart(task.ActualStartDate || task.ScheduledStartDate) ?? ''
+  return { title: 'Calendar', orientation: 'l', calendar: calendarOf([...records.flatMap((record) => dosesOf(record, visit)), ...scheduledDoses(task, texts)]) }
+}
 
 // ---------------------------------------------------------------- on paper
 

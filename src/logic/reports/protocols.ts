@@ -51,6 +51,7 @@ interface Step {
   Exp: WallTime
   Milk: string
   Meat: string
+  IsProduct: boolean
 }
 
 const period = (value: StoredProtocolStep['WithdrawalMilk']): string => (isNullOrEmpty(value) ? '' : String(value))
@@ -66,6 +67,7 @@ const stepOf = (step: StoredProtocolStep, index: number): Step => ({
   Exp: step.Exp ?? '',
   Milk: period(step.WithdrawalMilk),
   Meat: period(step.WithdrawalMeat),
+  IsProduct: !step.StandardServiceID,
 })
 
 interface TreatedAnimal extends Pick<Treating, 'ID' | 'ManagementID'> {
@@ -110,6 +112,7 @@ function animalsTable({ name, animals }: GivenProtocol, named: WallTime, texts: 
 }
 
 function stepsTable({ name, steps }: GivenProtocol, texts: Texts): ReportTable {
+  const unknown = ({ IsProduct }: Step): string => (IsProduct ? texts.Unknown : '')
   return tableOf<Step>({
     title: `${name} · ${texts.Steps} (${steps.length})`,
     rows: steps,
@@ -124,8 +127,8 @@ function stepsTable({ name, steps }: GivenProtocol, texts: Texts): ReportTable {
       { key: 'Dosage', label: texts.Dosage },
       { key: 'BN', label: texts.BN },
       { key: 'Exp', label: texts.Exp, kind: 'date' },
-      { key: 'Milk', label: `${texts.MilkWithdrawel} (${texts.Hours})`, kind: 'number' },
-      { key: 'Meat', label: `${texts.MeatWithdrawel} (${texts.Days})`, kind: 'number' },
+      { key: 'Milk', label: `${texts.MilkWithdrawel} (${texts.Hours})`, kind: 'number', text: (step) => step.Milk || unknown(step) },
+      { key: 'Meat', label: `${texts.MeatWithdrawel} (${texts.Days})`, kind: 'number', text: (step) => step.Meat || unknown(step) },
     ]),
   })
 }

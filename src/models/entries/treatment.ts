@@ -4,11 +4,8 @@ import { derived, load, Model } from '@/core/model'
 import { res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import { DxTxDiagnosisJSON, routeJSONUpperMap, treatDiagnoses, type LookupPair } from '@/data/libraries/lookups'
-import { DataEntryFormTypes } from '@/static/forms'
 import type { Animal } from '../clients/animals'
-import { payloadOf, type Recorded } from '../tasks/DataEntry'
-import { entriesOf } from '../tasks/entries'
-import type { Task } from '../tasks/Task'
+import type { Recorded } from '../tasks/DataEntry'
 import { getCourseStringFromDxTx } from '../treatments/course'
 import { getUnitName, isNullOrEmpty } from '../treatments/names'
 import { cascadeProblems, found, toggleCascade, type Period, type ProductApplication } from '../treatments/ProductApplication'
@@ -257,22 +254,11 @@ export class DiagnosisTreatment extends AnimalForm {
 }
 
 /** "Iodine 5 ml Every 1 Days for 3 Days": one dose of a product isn't the same treatment as a course of it. */
-const treatmentWords = ({ Protocols = [], MultiTreatments = [] }: Partial<Pick<DiagnosisTreatment, 'Protocols' | 'MultiTreatments'>>): string =>
+export const treatmentWords = ({ Protocols = [], MultiTreatments = [] }: Partial<Pick<DiagnosisTreatment, 'Protocols' | 'MultiTreatments'>>): string =>
   [
     ...Protocols.map(({ Name }) => Name),
     ...MultiTreatments.filter(({ Name }) => Name).map((line) => [line.Name, line.Quantity, getUnitName(line.Units), getCourseStringFromDxTx(line)].filter(Boolean).join(' ')),
   ].join(', ')
-
-/** How animals were treated during a visit, in words, the latest first: it may be what the next one needs. */
-export function previousTreatments(task: Task): ReadonlyMap<string, Readonly<DiagnosisTreatment>> {
-  const entries = entriesOf(task, DataEntryFormTypes.DiagnosisTreatments).toReversed().toSorted((one, other) => Number(one.DateTimeStamp < other.DateTimeStamp) - Number(one.DateTimeStamp > other.DateTimeStamp))
-  const treatments = new Map<string, Readonly<DiagnosisTreatment>>()
-  for (const payload of entries.map((entry) => payloadOf<DiagnosisTreatment>(entry))) {
-    const words = treatmentWords(payload)
-    if (words && !treatments.has(words)) treatments.set(words, payload)
-  }
-  return treatments
-}
 
 export const DiagnosisTreatmentMapping = {
   keys: [

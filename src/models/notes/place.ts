@@ -2,7 +2,7 @@ import { dayStart } from '@/core/dates'
 import { emptyGuid, sameId } from '@/core/ids'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
-import { getProductId, getProductName, getPracticeProductName, getUnitName, isNullOrEmpty, keyify, type ProductChoice } from '../treatments/names'
+import { getProductId, getProductName, getPracticeProductName, getUnitName, isNullOrEmpty, isSameProduct, keyify } from '../treatments/names'
 import type { Application } from '../treatments/treating'
 import { getGroupKey, inGroups, isDelivered, lineOf, newProduct, newService, nextPosition, quantityOf, sum, type DN_Product, type DN_Service, type Header, type Note, type ServiceMap, type TreatMap } from './note'
 import { pairsOf } from './pairs'
@@ -211,11 +211,6 @@ const lineFor = ({ Product, PracticeProduct, BatchNo, Expiration, Units, Dispens
   newProduct({ Product, PracticeProduct, BatchNo, Expiration: dayStart(Expiration) ?? '', Units, Dispensed: Dispensed ?? 'Dispensed', ChildPrescription, PackSize })
 
 // ---------------------------------------------------------------- which line fits
-
-function isSameProduct(one: ProductChoice, other: ProductChoice, nameOf: (product: ProductChoice) => string): boolean {
-  const [id, otherID] = [getProductId(one), getProductId(other)]
-  return id || otherID ? id === otherID : nameOf(one) === nameOf(other)
-}
 
 /** A value that one of them lacks is no difference. */
 const agree = (one: string | null | undefined, other: string | null | undefined): boolean => !one || !other || one === other

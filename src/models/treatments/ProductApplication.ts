@@ -8,7 +8,7 @@ import type { PracticeProductRecord, ProductRecord } from '@/data/contract/libra
 import { practiceProductsJSONUpperMap, practiceProductsLookupUpperMap, routeJSONUpperMap, stdProductRouteWithdrawalsJSONUpperMap, stdProductsJSONUpperMap, stdProductsLookupUpperMap, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
 import type { Problems } from '../entries/AnimalForm'
 import { hasPracticeProducts, isFrance } from './mode'
-import { getProductId, isNullOrEmpty, type ProductChoice } from './names'
+import { getProductId, isNullOrEmpty, isSameProduct, type ProductChoice } from './names'
 
 /** How a product leaves the practice, or whether a procedure is done. */
 export type OrderType = 'Dispensed' | 'ToBeDelivered' | 'Administered' | 'Other' | 'Delivered'
@@ -102,12 +102,15 @@ export abstract class ProductApplication extends Model {
     this.Route = found(this.Route, (id) => routeJSONUpperMap.value.get(id))
   }
 
+  /** The typed name that another one is just taking the place of. */
+  #typedBefore: ProductChoice
+
   /** Another product brings its own unit and periods. */
   chooseProduct(chosen: ProductChoice): void {
     const before = this.PracticeProduct ?? this.Product
     this.Product = chosen
     this.PracticeProduct = null
-    if (!isSameProduct(before, chosen)) this.takeDefaults()
+    this.follow(before, chosen)
   }
 
   choosePracticeProduct(chosen: ProductChoice): void {
@@ -116,12 +119,30 @@ export abstract class ProductApplication extends Model {
     if (isSameProduct(before, chosen)) return
     const record = practiceProductsJSONUpperMap.value.get(getProductId(chosen))
     this.Product = (record && standardProduct(record.StdProductID)) ?? null
-    this.takeDefaults()
+    this.follow(before, chosen)
+  }
+
+  /** Letter by letter, a typed name isn't another product yet: that shows once its field is left. */
+  private follow(before: ProductChoice, now: ProductChoice): void {
+    const isBeingTyped = !!before && !!now && typeof before === 'string' && typeof now === 'string'
+    if (isBeingTyped) this.#typedBefore ??= before
+    else this.compareProducts(before, now)
+  }
+
+  /** After the user has left the product's field. */
+  leaveProduct(): void {
+    if (this.#typedBefore) this.compareProducts(this.#typedBefore, this.PracticeProduct ?? this.Product)
+  }
+
+  private compareProducts(before: ProductChoice, now: ProductChoice): void {
+    this.#typedBefore = undefined
+    if (!isSameProduct(before, now)) this.takeDefaults()
   }
 
   /** Nothing that was said of the product before holds for this one. */
   protected takeDefaults(): void {
-    this.Quantity = this.BatchNo = this.Expiration = ''
+    this.Quantity = this.BatchNo = this.Expiration = this.ChildPrescription = ''
+    this.PackSize = undefined
     this.Units = this.Record && getDefaultUnitForProduct(this.Record)
     this.Route = onlyRoute(getProductId(this.Product))
     this.IsCustomWithdrawal = this.IsCascadeWithdrawal = false
@@ -135,8 +156,8 @@ export abstract class ProductApplication extends Model {
     toggleCascade(this)
   }
 
-  /** After the user has typed a period. */
-  compareWithdrawal(): void {
+  changeWithdrawal(typed: Partial<Pick<Withdrawal, 'WithdrawalMeat' | 'WithdrawalMilk'>>): void {
+    Object.assign(this, typed)
     const { meat, milk } = this.ownWithdrawal
     this.IsCustomWithdrawal = !isSamePeriod(this.WithdrawalMeat, meat) || !isSamePeriod(this.WithdrawalMilk, milk)
   }
@@ -147,18 +168,12 @@ export abstract class ProductApplication extends Model {
       // A standard product stays valid where the practice has come to work with its own.
       ...(isNullOrEmpty(this.Product) && isNullOrEmpty(this.PracticeProduct) && { Product: res.ProductIsRequired }),
       ...(!this.Route && { Route: missing(res.Route) }),
-      ...(isNullOrEmpty(this.Quantity) && { Quantity: res.QuantityIsRequired }),
+      ...(!TryParseFloat(this.Quantity, 0) && { Quantity: res.QuantityIsRequired }),
       ...(!this.Units && { Units: res.UnitsIsRequired }),
       ...cascadeProblems(this),
       ...numberProblems(this, { Quantity: { min: 0 }, WithdrawalMeat: { min: 0 }, WithdrawalMilk: { min: 0 } }),
     }
   }
-}
-
-/** Typing on in an unknown name goes on with the same product. One that begins otherwise was typed over it. */
-function isSameProduct(one: ProductChoice, other: ProductChoice): boolean {
-  if (typeof one === 'string' && typeof other === 'string') return upper(one)[0] === upper(other)[0]
-  return getProductId(one) === getProductId(other) && !!one && typeof one === typeof other
 }
 
 export const isSamePeriod = (one: Period, other: Period): boolean => TryParseFloat(one, null) === TryParseFloat(other, null)

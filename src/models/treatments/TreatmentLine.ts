@@ -112,7 +112,8 @@ export class DT_Treatment extends ProductApplication implements Course {
   protected override takeDefaults(): void {
     super.takeDefaults()
     this.Location = ''
-    for (const step of this.CourseSteps) Object.assign(step, { BN: '', Exp: '', Route: null })
+    this.CourseSteps = this.CourseSteps.map(({ Id, Dispensed, Administer }) => new DT_CourseStep({ Id, Dispensed, Administer }))
+    this.StepDefaults = this.StepDefaults.map((step) => ({ ...step, BN: '', Exp: '', ChildPrescription: '' }))
   }
 
   /** Gives every later step the same. */
@@ -142,7 +143,10 @@ export class DT_Treatment extends ProductApplication implements Course {
 
   override problems(): Problems {
     if (this.isDefault()) return {}
-    const steps = this.CourseSteps.flatMap(({ Id, Quantity }) => { const problem = numberProblem(Quantity, { min: 0 }); return problem ? [[`${Id}.Quantity`, problem]] : [] })
+    const steps = this.CourseSteps.flatMap(({ Id, Quantity }) => {
+      const problem = numberProblem(Quantity, { min: 0 }) ?? (TryParseFloat(Quantity, null) === 0 && res.QuantityIsRequired)
+      return problem ? [[`${Id}.Quantity`, problem]] : []
+    })
     return { ...super.problems(), ...numberProblems(this, { Delay: { min: 0 } }), ...this.courseProblems(), ...(Object.fromEntries(steps) as Problems) }
   }
 
@@ -170,7 +174,8 @@ export class DT_Treatment extends ProductApplication implements Course {
       PackSize, Route, Reason, Administer, TreatmentMode, Delay, StepDefaults, WithdrawalMeat, WithdrawalMilk, IsCustomWithdrawal, IsCascadeWithdrawal, Name,
     } = this
     return {
-      Product, PracticeProduct, Quantity, Units, Course, Course_Every, Course_Every_Duration, Course_For, Course_For_Duration, BatchNo, Expiration, Location, Dispensed, ChildPrescription,
+      Product, PracticeProduct, Quantity, Units, Course, Course_Every: String(Course_Every), Course_Every_Duration, Course_For: String(Course_For), Course_For_Duration, BatchNo, Expiration, Location,
+      Dispensed, ChildPrescription,
       CourseSteps: this.CourseSteps.map(({ Id, ...step }) => ({ Id, TempDate: getTreatmentCourseDate(EventDate || localText(), this, Id), SeedEventDate: EventDate, ...step })),
       PackSize, Route, Reason, Administer, TreatmentMode, Delay, UnknownDelay, StepDefaults, HasPracticeProducts: hasPracticeProducts(),
       WithdrawalMeat, WithdrawalMilk, IsCustomWithdrawal, IsCascadeWithdrawal, Name,
@@ -180,10 +185,11 @@ export class DT_Treatment extends ProductApplication implements Course {
 
 const noCourse = { Course: false, Course_Every: '', Course_Every_Duration: '', Course_For: '', Course_For_Duration: '' } as const
 
-/** Values that nobody has changed follow the line; an emptied line takes no batch away. */
+/** Values that nobody has changed follow the line, a batch together with its expiry; an emptied line takes no batch away. */
 function renewed(step: DT_CourseStep, before: StepDefaults | undefined, now: StepDefaults): DT_CourseStep {
-  const isUntouched = (key: keyof StepDefaults): boolean => !!before && step[key] === before[key]
+  const isUntouched = (...keys: (keyof StepDefaults)[]): boolean => !!before && keys.every((key) => step[key] === before[key])
   if (isUntouched('Dispensed')) Object.assign(step, { Dispensed: now.Dispensed, ChildPrescription: now.ChildPrescription })
-  for (const key of ['BN', 'Exp', 'Administer'] as const) if ((now[key] || key === 'Administer') && isUntouched(key)) step[key] = now[key]
+  if (isUntouched('Administer')) step.Administer = now.Administer
+  if ((now.BN || now.Exp) && isUntouched('BN', 'Exp')) Object.assign(step, { BN: now.BN || step.BN, Exp: now.Exp })
   return step
 }

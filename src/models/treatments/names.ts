@@ -28,6 +28,12 @@ function getProductNameCommon(product: ProductChoice, fallback: string | undefin
 export const getProductName = (product: ProductChoice, fallback?: string): string => getProductNameCommon(product, fallback, stdProductsLookupUpperMap.value)
 export const getPracticeProductName = (product: ProductChoice, fallback?: string): string => getProductNameCommon(product, fallback, practiceProductsLookupUpperMap.value)
 
+/** Of two from a list the ID counts, of typed ones the name. */
+export function isSameProduct(one: ProductChoice, other: ProductChoice, nameOf: (product: ProductChoice) => string = getProductName): boolean {
+  const [id, otherID] = [getProductId(one), getProductId(other)]
+  return id || otherID ? id === otherID : nameOf(one) === nameOf(other)
+}
+
 /** As the practice calls it today; empty for a product that isn't counted in anything. */
 export function getUnitName(unit: Partial<Named> | string | null | undefined, fallback = ''): string {
   const { ID, Name } = unit && typeof unit === 'object' ? unit : { ID: unit, Name: fallback }

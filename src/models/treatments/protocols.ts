@@ -9,7 +9,7 @@ import { labTestProtocols, routeJSONUpperMap, stdServicesJSONUpperMap, stdServic
 import type { Problems } from '../entries/AnimalForm'
 import { viewModel } from '../user/TaskManager'
 import { laterBy } from './course'
-import { isNullOrEmpty } from './names'
+import { getProductId, isNullOrEmpty } from './names'
 import { found, ProductApplication, standardProduct, withdrawalOf, type CopiedDown, type OrderType } from './ProductApplication'
 
 /** In which procedures are counted. */
@@ -217,15 +217,11 @@ export const stepDate = (start: WallTime, { Days, Hours }: Pick<Placed, 'Days' |
 
 // ---------------------------------------------------------------- copying down
 
-const isSameProduct = (one: PD_Protocol_Step, other: PD_Protocol_Step): boolean => {
-  const [id, otherID] = [one, other].map(({ Product }) => (Product && typeof Product === 'object' ? upper(Product.data) : ''))
-  return !!id && id === otherID
-}
-
 /** The later steps that can take something over: a batch goes to steps of the same product only. */
 export function takersOf({ Steps }: PD_Protocol, step: PD_Protocol_Step, what: CopiedDown): PD_Protocol_Step[] {
   const later = Steps.slice(Steps.indexOf(step) + 1)
-  return what === 'BatchNo' || what === 'Expiration' ? later.filter((one) => isSameProduct(step, one)) : later
+  const product = getProductId(step.Product)
+  return what === 'BatchNo' || what === 'Expiration' ? later.filter(({ Product }) => product && getProductId(Product) === product) : later
 }
 
 export function copyDown(protocol: PD_Protocol, step: PD_Protocol_Step, what: CopiedDown): void {

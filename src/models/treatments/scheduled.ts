@@ -1,9 +1,12 @@
 import { calendarDays, dayStart, startOfToday, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
+import { numberProblems } from '@/core/limits'
+import { res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import type { ScheduledTreatment, TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
 import { routeJSON, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
 import { _getAnimal, type Animal } from '../clients/animals'
+import type { Problems } from '../entries/AnimalForm'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { hasPracticeProducts } from './mode'
 import type { Application } from './treating'
@@ -57,8 +60,11 @@ export function trackedTreatments(animals: readonly Animal[], day: WallTime | nu
   return animals.flatMap((animal) => (animal.TrackedTreatments ?? []).map((treatment) => track(animal, treatment))).sort((one, other) => one.DueDays - other.DueDays)
 }
 
-/** Only a product is given by a route. */
-export const isTreatmentValid = ({ Volume, Route, IsProduct }: Pick<TrackedTreatment, 'Volume' | 'Route' | 'IsProduct'>): boolean => !!TryParseFloat(Volume, 0) && (!!Route || !IsProduct)
+/** What keeps it from being saved. Only a product is given by a route, and has periods. */
+export const problemsOf = ({ Volume, Route, IsProduct, WithdrawalMeat, WithdrawalMilk }: Pick<TrackedTreatment, 'Volume' | 'Route' | 'IsProduct' | 'WithdrawalMeat' | 'WithdrawalMilk'>): Problems => ({
+  ...((!TryParseFloat(Volume, 0) || (IsProduct && !Route)) && { Treatment: res.SelectedTreatmentIsInvalid }),
+  ...(IsProduct && numberProblems({ WithdrawalMeat, WithdrawalMilk }, { WithdrawalMeat: { min: 0 }, WithdrawalMilk: { min: 0 } })),
+})
 
 /** What a visit says of it, as it is stored: in this order. */
 export const updateOf = (treatment: TrackedTreatment, day: WallTime): TrackedTreatmentDTO => ({

@@ -90,11 +90,15 @@ test('a product brings its unit and withdrawal periods, and takes them along whe
   expect(line.Route?.Name).toBe('Intramammary')
   line.Quantity = NaN
   expect(line.problems()).toEqual({ Quantity: res.EnterANumber })
+  line.Quantity = '0'
+  expect(line.problems()).toEqual({ Quantity: res.QuantityIsRequired })
   line.chooseProduct('Pene')
   Object.assign(line, { WithdrawalMeat: 0, WithdrawalMilk: 0, BatchNo: 'A1' })
-  line.chooseProduct('Penet')
+  for (const typed of ['Pen', 'Pene']) line.chooseProduct(typed)
+  line.leaveProduct()
   expect([line.WithdrawalMilk, line.BatchNo]).toEqual([0, 'A1'])
-  line.chooseProduct('Strong')
+  line.chooseProduct('Penex')
+  line.leaveProduct()
   expect([...told(), line.Quantity, line.BatchNo, line.Route]).toEqual(['', '', undefined, false, '', '', undefined])
 
   session.myAccessibleSolutions = [solutions.OperatorDeliveryNote]
@@ -138,6 +142,16 @@ test('a confirmed course becomes steps, which follow their line until somebody c
   again.confirmCourse(record)
   again.confirmCourse(record)
   expect(again.CourseSteps.map(({ BN }) => BN)).toEqual(['B2', 'own', 'B2'])
+
+  // What was said of each dose goes with its product, down to the expiry of a batch.
+  Object.assign(again.CourseSteps[1]!, { Quantity: 30, WithdrawalMilk: 72 })
+  again.chooseProduct(product('Penethamate'))
+  Object.assign(again, { BatchNo: 'C3', Expiration: '2028-01-31T00:00:00.0000000' })
+  again.confirmCourse(record)
+  Object.assign(again, { BatchNo: 'C4', Expiration: '' })
+  again.confirmCourse(record)
+  expect(again.CourseSteps.map(({ BN, Exp, Quantity, WithdrawalMilk }) => [BN, Exp, Quantity, WithdrawalMilk].join())).toEqual(['C4,,,', 'C4,,,', 'C4,,,'])
+  expect(again.toStored(record)).toMatchObject({ Course_Every: '8', Course_For: '1' })
 
   const later = new DT_Treatment({ Product: 'Iodine', Delay: 2, Course: true, ...course('1 Days 2 Days') })
   later.confirmCourse(record)

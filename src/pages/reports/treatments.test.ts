@@ -72,13 +72,14 @@ test('the report says what ailed each animal and what it was given, dose by dose
 
 test('animals that got the same protocol stand together; another batch is another matter', () => {
   const cows = [ovsynch(), ovsynch(), ovsynch({ BN: 'B7' })].map((protocol, index) => ({ ID: `UK ${index}`, Protocols: [protocol], TreatmentMode: 'T' }))
-  const steps = ['1|GnRH|0|0|Oral|2 ml|', '2|PGF|7|0|Oral|2 ml|1', '3|GnRH|9|0|Oral|2 ml|']
+  const columns = 'Milk Withdrawal (Hours)|Meat Withdrawal (Days)'
+  const steps = ['1|GnRH|0|0|Oral|2 ml|Unknown|Unknown', '2|PGF|7|0|Oral|2 ml|Unknown|1', '3|GnRH|9|0|Oral|2 ml|Unknown|Unknown']
   const persons = 'Treatment|Steps 1-2: Ana, Step 3: Tom'
   expect(read(taskOf(cows)).Protocols).toEqual([
     'Ovsynch · Animals (2)', 'Animal ID|Reason|Person Administering', `UK 0|${persons}`, `UK 1|${persons}`,
-    'Ovsynch · Steps (3)', 'Step|Treatment|Days|Hours|Route|Dosage|Meat Withdrawal (Days)', ...steps,
+    'Ovsynch · Steps (3)', `Step|Treatment|Days|Hours|Route|Dosage|${columns}`, ...steps,
     'Ovsynch · Animals (1)', 'Animal ID|Reason|Person Administering', `UK 2|${persons}`,
-    'Ovsynch · Steps (3)', 'Step|Treatment|Days|Hours|Route|Dosage|Batch|Meat Withdrawal (Days)', '1|GnRH|0|0|Oral|2 ml||', '2|PGF|7|0|Oral|2 ml||1', '3|GnRH|9|0|Oral|2 ml|B7|',
+    'Ovsynch · Steps (3)', `Step|Treatment|Days|Hours|Route|Dosage|Batch|${columns}`, '1|GnRH|0|0|Oral|2 ml||Unknown|Unknown', '2|PGF|7|0|Oral|2 ml||Unknown|1', '3|GnRH|9|0|Oral|2 ml|B7|Unknown|Unknown',
   ])
 })
 
@@ -103,16 +104,22 @@ test('the client gets the tables that were open on the screen in another languag
 
 const every = (hours: number) => ({ Course: true, Course_Every: hours, Course_Every_Duration: 'Hours', Course_For: 1, Course_For_Duration: 'Days' })
 const daily = { ...everyOtherDay, Course_Every: 1, Course_For: 3 }
+const scan = { data: 's', value: 'Scan', Quantity: 1 }
+const beforeMidnight = '2027-05-09T23:30:00.0000000'
 
 test.each<[string, Payload[], string[]]>([
   ['a dose a day, without a time', [{ ID: 'UK 1', MultiTreatments: [{ ...iodine, ...daily }] }], ['05-10 Iodine <b> 5 ml: UK 1', '05-11 Iodine <b> 5 ml: UK 1', '05-12 Iodine <b> 5 ml: UK 1']],
   ['doses every few hours with theirs', [{ ID: 'UK 1', MultiTreatments: [{ ...iodine, ...every(8) }] }], ['05-10 10:00 Iodine <b> 5 ml: UK 1', '05-10 18:00 Iodine <b> 5 ml: UK 1', '05-11 02:00 Iodine <b> 5 ml: UK 1']],
   ['animals together that get the same', [['UK A', '10', 5], ['UK B', '9', 5], ['UK C', '', 6]].map(([ID, ManagementID, Quantity]) => ({ ID: String(ID), ManagementID, MultiTreatments: [{ ...iodine, Quantity }] })),
     ['05-10 Iodine <b> 5 ml: UK B (9), UK A (10)', '05-10 Iodine <b> 6 ml: UK C']],
-  ['nothing of which nobody knows the beginning, and what was done besides', [{ ID: 'UK 1', UnknownDelay: true, Protocols: [ovsynch()] }, { ID: 'UK 2', EventDate: '10-05-2027', Services: [{ data: 's', value: 'Scan', Quantity: 1 }] }], ['05-10 Scan: UK 2']],
+  ['nothing of which nobody knows the beginning', [{ ID: 'UK 1', UnknownDelay: true, Protocols: [ovsynch()] }], []],
+  ['only procedures that are still to be done', [
+    { ID: 'UK 1', Services: [scan], Protocols: [{ ID: 'p2', Name: 'Check', Steps: [0, 3].map((day) => step('Sample', day, { StandardServiceID: 's', Volume: 1, Unit: '', Route: '', RouteID: '' })) }] },
+    { ID: 'UK 2', EventDate: '12-05-2027', Services: [scan] },
+  ], ['05-12 Scan: UK 2', '05-13 Sample: UK 1']],
   ['a protocol that begins later', [{ ID: 'UK 1', ProtocolDelay: 25, Protocols: [ovsynch()] }], ['06-04 GnRH 2 ml Oral: UK 1', '06-11 PGF 2 ml Oral: UK 1', '06-13 GnRH 2 ml Oral: UK 1']],
 ])('the calendar shows %s', (_what, payloads, days) => {
-  expect(calendar(taskOf(payloads))).toEqual(days)
+  expect(calendar(Object.assign(taskOf(payloads), { ActualStartDate: beforeMidnight }))).toEqual(days)
 })
 
 test('the calendar shows what is planned from today on, and what a visit has dealt with on its own day', () => {
@@ -120,8 +127,8 @@ test('the calendar shows what is planned from today on, and what a visit has dea
   const TrackedTreatments = [planned('Missed', '09/05/2027'), planned('Today', '10/05/2027'), planned('Later', '12/05/2027'), planned('Given', '13/05/2027')]
   animalsLookup.value = [{ ID: 'u1', AnimalID: 'UK 1', ManagementID: '7', TrackedTreatments } as unknown as Animal]
   const update = { ...planned('GIVEN', visit), TreatmentText: 'Given', VolumeType: ml, Confirmed: true }
-  const task = taskOf([{ UpdatedTreatments: [{ ...update, Volume: 1 }, { ...update, Volume: 2 }, { ...update, TreatmentID: 'LATER', Confirmed: false }] }], TreatmentTracker)
-  expect(calendar(task)).toEqual(['05-10 Today 3 ml Oral: UK 1 (7)', '05-10 Given 2 ml Oral: UK 1 (7)', '05-12 Later 3 ml Oral: UK 1 (7)'])
+  const task = taskOf([{ UpdatedTreatments: [{ ...update, Volume: 1 }, { ...update, Volume: 2 }, { ...update, TreatmentID: 'LATER', Confirmed: false, Route: 'Vaginal' }] }], TreatmentTracker)
+  expect(calendar(task)).toEqual(['05-10 Today 3 ml Oral: UK 1 (7)', '05-10 Given 2 ml Oral: UK 1 (7)', '05-12 Later 3 ml Vaginal: UK 1 (7)'])
   animalsLookup.value = []
 })
 

@@ -107,10 +107,12 @@ test('a course has its steps, whose values go to the later ones; the next animal
   await button('Batch No.: Copy to later steps')
   expect(steps().map((text) => text.split(',').slice(2).join())).toEqual([',', 'A1,2099-01-31', ...Array<string>(4).fill('A1,')])
 
+  // The next one's begins with her own record.
+  line().Delay = 3
   taskModel.value!.DataEntries = [dataEntry(DataEntryFormTypes.DiagnosisTreatments, record.value)]
   nextAnimal()
   await button(/Penicillin/)
-  expect([line().Quantity, line().Route, line().CourseSteps.length, line().problems()]).toEqual([20, muscle, 6, {}])
+  expect([line().Quantity, line().Route, line().Delay, line().CourseSteps.length, line().problems()]).toEqual([20, muscle, 0, 6, {}])
 })
 
 test('cascade use lengthens the periods, and a shorter one is named where it stands', async () => {

@@ -44,10 +44,12 @@ interface Supply {
 export const supplyWords = ({ batchNo, expiration, dispensed, prescription, administer }: Supply): string =>
   joined(batchNo, long(expiration), [...orderTypeJSON(), ...serviceOrderTypeJSON()].find(({ ID }) => ID === dispensed)?.Name, dispensed === 'Other' && prescription, administer)
 
-export function startWords({ Delay, TreatmentMode, Reason }: DT_Treatment, { UnknownDelay }: Begun): string {
-  const start = UnknownDelay ? res.StartNotKnownYet : TryParseFloat(Delay, 0) > 0 && format(res.InFORMATO0FORMATCDays, Delay)
-  return joined(TreatmentMode === 'P' ? res.Prevention : res.Treatment, TreatmentMode === 'P' && Reason && Reason.Name, start)
-}
+/** Nothing for one that begins with its record. */
+export const delayWords = ({ Delay }: DT_Treatment, { UnknownDelay }: Begun): string =>
+  UnknownDelay ? res.StartNotKnownYet : TryParseFloat(Delay, 0) > 0 ? format(res.InFORMATO0FORMATCDays, Delay) : ''
+
+export const startWords = (line: DT_Treatment, record: Begun): string =>
+  joined(line.TreatmentMode === 'P' ? res.Prevention : res.Treatment, line.TreatmentMode === 'P' && line.Reason && line.Reason.Name, delayWords(line, record))
 
 /** Those of one part of a record: "0.Route" as "Route". */
 export const problemsUnder = (problems: Problems, place: string | number): Problems =>
