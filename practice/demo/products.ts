@@ -114,9 +114,9 @@ export function makeBilling(culture: Culture, large: boolean, today: Date): Bill
     StandardProducts: standard,
     StandardProductsActiveSubstances: products.map((product) => ({ StdProductID: product.id, Name: textOf(product.substance, culture) })),
     StandardServices: services,
-    PracticeProducts: [...standard.map((record, index) => practiceProduct(record, products[index]!, index)), smallPack(standard[0]!, products[0]!, products.length)],
+    PracticeProducts: [...standard.map((record, index) => practiceProduct(record, products[index]!, index)), smallPack(standard[inTwoPacks]!, products[inTwoPacks]!, products.length)],
     PracticeServices: services.map((service, index): PracticeServiceRecord => ({ ...service, productId: practiceID(service.productId), StdServiceID: service.productId, code: `S${1000 + index}`, price: 12 + ((index * 17) % 140) })),
-    PracticeProductBatches: products.slice(0, 400).flatMap((_, index) => batchesOf(index, today)),
+    PracticeProductBatches: [...products.slice(0, 400).keys(), products.length].flatMap((index) => batchesOf(index, today)),
     StockLocations: locations.map(({ stockLocationID, location }) => ({ ID: stockLocationID, Name: location })),
     StockLocationsBranchLocations: locations,
     Units: units,
@@ -135,6 +135,9 @@ const practiceProduct = (record: ProductRecord, product: Product, index: number)
   ...record, productId: practiceID(product.id), StdProductID: record.productId, code: codeOf(index), physicalNumber: product.pack, Unit: product.pack, SaleUnit: record.physicalUnit,
   AllowPackSale: true, IsBatchless: product.unit === 'kg', price: product.price,
 })
+
+/** Of a protocol that every vet uses. */
+const inTwoPacks = catalogue.findIndex(({ substance }) => substance.texts[0] === 'Meloxicam')
 
 /** One that the practice sells in two packs: which one was used, only the vet knows. */
 const smallPack = (record: ProductRecord, product: Product, index: number): PracticeProductRecord => {

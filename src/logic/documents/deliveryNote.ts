@@ -5,12 +5,12 @@ import { rulesOf } from '@/models/notes/rules'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
-import { orderTypeJSON } from '@/static/orderTypes'
+import { orderTypeName } from '@/static/orderTypes'
 import { reportType } from '@/static/reports'
 import type { Column } from '@/ui/tableRows'
 import { formOf } from '../entries/forms'
 import { proceduresOf, type Done } from '../notes/consents'
-import { amount, rowsOf, type NoteRow } from '../notes/rows'
+import { amount, prescribed, rowsOf, type NoteRow } from '../notes/rows'
 import { paperTable, type Section } from './content'
 import type { DocumentKind } from './kinds'
 
@@ -36,10 +36,7 @@ function inWords(row: NoteRow, note: Note, texts: Texts): NoteRow {
   return { ...row, name: withAdvice(name, row.advice, texts) }
 }
 
-function treated({ quantities, unit }: NoteRow): string {
-  const total = sum(Object.values(quantities))
-  return total ? amount(total, unit) : ''
-}
+const treated = (row: NoteRow): string => (prescribed(row) ? amount(prescribed(row), row.unit) : '')
 
 const charged = ({ quantity, unit }: NoteRow): string => (quantity === null ? '' : amount(quantity, unit))
 
@@ -73,10 +70,7 @@ const asOne = (rows: readonly NoteRow[], texts: Texts, level: number): Section[]
 function byKind(rows: readonly NoteRow[], task: Task, texts: Texts): Section[] {
   const of = (kind: NoteRow['kind']) => rows.filter((row) => row.kind === kind)
   const linesOf = <T>(all: readonly T[]) => all.map((row) => ({ row }))
-  const orderName = ({ order }: Ordered): string => {
-    const type = orderTypeJSON().find(({ ID }) => ID === order)
-    return type ? texts[type.ID] : order
-  }
+  const orderName = ({ order, prescription }: Ordered): string => orderTypeName(order, prescription, texts)
   const procedures = proceduresOf(task)
   return [
     paperTable<Ordered>([{ key: 'name', label: texts.Product }, ...productColumns(texts, true), { key: 'order', label: texts.OrderType, text: orderName }], linesOf(of('product').flatMap(byOrder)), { title: texts.Products }),

@@ -9,6 +9,7 @@ import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import type { AnimalForm, ChildDataEntry, Problems } from '@/models/entries/AnimalForm'
 import { rewritten } from '@/models/entries/children'
 import { DiagnosisTreatment } from '@/models/entries/treatment'
+import type { Note } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, findDataEntry, type EntryChange } from '@/models/tasks/entries'
@@ -41,6 +42,8 @@ export interface OwnRequest {
   animal?: Animal
   /** The first product, as a document names it. */
   product?: Partial<Pick<DT_Treatment, 'Product' | 'PracticeProduct' | 'Units' | 'PackSize' | 'BatchNo' | 'Expiration' | 'Location'>>
+  /** What the delivery note learns from the records by being asked there. */
+  editNote?: (note: Note, records: readonly string[]) => Note
 }
 
 export type TreatmentRequest = ChildRequest | OwnRequest
@@ -124,7 +127,8 @@ export function useTreatment(request: TreatmentRequest) {
     if (!before) record.value.moveTo(timeFor(request))
     const entries = record.value.forEachAnimal().map((one) => dataEntry(type, one, before?.ID))
     const link = { Type: type, DataEntryID: entries[0]!.ID }
-    await changeEntries(task, [...entries.map((after) => ({ before, after })), ...(before ? [] : linking(link))])
+    const edit = request.parent ? undefined : request.editNote
+    await changeEntries(task, [...entries.map((after) => ({ before, after })), ...(before ? [] : linking(link))], edit && ((note) => edit(note, entries.map(({ ID }) => ID))))
     if (parent && !before) parent.ChildDataEntries = linked(parent, link)
     show(entries[0])
   }

@@ -11,7 +11,7 @@ import { payloadOf } from '@/models/tasks/DataEntry'
 import { changeEntries, findDataEntry, type EntryChange } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 import { withOrderType } from '@/models/treatments/treating'
-import { editNote, placeEntries, recordedIn } from './follow'
+import { editNote, recordedIn } from './follow'
 
 type Choice = LookupPair & Partial<StockedProduct>
 
@@ -28,8 +28,7 @@ export function chooseActivity(task: Task, items: readonly ActivityItem[], choic
   const rules = rulesOf()!
   const edit = (note: Note): Note => choose(note, items, choice, (entry) => recordedIn(findDataEntry(task, entry)), rules)
   const made = choice.delivery === undefined ? [] : corrections(task, items, choice.delivery)
-  // Otherwise the corrected records would count as something new, for which nothing has been chosen.
-  return made.length ? changeEntries(task, made, () => placeEntries(edit(task.Note!), made, rules)) : editNote(task, edit, res.Saving)
+  return made.length ? changeEntries(task, made, edit) : editNote(task, edit, res.Saving)
 }
 
 function corrections(task: Task, items: readonly ActivityItem[], type: string): EntryChange[] {

@@ -4,8 +4,9 @@ import { session } from '@/core/session'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { inBatch, type Batch } from '@/data/store'
 import { activityOf, decide, placeDecided, type ActivityRecord } from '@/models/notes/activity'
-import { withoutOldDocuments } from '@/models/notes/consent'
+import { withoutOldDocuments, type Told } from '@/models/notes/consent'
 import { listsFor } from '@/models/notes/lists'
+import { migrated } from '@/models/notes/migration'
 import { newNote, sum, type Note } from '@/models/notes/note'
 import { place } from '@/models/notes/place'
 import { rulesOf, type NoteRules } from '@/models/notes/rules'
@@ -59,9 +60,9 @@ const noteFrom = (entries: readonly DataEntry[], rules: NoteRules): Note =>
 /** What somebody did on a note by hand: lines that were added, without what was recorded. */
 const addedByHand = (note: Note): Pick<Note, 'Products' | 'Services'> => ({
   Products: note.Products.filter(({ Manual }) => Manual).map((line) => ({
-    ...line, AnimalTreatMap: {}, DataEntries: [], GroupDeliveredQuantity: sum([line.GroupDeliveredQuantity, -line.AutoFullPackGroupDeliveredQuantity]), AutoFullPackGroupDeliveredQuantity: 0,
+    ...line, AnimalTreatMap: {}, DataEntries: [], GroupDeliveredQuantity: sum([line.GroupDeliveredQuantity, -line.AutoFullPackGroupDeliveredQuantity, line.Allotted]), AutoFullPackGroupDeliveredQuantity: 0, Allotted: 0,
   })),
-  Services: note.Services.filter(({ Manual }) => Manual).map((line) => ({ ...line, AnimalServiceMap: {}, DataEntries: [], Quantity: sum([line.Quantity, -Number(line.AutoQuantity)]), AutoQuantity: 0 })),
+  Services: note.Services.filter(({ Manual }) => Manual).map((line) => ({ ...line, AnimalServiceMap: {}, DataEntries: [], Quantity: sum([line.Quantity, -Number(line.AutoQuantity), line.Allotted]), AutoQuantity: 0, Allotted: 0 })),
 })
 
 /**
@@ -82,9 +83,14 @@ function currentNote({ Note, DataEntries, SyncDate }: Task, rules: NoteRules): N
   return SyncDate ? Note : inMode(Note, DataEntries, rules)
 }
 
+function toldOf(entry: DataEntry | undefined): Told[] {
+  const record = recordedIn(entry)
+  return record ? [{ animal: [record.AnimalID, record.ManagementID], applications: record.applications, lines: treatingOf(entry!).flatMap(({ MultiTreatments }) => MultiTreatments) }] : []
+}
+
 /** Adds to a batch what turns the task's note into another one. Gives what brings the task up to date once that is on disk. */
-export function changeNote(task: Task, changed: Note, batch: Batch): () => void {
-  const current = withoutOldDocuments(task.Note, changed)
+export function changeNote(task: Task, changed: Note, batch: Batch, made: readonly EntryChange[] = []): () => void {
+  const current = withoutOldDocuments(task.Note, changed, { before: () => made.flatMap(({ before }) => toldOf(before)), after: () => made.flatMap(({ after }) => toldOf(after)) })
   const note = begin(task, current, batch)
   for (const statement of changes(task.getID(), task.Note, note)) batch.add(statement)
   return () => {
@@ -114,7 +120,8 @@ export async function openNote(task: Task): Promise<Note | null> {
   if (!rules || !session.isBrisvo) return null
   await readLists()
   return inTaskTurn(async () => {
-    const known = currentNote(task, rules)
+    const current = currentNote(task, rules)
+    const known = task.SyncDate ? current : migrated(current, rules)
     const stale = task.DataEntries.filter(({ ID }) => known.header.Stale.some((id) => sameId(id, ID)))
     const location = defaultLocation(known.header)
     if (known === task.Note && !stale.length && !Object.keys(location).length) return known
@@ -131,6 +138,7 @@ export const followWithNote = (): void =>
     // Scoring cow after cow doesn't wait for them.
     const isKnown = task.Note?.header.ProcessMode === rules.mode
     if (rules.isDecided && [...made.map(({ after }) => after), ...(isKnown ? [] : task.DataEntries)].some(mayTreat)) await readLists()
-    const placed = placeEntries(currentNote(task, rules), rules.isFed ? made : [], rules)
-    return changeNote(task, edit ? edit(placed) : placed, batch)
+    const current = currentNote(task, rules)
+    // The user has decided about the note as it stands on the screen.
+    return changeNote(task, placeEntries(edit ? edit(current) : current, rules.isFed ? made : [], rules), batch, made)
   })

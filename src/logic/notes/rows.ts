@@ -29,18 +29,20 @@ export interface NoteRow {
   records: number
   /** How much of a product left the practice in which way. */
   quantities: Readonly<Record<string, number>>
+  /** The number of another one, for what comes from elsewhere. */
+  prescription: string
   advice: string
   forClient: boolean
 }
 
-const plain = { batch: '', expiry: '', quantity: null, unit: '', records: 0, quantities: {}, advice: '', forClient: false }
+const plain = { batch: '', expiry: '', quantity: null, unit: '', records: 0, quantities: {}, prescription: '', advice: '', forClient: false }
 
 /** What the tables show, and the menu counts. Hidden services have a number and no row. */
 export function rowsOf(note: Note): NoteRow[] {
   const numbers = new Map(inOrder(note).map((id, index) => [id, index + 1]))
   const rows: Omit<NoteRow, 'number'>[] = [
-    ...groupsOf(note).map(({ key, name, batch, expiry, delivered, unit, lines, quantities, advice }) =>
-      ({ ...plain, kind: 'product' as const, id: key, name, batch, expiry, quantity: delivered, unit, records: countOf(lines), quantities, advice })),
+    ...groupsOf(note).map(({ key, name, batch, expiry, delivered, unit, lines, quantities, prescription, advice }) =>
+      ({ ...plain, kind: 'product' as const, id: key, name, batch, expiry, quantity: delivered, unit, records: countOf(lines), quantities, prescription, advice })),
     ...note.Services.filter(({ IsHidden }) => !IsHidden).map((line) =>
       ({ ...plain, kind: line.IsProcedure ? ('procedure' as const) : ('service' as const), id: line.ID, name: serviceName(line), quantity: Number(line.Quantity) || 0, unit: getUnitName(line.Units), records: countOf([line]), advice: line.Advice })),
     ...note.ClinicalNotes.map(({ ID, Note: text, ClientNote }) => ({ ...plain, kind: 'clinicalNote' as const, id: ID, name: text, forClient: ClientNote })),
@@ -55,6 +57,12 @@ export function formName(type: number): string {
   const form = formOf({ DataEntryType: type })
   return form ? res[form.title] : (DataEntryFormTypeNames[type] ?? '')
 }
+
+/** Everything that was recorded of a product, however it left the practice. */
+export const prescribed = ({ quantities }: Pick<NoteRow, 'quantities'>): number => sum(Object.values(quantities))
+
+/** What is charged beyond that. */
+export const unprescribed = (row: Pick<NoteRow, 'kind' | 'quantity' | 'quantities'>): number => (row.kind === 'product' ? Math.max(0, sum([row.quantity, -prescribed(row)])) : 0)
 
 export const amount = (quantity: number, unit: string): string => `${intlNo(quantity, 2)} ${unit}`.trim()
 
@@ -75,6 +83,7 @@ export interface AnimalRow {
   unit: string
   /** How it left the practice. */
   dispensed: string
+  prescription: string
   form: string
 }
 
@@ -94,10 +103,10 @@ export function animalRows(task: Task, lines: readonly Line[]): AnimalRow[] {
     ({ ...wordsOf(line), quantity, entry, animal: animal ?? labels.get(upper(entry)) ?? '', form: forms.get(upper(entry)) ?? '' }))))
 }
 
-const wordsOf = (line: Line): Pick<AnimalRow, 'name' | 'batch' | 'unit' | 'dispensed'> =>
+const wordsOf = (line: Line): Pick<AnimalRow, 'name' | 'batch' | 'unit' | 'dispensed' | 'prescription'> =>
   isProduct(line)
-    ? { name: productName(line), batch: line.BatchNo, unit: getUnitName(line.Units), dispensed: line.Dispensed ?? '' }
-    : { name: serviceName(line), batch: '', unit: getUnitName(line.Units), dispensed: '' }
+    ? { name: productName(line), batch: line.BatchNo, unit: getUnitName(line.Units), dispensed: line.Dispensed ?? '', prescription: line.ChildPrescription ?? '' }
+    : { name: serviceName(line), batch: '', unit: getUnitName(line.Units), dispensed: '', prescription: '' }
 
 interface Share {
   quantity: number

@@ -1,5 +1,6 @@
 import { toast } from '@/core/dialogs'
 import { sameId } from '@/core/ids'
+import { appRouting } from '@/core/routing'
 import { res } from '@/core/texts'
 import type { Client } from '@/models/clients/Client'
 import { taskModel } from '@/models/tasks/current'
@@ -33,15 +34,24 @@ async function continueTask(client: Client): Promise<boolean> {
   return !!today && !!(await openTask(today))
 }
 
-/** A visit that begins now, to the client's selected holdings. */
 export async function createDataEntry(client: Client): Promise<void> {
+  await beginVisit(client)
+  openSubMenu('Enter Data')
+}
+
+/** For what a client takes along without anybody having been there. Two taps in a row make one. */
+export const createDeliveryNote = (client: Client): Promise<void> =>
+  (opening ??= beginVisit(client, res.DeliveryNote).then(() => appRouting.run('#DeliveryNote')).finally(() => (opening = null)))
+
+/** A visit that begins now, to the client's selected holdings. */
+async function beginVisit(client: Client, title?: string): Promise<void> {
   const holdings = client.Holdings.filter(({ IsSelected }) => IsSelected)
   const task = new Task()
+  if (title) task.Title = title
   task.setClient(client)
   task.ActualStartDate = task.ScheduledStartDate
   task.HoldingIDs = holdings.map(({ ID }) => ID)
   if (holdings.length && holdings.length < client.Holdings.length) task.ClientName += ` - ${holdings.map(({ Name }) => Name).join(', ')}`
   await addTask(task)
   setCurrentCalendarTask(task)
-  openSubMenu('Enter Data')
 }

@@ -5,7 +5,6 @@ import type { TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contrac
 import { read } from '@/data/store'
 import { DataEntryFormTypes } from '@/static/forms'
 import { detach, type Held } from '../notes/detach'
-import type { Note } from '../notes/note'
 import { dataEntry, payloadOf, storedEntry, type DataEntry } from '../tasks/DataEntry'
 import { changeEntries, entriesOf, type EntryChange } from '../tasks/entries'
 import type { Task } from '../tasks/Task'
@@ -49,8 +48,5 @@ export async function saveUpdates(task: Task, EventDate: WallTime, UpdatedTreatm
 /** Deletes what was said of a treatment. What it brought onto the delivery note stays there. */
 export function deleteTrackedTreatment(task: Task, treatment: string): Promise<void> {
   const held = trackerEntries(task).flatMap((entry) => updatesIn(entry).filter(({ TreatmentID }) => upper(TreatmentID) === upper(treatment)).map(({ AnimalID, TreatmentID }): Held => ({ entry: entry.ID, protocol: AnimalID, step: TreatmentID })))
-  return changeEntries(task, without(task, [treatment]), (note) => (task.Note ? keeping(detach(task.Note, held), note) : note))
+  return changeEntries(task, without(task, [treatment]), (note) => detach(note, held))
 }
-
-/** The lines of before, except for what stands for having recorded: that goes with a record. */
-const keeping = (before: Note, now: Note): Note => ({ ...before, Services: before.Services.flatMap((line) => (line.IsProcedure || line.Manual ? [line] : now.Services.filter(({ ID }) => ID === line.ID))) })

@@ -1,4 +1,5 @@
 import { sameId } from '@/core/ids'
+import type { Application, StoredLine } from '../treatments/treating'
 import type { ConsentResponse, Header, Note } from './note'
 
 // What the client agrees to and signs.
@@ -58,17 +59,37 @@ export const hasSignedForm = ({ ConsentResponse, ServiceConsentDataEntriesConfir
 
 // ---------------------------------------------------------------- documents
 
+/** What documents tell of a record besides the note: who was treated, with what, why, and how long nobody may drink the milk. */
+export interface Told {
+  animal: readonly string[]
+  applications: readonly Application[]
+  lines: readonly StoredLine[]
+}
+
+const given = (records: readonly Told[], kind: Application['kind']): unknown[] =>
+  records.map(({ animal, applications, lines }) => [animal, applications.filter((one) => one.kind === kind), kind === 'product' && lines]).filter(([, applications]) => (applications as []).length)
+
 /** What each document tells of, and what the note says as long as nobody has it. */
-const documents: readonly { told: (note: Note) => unknown; none: Partial<Header> }[] = [
+const documents: readonly { told: (note: Note, records: readonly Told[]) => unknown; none: Partial<Header> }[] = [
   { told: ({ header }) => [header.ServiceConsentDataEntriesConfirmed, header.ClientSignatureImage], none: { IsConsentFormSent: false } },
-  { told: ({ Products, Services, ClinicalNotes }) => [Products, Services, ClinicalNotes], none: { IsDeliveryNoteReportSent: false, DeliveryNoteReportPdf: '' } },
-  { told: ({ Products }) => Products, none: { IsMedicineBookSent: false, MedicineBookPdf: '' } },
+  { told: ({ Products, Services, ClinicalNotes }, records) => [Products, Services, ClinicalNotes, given(records, 'procedure')], none: { IsDeliveryNoteReportSent: false, DeliveryNoteReportPdf: '' } },
+  { told: ({ Products }, records) => [Products, given(records, 'product')], none: { IsMedicineBookSent: false, MedicineBookPdf: '' } },
 ]
 
-/** A document that says something else than the note no longer counts as sent. `before` is the note of which it told. */
-export function withoutOldDocuments(before: Note | null, after: Note): Note {
+/** The records that change together with a note. */
+export interface ToldChanges {
+  before: () => readonly Told[]
+  after: () => readonly Told[]
+}
+
+const unchanged: ToldChanges = { before: () => [], after: () => [] }
+
+/** A document that says something else than note and records no longer counts as sent. `before` is the note of which it told. */
+export function withoutOldDocuments(before: Note | null, after: Note, records = unchanged): Note {
   if (!before) return after
-  const isKept = (none: Partial<Header>): boolean => Object.keys(none).some((field) => after.header[field as keyof Header])
-  const old = documents.filter(({ told, none }) => isKept(none) && JSON.stringify(told(before)) !== JSON.stringify(told(after)))
+  const kept = documents.filter(({ none }) => Object.keys(none).some((field) => after.header[field as keyof Header]))
+  if (!kept.length) return after
+  const [were, are] = [records.before(), records.after()]
+  const old = kept.filter(({ told }) => JSON.stringify(told(before, were)) !== JSON.stringify(told(after, are)))
   return old.length ? { ...after, header: Object.assign({}, after.header, ...old.map(({ none }) => none)) as Header } : after
 }

@@ -4,7 +4,8 @@ import type { LookupPair } from '@/data/libraries/lookups'
 import type { Problems } from '../entries/AnimalForm'
 import { isNullOrEmpty } from '../treatments/names'
 import { getGroupKey, groupsOf, inGroups, isDelivered, newProduct, nextPosition, quantityOf, sum, type DN_ClinicalNote, type DN_Product, type DN_Service, type Group, type Note } from './note'
-import { blanksOf, fits, isSameService } from './place'
+import { isSameService } from './place'
+import { blanksOf, fits, quantitiesOfBoth } from './productLines'
 import type { NoteRules } from './rules'
 
 // What a user changes on a note. From then on it is no longer the one that was worked out.
@@ -52,11 +53,7 @@ export function saveProduct(note: Note, key: string | null, fields: GroupFields,
 /** What was given stands on lines that join the other group. A line without that leaves its quantity alone behind. */
 function merged(others: readonly DN_Product[], sources: readonly DN_Product[], twin: string): DN_Product[] {
   const [first, source] = [others.find((line) => getGroupKey(line) === twin)!, sources[0]!]
-  const group: DN_Product = {
-    ...first, ...blanksOf(first, source, true),
-    GroupDeliveredQuantity: sum([first.GroupDeliveredQuantity, source.GroupDeliveredQuantity]),
-    AutoFullPackGroupDeliveredQuantity: sum([first.AutoFullPackGroupDeliveredQuantity, source.AutoFullPackGroupDeliveredQuantity]),
-  }
+  const group: DN_Product = { ...first, ...blanksOf(first, source, true), ...quantitiesOfBoth(first, source) }
   const isKept = sources.some(({ Manual }) => Manual)
   const joined = ({ ID, CreatedDate, Manual, AnimalTreatMap, DataEntries, Dispensed, ChildPrescription }: DN_Product): DN_Product =>
     ({ ...group, ID, CreatedDate, Manual: Manual || isKept, AnimalTreatMap, DataEntries, Dispensed, ChildPrescription })
@@ -129,7 +126,7 @@ export function reorder(note: Note, order: readonly string[]): Note {
 }
 
 /** 1 to the last, without gaps. */
-function numbered(note: Note, order: readonly string[]): Note {
+export function numbered(note: Note, order = inOrder(note)): Note {
   const places = new Map(order.map((id, index) => [id, index + 1]))
   const put = <Line extends { readonly Position: number }>(line: Line, id: string): Line => (line.Position === places.get(id) ? line : { ...line, Position: places.get(id)! })
   return {
@@ -138,7 +135,7 @@ function numbered(note: Note, order: readonly string[]): Note {
 }
 
 /** Only a practice's notes show numbers. */
-const afterRemoval = (note: Note, { isPractice }: Mode): Note => (isPractice ? numbered(note, inOrder(note)) : note)
+const afterRemoval = (note: Note, { isPractice }: Mode): Note => (isPractice ? numbered(note) : note)
 
 // ---------------------------------------------------------------- what goes with a line
 

@@ -11,8 +11,16 @@ import type { ActivityItem } from './activity'
 /** The quantity of each application, by record, protocol or treatment, and step. */
 export type TreatMap = Readonly<Record<string, Readonly<Record<string, Readonly<Record<string, { readonly quantity: number }>>>>>>
 
+/** What was added by hand is charged once, also when somebody says later which animals got it. */
+export interface Allotted {
+  /** How much of it has its animals. */
+  readonly Allotted: number
+  /** The records that say so. */
+  readonly AllottedBy: readonly string[]
+}
+
 /** A quantity of one product from one batch that leaves the practice in one way. */
-export interface DN_Product {
+export interface DN_Product extends Allotted {
   readonly ID: string
   readonly MigrationNo: number
   /** Of its group on the note. */
@@ -55,7 +63,7 @@ export interface DN_Product {
 export type ServiceMap = Readonly<Record<string, { readonly quantity: number; readonly [protocol: string]: unknown }>>
 
 /** Work that the practice charges for: a procedure, the recording of a form, or a service added by hand. */
-export interface DN_Service {
+export interface DN_Service extends Allotted {
   readonly ID: string
   readonly Position: number
   readonly AnimalServiceMap: ServiceMap
@@ -144,11 +152,11 @@ export const newNote = (header: Partial<Header> = {}): Note => ({ header: { ...n
 export const newProduct = (fields: Partial<DN_Product> = {}): DN_Product => ({
   ID: newGuid(), MigrationNo: 2, Position: 0, CreatedDate: utcText(), Manual: false, Product: null, Location: null, StockLocationID: null, Stock: null, BatchNo: '', Expiration: '', ChargeByPack: false,
   IsStandardMap: false, CaseID: '', AnimalTreatMap: {}, Units: null, PracticeProduct: null, DeliveredQuantity: null, AutoDeliveredQuantity: 0, GroupDeliveredQuantity: null, AutoFullPackGroupDeliveredQuantity: 0,
-  DeliveredUnits: null, Dispensed: null, ChildPrescription: null, PackSize: null, Description: '', Advice: '', DataEntries: [], ...fields,
+  Allotted: 0, AllottedBy: [], DeliveredUnits: null, Dispensed: null, ChildPrescription: null, PackSize: null, Description: '', Advice: '', DataEntries: [], ...fields,
 })
 
 export const newService = (fields: Partial<DN_Service> = {}): DN_Service => ({
-  ID: newGuid(), Position: 0, AnimalServiceMap: {}, Manual: false, IsProcedure: false, Service: null, CaseID: '', DataEntries: [], Advice: '', Quantity: '', AutoQuantity: '', Units: null, IsHidden: false, ...fields,
+  ID: newGuid(), Position: 0, AnimalServiceMap: {}, Manual: false, IsProcedure: false, Service: null, CaseID: '', DataEntries: [], Advice: '', Quantity: '', AutoQuantity: '', Allotted: 0, AllottedBy: [], Units: null, IsHidden: false, ...fields,
 })
 
 // ---------------------------------------------------------------- quantities
@@ -192,6 +200,8 @@ export interface Group {
   unit: string
   /** By order type. */
   quantities: Readonly<Record<string, number>>
+  /** The numbers of other prescriptions from which some of it comes. */
+  prescription: string
   /** Of all applications. */
   total: number
   /** What the client is charged for. */
@@ -210,8 +220,9 @@ function groupOf(key: string, lines: readonly DN_Product[]): Group {
   const first = lines[0]!
   const quantities: Record<string, number> = {}
   for (const line of lines) quantities[line.Dispensed ?? ''] = sum([quantities[line.Dispensed ?? ''], quantityOf(line)])
+  const prescription = [...new Set(lines.flatMap(({ Dispensed, ChildPrescription }) => (Dispensed === 'Other' && ChildPrescription) || []))].join(', ')
   return {
-    key, lines, name: productName(first), batch: first.BatchNo, expiry: first.Expiration, unit: getUnitName(first.Units), quantities, total: sum(Object.values(quantities)),
+    key, lines, prescription, name: productName(first), batch: first.BatchNo, expiry: first.Expiration, unit: getUnitName(first.Units), quantities, total: sum(Object.values(quantities)),
     delivered: sum([first.GroupDeliveredQuantity ?? 0]), advice: first.Advice, position: first.Position,
   }
 }

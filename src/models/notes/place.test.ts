@@ -1,7 +1,8 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { Application } from '../treatments/treating'
-import { getGroupKey, groupsOf, newNote, newProduct, type DN_Product, type Note } from './note'
+import { allot } from './allotted'
+import { getGroupKey, groupsOf, newNote, newProduct, newService, type DN_Product, type Note } from './note'
 import { place, type Recorded } from './place'
 
 beforeAll(() => void vi.useFakeTimers({ now: 0, toFake: ['Date'] }))
@@ -73,6 +74,51 @@ test('a line that somebody added stays when nothing is left on it', () => {
   // 3 ml were sold besides.
   const sold = edit(used, { GroupDeliveredQuantity: 13 })
   expect([rows(place(sold, 'b', undefined, record('treatment Iodine 5'), standard)), rows(place(sold, 'a', record('treatment Iodine 10'), undefined, standard))]).toEqual([['Iodine : 15, 18'], ['Iodine : 0, 3']])
+})
+
+/** Ten tubes added by hand. `told` are records made from their own dialog, the others come from forms. */
+function visit(...steps: [entry: string, doses: string, told?: 'told'][]): Note {
+  const tubes = newProduct({ ID: 'tubes', Manual: true, Product: { data: 'Sealant', value: 'Sealant' }, BatchNo: 'B7', Units: ml, GroupDeliveredQuantity: 10, Advice: 'Keep cool', Position: 1 })
+  const known = new Map<string, Recorded>()
+  return steps.reduce<Note>((note, [entry, doses, told]) => {
+    const now = doses ? record(...doses.split(', ').map((one, index) => `treatment${index || ''} Sealant ${one}`)) : undefined
+    const placed = place(told ? allot(note, ['tubes'], [entry]) : note, entry, known.get(entry), now, standard)
+    known.set(entry, now ?? record())
+    return placed
+  }, { ...newNote(), Products: [tubes] })
+}
+
+test.each<[string, Parameters<typeof visit>, string[]]>([
+  ['one cow got all of them', [['12', '10 B7', 'told']], ['Sealant B7: 10, 10']],
+  ['another one got more', [['12', '10 B7', 'told'], ['15', '4 B7', 'told']], ['Sealant B7: 14, 14']],
+  ['a form gave more besides', [['12', '10 B7', 'told'], ['15', '4 B7', 'told'], ['20', '5 B7']], ['Sealant B7: 19, 19']],
+  ['only some have their cow', [['20', '5 B7'], ['12', '4 B7', 'told']], ['Sealant B7: 9, 15']],
+  ['the wrong cow is deleted', [['12', '10 B7', 'told'], ['15', '4 B7', 'told'], ['12', '']], ['Sealant B7: 4, 10']],
+  ['the cow got less than was written down first', [['12', '10 B7', 'told'], ['12', '6 B7']], ['Sealant B7: 6, 10']],
+  ['they were of another batch', [['12', '10 B8', 'told']], ['Sealant B8: 10, 10']],
+  ['some were of another batch', [['12', '4 B8', 'told']], ['Sealant B7: 0, 6', 'Sealant B8: 4, 4']],
+  ['the batch is corrected in the record', [['12', '6 B7', 'told'], ['15', '4 B7', 'told'], ['15', '4 B8']], ['Sealant B7: 6, 6', 'Sealant B8: 4, 4']],
+  ['the batch of all of them is corrected', [['12', '10 B7', 'told'], ['12', '10 B8']], ['Sealant B8: 10, 10']],
+])('what was added by hand is charged once: %s', (_, steps, expected) => {
+  const note = visit(...steps)
+  expect(rows(note)).toEqual(expected)
+  expect(groupsOf(note)[0]).toMatchObject({ advice: 'Keep cool', position: 1, lines: [{ ID: 'tubes' }] })
+})
+
+test('a procedure that was added by hand is charged once, too', () => {
+  const scan = (quantity: number): Recorded => record(dose(`dataEntry Scan ${quantity}`, { kind: 'procedure', step: '0' }))
+  const byHand = { ...newNote(), Services: [newService({ ID: 'scan', Manual: true, IsProcedure: true, Service: { data: 'Scan', value: 'Scan' }, Quantity: 2 })] }
+  const told = ['a', 'b', 'c'].reduce<Note>((note, entry) => place(allot(note, ['scan'], [entry]), entry, undefined, scan(1), { isPractice: true }), byHand)
+  expect([told, place(told, 'd', undefined, scan(1), { isPractice: true }), place(told, 'a', scan(1), undefined, { isPractice: true })].map(({ Services }) => Services[0]!.Quantity)).toEqual([3, 4, 2])
+})
+
+test('what somebody has set on a line goes along when the batch of its last dose is corrected', () => {
+  const set = { Advice: 'Twice a day', Location: 'Car 1', GroupDeliveredQuantity: 25 }
+  const [b7, c1] = [record('treatment Iodine 10 B7'), record('treatment Iodine 10 C1')]
+  const alone = edit(place(newNote(), 'a', undefined, b7, standard), set)
+  expect(place(alone, 'a', b7, c1, standard).Products).toEqual([{ ...alone.Products[0], BatchNo: 'C1' }])
+  const other = place(alone, 'b', undefined, c1, standard)
+  expect([rows(place(other, 'a', b7, c1, standard)), groupsOf(place(other, 'a', b7, c1, standard))[0]!.advice]).toEqual([['Iodine C1: 20, 35'], 'Twice a day'])
 })
 
 test('lines that a record doesn’t touch stay the same objects', () => {

@@ -2,10 +2,12 @@ import { computed, type ComputedRef } from 'vue'
 import { sameId, upper } from '@/core/ids'
 import { groupBy } from '@/core/values'
 import { branch } from '@/data/branch'
+import type { PracticeProductRecord } from '@/data/contract/libraries'
 import { practiceBatchesJSON, practiceProductsJSONUpperMap, practiceProductsLookup, stockLocationsBranchLocationsJSON, type LookupPair } from '@/data/libraries/lookups'
 import { viewModel } from '../user/TaskManager'
-import { getProductId, type ProductChoice } from '../treatments/names'
-import type { DN_Product, Header, Note } from './note'
+import { codesOf, stockCodes, type BatchSource } from '../treatments/batches'
+import { getProductId, intlNo, type ProductChoice } from '../treatments/names'
+import { sum, type DN_Product, type Header, type Note } from './note'
 import type { NoteRules } from './rules'
 
 // ---------------------------------------------------------------- products in stock
@@ -27,13 +29,14 @@ const quantities = computed(() => {
   return locations
 })
 
+const quantityAt = (location: string, codes: readonly string[]): number => sum(codes.map((code) => quantities.value.get(location)?.get(code)))
+
 /** What needs no batch counts as there, at other branches' locations as missing. */
+const isAlwaysThere = (record: PracticeProductRecord | undefined, location: string): boolean => !!record?.IsBatchless && (!location || sameId(location, branch.value?.BranchLocationID))
+
 function isInStock(id: string, location: string): boolean {
   const record = practiceProductsJSONUpperMap.value.get(upper(id))
-  if (!record) return false
-  if (record.IsBatchless && (!location || sameId(location, branch.value?.BranchLocationID))) return true
-  const codes = quantities.value.get(location)
-  return record.code.split(',').reduce((all, code) => all + (codes?.get(code.trim()) ?? 0), 0) !== 0
+  return isAlwaysThere(record, location) || quantityAt(location, codesOf(record)) !== 0
 }
 
 interface Offer {
@@ -129,6 +132,13 @@ export function isDefaultLocationValid({ header, Products, Services, ClinicalNot
   if (!isPractice || header.DefaultLocation) return true
   if (Services.length && stockLocationsBranchLocationsJSON.value.length) return false
   return !viewModel.SameProductAsBranch || !(Products.length + Services.length + ClinicalNotes.length)
+}
+
+/** "Main store ✔ (12.5) · Fellbridge": how much of a product a location has. */
+export function locationWords({ stockLocationID, location, branchName }: StockLocation, product: BatchSource): string {
+  const quantity = quantityAt(upper(stockLocationID), stockCodes(product))
+  const isThere = isAlwaysThere(practiceProductsJSONUpperMap.value.get(getProductId(product.PracticeProduct)), stockLocationID)
+  return [isThere ? `${location} ✔` : quantity ? `${location} ✔ (${intlNo(quantity, 2)})` : location, branchName].filter(Boolean).join(' · ')
 }
 
 // ---------------------------------------------------------------- what the user prefers

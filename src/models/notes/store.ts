@@ -5,7 +5,7 @@ import { NewDeliveryNote, NewDeliveryNote_ActivityItem, NewDeliveryNote_Clinical
 import type { Statement, Value } from '@/data/store'
 import { getDeliveryNoteLevel, getDeliveryNoteMode } from '../treatments/mode'
 import { readItem, storedItem } from './activityRow'
-import { getGroupKey, newNote, newProduct, newService, quantityOf, type DN_ClinicalNote, type Header, type Note } from './note'
+import { getGroupKey, newNote, newProduct, newService, quantityOf, sum, type DN_ClinicalNote, type DN_Service, type Header, type Note } from './note'
 import { packSizesOf } from './packs'
 
 /** A note that is put together never changes. Frozen, it also stays plain data inside a record that screens watch. */
@@ -16,13 +16,26 @@ export const freeze = (note: Note): Note => Object.freeze(note)
 type Line = Readonly<{ ID: string }>
 type List = Exclude<keyof Note, 'header'>
 
+interface OlderService extends Partial<DN_Service> {
+  _Quantity?: number
+}
+
+/** The quantity that counts is the edited one. Once a service named its records alone: each was for one. */
+function readService(stored: OlderService): DN_Service {
+  const { DataEntries = [], AnimalServiceMap = Object.fromEntries(DataEntries.map((id) => [id, { quantity: 1 }])) } = stored
+  const AutoQuantity = stored.AutoQuantity ?? sum(Object.values(AnimalServiceMap).map(({ quantity }) => quantity))
+  return load(newService(), { ...stored, AnimalServiceMap, AutoQuantity, Quantity: stored._Quantity ?? stored.Quantity })
+}
+
+/** What the practice alone reads was once all that there was. */
+const readHeader = (stored: Partial<Header> & { Notes?: string }): Header => load<Header>({ ...newNote().header, MigrationNo: 0 }, { ...stored, PracticeNotes: stored.PracticeNotes ?? stored.Notes ?? '' })
+
 /** The practice knows each edited field a second time, under its name with "_" before it. */
 const twice = (line: object): object => ({ ...line, ...Object.fromEntries(Object.entries(line).map(([name, value]) => [`_${name}`, value])), IsValid: [], Underscore: {} })
 
 const lists: { readonly [Name in List]: { table: typeof NewDeliveryNote_Product | typeof NewDeliveryNote_ClinicalNote; read: (stored: object) => Note[Name][number]; stored: (line: Note[Name][number]) => object } } = {
   Products: { table: NewDeliveryNote_Product, read: (stored) => load(newProduct({ MigrationNo: 0 }), stored), stored: (line) => ({ ...twice({ ...line, PackSizes: packSizesOf(line.Product) }), GroupKey: getGroupKey(line), Quantity: quantityOf(line) }) },
-  // The quantity that counts is the edited one.
-  Services: { table: NewDeliveryNote_Service, read: (stored) => load(newService(), { ...stored, Quantity: (stored as { _Quantity?: number })._Quantity ?? (stored as { Quantity?: number }).Quantity }), stored: twice },
+  Services: { table: NewDeliveryNote_Service, read: readService, stored: twice },
   ClinicalNotes: { table: NewDeliveryNote_ClinicalNote, read: (stored) => load<DN_ClinicalNote>({ ID: '', Note: '', ClientNote: false, Position: 0 }, stored), stored: twice },
   ActivityItems: { table: NewDeliveryNote_ActivityItem, read: readItem, stored: storedItem },
 }
@@ -44,7 +57,7 @@ export async function loadNote(task: string): Promise<Note | null> {
   const row = await NewDeliveryNote.find([task])
   if (!row) return null
   const parts = await Promise.all(names.map(async (name) => [name, (await lists[name].table.load(task)).reverse().flatMap((line) => readRow<unknown>(line, lists[name].read))] as const))
-  const [header = newNote().header] = readRow(row, (stored) => load<Header>({ ...newNote().header, MigrationNo: 0 }, stored))
+  const [header = newNote().header] = readRow(row, readHeader)
   return freeze({ header, ...(Object.fromEntries(parts) as unknown as Omit<Note, 'header'>) })
 }
 

@@ -1,17 +1,21 @@
 import { dayStart, localText, startOfToday, type WallTime } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
+import type { PracticeProductRecord } from '@/data/contract/libraries'
 import { practiceBatchesJSON, practiceProductsJSON, practiceProductsJSONUpperMap } from '@/data/libraries/lookups'
 import { read, type Batch } from '@/data/store'
 import { BatchHistory } from '@/data/tables'
+import { viewModel } from '../user/TaskManager'
 import { hasPracticeProducts } from './mode'
 import { getProductId, type ProductChoice } from './names'
 import type { Treating } from './treating'
 
-/** A batch that the user has given from before. */
+/** A batch in stock, or one that the user has given from before. */
 export interface KnownBatch {
   BatchNo: string
   Expiration: WallTime
+  /** What is left of it. Of those given before, nobody knows. */
+  quantity?: number
 }
 
 /** A product, and the store from which it is taken. */
@@ -25,13 +29,19 @@ export interface BatchSource {
 export const batchProduct = ({ Product, PracticeProduct }: BatchSource): string => getProductId((hasPracticeProducts() && PracticeProduct) || Product)
 
 /** What to choose from: what lies in the store from which it is taken, or what the user has given before. */
-export const offeredBatches = async (source: BatchSource): Promise<readonly KnownBatch[]> => (source.Location ? stockedBatches(source, source.Location) : knownBatches(batchProduct(source)))
+export const offeredBatches = async (source: BatchSource): Promise<readonly KnownBatch[]> =>
+  source.Location ? stockedBatches(source, source.Location).filter(isWanted) : knownBatches(batchProduct(source))
+
+/** What the user has chosen to hide isn't offered. One that expires today counts as expired. */
+const isWanted = ({ quantity = 0, Expiration }: KnownBatch): boolean =>
+  (!viewModel.InStockSaved || quantity > 0) && (!viewModel.UnexpiredStockSaved || !Expiration || Expiration > startOfToday())
 
 /** The practice may have several stock codes for one product. */
-function stockCodes({ Product, PracticeProduct }: BatchSource): string[] {
+export const codesOf = (record: PracticeProductRecord | undefined): string[] => record?.code.split(',').map((code) => code.trim()).filter(Boolean) ?? []
+
+export function stockCodes({ Product, PracticeProduct }: BatchSource): string[] {
   const id = getProductId(Product)
-  const record = practiceProductsJSONUpperMap.value.get(getProductId(PracticeProduct)) ?? (id ? practiceProductsJSON.value.find(({ StdProductID }) => sameId(StdProductID, id)) : undefined)
-  return record?.code.split(',').map((code) => code.trim()).filter(Boolean) ?? []
+  return codesOf(practiceProductsJSONUpperMap.value.get(getProductId(PracticeProduct)) ?? (id ? practiceProductsJSON.value.find(({ StdProductID }) => sameId(StdProductID, id)) : undefined))
 }
 
 /** Everywhere, or in one store. */
@@ -39,7 +49,7 @@ export function stockedBatches(source: BatchSource, store?: string): KnownBatch[
   const codes = stockCodes(source)
   return practiceBatchesJSON.value
     .filter(({ productCode, location }) => codes.includes(productCode) && (store === undefined || location.trim() === store.trim()))
-    .map(({ batchNo, expiryDate }) => ({ BatchNo: batchNo, Expiration: dayStart(expiryDate) ?? '' }))
+    .map(({ batchNo, expiryDate, quantity }) => ({ BatchNo: batchNo, Expiration: dayStart(expiryDate) ?? '', quantity }))
 }
 
 /** Those of a product, the last one used first. What has expired is forgotten. */

@@ -2,7 +2,7 @@ import { readDate, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
-import { practiceProductsLookupUpperMap, routeJSONUpperMap, stdProductsLookupUpperMap, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { practiceProductsLookupUpperMap, routeJSONUpperMap, stdProductsJSONUpperMap, stdProductsLookupUpperMap, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
 import { isFrance } from './mode'
 
 // Two records count as the same when the texts made here are the same: delivery notes and prescriptions group by them.
@@ -33,6 +33,9 @@ export function isSameProduct(one: ProductChoice, other: ProductChoice, nameOf: 
   const [id, otherID] = [getProductId(one), getProductId(other)]
   return id || otherID ? id === otherID : nameOf(one) === nameOf(other)
 }
+
+/** What the standard list says of a product. */
+export const getProductDescription = (product: ProductChoice): string => stdProductsJSONUpperMap.value.get(getProductId(product))?.description ?? ''
 
 /** As the practice calls it today; empty for a product that isn't counted in anything. */
 export function getUnitName(unit: Partial<Named> | string | null | undefined, fallback = ''): string {

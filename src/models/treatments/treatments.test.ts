@@ -1,16 +1,17 @@
 import { readFile } from 'node:fs/promises'
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { session } from '@/core/session'
 import { _setRes, res } from '@/core/texts'
 import { libraries, libraryNames, staticData } from '@/data/libraries/list'
-import { labTestProtocols, mapLibrary, practiceProductsLookup, stdProductsLookup, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { labTestProtocols, mapLibrary, practiceBatchesJSON, practiceProductsLookup, stdProductsLookup, stockLocationsBranchLocationsJSON, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { solutions } from '@/static/modules'
 import { makeLibrary } from '../../../practice/demo/library'
 import { DiagnosisTreatment, migrateDxTxToMultiTreatments } from '../entries/treatment'
+import { locationWords, type StockLocation } from '../notes/stock'
 import { viewModel } from '../user/TaskManager'
-import { stockedBatches } from './batches'
+import { offeredBatches, stockCodes, stockedBatches } from './batches'
 import { getCourseStringFromDxTx, getLastTreatment, getNumberOfTreatments, getTreatmentDates, getTreatmentDays, type Course } from './course'
 import { getDeliveryNoteLevel, getDeliveryNoteMode, getSyndromicMode } from './mode'
 import { getProductName, getUnitName, intlNo, keyify, maxPlaces } from './names'
@@ -115,6 +116,26 @@ test('a batch comes from the store that was chosen, for a standard product as fo
   const stores = ['Main store', 'Car 1 ', 'East store'].map((store) => stockedBatches({ Product }, store))
   expect([everywhere.length > 0, stores.flat().length, everywhere[0]!.Expiration]).toEqual([true, everywhere.length, expect.stringMatching(/^\d{4}-\d\d-\d\dT00:00/)])
   expect(stockedBatches({ PracticeProduct: product('Penethamate', practiceProductsLookup) })).toEqual(everywhere)
+})
+
+test('a store says what it has of a product, and what is used up or expired can be hidden', async () => {
+  const Product = product('Penethamate')
+  const [productCode] = stockCodes({ Product }) as [string]
+  const [store] = stockLocationsBranchLocationsJSON.value as [StockLocation]
+  const batches = practiceBatchesJSON.value
+  const held = [['used', 0, '11/05/2027'], ['today', 2.5, '10/05/2027'], ['good', 5, '11/05/2027']] as const
+  mapLibrary(staticData.PracticeProducts_Batches, held.map(([batchNo, quantity, expiryDate]) => ({ keyId: batchNo, productCode, batchNo, expiryDate, quantity, location: store.location, batchLocationID: store.stockLocationID })))
+  onTestFinished(() => {
+    mapLibrary(staticData.PracticeProducts_Batches, batches)
+    Object.assign(viewModel, { InStockSaved: false, UnexpiredStockSaved: false })
+  })
+  expect(locationWords(store, { Product })).toBe('Main store ✔ (7.5) · Fellbridge')
+  const offered: string[] = []
+  for (const [InStockSaved, UnexpiredStockSaved] of [[false, false], [true, false], [false, true]]) {
+    Object.assign(viewModel, { InStockSaved, UnexpiredStockSaved })
+    offered.push((await offeredBatches({ Product, Location: store.location })).map(({ BatchNo }) => BatchNo).join())
+  }
+  expect(offered).toEqual(['used,today,good', 'today,good', 'used,good'])
 })
 
 test('cascade use never shortens a period', () => {

@@ -1,5 +1,5 @@
 import {
-  symRoundedApartment, symRoundedDescription, symRoundedEdit, symRoundedEditNote, symRoundedEvent, symRoundedKey, symRoundedPets, symRoundedSignature, symRoundedTune,
+  symRoundedApartment, symRoundedDescription, symRoundedEdit, symRoundedEditNote, symRoundedEvent, symRoundedKey, symRoundedPets, symRoundedReceiptLong, symRoundedSignature, symRoundedTune,
 } from '@quasar/extras/material-symbols-rounded'
 import { defineAsyncComponent } from 'vue'
 import { BrisvoErrorHandler } from '@/core/errors'
@@ -8,10 +8,12 @@ import { isAccessible, isOn, session } from '@/core/session'
 import { registerClientAction } from '@/logic/clients/clientMenu'
 import { setClientReport } from '@/logic/documents/letter'
 import { openAddTaskModal } from '@/logic/tasks/dialogs'
-import { navigateToEnterData } from '@/logic/tasks/enterData'
+import { createDeliveryNote, navigateToEnterData } from '@/logic/tasks/enterData'
 import type { Client } from '@/models/clients/Client'
+import { rulesOf } from '@/models/notes/rules'
 import { taskModel } from '@/models/tasks/current'
 import { closeTask } from '@/models/tasks/open'
+import { getSyndromicMode } from '@/models/treatments/mode'
 import { solutions } from '@/static/modules'
 
 /** Practices that bill in the simplest way don't judge herds. */
@@ -45,3 +47,7 @@ registerClientAction({ label: 'WriteReport', order: 5, icon: symRoundedDescripti
 registerClientAction({ label: 'UserCredentials', order: 6, icon: symRoundedKey, dialog: defineAsyncComponent(() => import('./UserCredentials.vue')) })
 registerClientAction({ label: 'Declarations', order: 7, icon: symRoundedSignature, dialog: defineAsyncComponent(() => import('./Declarations.vue')) })
 registerClientAction({ label: 'Advanced', order: 9, icon: symRoundedTune, dialog: defineAsyncComponent(() => import('./ClientAdvanced.vue')), offered: () => !isBasic() })
+registerClientAction({
+  label: 'AddDeliveryNote', order: 10, icon: symRoundedReceiptLong, offered: () => session.isBrisvo && !!rulesOf() && getSyndromicMode() !== 'DeliverablesOnly',
+  run: (client) => void createDeliveryNote(client).catch(BrisvoErrorHandler),
+})

@@ -1,7 +1,7 @@
 import { Quasar, QLayout, QPageContainer } from 'quasar'
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, onTestFinished, test } from 'vitest'
 import { createApp, h, type Component } from 'vue'
 import { goBack } from '@/core/back'
 import { speaker } from '@/core/dialogs'
@@ -13,7 +13,7 @@ import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { openStore } from '@/data/opening'
-import { treatmentDialog } from '@/logic/entries/treatmentDialog'
+import { treatmentDialog, useTreatment } from '@/logic/entries/treatmentDialog'
 import { followWithNote } from '@/logic/notes/follow'
 import { enterNote } from '@/logic/notes/screen'
 import { updateLookup } from '@/models/clients/animals'
@@ -150,6 +150,25 @@ test('a procedure is recorded from the note, and is on it with its animal', asyn
   expect([task.Note!.Services.find(({ IsProcedure }) => IsProcedure), task.Note!.header]).toMatchObject([{ Service: { value: 'Dehorning' }, Quantity: 3 }, { Auto: false, ServiceConsentDataEntries: task.DataEntries.map(({ ID }) => ID) }])
 })
 
+test('a service that was added by hand is charged once, whichever animals are said to have had it', async () => {
+  session.myAccessibleSolutions = [...standard, solutions.CommunicatorDeliveryNote]
+  onTestFinished(() => void (session.myAccessibleSolutions = standard))
+  mapLibrary(staticData.PracticeServices_Library, [{ productId: 'OWN', itemName: 'Dehorning a calf', StdServiceID: '', code: '', price: 1 }])
+  const task = await begin()
+  await tap('Add')
+  await tap('Service')
+  await fill('Service', 'Dehorn')
+  await userEvent.click(page.getByRole('option', { name: 'Dehorning a calf' }))
+  await tap(/^Treated animals/)
+  await tap(/^7/)
+  await tap('Save & Add Another')
+  await expect.element(page.getByRole('dialog').getByLabelText('Notes')).toHaveValue('')
+  await tap(/^8/)
+  await tap('Save')
+  await expect.poll(dialogs).toBe(0)
+  expect(task.Note!.Services.map(({ Service, Quantity }) => [Service!.value, Quantity])).toEqual([['Dehorning a calf', 2]])
+})
+
 test('a line goes with its records, after a question that names every animal and every other line', async () => {
   const scan = { Services: [{ data: '22222222-0000-0000-0000-000000000000', value: 'Scan', Quantity: 1 }] }
   const task = await begin(treated('UK 1', 10, scan), treated('UK 2', 5), treated('UK 3', 1, { MultiTreatments: [{ Product: 'Salt', Quantity: 1, Units: ml }] }))
@@ -215,4 +234,26 @@ test('what the client still waits for is named, and how it is charged can always
   // Back closes the panel, and doesn't leave the note.
   goBack()
   await expect.element(page.getByText('Nothing on the note yet.')).toBeVisible()
+})
+
+test('what was added by hand is charged once, whichever animals are said to have got it', async () => {
+  session.myAccessibleSolutions = standard
+  const task = await begin()
+  await tap('Add')
+  await tap('Product')
+  await fill('Product', 'Sealant')
+  await fill('Delivered Quantity', '10')
+  await userEvent.click(page.getByRole('dialog').getByText('Select', { exact: true }).first())
+  await userEvent.click(page.getByRole('option', { name: 'ml' }))
+  await tap(/^Treated animals/)
+  await expect.poll(() => treatmentDialog.value).toBeTruthy()
+  for (const [ID, quantity, charged] of [['UK 7', 10, 10], ['UK 8', 4, 14]] as const) {
+    const { record, save } = useTreatment(treatmentDialog.value!)
+    const line = record.value.MultiTreatments[0]!
+    Object.assign(record.value, { ID })
+    Object.assign(line, { Quantity: quantity, Route: ml })
+    expect([await save(), record.value.problems()]).toEqual([true, {}])
+    await expect.poll(() => stored(task)).toEqual([`Sealant : ${charged} ml`])
+  }
+  treatmentDialog.value = null
 })

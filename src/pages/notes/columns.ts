@@ -1,6 +1,6 @@
 import { res } from '@/core/texts'
-import { amount, type AnimalRow, type NoteRow, type RowKind } from '@/logic/notes/rows'
-import { orderTypeJSON } from '@/static/orderTypes'
+import { amount, prescribed, unprescribed, type AnimalRow, type NoteRow, type RowKind } from '@/logic/notes/rows'
+import { orderTypeJSON, orderTypeName } from '@/static/orderTypes'
 import { filledColumns, type Column } from '@/ui/tableRows'
 
 const kinds: readonly RowKind[] = ['product', 'procedure', 'service', 'clinicalNote']
@@ -18,8 +18,13 @@ const charged = ({ quantity, unit }: NoteRow): string => (quantity === null ? ''
 /** A practice numbers all lines in one list; otherwise each kind stands under its heading. */
 export function noteColumns(rows: readonly NoteRow[], isPractice: boolean): Column<NoteRow>[] {
   const type: Column<NoteRow> = isPractice ? { key: 'kind', label: res.Type, text: kindName } : { key: 'kind', label: '', kind: 'number', value: ({ kind }) => kinds.indexOf(kind), text: heading, hidden: true }
-  const ways = isPractice ? [] : orderTypeJSON().map(({ ID, Name }): Column<NoteRow> =>
-    ({ key: ID, label: Name, kind: 'number', value: ({ quantities }) => quantities[ID], text: ({ quantities, unit }) => (quantities[ID] ? amount(quantities[ID], unit) : '') }))
+  const column = (key: string, label: string, of: (row: NoteRow) => number | undefined, more: (row: NoteRow) => string = () => ''): Column<NoteRow> =>
+    ({ key, label, kind: 'number', value: of, text: (row) => (of(row) ? amount(of(row)!, row.unit) + more(row) : '') })
+  const ways = isPractice ? [] : [
+    ...orderTypeJSON().map(({ ID, Name }) => column(ID, Name, ({ quantities }) => quantities[ID], ({ prescription }) => (ID === 'Other' && prescription ? ` (${prescription})` : ''))),
+    column('prescribed', res.TotalPrescribed, prescribed),
+    column('unprescribed', res.Unprescribed, unprescribed),
+  ]
   return filledColumns(rows, [
     { key: 'name', label: res.ProductServiceNote, text: ({ number, name }) => (isPractice ? `${number}. ${shortened(name)}` : shortened(name)) },
     type,
@@ -33,7 +38,7 @@ export function noteColumns(rows: readonly NoteRow[], isPractice: boolean): Colu
   ])
 }
 
-const wayName = ({ dispensed }: AnimalRow): string => orderTypeJSON().find(({ ID }) => ID === dispensed)?.Name ?? ''
+const wayName = ({ dispensed, prescription }: AnimalRow): string => orderTypeName(dispensed, prescription)
 const given = (): Column<AnimalRow> => ({ key: 'quantity', label: res.Quantity, kind: 'number', text: ({ quantity, unit }) => amount(quantity, unit), main: true })
 
 /** What each animal got, under its name. */

@@ -104,3 +104,20 @@ test('a delivery note that was changed is no longer the one that the client has'
   expect(after({ ...sent, Products: sent.Products.map((line) => ({ ...line, GroupDeliveredQuantity: 50 })) })).toEqual([false, ''])
   expect(after({ ...withHeader(sent, { IsFinalised: true }), Products: sent.Products.map((line) => ({ ...line })) })).toEqual([true, 'PDF'])
 })
+
+test('a medicine book in which a cow or a period was corrected is no longer the one that the client has', async () => {
+  const task = new Task()
+  await addTask(task)
+  const treated = (ID: string, WithdrawalMilk: string, entry?: string) =>
+    dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [{ Product: 'Iodine', Quantity: 10, WithdrawalMilk }] }), entry)
+  let before = treated('UK 1', '72')
+  await changeEntries(task, [{ after: before }])
+  const isSentAfter = async (...corrected: Parameters<typeof treated>): Promise<boolean[]> => {
+    await editNote(task, (note) => withHeader(note, { IsMedicineBookSent: true, IsDeliveryNoteReportSent: true }))
+    const after = treated(corrected[0], corrected[1], before.ID)
+    await changeEntries(task, [{ before, after }])
+    before = after
+    return [task.Note!.header.IsMedicineBookSent, task.Note!.header.IsDeliveryNoteReportSent]
+  }
+  expect([await isSentAfter('UK 1', '72'), await isSentAfter('UK 1', '96'), await isSentAfter('UK 2', '96')]).toEqual([[true, true], [false, true], [false, true]])
+})

@@ -24,6 +24,7 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
+import { noteColumns } from './columns'
 import '../entries/treatments/diagnosisTreatments'
 import '../entries/tracker/treatmentTracker'
 
@@ -90,4 +91,15 @@ test('the medicine book has every product under the batch that the vet has corre
     ['UK\u00a01'], ['1', 'Sealant', '0', '0', '4\u00a0tube', '!', 'Unknown', 'Unknown'],
   ])
   expect(sections.filter(({ kind }) => kind === 'page' || kind === 'month')).toMatchObject([{ orientation: 'l' }, { orientation: 'p' }, { orientation: 'l' }, { kind: 'month' }])
+})
+
+test('what comes on another prescription names that, on paper as on the screen', async () => {
+  const task = (taskModel.value = new Task())
+  await addTask(task)
+  const MultiTreatments = [{ Product: 'Iodine', Quantity: 5, Dispensed: 'Other', ChildPrescription: 'RX-9981' }]
+  await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ ID: 'UK 1', EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments })) }])
+  expect(cellsOf(await read(deliveryNote))[0]).toEqual(['Iodine', '', '', '5', '', 'Other (RX-9981)'])
+  const rows = rowsOf(task.Note!)
+  const screen = noteColumns(rows, false).map(({ key, text }) => [key, text?.(rows[0]!)])
+  expect(screen).toEqual(expect.arrayContaining([['Other', '5 (RX-9981)'], ['prescribed', '5']]))
 })

@@ -1,8 +1,10 @@
 import { beforeAll, expect, test } from 'vitest'
 import { localText } from '@/core/dates'
+import { newGuid } from '@/core/ids'
 import { session } from '@/core/session'
 import { _setRes } from '@/core/texts'
 import { openStore } from '@/data/opening'
+import { NewDeliveryNote, NewDeliveryNote_Service } from '@/data/tables'
 import { editNote, followWithNote, openNote } from '@/logic/notes/follow'
 import { DiagnosisTreatment } from '@/models/entries/treatment'
 import { withHeader } from '@/models/notes/consent'
@@ -76,4 +78,20 @@ test('where the practice comes to charge in another way, only what was recorded 
   session.myAccessibleSolutions = [solutions.NewDeliveryNotes]
   await openNote(task)
   expect(await charged()).toEqual(['signed', 'Boots 2', 'Iodine 10'])
+})
+
+test('a note from before is counted, signed and numbered as it was then', async () => {
+  session.myAccessibleSolutions = [solutions.OperatorDeliveryNote]
+  const task = new Task()
+  await addTask(task)
+  const header = { MigrationNo: 2, ProcessMode: 'Practice', PrescriptionNo: 'RX-1', Notes: 'Ring first', ServiceConsentDataEntries: ['a', 'b'], ConsentResponse: { HasServiceConsent: true, IsOver18: true } }
+  const scan = { ID: newGuid(), Position: 7, IsProcedure: true, Service: { data: 'S', value: 'Scan' }, DataEntries: ['a', 'b'], Quantity: 2 }
+  await NewDeliveryNote.put([task.getID(), task.getID(), JSON.stringify(header), ''])
+  await NewDeliveryNote_Service.put([task.getID(), scan.ID, JSON.stringify(scan), ''])
+
+  const old = (await _getTaskModel(task.getID()))!
+  await openNote(old)
+  const { Note: note } = (await _getTaskModel(task.getID()))!
+  expect(note!.header).toMatchObject({ MigrationNo: 5, PracticeNotes: 'Ring first', ServiceConsentDataEntriesConfirmed: ['a', 'b'] })
+  expect(note!.Services).toMatchObject([{ Position: 1, Quantity: 2, AutoQuantity: 2, AnimalServiceMap: { a: { quantity: 1 }, b: { quantity: 1 } } }])
 })
