@@ -75,8 +75,8 @@ async function logMeIn(office: Office, fields: Fields): Promise<Omit<LogMeInAnsw
   const login = await office.accounts.logIn(text(fields, 'username'), text(fields, 'password'))
   if (!login) throw new Refused('login', 'User name or password is wrong.')
   const { user, token } = login
-  // The vet edition shows what its device holds of the whole practice.
-  if (user.clientID && fields.isBrisvo === true) throw new Refused('forbidden', 'Farmers log in to their own edition.')
+  // The vet edition shows what its device holds of the whole practice; the farm edition completes what is overdue.
+  if (fields.isBrisvo === !!user.clientID) throw new Refused('forbidden', 'Vets and farmers each log in to their own edition.')
   const { demo, store } = office
   const culture = text(fields, 'culture') || 'en'
   const signature = store.get('signature', user.id)?.value

@@ -10,6 +10,7 @@ import type { AbsencesPayload, TaskRecord, TasksPayload } from '@/data/contract/
 import { utcText } from '@/core/dates'
 import type { User } from './accounts'
 import { blankAnimal } from './demo/herds'
+import { recordedOn, withHistory } from './histories/histories'
 import { clientsOf, type Office } from './office'
 import { asPlanned, updatesFor } from './planned'
 import type { Held, Kind, Kinds } from './store'
@@ -69,12 +70,17 @@ function herdOf(office: Office, client: ClientRecord, culture: Culture, since: n
   const groups = [...office.store.all('group')].filter((group) => group.owner === client.UserID.toUpperCase() && group.changed > since)
   const isNew = office.demo.begun > since
   const updates = updatesFor(office, client)
-  if (!isNew && !groups.length && ![...corrections.values(), ...updates.values()].some(({ changed }) => changed > since)) return { live: [], historic: [] }
+  const recorded = recordedOn(office, client)
+  if (!isNew && !groups.length && ![...corrections.values(), ...updates.values(), ...recorded.values()].some(({ changed }) => changed > since)) return { live: [], historic: [] }
 
   const herd = office.demo.herd(client, culture)
   const known = new Set(herd.map((animal) => animal.ID))
   const added = [...corrections].filter(([id]) => !known.has(id)).map(([, held]) => ({ ...blankAnimal, ...held.value }))
-  const planned = [...herd.map((animal) => ({ ...animal, ...corrections.get(animal.ID)?.value })), ...added].map((animal) => asPlanned(animal, updates))
+  const planned = [...herd.map((animal) => ({ ...animal, ...corrections.get(animal.ID)?.value })), ...added].map((animal) => {
+    const told = recorded.get(animal.ID.toUpperCase())
+    const { animal: treated, changed } = asPlanned(animal, updates)
+    return told ? { animal: withHistory(treated, told, culture), changed: Math.max(changed, told.changed) } : { animal: treated, changed }
+  })
   const animals = planned.map(({ animal }) => animal)
   const recent = isNew ? animals : planned.filter(({ animal, changed }) => Math.max(changed, corrections.get(animal.ID.toUpperCase())?.changed ?? -Infinity) > since).map(({ animal }) => animal)
   const first = isNew ? office.demo.groups(client, herd).filter(({ id }) => !office.store.get('group', id)) : []

@@ -35,7 +35,17 @@ export const forbid = (allowed: boolean): void => {
   if (!allowed) throw new Refused('forbidden', 'This record belongs to somebody else.')
 }
 
+/** Farmers record for their own client alone, on a visit as in its delivery note. */
+export const forbidOthersClients = ({ clientID }: User, tasks: readonly TaskRecord[]): void =>
+  forbid(!clientID || tasks.flatMap(({ ClientID, DeliveryNotes }) => [ClientID, DeliveryNotes?.ClientID]).every((id) => !id || sameId(String(id), clientID)))
+
 // ---------------------------------------------------------------- tasks
+
+/** The finished visits to a client, with what was recorded there. */
+export const finishedVisits = ({ store, accounts }: Office, client: ClientRecord): Held<TaskRecord>[] => [...store.all('task')].filter(({ value, owner, deleted }) => {
+  const farmer = accounts.byID(owner)?.clientID
+  return !deleted && value.SyncDate && value.DataEntries && sameId(value.ClientID, client.ID) && (!farmer || sameId(farmer, client.ID))
+})
 
 const firstOwnNumber = 1_000_000_000
 

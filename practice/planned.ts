@@ -1,9 +1,9 @@
 import type { AnimalRecord, ScheduledTreatment, TreatmentTrackerRecord, TrackedTreatmentDTO } from '@/data/contract/animals'
 import type { ClientRecord } from '@/data/contract/clients'
 import type { DataEntryRecord } from '@/data/contract/tasks'
-import { sameId, upper } from '@/core/ids'
+import { upper } from '@/core/ids'
 import { DataEntryFormTypes } from '@/static/forms'
-import type { Office } from './office'
+import { finishedVisits, type Office } from './office'
 
 interface Said {
   update: TrackedTreatmentDTO
@@ -12,11 +12,8 @@ interface Said {
 }
 
 /** What finished visits have said of the treatments planned for a client's animals, by `TreatmentID`. The latest counts. */
-export function updatesFor({ store, accounts }: Office, client: ClientRecord): ReadonlyMap<string, Said> {
-  const visits = [...store.all('task')].filter(({ value, owner, deleted }) => {
-    const farmer = accounts.byID(owner)?.clientID
-    return !deleted && value.SyncDate && value.DataEntries && sameId(value.ClientID, client.ID) && (!farmer || sameId(farmer, client.ID))
-  })
+export function updatesFor(office: Office, client: ClientRecord): ReadonlyMap<string, Said> {
+  const visits = finishedVisits(office, client)
   const entries = visits.flatMap(({ value, changed }) => (value.DataEntries as DataEntryRecord[]).map((entry) => ({ entry, changed }))).filter(({ entry }) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker)
   const inOrder = entries.sort((one, other) => (one.entry.DateTimeStamp < other.entry.DateTimeStamp ? -1 : 1))
   return new Map(inOrder.flatMap(({ entry, changed }) => updatesIn(entry).map((update) => [upper(update.TreatmentID), { update, changed }] as const)))

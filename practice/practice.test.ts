@@ -62,7 +62,8 @@ test('only a valid log-in gets a token, and only a valid token gets an answer', 
     expect([response.status, await response.json()]).toMatchObject([401, { practice: 1, refused: 'login' }])
   }
 
-  expect((await send('LogMeIn', { ...demoLogins.farmer, isBrisvo: true })).status, 'a farmer on a vet’s device').toBe(403)
+  const editions = [[demoLogins.farmer, true, 403], [demoLogins.farmer, false, 200], [vet, false, 403], [vet, true, 200]] as const
+  for (const [login, isBrisvo, status] of editions) expect((await send('LogMeIn', { ...login, isBrisvo })).status, `${login.username} in the ${isBrisvo ? 'vets’' : 'farmers’'} edition`).toBe(status)
 
   const { token, payload, post } = await device('vet')
   const phone = await device('vet')
@@ -103,6 +104,13 @@ test('a farmer reaches only their own client, whatever user the request names', 
   expect((await farmer.post('AutoSyncAnimal', { animal: theirCow })).status).toBe(403)
   await vet.post('AutoSyncAnimal', { animal: theirCow })
   expect((await farmer.post('AutoSyncAnimal', { animal: { ...theirCow, HoldingID: own!.Holdings[0]!.ID } })).status, 'taking over a cow').toBe(403)
+
+  const note = { IsFinalised: true, Products: [], Services: [], ClinicalNotes: [] }
+  const visits = [{ ClientID: other.ID }, { ClientID: own!.ID, DeliveryNotes: { ...note, ClientID: other.ID } }, { ClientID: own!.ID, DeliveryNotes: note }].map((fields, index) => newTask(`visit${index}`, { ...fields, Complete: true }))
+  for (const [index, task] of visits.entries()) {
+    const answers = [await farmer.post('AutoSyncTasks', { tasks: [task] }), await farmer.post('SyncAllCompleted', { taskList: { Tasks: [task] } })]
+    expect(answers.map(({ status }) => status), 'recording for another client').toEqual(index < 2 ? [403, 403] : [200, 200])
+  }
 
   // As another's holding, and under another's ID.
   const Holdings = [...other.Holdings, { ...own!.Holdings[0]!, ID: other.ID }].map((holding) => ({ ...holding, CTS_Password: 'stolen-hay-1' }))
@@ -387,10 +395,53 @@ test('planned treatments come with the animals, and a finished visit says what h
   const visit = (ID: string, ...said: object[]) => newTask(ID, {
     ClientID: client.ID, Complete: true, DataEntries: [{ ID, DataEntryType: DataEntryFormTypes.TreatmentTracker, DateTimeStamp: '2027-03-01T09:00:00.0000000', Payload: JSON.stringify({ UpdatedTreatments: said }) }],
   })
-  await farmer.post('SyncAllCompleted', { taskList: { Tasks: [visit('stranger', { ...others[0], Confirmed: true })] } })
+  expect((await farmer.post('SyncAllCompleted', { taskList: { Tasks: [visit('stranger', { ...others[0], Confirmed: true })] } })).status).toBe(403)
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [visit('visit', { ...given, Confirmed: false }, { ...given, BatchNo: 'B7', VolumeType: { ID: '', Name: 'ml' }, Confirmed: true, Dispensed: 'Administered' })] } })
   const news = plansOf((await vet.ask('GetAnimals', { clients: [client.ID], since: time, full: false, culture: 'en' })).AnimalsList)
   expect(news.filter(({ confirmed }) => confirmed)).toEqual([{ ...given, BatchNo: 'B7', VolumeType: 'ml', confirmed: true, Dispensed: 'Administered' }])
+})
+
+test('the next visit finds on its animals what the last ones have recorded', async () => {
+  const vet = await device('vet')
+  const client = vet.payload.MyClients.Clients.reduce((one, other) => (other.Animals > one.Animals ? other : one)).ID
+  const herd = async (since?: string) => (await vet.ask('GetAnimals', { clients: [client], full: !since, since, culture: 'fr-fr' } as Sent<'GetAnimals'>)).AnimalsList.flatMap(({ Animals }) => Animals)
+  const { time } = vet
+  const [scored, served, calved] = (await herd()).filter(({ FertilityStats: stats, TCMStats }) => stats?.Result === '+' && TCMStats) as [AnimalRecord, AnimalRecord, AnimalRecord]
+  const day = (ago: number) => `${dayjs().subtract(ago, 'day').format('YYYY-MM-DD')}T00:00:00.0000000`
+  let count = 0
+  const entry = (DataEntryType: number, { ID: UID }: AnimalRecord, payload: object) =>
+    ({ ID: `e${++count}`, DataEntryType, UID, DateTimeStamp: `${day(0).slice(0, 17)}0${count}.0000000`, Payload: JSON.stringify({ UID, EventDate: day(0), Comments: '', ...payload }) })
+  const visit = (ID: string, ...DataEntries: object[]) => vet.post('SyncAllCompleted', { taskList: { Tasks: [newTask(ID, { ClientID: client, Complete: true, DataEntries })] } })
+  const none = { CalvingDates: [], ServiceDates: [], HeatDates: [], DryDates: [] }
+
+  await visit('first',
+    entry(DataEntryFormTypes.BCS, scored, { ...none, Score: '2.75', DryDates: [day(1)] }),
+    entry(DataEntryFormTypes.Mobility, scored, { Score: '2', LF: true, RH: true }),
+    entry(DataEntryFormTypes.HeatService, served, { Data: [{ Type: 'Service', Date: day(0), BullName: 'Rex' }] }),
+    // Told in the wrong order, and the calving by two forms.
+    entry(DataEntryFormTypes.Fertility, calved, { ...none, Pregnant: null, ServiceDates: [day(2)], CalvingDates: [day(60)], RecheckRequired: true }),
+    entry(DataEntryFormTypes.HeatService, calved, { Data: [{ Type: 'Calving', Date: day(60) }] }),
+    entry(DataEntryFormTypes.DiagnosisTreatments, scored, {
+      Diagnoses: [{ value: 'Mastitis', data: 'm' }], Temp: true, Celsius: true, Temperature: 39.8,
+      MultiTreatments: [{ Product: { value: 'Udderol', data: 'u' }, Quantity: 1, Dispensed: 'Administered', Course: true, Course_Every: 1, Course_Every_Duration: 'Days', Course_For: 3, Course_For_Duration: 'Days' }],
+    }),
+    { ...entry(DataEntryFormTypes.BCS, scored, {}), Payload: '{"UID":' })
+  await restart()
+  const changed = new Map((await herd(time)).map((animal) => [animal.ID, animal]))
+  expect([...changed.keys()].sort(), 'nobody else comes again').toEqual([scored.ID, served.ID, calved.ID].sort())
+  expect(changed.get(scored.ID)).toMatchObject({
+    BCSStats: { LatestScores: [{ Date: day(0), Score: 2.75, Source: 'Cabinet' }], DryOff: day(1) }, FertilityStats: { DryOff: day(1), Result: '+' }, FertilityStatus: 'Tarissement',
+    MobilityScores: [...scored.MobilityScores, { ScoreDate: day(0), Score: '2', FeetList: ['FL', 'BR'] }],
+    Treatments: [...scored.Treatments, { Treatment: 'Udderol', TreatmentReason: 'Mastitis', StartDate: day(0), EndDate: day(-2), Recurrances: 3, Confirmed: true }],
+    ClinicalExaminations: [...scored.ClinicalExaminations, { DiagnosesList: ['Mastitis'], TreatmentList: ['Udderol'], Temp: 39.8, Heart: null }],
+  })
+  expect(changed.get(served.ID)!.FertilityStats, 'served again, she isn’t pregnant from before').toMatchObject({ Result: '', Conception: null, LastService: day(0), Services: served.FertilityStats!.Services + 1 })
+  const { FertilityStats: stats, TCMStats } = changed.get(calved.ID)!
+  expect([stats!.Calved, stats!.ServiceDates, stats!.Result, stats!.RecheckRequired, TCMStats!.Lactation]).toEqual([day(60), [day(2)], '', true, calved.TCMStats!.Lactation + 1])
+  expect(stats!.FertilityEvents.filter(({ Date }) => Date === day(60))).toHaveLength(1)
+
+  await visit('second', entry(DataEntryFormTypes.Fertility, served, { ...none, Pregnant: true, Days: 40, Sex: [{ ID: 'F' }, { ID: 'M' }], RecheckRequired: false }))
+  expect((await herd(time)).find(({ ID }) => ID === served.ID)!.FertilityStats).toMatchObject({ Result: '+', DaysPregnant: 40, Conception: day(40), Scans: [{ Multiple: ['Female', 'Male'] }, ...served.FertilityStats!.Scans!] })
 })
 
 test('an upload whose answer was lost is held once, however often it comes', async () => {
@@ -416,8 +467,9 @@ test('an upload whose answer was lost is held once, however often it comes', asy
 test('received e-mails can be read with their documents, as text, by whoever knows the address', async () => {
   const [vet, farmer] = [await device('vet'), await device('farmer')]
   const [own, other] = [farmer.payload.MyClients.Clients[0]!.ID, vet.payload.MyClients.Clients.at(-1)!.ID]
-  const email = (ID: string, clientID: string) => ({ emails: { Emails: [{ ID, clientID, emails: 'hill@example.org', subject: '<b>Feet</b>', attachment: `data:application/pdf;base64,${btoa('%PDF-1')}` } as EmailRecord] } })
+  const email = (ID: string, clientID: string) => ({ emails: { Emails: [{ ID, clientID, userID: vet.payload.UserID, isBrisvo: true, emails: 'hill@example.org', subject: '<b>Feet</b>', attachment: `data:application/pdf;base64,${btoa('%PDF-1')}` } as EmailRecord] } })
   expect([(await farmer.post('SendEmails', email('e1', own))).status, (await farmer.post('SendEmails', email('e2', other))).status]).toEqual([200, 403])
+  expect(practice.held('email'), 'the log-in says who sends it').toMatchObject([{ ID: 'e1', userID: farmer.payload.UserID, isBrisvo: false }])
 
   const page = await (await fetch(practice.inbox)).text()
   expect([page.includes('<b>'), page.includes('&#60;b&#62;Feet'), page.match(/<article>/g)]).toEqual([false, true, ['<article>']])

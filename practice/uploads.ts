@@ -10,7 +10,7 @@ import { newGuid, sameId, upper } from '@/core/ids'
 import { taskKey } from '@/data/taskRow'
 import { hashPassword, passwordFits, type User } from './accounts'
 import { Refused, type Fields } from './http'
-import { checked, clientOfHolding, clientsOf, findTask, forbid, isAnothers, list, nextNumber, object, records, type Office } from './office'
+import { checked, clientOfHolding, clientsOf, findTask, forbid, forbidOthersClients, isAnothers, list, nextNumber, object, records, type Office } from './office'
 import { alertShape, animalShape, clientShape, decisionShape, emailShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
 import type { Change, Held, Kind, Store, TaskCopy } from './store'
 
@@ -135,6 +135,7 @@ export const syncGroups: Upload = async (office, user, fields) => {
 
 export const syncOpenTasks: Upload = async (office, user, fields) => {
   const tasks = records<TaskRecord>(fields.tasks, 'ID', taskShape)
+  forbidOthersClients(user, tasks)
   await office.store.save(() => tasks.flatMap((task, index) => takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)))))
 }
 
@@ -144,6 +145,7 @@ export const syncEnvelope: Upload = async (office, user, fields) => {
   const events = records<{ ID: string }>(envelope.FarmEvents, 'ID', { ID: 'text' })
   const deleted = list(envelope.DeletedTasks ?? [], 'DeletedTasks')
   forbid(events.every((event) => isOwnOrNew(office.store, 'farmEvent', event.ID, user)))
+  forbidOthersClients(user, tasks)
   const offered = object(fields.offered ?? {}, 'offered')
   const offeredBefore = (task: TaskRecord): unknown[] => list(offered[taskKey(task)] ?? [], 'offered')
   await office.store.save(() => [
@@ -288,11 +290,11 @@ export const keep = (kind: 'error' | 'breadcrumb', field: string, listName: stri
   await store.save(() => kept.filter(({ ID }) => !store.get(kind, ID)).map((record) => ({ kind, id: record.ID, value: record, owner: user.id }) as Change))
 }
 
-/** A document goes to the client that it names: that has to be one of the sender's. */
+/** A document goes to the client that it names: that has to be one of the sender's. Who sends it, the log-in says. */
 export const sendEmails: Upload = async (office, user, fields) => {
   const emails = records<EmailRecord>(object(fields.emails, 'emails').Emails, 'ID', emailShape)
   forbid(emails.every(({ clientID }) => !clientID || mayUse(office, user, [clientID]).length > 0))
-  await office.store.save(() => emails.filter(({ ID }) => !office.store.get('email', ID)).map((email): Change => ({ kind: 'email', id: email.ID, value: email, owner: user.id })))
+  await office.store.save(() => emails.filter(({ ID }) => !office.store.get('email', ID)).map((email): Change => ({ kind: 'email', id: email.ID, value: { ...email, userID: user.id, isBrisvo: !user.clientID }, owner: user.id })))
 }
 
 export const sendSignature: Upload = async ({ store }, user, fields) => {

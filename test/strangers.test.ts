@@ -22,9 +22,13 @@ test('a hotel’s page that comes during the installation never takes the app’
   await login.waitFor()
 })
 
-test('a farmer gets no list of clients, whatever address they type', async () => {
+test('a vet doesn’t get into the farm edition, and a farmer there gets no list of clients, whatever address they type', async () => {
   const practice = await openPractice()
   const { page } = await openDevice(`${practice.url}/farm/`)
+  await page.getByLabel('Username').fill(demoLogins.vet.username)
+  await page.getByLabel('Password', { exact: true }).fill(demoLogins.vet.password)
+  await page.keyboard.press('Enter')
+  await page.getByText('Vets log in to Brisvo, farmers to Tamsel.').waitFor()
   await logIn(page, demoLogins.farmer)
   await page.evaluate(() => (location.hash = '#Clients'))
   await page.waitForTimeout(1000)

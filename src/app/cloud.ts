@@ -61,6 +61,10 @@ export function cloudActions(): CloudAction[] {
 
 /** Stops at the first exchange that fails; that one has told why. */
 export async function byHand(label: TextKey, operations: readonly string[]): Promise<boolean> {
+  if (await isAllSent(operations)) {
+    toast.success(res.AlreadySynchronised)
+    return true
+  }
   for (const name of operations) {
     const [kind, queue] = [incomingOf(name), outgoingOf(name)]
     if (kind && !(await download(kind, true))) return false
@@ -68,4 +72,13 @@ export async function byHand(label: TextKey, operations: readonly string[]): Pro
   }
   toast.success(`${res[label]}: ${res.Done}`)
   return true
+}
+
+/** Whether the user only wants to send, and there is nothing to send. */
+async function isAllSent(operations: readonly string[]): Promise<boolean> {
+  const queues = operations.flatMap((name) => outgoingOf(name) ?? [])
+  for (const queue of queues) await queue.gather?.()
+  if (!queues.length || operations.some(incomingOf)) return false
+  const counts = await Promise.all(queues.map((queue) => queue.count?.() ?? 1))
+  return counts.every((count) => !count)
 }

@@ -64,7 +64,8 @@ export async function _logIn(form: LoginModel): Promise<void> {
     return _loadUser(user, form)
   }
   closeSplashScreen(0)
-  if (answered?.refusesUser) form.fail(answered.text, 'Password')
+  if (answered?.reason === 'forbidden') form.fail(res.VetsLogInToBrisvoFarmersToTamsel, 'Username')
+  else if (answered?.refusesUser) form.fail(answered.text, 'Password')
   else if (user) form.fail(res.PasswordNotValid, 'Password')
   else form.fail(answered?.text ?? res.TheFirstLogInOnThisDeviceNeedsTheInternet)
 }

@@ -124,6 +124,7 @@ function isDue(kind: Incoming<unknown>): boolean {
 /** Sends everything that waits. By hand, the user is told what keeps their records here. */
 export async function sendAll(byHand = false): Promise<void> {
   const left: [Queue, Run][] = []
+  if (byHand) for (const queue of outgoing) await queue.gather?.()
   for (const queue of outgoing) {
     const run = await drain(queue)
     if (run.stopped && queue.count) left.push([queue, run])

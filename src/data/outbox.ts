@@ -26,6 +26,8 @@ export interface Queue<Row extends SentRow = SentRow> {
   text?: TextKey
   /** Shared with the downloads of the same records: none of them overlaps an upload, after which its older answer would undo what was sent. */
   turn?: string
+  /** Makes ready what is to go because the user sends, and not by itself. */
+  gather?(): Promise<void>
   /** Fetches and merges what others have changed, before a run sends the first row. */
   news?(): Promise<void>
   /** The rows of the next request; none ends the run. Without those that the practice has just refused, so that the others pass. */
@@ -201,26 +203,34 @@ export function inTurn<T>(name: string | undefined, work: () => Promise<T>): Pro
   return result
 }
 
-/** Whose rows go: those of the user who is logged in, or everybody's. */
-type Whose = 'own' | 'all'
+/** Which rows of a table go, as a condition on them. */
+export interface Selection {
+  sql: string
+  params: readonly Value[]
+}
 
-const belonging = (table: Pick<Table, 'owner'>, whose: Whose) => (whose === 'all' ? { sql: 'TRUE', params: [] } : { sql: `UPPER(${table.owner}) = ?`, params: [session.currentUser] })
+export const ownRows = ({ owner }: Pick<Table, 'owner'>): Selection => ({ sql: `UPPER(${owner}) = ?`, params: [session.currentUser] })
+/** Also what others have left behind on the device. */
+export const allRows = (): Selection => ({ sql: 'TRUE', params: [] })
 
-/** The oldest rows in a queue's table, without those refused. */
-export function waitingRows<Columns extends readonly string[]>(table: Table<Columns>, limit: number, refused: readonly SentRow['ID'][], whose: Whose = 'own'): Promise<StoredRow<Columns>[]> {
-  const { sql, params } = belonging(table, whose)
-  return read(`SELECT * FROM ${table.name} WHERE ${sql} AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ${limit}`, [...params, JSON.stringify(refused)])
+/** What a queue needs to know of the rows in its table: the oldest ones, `most` for each request, and how many there are. They are the user's own unless it selects others. */
+export function waitingRows<Columns extends readonly string[]>(table: Table<Columns>, select: (table: Pick<Table, 'owner'>) => Selection = ownRows, most = 1) {
+  return {
+    next(refused: readonly SentRow['ID'][]): Promise<StoredRow<Columns>[]> {
+      const { sql, params } = select(table)
+      return read(`SELECT * FROM ${table.name} WHERE (${sql}) AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ${most}`, [...params, JSON.stringify(refused)])
+    },
+    async count(): Promise<number> {
+      const { sql, params } = select(table)
+      const [row] = await read<{ count: number }>(`SELECT count(*) AS count FROM ${table.name} WHERE ${sql}`, params)
+      return row?.count ?? 0
+    },
+  }
 }
 
 /** All rows in a queue's table. `isShared`: anybody's log-in sends them. */
 export const rowsOfAll = <Columns extends readonly string[]>(table: Table<Columns>, isShared = false): Promise<Owned<StoredRow<Columns>>[]> =>
   read(`SELECT *, ${isShared ? "''" : `UPPER(${table.owner})`} AS Owner FROM ${table.name} ORDER BY rowid`)
-
-export async function countRows(table: Pick<Table, 'name' | 'owner'>, whose: Whose = 'own'): Promise<number> {
-  const { sql, params } = belonging(table, whose)
-  const [row] = await read<{ count: number }>(`SELECT COUNT(*) AS count FROM ${table.name} WHERE ${sql}`, params)
-  return row?.count ?? 0
-}
 
 /** Removes sent rows, but keeps one that was written again while its request was out. */
 export function removeSent(table: Table, rows: readonly (SentRow & Record<string, Value>)[]): Promise<void> {

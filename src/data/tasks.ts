@@ -23,10 +23,12 @@ const counts = {
 const shown = { Product: '', Service: " AND iif(json_valid(Data), Data ->> 'IsHidden', 0) IS NOT 1", ClinicalNote: '' }
 const noteLines = Object.entries(shown).map(([kind, only]) => `(SELECT count(*) FROM NewDeliveryNote_${kind} WHERE UPPER(DeliveryNoteID) = Tasks.ID${only})`).join(' + ')
 
-/** How much lies in a task's tables, by the names that screens use. */
-const countsJSON = `json_object(${Object.entries(counts).map(([name, from]) => `'${name}', (SELECT count(*) ${from})`).join(', ')}, '_NewDeliveryNotes', ${noteLines})`
+const lastRecorded = `(SELECT max(DateModified) FROM (SELECT DateModified ${counts._DataEntries} UNION ALL SELECT DateModified FROM NewDeliveryNote WHERE UPPER(TaskID) = Tasks.ID))`
 
-export type TaskCounts = Record<keyof typeof counts | '_NewDeliveryNotes', number>
+/** How much lies in a task's tables, by the names that screens use. */
+const countsJSON = `json_object(${Object.entries(counts).map(([name, from]) => `'${name}', (SELECT count(*) ${from})`).join(', ')}, '_NewDeliveryNotes', ${noteLines}, '_LastRecorded', ${lastRecorded})`
+
+export type TaskCounts = Record<keyof typeof counts | '_NewDeliveryNotes', number> & { _LastRecorded?: WallTime | null }
 
 export async function countRecords(key: string): Promise<TaskCounts> {
   const [row] = await read<{ counts: string }>(`SELECT ${countsJSON} AS counts FROM Tasks WHERE ID = ?`, [key])

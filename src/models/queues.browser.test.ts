@@ -102,6 +102,17 @@ test('two runs at once send each e-mail once', async () => {
   expect(requests.map((_, index) => recordsOf(index, 'emails').Emails[0].ID)).toEqual(['A', 'B', 'C'])
 })
 
+test('a colleague’s e-mails wait for the colleague’s log-in', async () => {
+  await queueEmails('A')
+  await Emails.put(['BEN', 'B', '{"emails":"farm@example.com"}', localText()])
+  const sent = () => requests.map((_, index) => recordsOf(index, 'emails').Emails[0].ID as string)
+  await drain(emailQueue)
+  expect(sent()).toEqual(['A'])
+  session.currentUser = 'BEN'
+  await drain(emailQueue).finally(() => (session.currentUser = 'ANN'))
+  expect(sent()).toEqual(['A', 'B'])
+})
+
 test.each([
   ['cellular', 'WaitsForWIFI'],
   ['none', 'NoSignalSavedOnThisDevice'],

@@ -8,13 +8,13 @@ import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import type { EmailRecord, ErrorRecord as SentError, TelemetryRecord, TreatmentDecision } from '@/data/contract/queues'
 import { registerOutgoing } from '@/data/exchange'
-import { countRows, drain, removeSent, rowsOfAll, waitingRows, type Run, type SentRow } from '@/data/outbox'
+import { drain, removeSent, rowsOfAll, waitingRows, type Run, type SentRow } from '@/data/outbox'
 import { post } from '@/data/server'
 import { Batch, write } from '@/data/store'
 import { Breadcrumbs, Emails, Errors, Treatments, type Row } from '@/data/tables'
 import { settings } from '@/data/user/settings'
 import { platform } from '@/platform'
-import { envelope } from '@/models/user/envelope'
+import { envelope } from './user/envelope'
 import { viewModel } from './user/TaskManager'
 
 /** Errors and breadcrumbs go many to a request. */
@@ -27,11 +27,13 @@ const dataOf = <T extends { ID: string }>({ ID, Data }: { ID: SentRow['ID']; Dat
 
 const emailOf = (row: Row<typeof Emails.columns>): EmailRecord => ({ ...(JSON.parse(row.Data) as EmailRecord), ID: String(row.ID) })
 
+const waitingEmails = waitingRows(Emails)
+
 export const emailQueue = registerOutgoing<Row<typeof Emails.columns>>({
   operation: 'SendEmails',
   permission: 'SyncEmails',
   text: 'SendingEmails',
-  next: (refused) => waitingRows(Emails, 1, refused),
+  next: waitingEmails.next,
   async send(rows) {
     const emails = rows.map(emailOf)
     tryAddBreadcrumb('SendEmails', emails[0]?.emails)
@@ -48,7 +50,7 @@ export const emailQueue = registerOutgoing<Row<typeof Emails.columns>>({
   },
   everybodys: () => rowsOfAll(Emails),
   async count() {
-    return (viewModel.Emails = await countRows(Emails))
+    return (viewModel.Emails = await waitingEmails.count())
   },
 })
 
@@ -83,11 +85,14 @@ export async function _getEmails(): Promise<Run> {
 /** Treatments sent during the alert exchange that runs. */
 export const syncedTreatmentIds = new Set<string>()
 
+const waitingTreatments = waitingRows(Treatments)
+export const getDirtyTreatmentCount = waitingTreatments.count
+
 export const treatmentQueue = registerOutgoing<Row<typeof Treatments.columns>>({
   operation: 'AutoSyncTreatments',
   permission: 'SyncAlerts',
   text: 'SyncingTreatments',
-  next: (refused) => waitingRows(Treatments, 1, refused),
+  ...waitingTreatments,
   async send(rows) {
     tryAddBreadcrumb('AutoSyncTreatments', rows.map(({ ID }) => ID).join())
     const decisions = rows.map(({ ID, Data }) => ({ TreatmentID: String(ID), ...(JSON.parse(Data) as object) }) as TreatmentDecision)
@@ -97,10 +102,7 @@ export const treatmentQueue = registerOutgoing<Row<typeof Treatments.columns>>({
   accepted: (rows) => removeSent(Treatments, rows),
   name: () => res.Treatment,
   everybodys: () => rowsOfAll(Treatments),
-  count: () => getDirtyTreatmentCount(),
 })
-
-export const getDirtyTreatmentCount = (): Promise<number> => countRows(Treatments)
 
 // ---------------------------------------------------------------- what support needs
 
@@ -108,7 +110,7 @@ export const getDirtyTreatmentCount = (): Promise<number> => countRows(Treatment
 export const errorQueue = registerOutgoing<Row<typeof Errors.columns>>({
   operation: 'SyncErrors',
   permission: 'General',
-  next: (refused) => waitingRows(Errors, batchSize, refused),
+  next: waitingRows(Errors, undefined, batchSize).next,
   send: (rows) => post('SyncErrors', { errors: envelope({ Errors: rows.map((row) => load(new ErrorRecord(), dataOf<SentError>(row))) }) }),
   accepted: (rows) => removeSent(Errors, rows),
 })
@@ -116,7 +118,7 @@ export const errorQueue = registerOutgoing<Row<typeof Errors.columns>>({
 export const breadcrumbQueue = registerOutgoing<Row<typeof Breadcrumbs.columns>>({
   operation: 'SendBreadcrumbs',
   permission: 'Telemetry',
-  next: (refused) => waitingRows(Breadcrumbs, batchSize, refused),
+  next: waitingRows(Breadcrumbs, undefined, batchSize).next,
   async send(rows) {
     const telemetry: TelemetryRecord = {
       User: session.currentUser,

@@ -1,17 +1,17 @@
+import { clientColumns } from '../clientRow'
+import type { ClientRecord } from '../contract/clients'
 import type { TaskFields } from '../contract/tasks'
 import type { Value } from '../statements'
 import { taskColumns } from '../taskRow'
-import { rewriteClient } from './clients'
-import type { StoredRow } from './database'
 
 /** Gives the columns that are copied out of a record, from its stored row. The other columns stay as they are. */
-export type Rewrite = (data: Record<string, Value>, row: StoredRow) => Record<string, Value>
+export type Rewrite = (data: Record<string, Value>, row: Record<string, Value>) => Record<string, Value>
 
 const alertTypes = ['IsAlert', 'IsLabResult', 'IsPrescription', 'IsOpportunity', 'IsTreatment', 'IsDocument']
 
 /** For the rows of a table that has gained columns. A table without an entry is rewritten once it has one. */
 export const rewrites: Record<string, Rewrite> = {
-  Clients: rewriteClient,
+  Clients: (client) => clientColumns(client as unknown as ClientRecord),
   // The mark of what still has to be sent is newer than the record.
   Tasks: (task, { Dirty }) => ({ ...taskColumns(task as Partial<TaskFields>), Dirty }),
   Alerts: (alert) => ({

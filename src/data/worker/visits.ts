@@ -121,10 +121,16 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, merge: TasksMer
 /** Whose completed copy the practice holds: the device's as it is now, an older one of it, or somebody else's. */
 function completionOf(row: TaskRow, incoming: TaskRecord): 'none' | 'current' | 'older' | 'others' {
   if (!incoming.SyncDate || row.SyncDate) return 'none'
-  const sent = (JSON.parse(String(row.Offered ?? '{}')) as Record<string, string>)[incoming.DateTimeComplete ?? '']
-  if (sent === undefined) return 'others'
-  return sent === row.DateModified ? 'current' : 'older'
+  const offered = Object.entries(JSON.parse(String(row.Offered ?? '{}')) as Record<string, string>)
+  const sent = offered.find(([completed]) => isSameMoment(completed, incoming.DateTimeComplete ?? ''))?.[1]
+  if (sent === row.DateModified) return 'current'
+  if (sent !== undefined) return 'older'
+  // What the practice has accepted and not confirmed yet can only be the device's own.
+  return (JSON.parse(row.Data) as TaskFields).IsServerCompletePending ? 'current' : 'others'
 }
+
+/** The practice may write a time with other digits, or round it. */
+const isSameMoment = (one: string, other: string): boolean => one === other || Math.abs(Date.parse(one) - Date.parse(other)) < 1000
 
 /** An open task may bring records along: the device was reset, or the vet goes on with another one. */
 function add(database: TaskDatabase, key: string, incoming: TaskRecord, { user, blank, now }: TasksMerge): void {

@@ -6,9 +6,8 @@ import { appRouting } from '@/core/routing'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { permissions } from '@/data/user/permissions'
-import { settings } from '@/data/user/settings'
 import { retryTaskSync } from '@/models/tasks/completion'
-import { IsCompletePendingOrInFlight, TaskCompleteInFlightDate } from '@/models/tasks/state'
+import { completesItself, IsCompletePendingOrInFlight, TaskCompleteInFlightDate } from '@/models/tasks/state'
 import { saveTask } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { isCalendarVisible } from './menu'
@@ -65,8 +64,8 @@ export interface CompletionStep {
 
 /** What can be done about the end of the task now, if anything. Farmers' events complete themselves, unless they don't want that. */
 export function completionStep(task: Task, close: () => void): CompletionStep | null {
-  if (task.SyncDate || (!session.isBrisvo && settings.AutoSync && !IsCompletePendingOrInFlight(task))) return null
-  if (IsCompletePendingOrInFlight(task)) return { label: res.SyncAgain, go: async () => void (TaskCompleteInFlightDate(task) || (await retryTaskSync(task))), isAwaited: true }
+  if (task.SyncDate || TaskCompleteInFlightDate(task) || (completesItself() && !task.IsServerCompletePending)) return null
+  if (task.IsServerCompletePending) return { label: res.SyncAgain, go: () => retryTaskSync(task), isAwaited: true }
   const [complete, reopen] = session.isBrisvo ? [res.CompleteTask, res.ReopenTask] : [res.CompleteAndSync, res.ReopenEvent]
   return { label: task.Complete ? reopen : complete, go: async () => void ((await CompleteTask(task)) && task.Complete && close()), isAwaited: false }
 }

@@ -5,7 +5,7 @@ import { res } from '@/core/texts'
 import type { Client } from '@/models/clients/Client'
 import { taskModel } from '@/models/tasks/current'
 import { openTask, setCurrentCalendarTask } from '@/models/tasks/open'
-import { isOpenForChanges } from '@/models/tasks/state'
+import { takesRecords } from '@/models/tasks/state'
 import { addTask, findTodaysTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { attachHoldings } from './dialogs'
@@ -29,7 +29,7 @@ async function enterData(client: Client | null, asksForHoldings: boolean): Promi
 
 async function continueTask(client: Client): Promise<boolean> {
   const open = taskModel.value
-  if (open && sameId(open.ClientID, client.ID) && isOpenForChanges(open)) return true
+  if (open && sameId(open.ClientID, client.ID) && takesRecords(open)) return true
   const today = await findTodaysTask(client.ID)
   return !!today && !!(await openTask(today))
 }

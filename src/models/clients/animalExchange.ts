@@ -10,7 +10,7 @@ import { clientsChanged } from '@/data/clients'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { registerIncoming, registerOutgoing } from '@/data/exchange'
 import { editsAccepted } from '@/data/fields'
-import { countRows, inTurn, rowsOfAll, waitingRows } from '@/data/outbox'
+import { allRows, inTurn, ownRows, rowsOfAll, waitingRows } from '@/data/outbox'
 import { commsErrorHandler, post, postForBytes } from '@/data/server'
 import { read, work, write } from '@/data/store'
 import { GlobalInfo, Modified_Animals, type Row } from '@/data/tables'
@@ -190,7 +190,7 @@ export const fetchMissingHerds = (): Promise<void> => inTurn('missing herds', as
 type Correction = Row<(typeof Modified_Animals)['columns']>
 
 /** A vet sends what colleagues have left behind on the device too; a farmer may change only their own herd. */
-const whose = () => (session.isBrisvo ? 'all' : 'own')
+const corrected = waitingRows(Modified_Animals, (table) => (session.isBrisvo ? allRows() : ownRows(table)))
 
 /** Corrected animals, one for each request. */
 export const modifiedAnimals = registerOutgoing<Correction>({
@@ -201,7 +201,7 @@ export const modifiedAnimals = registerOutgoing<Correction>({
   async news() {
     for (const client of await clientsOfCorrections()) await updateHerd(client)
   },
-  next: (refused) => waitingRows(Modified_Animals, 1, refused, whose()),
+  ...corrected,
   async send([row]) {
     const animal = JSON.parse(new Client_Animal(JSON.parse(row!.Data) as AnimalRecord)._JSONify()) as AnimalRecord
     tryAddBreadcrumb('AutoSyncAnimal', animal.AnimalID)
@@ -213,7 +213,6 @@ export const modifiedAnimals = registerOutgoing<Correction>({
     return `${ManagementID || ''} (${AnimalID})`.trim()
   },
   everybodys: () => rowsOfAll(Modified_Animals, session.isBrisvo),
-  count: () => countRows(Modified_Animals, whose()),
 })
 
 /** Whose herds hold the corrected animals. A herd that the device was freed of doesn't come back for them. */

@@ -3,7 +3,7 @@ import { session } from '@/core/session'
 import type { AnimalRecord, AnimalsPayload, GroupRecord, HoldingEntry } from '@/data/contract/animals'
 import { editsOf } from '@/data/fields'
 import { openStore } from '@/data/opening'
-import { countRows, waitingRows } from '@/data/outbox'
+import { allRows, waitingRows } from '@/data/outbox'
 import { read, work, write } from '@/data/store'
 import { Animals, Clients, GlobalInfo, Management_Groups, Modified_Animals, Sync_Management_Groups, type Row } from '@/data/tables'
 import { animalsMark } from '@/data/worker/animals'
@@ -11,7 +11,10 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { _getAnimal, animalsLookup } from './animals'
 import { _getAnimalFromDB, expectAnimals, getAnimalsLastModifiedDate, loadLookup, lookupLoaded, lookupState, refreshLookup } from './animalStore'
+import { Client } from './Client'
 import { Client_Animal } from './Client_Animal'
+import { currentClient } from './current'
+import { loadGroups } from './groups'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
@@ -119,8 +122,18 @@ test('management groups follow the practice unless they were changed here', asyn
   expect((await Management_Groups.load('farmer')).map(({ ID, Data }) => [ID, (JSON.parse(Data) as { name: string }).name])).toEqual([['G2', 'mine'], ['G3', 'new']])
   // They belong to the farmer, and the vet's device sends them.
   session.currentUser = 'OTHER'
-  expect([await countRows(Sync_Management_Groups), (await waitingRows(Sync_Management_Groups, 9, [], 'all')).map(({ ID }) => ID)]).toEqual([0, ['G2']])
+  expect([await waitingRows(Sync_Management_Groups).count(), (await waitingRows(Sync_Management_Groups, allRows, 9).next([])).map(({ ID }) => ID)]).toEqual([0, ['G2']])
   session.currentUser = 'VET'
+})
+
+test('of each routine group only the newest stays on the device', async () => {
+  const name = 'Routine Lameness Animal Selector'
+  const groups = { G4: ['2027-01-01', name], G5: ['2027-01-03', name], G6: ['2027-01-02', name], G7: ['2027-01-01', name.toLowerCase()], G8: ['2027-01-02', name.toLowerCase()] }
+  for (const [id, [DateModified, text]] of Object.entries(groups)) await Management_Groups.put(['ROUTINE', id, JSON.stringify({ id, name: text, DateModified, Historic: false }), DateModified!])
+  currentClient.value = Object.assign(new Client(), { UserID: 'routine' })
+  await loadGroups()
+  expect((await Management_Groups.load('routine')).map(({ ID }) => ID).sort()).toEqual(['G5', 'G7', 'G8'])
+  currentClient.value = null
 })
 
 test('an answer of somebody else changes nothing, and a marked row has the herd fetched anew', async () => {

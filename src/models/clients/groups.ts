@@ -3,6 +3,7 @@ import { sameId, upper } from '@/core/ids'
 import { isOn } from '@/core/session'
 import { format, res } from '@/core/texts'
 import type { GroupRecord } from '@/data/contract/animals'
+import { write } from '@/data/store'
 import { Management_Groups } from '@/data/tables'
 import { solutions } from '@/static/modules'
 import { routineGroupNames } from '@/static/routineGroups'
@@ -40,13 +41,15 @@ export async function loadGroups(): Promise<void> {
   const rows = asked ? await Management_Groups.load(asked) : []
   if (asked !== owner()) return
   const live = rows.map(({ Data }) => JSON.parse(Data) as GroupRecord).filter(({ Historic }) => !Historic)
-  managementGroups.value = withoutOutdated(live).sort(by('name'))
+  const outdated = outdatedOf(live)
+  managementGroups.value = live.filter((group) => !outdated.includes(group)).sort(by('name'))
+  if (outdated.length) await write(outdated.map(({ id }) => Management_Groups.deletion(['ID'], [id])), '')
 }
 
 const by = (field: 'name' | 'DateModified') => (one: GroupRecord, other: GroupRecord): number => Number(one[field] > other[field]) - Number(one[field] < other[field])
 
 /** The practice makes a routine group anew without taking the old one back: only the newest counts. */
-function withoutOutdated(groups: readonly GroupRecord[]): GroupRecord[] {
+function outdatedOf(groups: readonly GroupRecord[]): GroupRecord[] {
   const newestFirst = groups.toSorted(by('DateModified')).reverse()
-  return newestFirst.filter((group, index) => !routineGroupNames.includes(group.name) || newestFirst.findIndex(({ name }) => name === group.name) === index)
+  return newestFirst.filter((group, index) => routineGroupNames.includes(group.name) && newestFirst.findIndex(({ name }) => name === group.name) < index)
 }

@@ -8,11 +8,10 @@ import { clientsChanged, countClients } from '@/data/clients'
 import type { ClientRecord, ClientsPayload, HerdData } from '@/data/contract/clients'
 import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
 import { editRecord, editsAccepted } from '@/data/fields'
-import { drain } from '@/data/outbox'
+import { drain, waitingRows, type Selection } from '@/data/outbox'
 import { post, postInParts, type InParts } from '@/data/server'
 import { read, work, write, type Batch, type Statement } from '@/data/store'
 import { Animals, Clients, type Row } from '@/data/tables'
-import type { BlankClient } from '@/data/worker/clients'
 import { viewModel } from '../user/TaskManager'
 import { Client } from './Client'
 import { currentClient, TamselClient } from './current'
@@ -84,8 +83,10 @@ export const deleteAnimals = (client: Client): Promise<void> => Animals.removeOf
 // ---------------------------------------------------------------- exchange
 
 /** A vet sends what was changed on the device, a farmer only their own client: others may use the same device. */
-const changed = "PracticeID = ? AND Dirty = 'true' AND (? = 1 OR UPPER(Data ->> 'UserID') = ?)"
-const sender = () => [session.currentPractice, Number(session.isBrisvo), session.currentUser]
+const changed = (): Selection => ({
+  sql: "PracticeID = ? AND Dirty = 'true' AND (? = 1 OR UPPER(Data ->> 'UserID') = ?)",
+  params: [session.currentPractice, Number(session.isBrisvo), session.currentUser],
+})
 
 /** Clients that were changed here, one for each request. */
 export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>({
@@ -94,7 +95,7 @@ export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>
   text: 'SyncClients',
   turn: 'clients',
   news: () => fetchKind(clientsDownload),
-  next: (refused) => read(`SELECT * FROM Clients WHERE ${changed} AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT 1`, [...sender(), JSON.stringify(refused)]),
+  ...waitingRows(Clients, changed),
   async send([row]) {
     const client = new Client(await openPasswords(JSON.parse(row!.Data) as ClientRecord))
     await post('SyncClients', { clients: { Clients: [client.sent()] }, edits: { [client.ID]: JSON.parse(String(row!.Edited)) as Edits }, userID: session.currentUser })
@@ -111,10 +112,6 @@ export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>
   ),
   // The practice adds what it knows, and may have refused a user name.
   finished: async () => void (await download(clientsDownload)),
-  async count() {
-    const [row] = await read<{ count: number }>(`SELECT count(*) AS count FROM Clients WHERE ${changed}`, sender())
-    return row?.count ?? 0
-  },
 })
 
 /** The practice has the passwords now. Sent once more with some later correction, they would undo newer ones. */
@@ -139,7 +136,7 @@ export const clientsDownload = registerIncoming<InParts<ClientsPayload, 'Clients
   },
 })
 
-const blank = (): BlankClient => ({ client: plain(new Client()), holding: plain(new Holding()) })
+const blank = (): ClientRecord => plain(Object.assign(new Client(), { Holdings: [new Holding()] })) as unknown as ClientRecord
 const plain = <T>(record: T): T => JSON.parse(JSON.stringify(record)) as T
 
 /** Brings the menu's count, the lists and the open client up to date. */

@@ -72,7 +72,7 @@ export class Task extends Model implements TaskFields, TaskState {
   /** What was delivered and is to be charged. */
   Note: Note | null = null
 
-  readonly counts = derived((): RecordCounts => withEntries(this.otherRecords, this.DataEntries))
+  readonly counts = derived((): TaskState['counts'] => withEntries(this.otherRecords, this.DataEntries))
   readonly Colour = derived(() => colourOf(this))
 
   constructor(stored?: Partial<TaskRecord> | null) {

@@ -1,30 +1,30 @@
 import { watch } from 'vue'
-import { dayjs, localText } from '@/core/dates'
+import { localText } from '@/core/dates'
 import type { Edits } from '@/core/edits'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { session } from '@/core/session'
 import { libraryCulture } from '@/core/texts'
 import type { Offered } from '@/data/contract/actions'
 import type { TaskRecord } from '@/data/contract/tasks'
-import { download, fetchKind, registerLoader, registerOutgoing } from '@/data/exchange'
-import { editRecord } from '@/data/fields'
-import { drain } from '@/data/outbox'
+import { download, fetchKind, registerOutgoing } from '@/data/exchange'
+import { drain, waitingRows, type Selection } from '@/data/outbox'
 import { postEncoded } from '@/data/server'
-import { read, work, write, type Statement } from '@/data/store'
-import { Tasks, type Row, type Table } from '@/data/tables'
+import { work, write, type Statement } from '@/data/store'
+import { Tasks } from '@/data/tables'
 import { tasksChanged } from '@/data/tasks'
-import { settings } from '@/data/user/settings'
-import { _getClient } from '../clients/store'
 import { refreshOpenTask, tasksDownload, turn } from './exchange'
+import { completeRecordedEvents } from './farmEvents'
+import { taskToSend, type TaskRow } from './sending'
 import { TaskCompleteInFlightMap } from './state'
 import { tasksWereStored } from './store'
-import { Task } from './Task'
-import { envelope } from '@/models/user/envelope'
-
-type TaskRow = Row<(typeof Tasks)['columns']>
+import type { Task } from './Task'
+import { envelope } from '../user/envelope'
 
 /** Those that the practice has accepted wait for its word, which comes with a download. One that was changed since goes again. */
-const ready = "TaskManagerID = ?1 AND Complete = 'true' AND coalesce(SyncDate, '') = '' AND (coalesce(Data ->> 'IsServerCompletePending', 0) = 0 OR Dirty = 'true')"
+const ready = (): Selection => ({
+  sql: "TaskManagerID = ? AND Complete = 'true' AND coalesce(SyncDate, '') = '' AND (coalesce(Data ->> 'IsServerCompletePending', 0) = 0 OR Dirty = 'true')",
+  params: [session.currentUser],
+})
 
 /** Completed tasks with all that was recorded on them, one for each request. */
 export const completedTasks = registerOutgoing<TaskRow>({
@@ -32,11 +32,12 @@ export const completedTasks = registerOutgoing<TaskRow>({
   permission: 'SyncCompleted',
   text: 'SyncingTask',
   turn,
+  gather: completeRecordedEvents,
   news: () => fetchKind(tasksDownload),
-  next: (refused) => read(`SELECT * FROM Tasks WHERE ${ready} AND ID NOT IN (SELECT value FROM json_each(?2)) ORDER BY rowid LIMIT 1`, [session.currentUser, JSON.stringify(refused)]),
+  ...waitingRows(Tasks, ready),
   async send([row]) {
     await write([offering(row!)], '')
-    const task = await completedTask(row!)
+    const task = await taskToSend(row!)
     tryAddBreadcrumb('SyncAllCompleted', task.getID())
     await whileInFlight(task.getID(), async () => postEncoded('SyncAllCompleted', await encoded([task], { [task.getID()]: editsOf(row!) }, offeredBefore(row!))))
   },
@@ -46,11 +47,8 @@ export const completedTasks = registerOutgoing<TaskRow>({
     // The line may break before the download does it.
     await refreshOpenTask()
   },
+  name: ({ Data }) => (JSON.parse(Data) as TaskRecord).Title,
   finished: async () => void (await download(tasksDownload)),
-  async count() {
-    const [row] = await read<{ count: number }>(`SELECT count(*) AS count FROM Tasks WHERE ${ready}`, [session.currentUser])
-    return row?.count ?? 0
-  },
 })
 
 const editsOf = ({ Edited }: TaskRow): Edits => JSON.parse(String(Edited ?? '{}')) as Edits
@@ -58,12 +56,6 @@ const editsOf = ({ Edited }: TaskRow): Edits => JSON.parse(String(Edited ?? '{}'
 function offeredBefore({ ID, Offered }: TaskRow): { offered: string } {
   const offered: Offered = { [String(ID)]: Object.keys(JSON.parse(String(Offered ?? '{}')) as object) }
   return { offered: encodeURIComponent(JSON.stringify(offered)) }
-}
-
-async function completedTask({ Data }: TaskRow): Promise<Task> {
-  const task = new Task(JSON.parse(Data) as TaskRecord)
-  task.Client = task.ClientID ? await _getClient(task.ClientID) : null
-  return task
 }
 
 /** The body of an upload of whole tasks. Plain data goes to the worker, which adds what was recorded. */
@@ -106,15 +98,3 @@ export async function retryTaskSync(task: Task): Promise<void> {
 }
 
 watch(tasksChanged, () => void drain(completedTasks))
-
-/** Farmers needn't complete their events: those of yesterday and before go by themselves. */
-async function completeDueEvents(): Promise<void> {
-  if (session.isBrisvo || !settings.AutoSync) return
-  const due = await read<{ ID: string }>("SELECT ID FROM Tasks WHERE TaskManagerID = ? AND Complete = 'false' AND Scheduled < ?", [session.currentUser, localText(dayjs().subtract(1, 'day'))])
-  if (!due.length) return
-  await write(due.map(({ ID }) => editRecord(Tasks as unknown as Table, ID, { Complete: true }, ['Complete'], { Complete: true })))
-  for (const { ID } of due) tryAddBreadcrumb('Auto Complete Task', ID)
-  await tasksWereStored()
-}
-
-registerLoader(completeDueEvents)

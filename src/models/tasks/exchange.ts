@@ -8,23 +8,23 @@ import { libraryCulture, res } from '@/core/texts'
 import type { DeliveryNoteRecord, TaskFields, TaskRecord, TasksPayload } from '@/data/contract/tasks'
 import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
 import { editsAccepted } from '@/data/fields'
-import { drain } from '@/data/outbox'
+import { drain, waitingRows, type Selection } from '@/data/outbox'
 import { moveOwned, ownsAnything } from '@/data/owned'
 import { post, postInParts, type InParts } from '@/data/server'
-import { read, work, write, type Statement } from '@/data/store'
-import { Tasks, type Row, type Table } from '@/data/tables'
+import { work, write, type Statement } from '@/data/store'
+import { Tasks, type Table } from '@/data/tables'
 import { ofNote } from '@/data/taskRow'
 import { tasksChanged } from '@/data/tasks'
 import { settings } from '@/data/user/settings'
 import { fetchMissingHerds } from '../clients/animalExchange'
-import { _getClient } from '../clients/store'
 import { headerInsertion, loadNote } from '../notes/store'
 import { taskModel } from './current'
 import { inTaskTurn } from './entries'
 import { closeTask } from './open'
+import { taskToSend, type TaskRow } from './sending'
 import { _getTaskModel, tasksWereStored } from './store'
 import { Task } from './Task'
-import { envelope } from '@/models/user/envelope'
+import { envelope } from '../user/envelope'
 import { viewModel } from '../user/TaskManager'
 
 const table = Tasks as unknown as Table
@@ -94,12 +94,13 @@ registerLoader(async () => {
 
 // ---------------------------------------------------------------- to the practice
 
-type TaskRow = Row<(typeof Tasks)['columns']>
-
 /** Somebody else completed it, and what was corrected here has still to go: single parts, since a whole copy would undo theirs. */
 const corrected = `(coalesce(SyncDate, '') <> '' AND instr(Edited, '"":') = 0)`
 /** Also the visits that the user planned for colleagues. */
-const changed = `Dirty = 'true' AND (Complete = 'false' OR ${corrected}) AND (TaskManagerID = ?1 OR UPPER(Data ->> 'CreatedByUserID') = ?1)`
+const changed = (): Selection => ({
+  sql: `Dirty = 'true' AND (Complete = 'false' OR ${corrected}) AND (TaskManagerID = ?1 OR UPPER(Data ->> 'CreatedByUserID') = ?1)`,
+  params: [session.currentUser],
+})
 
 /** Tasks that were changed here, one for each request. What was recorded on them stays until they are complete, and goes with them. */
 export const changedTasks = registerOutgoing<TaskRow>({
@@ -108,10 +109,9 @@ export const changedTasks = registerOutgoing<TaskRow>({
   text: 'SyncingTasks',
   turn,
   news: () => fetchKind(tasksDownload),
-  next: (refused) => read(`SELECT * FROM Tasks WHERE ${changed} AND ID NOT IN (SELECT value FROM json_each(?2)) ORDER BY rowid LIMIT 1`, [session.currentUser, JSON.stringify(refused)]),
+  ...waitingRows(Tasks, changed),
   async send([row]) {
-    const task = new Task(JSON.parse(row!.Data) as TaskRecord)
-    task.Client = task.ClientID ? await _getClient(task.ClientID) : null
+    const task = await taskToSend(row!)
     tryAddBreadcrumb('AutoSyncTasks', task.getID())
     const edits = { [task.getID()]: JSON.parse(String(row!.Edited ?? '{}')) as Edits }
     await post('AutoSyncTasks', { tasks: [{ ...task.sent(), ...(await noteNews(row!)) }], edits, userID: session.currentUser, culture: libraryCulture() })
@@ -125,10 +125,6 @@ export const changedTasks = registerOutgoing<TaskRow>({
   name: ({ Data }) => (JSON.parse(Data) as TaskFields).Title,
   // It gives new tasks their numbers.
   finished: async () => void (await download(tasksDownload)),
-  async count() {
-    const [row] = await read<{ count: number }>(`SELECT count(*) AS count FROM Tasks WHERE ${changed}`, [session.currentUser])
-    return row?.count ?? 0
-  },
 })
 
 /** Documents may go out after the practice has the visit: of its note, only what they changed goes up. */

@@ -40,6 +40,6 @@ test('records with a table of their own are saved, corrected, deleted and found 
     expect(one.DataEntries.filter(({ DataEntryType }) => DataEntryType === milking).map((entry) => [entry.UID, entry.Name, entry.Known, entry.Row, payloadOf<{ litres: number }>(entry).litres])).toEqual([['A1', 'UK 1', true, 1, 25], ['A1', 'UK 1', true, step, 0]])
     expect([one.counts._Udder, one.counts._DataEntries]).toEqual([1, 1])
   }
-  const [line] = await tasksBetween('2000', '3000')
+  const line = (await tasksBetween('2000', '3000')).find(({ key }) => key === task.getID())
   expect([line!.counts._Udder, line!.counts._DataEntries]).toEqual([1, 1])
 })

@@ -26,7 +26,8 @@ type Dated = Pick<TaskFields, 'Unscheduled' | 'OverdueDateTime' | 'ScheduledStar
 type Sent = Pick<TaskFields, 'ID' | 'Brisvo' | 'SyncDate' | 'IsServerCompletePending'>
 
 export interface TaskState extends Dated, Sent, Pick<TaskFields, 'Complete' | 'DateTimeComplete' | 'DateModified'> {
-  counts: RecordCounts
+  /** And when something was recorded last. */
+  counts: RecordCounts & { _LastRecorded?: WallTime | null }
   /** Of the client, once the device has them. */
   herd: { Animals: number; LastGetAnimals: WallTime | null } | null
 }
@@ -80,6 +81,12 @@ export const IsCompletePendingOrInFlight = (task: Sent): boolean => task.IsServe
 /** Nothing may be added or changed once the practice has the completed task, or is about to have it. */
 export const isOpenForChanges = (task: Sent): boolean => !task.SyncDate && !IsCompletePendingOrInFlight(task)
 
+/** Farmers needn't complete their events, unless they want to: sending does it. */
+export const completesItself = (): boolean => !session.isBrisvo && settings.AutoSync
+
+/** Whether new records join what it holds. What comes after a farmer has sent an event begins a new one. */
+export const takesRecords = (task: Sent & Pick<TaskFields, 'Complete'>): boolean => isOpenForChanges(task) && !(task.Complete && completesItself())
+
 // ---------------------------------------------------------------- colour
 
 export const taskColours = { synced: '#5cb85c', toSend: '#d9534f', ready: '#428bca', known: '#ffc40d', own: '#fff' } as const
@@ -98,7 +105,10 @@ export function colourOf(task: TaskState): string {
 }
 
 /** Recorded data that nobody has completed for so long were probably forgotten. */
-const isStale = ({ DateModified }: TaskState): boolean => dayjs().diff(DateModified, 'hour', true) >= (session.isBrisvo || !settings?.AutoSync ? 12 : 24)
+function isStale({ DateModified, counts: { _LastRecorded } }: TaskState): boolean {
+  const last = _LastRecorded && _LastRecorded > DateModified ? _LastRecorded : DateModified
+  return dayjs().diff(last, 'hour', true) >= (session.isBrisvo || !settings?.AutoSync ? 12 : 24)
+}
 
 function hasFreshAnimals({ herd }: TaskState): boolean {
   if (!herd?.LastGetAnimals || !(herd.Animals > 0)) return false

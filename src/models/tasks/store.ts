@@ -17,7 +17,7 @@ import { loadNote } from '../notes/store'
 import { taskModel } from './current'
 import { storedEntry } from './DataEntry'
 import { loadFromHomes, withEntries } from './homes'
-import { TaskCompleteInFlightDate } from './state'
+import { completesItself, TaskCompleteInFlightDate } from './state'
 import { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
 
@@ -43,8 +43,8 @@ export async function _getTaskModel(id: string | number): Promise<Task | null> {
 export async function findTodaysTask(clientID: string): Promise<string | null> {
   const rows = await read<{ ID: string }>(
     `SELECT ID FROM Tasks WHERE TaskManagerID = ? AND ClientID = ? AND Scheduled >= ? AND Scheduled < ? AND coalesce(SyncDate, '') = '' AND coalesce(Data ->> 'IsServerCompletePending', 0) = 0
-      ORDER BY Complete, Scheduled`,
-    [session.currentUser, upper(clientID), localText(dayjs().startOf('day')), localText(dayjs().add(1, 'day').startOf('day'))],
+      AND (Complete = 'false' OR NOT ?) ORDER BY Complete, Scheduled`,
+    [session.currentUser, upper(clientID), localText(dayjs().startOf('day')), localText(dayjs().add(1, 'day').startOf('day')), Number(completesItself())],
   )
   return rows.find(({ ID }) => !TaskCompleteInFlightDate({ ID, Brisvo: ID }))?.ID ?? null
 }
@@ -57,6 +57,14 @@ export async function addTask(task: Task): Promise<void> {
   await write([insertionOf(task)])
   tryAddBreadcrumb('AddTask', task.getID())
   await tasksWereStored()
+}
+
+/** What is recorded on an event that the farmer has sent lies on a new one. It is still the open one: the forms over it go on. */
+export async function beginAnew(task: Task): Promise<void> {
+  const { Title, HoldingIDs } = task
+  const event = Object.assign(new Task(), { Title, HoldingIDs })
+  await addTask(event)
+  Object.assign(task, event.stored(), { DataEntries: [], Note: null, otherRecords: event.otherRecords })
 }
 
 function insertionOf(task: Task) {

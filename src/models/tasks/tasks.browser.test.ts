@@ -1,5 +1,5 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { dayjs } from '@/core/dates'
+import { dayjs, localText } from '@/core/dates'
 import type { Edits } from '@/core/edits'
 import { session } from '@/core/session'
 import { pause } from '@/core/values'
@@ -7,8 +7,9 @@ import type { TaskRecord } from '@/data/contract/tasks'
 import { loadUserData } from '@/data/exchange'
 import { openStore } from '@/data/opening'
 import { drain, sendAfter } from '@/data/outbox'
+import { refusals } from '@/data/refusals'
 import { read, write } from '@/data/store'
-import { DataEntries, DeliveryNote, DeliveryNote_Products, tables, type Table } from '@/data/tables'
+import { DataEntries, DeliveryNote, DeliveryNote_Products, NewDeliveryNote_Product, tables, type Table } from '@/data/tables'
 import { taskOverview, tasksBetween } from '@/data/tasks'
 import { _getPermissions } from '@/data/user/permissions'
 import { settings, SettingsModel, useSettings } from '@/data/user/settings'
@@ -21,6 +22,7 @@ import { dataEntry } from './DataEntry'
 import { changeEntries } from './entries'
 import { completedTasks } from './completion'
 import { changedTasks, deletedTasks, tasksDownload } from './exchange'
+import { colourOf, taskColours } from './state'
 import { _getTaskModel, addTask, deleteTask, saveTask } from './store'
 import { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
@@ -51,7 +53,7 @@ beforeAll(async () => {
 })
 
 beforeEach(async () => {
-  await write(['Tasks', 'DataEntries', 'DeliveryNote', 'DeliveryNote_Products'].map((table) => ({ sql: `DELETE FROM ${table}`, params: [] })), '')
+  await write(['Tasks', 'DataEntries', 'DeliveryNote', 'DeliveryNote_Products', 'NewDeliveryNote_Product'].map((table) => ({ sql: `DELETE FROM ${table}`, params: [] })), '')
   viewModel.DeletedTasks = []
   taskModel.value = null
   uploads = []
@@ -271,6 +273,51 @@ test('what the practice has accepted is closed at once, and goes again when some
   online = true
   await drain(completedTasks)
   expect(uploads.filter(({ action }) => action === last).map(({ tasks }) => (tasks[0]!.DataEntries as []).length)).toEqual([0, 1])
+})
+
+test.each([
+  ['in other digits', '2027-01-05T10:10:00'],
+  ['as it likes', '2027-01-05T09:00:00.0000000'],
+])('a completed visit whose time the practice writes %s stays one', async (_name, DateTimeComplete) => {
+  await receive({ Tasks: [visit(1)] })
+  const task = (await _getTaskModel(1))!
+  await changeEntries(task, [{ after: note('a') }])
+  await complete(task, 10)
+  online = true
+  await drain(completedTasks)
+  await receive({ Tasks: [{ ...finished(uploads.at(-1)!.tasks[0]!), DateTimeComplete }] })
+  expect([await keys(), await entriesOf('G1'), (await _getTaskModel(1))!.SyncDate]).toEqual([['G1'], ['{"Notes":"a"}'], '2027-01-05T11:00:00.0000000'])
+})
+
+test('a visit that the practice will never take is named', async () => {
+  await receive({ Tasks: [visit(1, { Title: 'Herd visit' })] })
+  await complete((await _getTaskModel(1))!, 10)
+  vi.mocked(fetch).mockImplementation(async (address) => (String(address).endsWith('GetTasks') ? Response.json({ practice: 1, time: '', Tasks: [], DeletedTasks: [], ReassignedTasks: [] }) : Response.json({ practice: 1, refused: 'request', message: '' }, { status: 400 })))
+  await drain(completedTasks)
+  expect(refusals.value).toEqual(['Herd visit'])
+})
+
+test('a visit goes up with the number of its records, and turns red once the last one is old', async () => {
+  const hoursAgo = (hours: number) => localText(dayjs().subtract(hours, 'hour'))
+  await receive({ Tasks: [visit(1, { DateModified: hoursAgo(40) })] })
+  await NewDeliveryNote_Product.put(['G1', 'P', '{}', ''])
+  const isRed = async () => (await _getTaskModel(1))!.Colour === taskColours.toSend
+  const record = (hours: number) => DataEntries.put(['G1', `E${hours}`, JSON.stringify(note('a')), hoursAgo(hours)])
+  await record(13)
+  expect(await isRed()).toBe(true)
+  await record(1)
+  expect([await isRed(), (await tasksBetween('2027-01-01', '2027-02-01')).map(colourOf)]).toEqual([false, [taskColours.known]])
+
+  const task = (await _getTaskModel(1))!
+  await saveTask(task, { Notes: 'Ring first' })
+  online = true
+  await drain(changedTasks)
+  await complete(task, 10)
+  await drain(completedTasks)
+  expect(uploads.map(({ tasks: [sent] }) => [sent!._NewDeliveryNotes, sent!.Colour])).toEqual([[1, taskColours.known], [1, undefined]])
+  vi.useFakeTimers({ toFake: ['Date'], now: dayjs().add(14, 'hour').toDate() })
+  expect(await isRed()).toBe(true)
+  vi.useRealTimers()
 })
 
 test('edits that went with a completed task, whose answer was lost, hide no later correction', async () => {

@@ -2,6 +2,7 @@ import { QLayout, Quasar } from 'quasar'
 import { page } from 'vitest/browser'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { createApp, h } from 'vue'
+import { localText } from '@/core/dates'
 import { speaker } from '@/core/dialogs'
 import { header } from '@/core/screen'
 import { session } from '@/core/session'
@@ -13,6 +14,7 @@ import { openSubMenu } from '@/logic/tasks/menu'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
+import { TaskCompleteInFlightMap } from '@/models/tasks/state'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import '@/pages/entries/bodyCondition/bodyCondition'
@@ -100,6 +102,16 @@ test('View Data deletes a record after a question, and the menu counts what is l
 
   await page.getByRole('button', { name: 'Close' }).click()
   await page.getByRole('button', { name: 'Back' }).click()
+  await expect.element(page.getByRole('button', { name: 'View Data 2' })).toBeVisible()
+
+  // While the upload runs, there is nothing to repeat.
+  const again = page.getByRole('button', { name: 'Sync Again' })
+  Object.assign(task, { Complete: true, IsServerCompletePending: true })
+  await expect.element(again).toBeVisible()
+  TaskCompleteInFlightMap.set(task.getID(), localText())
+  await expect.element(again).not.toBeInTheDocument()
+  TaskCompleteInFlightMap.clear()
+  Object.assign(task, { Complete: false, IsServerCompletePending: false })
   await expect.element(page.getByRole('button', { name: 'View Data 2' })).toBeVisible()
 
   // What the practice has stays as it is.

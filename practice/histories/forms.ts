@@ -1,0 +1,34 @@
+import type { AnimalRecord } from '@/data/contract/animals'
+import type { BCS_Form } from '@/models/entries/bodyCondition'
+import type { HeatService_Form } from '@/models/entries/breedingEvents'
+import { eventsOnDates } from '@/models/entries/findings'
+import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
+import type { Fertility_Form } from '@/models/entries/scanning'
+import type { DiagnosisTreatment } from '@/models/entries/treatment'
+import { DataEntryFormTypes as types } from '@/static/forms'
+import { withEvents, withScan } from './breeding'
+import type { Words } from './histories'
+import { withCondition, withMobility } from './scores'
+import { examinationIn, treatmentsIn } from './treatments'
+
+/** What a form's record changes on its animal, as later visits find it. */
+type Teaching<Payload = never> = (animal: AnimalRecord, payload: Readonly<Payload>, words: Words) => Partial<AnimalRecord>
+
+/** Each form has its line. */
+export const forms: Readonly<Record<number, Teaching>> = {
+  [types.GeneralNotes]: ({ Notes }, { EventDate, Notes: text }: GeneralNotes_Form, { source }) => ({ Notes: [...Notes, { Date: EventDate, Notes: text, Source: source, DataEntryTypeID: types.GeneralNotes }] }),
+  [types.BCS]: (animal, record: BCS_Form, words) =>
+    withEvents(withCondition(animal, record.EventDate, record.Score, words), eventsOnDates({ ...record, BCS: record.Score }, { 'Calving': record.CalvingDates, 'Dry Off': record.DryDates }), words),
+  [types.Mobility]: withMobility,
+  [types.InternationalMobility]: withMobility,
+  [types.Fertility]: (animal, record: Fertility_Form, words) => {
+    const events = eventsOnDates(record, { Calving: record.CalvingDates, Service: record.ServiceDates, Heat: record.HeatDates })
+    return withScan(withEvents(withCondition(animal, record.EventDate, record.BCS, words), events, words), record, words)
+  },
+  [types.DiagnosisTreatments]: (animal, record: DiagnosisTreatment, words) => ({
+    Treatments: [...animal.Treatments, ...treatmentsIn(record, words)],
+    ClinicalExaminations: [...animal.ClinicalExaminations, ...examinationIn(record)],
+  }),
+  [types.HeatService]: (animal, { Data }: HeatService_Form, words) =>
+    Data.reduce((scored, { Date, BCS }) => withCondition(scored, Date, BCS, words), withEvents(animal, Data, words)),
+}

@@ -1,0 +1,33 @@
+import type { AnimalTreatment, ClinicalExamination } from '@/data/contract/animals'
+import type { DiagnosisTreatment } from '@/models/entries/treatment'
+import { getTreatmentDates, laterBy } from '@/models/treatments/course'
+import type { DT_Treatment } from '@/models/treatments/TreatmentLine'
+import { idOf } from '../demo/texts'
+import type { Words } from './histories'
+
+const namesOf = (chosen: readonly { Name?: string; value?: string }[] | null | undefined): string[] => (chosen ?? []).flatMap(({ Name, value }) => Name ?? value ?? [])
+const productOf = ({ PracticeProduct, Product }: Pick<DT_Treatment, 'PracticeProduct' | 'Product'>): string => {
+  const product = PracticeProduct || Product
+  return (typeof product === 'object' ? product?.value : product) ?? ''
+}
+
+export function treatmentsIn({ UID, EventDate, Diagnoses, MultiTreatments }: Readonly<DiagnosisTreatment>, { source }: Words): AnimalTreatment[] {
+  return (MultiTreatments ?? []).map((line, index) => {
+    const first = laterBy(EventDate, Number(line.Delay) || 0, 'Days')
+    const dates = line.Course ? getTreatmentDates(first, line) : [first]
+    return {
+      ID: idOf(`${UID} ${EventDate} ${index}`), StartDate: first, EndDate: dates.at(-1) ?? first, Treatment: productOf(line), Volume: String(line.Quantity ?? ''), Route: line.Route ? line.Route.Name : '',
+      Recurrances: dates.length, Interval: '', TreatmentReason: namesOf(Diagnoses).join(', '), ProtocolName: '', Confirmed: line.Dispensed === 'Administered' || null, Success: null, Source: source,
+    }
+  })
+}
+
+/** None of a record that only says what was given. */
+export function examinationIn(record: Readonly<DiagnosisTreatment>): ClinicalExamination[] {
+  const { EventDate, Diagnoses, Protocols, MultiTreatments, Notes, Temp, Celsius, Heart, Resp } = record
+  if (!Diagnoses?.length && !Protocols?.length && !Notes && !Temp && !Heart && !Resp) return []
+  return [{
+    EventDate, DiagnosesList: namesOf(Diagnoses), ProtocolList: namesOf(Protocols), TreatmentList: (MultiTreatments ?? []).map(productOf), Notes: Notes ?? '',
+    Temp: Temp ? record.Temperature : null, IsCelcius: Temp ? Celsius : null, Resp: Resp ? record.RespRate : null, Heart: Heart ? record.HeartRate : null,
+  }]
+}

@@ -1,0 +1,56 @@
+import { mergeRecord, type Edits } from '@/core/edits'
+import { upper } from '@/core/ids'
+import { passwordFields } from '../clientRow'
+import type { Value } from '../statements'
+import type { Table } from '../tables'
+import { itemsOf } from './cut'
+import { rewrites } from './rewrites'
+import type { TaskDatabase } from './jobs'
+
+const slice = 100
+const decoder = new TextDecoder()
+
+/** A record that lies in a row of its own. */
+interface Stored {
+  ID: string
+  DateModified?: string
+  Dirty?: boolean
+}
+
+interface Settling<T> {
+  /** Whose rows they are: the table's first column. */
+  owner: string
+  /** Takes over into the merged record what only this device knows. */
+  keep?: (merged: T, before: T | null) => void
+}
+
+/**
+ * Takes over the practice's copies, less what was edited here and not sent yet. What is stored has exactly the fields of
+ * `blank`, in their order; a list there shows by its only item what those of the record have. Gives the IDs that came.
+ */
+export function* mergeRows<T extends Stored>(database: TaskDatabase, table: Table, items: ArrayBuffer, blank: T, { owner, keep }: Settling<T>): Generator<void, ReadonlySet<string>> {
+  const came = new Set<string>()
+  for (const item of itemsOf(new Uint8Array(items))) {
+    const theirs = { ...filled(blank, JSON.parse(decoder.decode(item)) as T), Dirty: false }
+    const ID = upper(theirs.ID)
+    const [known] = database.query<{ Data: string; Edited: string | null }>(`SELECT Data, Edited FROM ${table.name} WHERE UPPER(ID) = ?`, [ID])
+    const before = known ? (JSON.parse(known.Data) as T) : null
+    const merged = before ? mergeRecord(before, theirs, JSON.parse(known!.Edited ?? '{}') as Edits) : theirs
+    keep?.(merged, before)
+    const { DateModified, Dirty } = merged
+    const own: Record<string, Value> = { [table.owner]: owner, ID, Data: JSON.stringify(merged), DateModified, Dirty, Edited: known?.Edited }
+    const row = { ...rewrites[table.name]?.(merged as unknown as Record<string, Value>, own), ...own }
+    database.run(table.insertion(table.columns).sql, table.columns.map((column) => row[column]))
+    if (came.add(ID).size % slice === 0) yield
+  }
+  return came
+}
+
+/** Passwords never come from the practice. */
+const filled = <T extends object>(blank: T, record: T): T =>
+  Object.fromEntries(Object.entries(blank).map(([name, value]) => [name, passwordFields.includes(name) ? value : filledField(value, record[name as keyof T])])) as T
+
+function filledField(blank: unknown, value: unknown): unknown {
+  if (!Array.isArray(blank) || !blank.length) return value ?? blank
+  return ((value ?? []) as object[]).map((item) => filled(blank[0] as object, item))
+}

@@ -1,0 +1,46 @@
+import type { Page } from 'playwright'
+import { expect, test } from 'vitest'
+import { dayjs } from '@/core/dates'
+import type { DataEntryRecord } from '@/data/contract/tasks'
+import { demoLogins } from '../practice/settings'
+import { logIn, openDevice, openPractice } from './harness'
+
+const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+const tapInMenu = (page: Page, name: string) => page.locator('.task-menu').getByRole('button', { name }).click()
+
+async function score(page: Page, scores: readonly string[]): Promise<void> {
+  await tapInMenu(page, 'Enter Data')
+  await tapInMenu(page, 'Body Condition Scoring')
+  for (const each of scores) {
+    await page.locator('.tiles .tile').first().click()
+    await tap(page, each)
+    await tap(page, 'Next')
+  }
+  await tap(page, 'Done')
+}
+
+test('what a farmer has recorded goes when they send, and the next event’s animals know of it', async () => {
+  const practice = await openPractice()
+  const { page } = await openDevice(`${practice.url}/farm/`)
+  const client = practice.held('client').find(({ Username }) => Username === demoLogins.farmer.username)!
+  const titles = ['Scoring', 'Scoring again']
+  for (const Title of titles) await practice.tasks.create(demoLogins.farmer.username, client.ID, { Title, ScheduledStartDate: `${dayjs().format('YYYY-MM-DD')}T00:00:00.0000000` })
+  const [first, second] = titles.map((title) => () => practice.held('task').find(({ Title }) => Title === title)!)
+  const open = (title: string) => page.locator('.task').filter({ has: page.getByText(title, { exact: true }) }).first().click()
+
+  await logIn(page, demoLogins.farmer)
+  await open(titles[0]!)
+  await score(page, ['3.00', '2.25'])
+  await page.evaluate(() => (location.hash = '#Home'))
+  await page.getByText('2 recorded').waitFor()
+  await tap(page, 'Send now')
+  await page.getByText('Nothing to send').first().waitFor()
+  const scored = (first!().DataEntries as DataEntryRecord[]).map(({ Payload }) => JSON.parse(Payload) as { ManagementID: string; Score: string })
+  expect([scored.map(({ Score }) => Score), second!().Complete]).toEqual([['3.00', '2.25'], false])
+
+  await open(titles[1]!)
+  await tapInMenu(page, 'Enter Data')
+  await tapInMenu(page, 'Body Condition Scoring')
+  await page.locator('.big-number').fill(scored[1]!.ManagementID)
+  await page.getByText('Last 2.25').waitFor()
+})
