@@ -32,6 +32,7 @@ export function connectSpeaker(): void {
       }),
     }
     last = message
+    offer?.until?.addEventListener('abort', () => message.dismiss())
   }
   speaker.ask = (text, buttons) =>
     new Promise((resolve) => {

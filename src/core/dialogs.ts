@@ -4,6 +4,8 @@ export type ToastKind = 'success' | 'error' | 'warning' | 'info'
 export interface ToastOffer {
   label: string
   go: () => void
+  /** Takes the message away once the offer no longer holds. */
+  until?: AbortSignal
 }
 
 /** How the screen talks to the user; set by the app's frame. */

@@ -1,14 +1,13 @@
 import { beforeEach, expect, it } from 'vitest'
-import { effectScope, nextTick } from 'vue'
+import { effectScope, nextTick, ref } from 'vue'
 import { speaker } from '@/core/dialogs'
-import { entryState } from '@/core/entryState'
 import { emptyGuid } from '@/core/ids'
 import { layout, layoutFor } from '@/core/screen'
 import type { AnimalRecord } from '@/data/contract/animals'
-import { updateLookup } from '@/models/clients/animals'
+import { _getAnimal, updateLookup } from '@/models/clients/animals'
 import { closeLookup, expectAnimals, lookupOwner } from '@/models/clients/animalStore'
 import { blankAnimal } from '../../../practice/demo/herds'
-import { useAnimalSelector, type Recorded } from './animalSelector'
+import { nobody, useAnimalSelector, type Chosen, type Recorded } from './animalSelector'
 
 const phone = layoutFor(412, 915)
 const tablet = layoutFor(1280, 800)
@@ -16,16 +15,21 @@ const tablet = layoutFor(1280, 800)
 const enterHerd = (...numbers: (number | string)[]): void =>
   updateLookup(numbers.map((number, index) => structuredClone<AnimalRecord>({ ...blankAnimal, ID: `a${index}`, ManagementID: String(number), AnimalID: `UK 1 ${700_000 + index}`, Groups: index % 2 ? ['odd'] : [] })))
 
+const current = ref(nobody)
+const group = ref<string | null>(null)
+
 function open(recorded: Recorded[] = []) {
   const told: string[] = []
-  const selector = effectScope().run(() => useAnimalSelector(() => recorded, (animal, id) => told.push(animal ? `cow ${animal.ManagementID}` : id || 'nobody')))!
+  const ask = (next: Chosen): Chosen => (told.push(_getAnimal(next.UID) ? `cow ${_getAnimal(next.UID)!.ManagementID}` : next.ID || 'nobody'), next)
+  const selector = effectScope().run(() => useAnimalSelector(current, group, () => recorded, { ask }))!
   return { ...selector, told, offers: () => selector.animals.value.map(({ ManagementID }) => ManagementID).join(' ') }
 }
 
 beforeEach(() => {
   closeLookup()
   Object.assign(layout, phone)
-  Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null, currentGroup: null })
+  current.value = nobody
+  group.value = null
 })
 
 it.each([
@@ -52,9 +56,9 @@ it('has the animal from before back when the typed text is deleted, and forgets 
   type('4')
   type('')
   expect(told).toEqual(['cow 45', 'cow 4', 'cow 45'])
-  expect(entryState).toMatchObject({ currentAnimalUID: 'a1', currentAnimalID: 'UK 1 700001' })
+  expect(current.value).toEqual({ UID: 'a1', ID: 'UK 1 700001' })
   type('4')
-  Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null })
+  current.value = nobody
   expect(text.value).toBe('')
 })
 
@@ -69,7 +73,7 @@ it('offers the ten after the animal recorded last, what the next digit may bring
   type('11')
   expect(offers()).toBe('11 110 111 112 113 114 115 116 117 118')
   type('')
-  entryState.currentGroup = 'odd'
+  group.value = 'odd'
   expect(offers().split(' ')).toHaveLength(65)
 })
 

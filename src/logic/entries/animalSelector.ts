@@ -1,22 +1,36 @@
-import { computed, ref, watch } from 'vue'
+import { computed, ref, watch, type Ref } from 'vue'
 import { ageWords, startOfToday } from '@/core/dates'
 import { toast } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { BrisvoErrorHandler } from '@/core/errors'
-import { emptyGuid, upper } from '@/core/ids'
+import { emptyGuid, sameId, upper } from '@/core/ids'
 import { isPhone } from '@/core/screen'
 import { format, res } from '@/core/texts'
+import { removeHyphensSpacesAndLowerCase } from '@/core/values'
 import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '@/models/clients/animalIDs'
-import { _getAnimal, animalsLookup, getFilteredAnimals, type Animal } from '@/models/clients/animals'
+import { _getAnimal, animalsLookup, getAnimalsByManagementID, getFilteredAnimals, type Animal } from '@/models/clients/animals'
 import { lookupState } from '@/models/clients/animalStore'
 import { loadGroups } from '@/models/clients/groups'
 
-/** What the open form has recorded during this visit. */
-export interface Recorded {
-  /** The animal's; the empty ID for an unknown animal. */
+/** Whom a record is about: a known animal, an unknown one that has an ID alone, or nobody yet. */
+export interface Chosen {
+  /** The empty ID for an unknown animal. */
   UID: string
   /** The official ID, or what was typed for an unknown animal. */
   ID: string
+}
+
+export const nobody: Chosen = { UID: emptyGuid(), ID: '' }
+const isKnown = ({ UID }: Chosen): boolean => !!UID && !sameId(UID, nobody.UID)
+/** A calf may still be without its official ID. */
+export const isSomebody = (chosen: Chosen): boolean => isKnown(chosen) || !!chosen.ID
+const plain = removeHyphensSpacesAndLowerCase
+
+/** An unknown animal goes by what was typed for it. */
+export const isSameAnimal = (one: Chosen, other: Chosen): boolean => (isKnown(one) || isKnown(other) ? sameId(one.UID, other.UID) : plain(one.ID) === plain(other.ID))
+
+/** What the open form has recorded during this visit. */
+export interface Recorded extends Chosen {
   /** What there is to say in a few letters: the score. */
   text: string
   /** The ID of the entry. */
@@ -27,8 +41,15 @@ export interface Recorded {
 export interface Picking {
   /** Animals that are recorded already aren't offered again. A search still finds them, and a tap opens what was recorded. */
   once?: boolean
-  /** Each pick joins this queue. Typing only searches then: the form stays on the queue's first animal. */
+  /** Typing only searches: an animal is chosen by a tap alone. */
+  byTap?: boolean
+  /** Those that wait: they aren't offered again. */
   queue?: readonly { UID: string }[]
+  /**
+   * Asked before the animal changes. Gives who is chosen then: the same as before where the form has to keep it.
+   * `typedOn`: the number before was only the beginning of this one.
+   */
+  ask?: (next: Chosen, typedOn: boolean) => Chosen | Promise<Chosen>
 }
 
 const offered = 10
@@ -37,7 +58,7 @@ const offered = 10
 export const numberOf = ({ ManagementID, AnimalID }: Pick<Animal, 'ManagementID' | 'AnimalID'>): string => ManagementID || AnimalID.replace(/\s/g, '').slice(-6)
 
 /** What a tile shows of an animal that is recorded or chosen. */
-export const shownAs = ({ UID, ID }: Pick<Recorded, 'UID' | 'ID'>): Pick<Animal, 'ManagementID' | 'AnimalID'> => _getAnimal(UID) ?? { ManagementID: '', AnimalID: ID }
+export const shownAs = ({ UID, ID }: Chosen): Pick<Animal, 'ManagementID' | 'AnimalID'> => _getAnimal(UID) ?? { ManagementID: '', AnimalID: ID }
 
 /** On the day of the record. */
 export function ageOf({ DOB }: Animal): string {
@@ -45,56 +66,71 @@ export function ageOf({ DOB }: Animal): string {
   return age ? format(res.FORMATO0FORMATCOld, age) : ''
 }
 
+export const chosenBy = ({ ID, AnimalID }: Animal): Chosen => ({ UID: ID, ID: AnimalID })
+
 export const inRows = <T>(list: readonly T[], columns: number): T[][] => Array.from({ length: Math.ceil(list.length / columns) }, (_, row) => list.slice(row * columns, (row + 1) * columns))
 
 /** The animals that come after the one recorded last, in the order of the herd; after its end it begins again. */
 export function following(herd: readonly Animal[], recorded: readonly Recorded[], isOffered: (animal: Animal) => boolean = () => true): Animal[] {
   const last = recorded.findLast(({ UID }) => _getAnimal(UID))
   const start = last ? herd.indexOf(_getAnimal(last.UID)!) + 1 : 0
-  return [...herd.slice(start), ...herd.slice(0, start)].filter(isOffered).slice(0, offered)
+  const next: Animal[] = []
+  for (let place = 0; place < herd.length && next.length < offered; place++) {
+    const animal = herd[(start + place) % herd.length]!
+    if (isOffered(animal)) next.push(animal)
+  }
+  return next
 }
 
 /**
- * Which animal the open form is about. Every key and every tap tells it at once: a known animal, the ID of an unknown
- * one, or neither while the typed text fits nobody.
+ * Which animal a form is about. Every key and every tap chooses at once: a known animal, the ID of an unknown one, or
+ * nobody while the typed text fits none.
  */
-export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (animal: Animal | null, id: string) => void, picking: Picking = {}) {
+export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<string | null>>, recorded: () => readonly Recorded[], picking: Picking = {}) {
   const text = ref('')
   const typed = computed(() => text.value.trim())
+  const found = computed(() => findTypedAnimal(typed.value))
   /** The animal on which the typing began: it is back when all is deleted. */
-  let before = { UID: emptyGuid(), ID: '' }
-  let choosing = false
+  let before = nobody
+  let answered = chosen.value
 
-  function choose(chosen: Animal | null, id: string): void {
-    if (picking.queue) return tell(chosen, id)
-    choosing = true
-    entryState.currentAnimalUID = chosen?.ID ?? emptyGuid()
-    entryState.currentAnimalID = id || null
-    choosing = false
-    tell(chosen, id)
+  function choose(next: Chosen, typedOn = false): void {
+    const answer = picking.ask?.(next, typedOn) ?? next
+    if (answer instanceof Promise) void answer.then((now) => accept(now, next)).catch(BrisvoErrorHandler)
+    else accept(answer, next)
   }
 
-  function identify(): void {
-    if (picking.queue) return
-    if (!typed.value) return choose(_getAnimal(before.UID), before.ID)
-    const found = findTypedAnimal(typed.value)
-    // Where no animals can be had, every ID is taken as it is typed.
-    choose(found, found?.AnimalID ?? (lookupState.value === 'empty' ? typed.value : ''))
+  function accept(now: Chosen, wanted: Chosen): void {
+    answered = now
+    if (isSomebody(now) && !isSameAnimal(now, wanted)) text.value = ''
+    chosen.value = now
+  }
+
+  /** Where no animals can be had, every ID is taken as it is typed. */
+  function named(): Chosen {
+    if (found.value) return chosenBy(found.value)
+    const unknown = recorded().findLast((one) => !isKnown(one) && plain(one.ID) === plain(typed.value))
+    return { ...nobody, ID: unknown?.ID ?? (lookupState.value === 'empty' ? typed.value : '') }
+  }
+
+  function identify(typedOn: boolean): void {
+    if (!picking.byTap) choose(typed.value ? named() : before, typedOn)
   }
 
   // The form has gone on to another animal.
-  watch(() => [entryState.currentAnimalUID, entryState.currentAnimalID], () => choosing || picking.queue || (text.value = ''), { flush: 'sync' })
+  watch(chosen, (now) => picking.byTap || isSameAnimal(now, answered) || (text.value = ''), { flush: 'sync' })
   // A number that was typed while the herd was on its way.
-  watch(lookupState, () => text.value && identify())
+  watch(lookupState, () => text.value && identify(true))
   watch(animalsLookup, () => void loadGroups().catch(BrisvoErrorHandler), { immediate: true })
 
-  const animal = computed(() => _getAnimal(entryState.currentAnimalUID))
-  const herd = computed(() => getFilteredAnimals('', false, entryState.currentGroup, true))
+  const animal = computed(() => _getAnimal(chosen.value.UID))
+  const herd = computed(() => getFilteredAnimals('', false, group.value, true))
   const marks = computed(() => new Map(recorded().map((entry) => [upper(entry.UID), entry])))
-  /** On a phone a known ID has chosen its animal by now; a tablet says why it can't be recorded as an unknown one. */
+  const recordOf = ({ ID }: Animal): Recorded | undefined => marks.value.get(upper(ID))
+  /** On a phone a known ID needs no other; a tablet says why it can't be recorded as an unknown one. */
   const isUnknownOffered = computed(() => {
     if (!typed.value || lookupState.value === 'loading') return false
-    return !!picking.queue || (lookupState.value === 'ready' && !(isPhone() && animal.value))
+    return !!picking.byTap || (lookupState.value === 'ready' && !(isPhone() && found.value))
   })
 
   /** What to tap when the typed number has chosen nobody. */
@@ -106,10 +142,14 @@ export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (an
   const queued = computed(() => new Set(picking.queue?.map(({ UID }) => upper(UID))))
   const isOffered = ({ ID }: Animal): boolean => !queued.value.has(upper(ID)) && !(picking.once && marks.value.has(upper(ID)))
 
+  /** Those who wear the typed number, unless it has chosen one of them. */
+  const wearers = computed(() => (typed.value ? getAnimalsByManagementID(typed.value).filter((one) => one !== animal.value && (!group.value || one.Groups.includes(group.value))) : []))
+
   const animals = computed(() => {
     // A single letter fits too many.
-    if (typed.value.length > 1) return getFilteredAnimals(typed.value, false, entryState.currentGroup)
-    return entryState.currentGroup ? herd.value.filter(isOffered) : following(herd.value, recorded(), isOffered)
+    if (typed.value.length > 1) return getFilteredAnimals(typed.value, false, group.value)
+    const next = group.value ? herd.value.filter(isOffered) : following(herd.value, recorded(), isOffered)
+    return wearers.value.length ? [...wearers.value, ...next.filter((one) => !wearers.value.includes(one))] : next
   })
 
   return {
@@ -123,24 +163,26 @@ export function useAnimalSelector(recorded: () => readonly Recorded[], tell: (an
     hint,
     isUnknownOffered,
     isUnknownRefused: computed(() => isUnknownOffered.value && doesUnknownIDMatchExistingAnimal(typed.value)),
-    recordOf: ({ ID }: Animal): Recorded | undefined => marks.value.get(upper(ID)),
+    recordOf,
 
     type(now: string): void {
-      if (!text.value) before = { UID: entryState.currentAnimalUID, ID: entryState.currentAnimalID ?? '' }
+      const typedOn = !!text.value
+      if (!typedOn) before = chosen.value
       text.value = now
-      identify()
+      identify(typedOn)
     },
 
     take(tapped: Animal): void {
+      const typedOn = !!text.value
       text.value = ''
-      choose(tapped, tapped.AnimalID)
+      choose(chosenBy(tapped), typedOn)
     },
 
     takeUnknown(): void {
       const id = typed.value
       if (doesUnknownIDMatchExistingAnimal(id)) return toast.again('warning', res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID)
       text.value = ''
-      choose(null, id)
+      choose({ ...nobody, ID: id }, true)
     },
   }
 }

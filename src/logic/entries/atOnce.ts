@@ -18,11 +18,13 @@ export function useEntriesAtOnce(task: Task, type: number) {
   const removed = shallowRef<ReadonlySet<string>>(new Set())
   let saving: Promise<void> | null = null
 
-  const entries = computed(() => {
+  const entries = computed((before?: readonly DataEntry[]) => {
     const stored = entriesOf(task, type)
     const known = new Set(stored.map(({ ID }) => ID))
     const all = [...stored.map((entry) => waiting.value.get(entry.ID) ?? entry), ...[...waiting.value.values()].filter(({ ID }) => !known.has(ID))]
-    return all.filter(({ ID }) => !removed.value.has(ID))
+    const now = all.filter(({ ID }) => !removed.value.has(ID))
+    // That an entry has reached the disk changes nothing on the screen.
+    return before?.length === now.length && now.every((entry, place) => entry === before[place]) ? before : now
   })
 
   const drop = (isDropped: (entry: DataEntry) => boolean): void => void (waiting.value = new Map([...waiting.value].filter(([, entry]) => !isDropped(entry))))
@@ -67,6 +69,13 @@ export function useEntriesAtOnce(task: Task, type: number) {
       const kept = newest.filter(({ ID }) => !removed.value.has(ID))
       waiting.value = new Map([...waiting.value, ...kept.map((entry) => [entry.ID, entry] as const)])
       void save()
+    },
+
+    /** Stores them before the user goes on. What fails is told to whoever saves, and doesn't wait. */
+    async store(...newest: readonly DataEntry[]): Promise<void> {
+      await save()
+      await changeEntries(task, newest.flatMap(changesFor))
+      drop(({ ID }) => newest.some((entry) => entry.ID === ID))
     },
 
     async remove({ ID }: DataEntry): Promise<void> {

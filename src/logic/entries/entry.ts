@@ -1,42 +1,51 @@
-import { computed, shallowRef, watch } from 'vue'
+import { computed, shallowRef, toRef, watch } from 'vue'
 import type { WallTime } from '@/core/dates'
-import { ask, toast } from '@/core/dialogs'
+import { ask, choose, toast } from '@/core/dialogs'
 import { CurrentDateNotTaskDateWarning, entryState, recordingDate, setCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, PlatformError } from '@/core/errors'
-import { emptyGuid } from '@/core/ids'
+import { emptyGuid, sameId } from '@/core/ids'
 import { guardEdits, mayLeave, type Edits } from '@/core/leaving'
 import { appRouting } from '@/core/routing'
-import { res } from '@/core/texts'
-import type { Animal } from '@/models/clients/animals'
-import type { AnimalForm, Problems } from '@/models/entries/AnimalForm'
-import { followingParent } from '@/models/entries/children'
+import { format, res } from '@/core/texts'
+import { _getAnimal } from '@/models/clients/animals'
+import type { AnimalForm } from '@/models/entries/AnimalForm'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry, type Recorded as Stored } from '@/models/tasks/DataEntry'
-import { changeEntries, findDataEntry } from '@/models/tasks/entries'
-import type { Recorded } from './animalSelector'
+import { findDataEntry } from '@/models/tasks/entries'
+import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type Recorded } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
+import { useClaim } from './claim'
 import { removeEntry, type AnimalEntryForm } from './forms'
+import { useRecord } from './record'
 import { treatmentIn } from './treatmentDialog'
 
 /** The form after this one starts on the same animal. */
-const chooseAnimal = (uid: string, animalID: string | null): void => void Object.assign(entryState, { currentAnimalUID: uid || emptyGuid(), currentAnimalID: animalID || null })
+const passOn = ({ UID, ID }: Chosen): void => void Object.assign(entryState, { currentAnimalUID: UID || emptyGuid(), currentAnimalID: ID || null })
+
+const animalOf = ({ UID, Name }: DataEntry): Chosen => ({ UID, ID: Name })
+const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
 
 /**
  * What every form about one animal does: it starts on the animal of the form before, saves and goes on to the next one, opens
- * what was recorded already, and never loses what was typed.
+ * what was recorded already, and never loses what was typed, nor gives it to another animal unseen.
  */
-export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked }: AnimalEntryForm<Form>, id: string | null) {
+export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked, isRepeatable, otherAnimal }: AnimalEntryForm<Form>, id: string | null) {
   const task = taskModel.value!
+  /** Those of animals before may still be on their way to the disk; the list goes on from them at once. */
+  const { entries, put, store, save: settle } = useEntriesAtOnce(task, type)
   /** The entry that is being corrected; null for a new one. */
   const edited = shallowRef<DataEntry | null>(null)
-  const record = shallowRef(start())
-  /** To save the record. From the first one on, what is wrong shows. */
-  const attempts = shallowRef(0)
-  const problems = computed((): Problems => (attempts.value ? record.value.problems() : {}))
-  let untouched = ''
-  show((id && findDataEntry(task, id)) || null)
+  /** The animal that is tapped next gets the record. */
+  const isMoving = shallowRef(false)
+  /** What a new record starts with. */
+  let carried = {}
+  const { record, attempts, problems, animal, isChanged, hasContent, adjust, isValid: isComplete, startOver } = useRecord(blank)
 
-  function start(carried?: object): Form {
+  const first = id ? findDataEntry(task, id) : recordOf(animal.value)
+  if (first) show(first)
+  watch(animal, passOn, { immediate: true, flush: 'sync' })
+
+  function blank(): Form {
     const form = make(carried).takeOver(entryState.currentAnimalUID, entryState.currentAnimalID)
     setCurrentDateTime()
     form.EventDate = dayOf(form)
@@ -47,17 +56,20 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
     return (UseTime ? entryState.currentDateTimeExact : entryState.currentDateTime) ?? ''
   }
 
-  function show(entry: DataEntry | null, carried?: object): void {
+  /** A copy of its own: what is typed must not reach the entry that lists and reports read. */
+  function show(entry: DataEntry | null): void {
     edited.value = entry
-    // A copy of its own: what is typed must not reach the entry that lists and reports read.
-    record.value = entry ? make(JSON.parse(entry.Payload) as object) : start(carried)
-    if (entry) chooseAnimal(record.value.UID, record.value.ID)
-    untouched = record.value.toPayload()
-    attempts.value = 0
+    isMoving.value = false
+    startOver(entry ? make(JSON.parse(entry.Payload) as object) : blank())
+  }
+
+  function free(): void {
+    passOn(nobody)
+    show(null)
   }
 
   /** What came along from the animal before is nothing that somebody entered here. */
-  const isFilled = (): boolean => (!!edited.value || !record.value.isDefault()) && record.value.toPayload() !== untouched
+  const isFilled = (): boolean => (!!edited.value || !record.value.isDefault()) && isChanged()
 
   const edits: Edits = { isChanged: isFilled, cancel: discard }
   guardEdits(edits)
@@ -65,42 +77,35 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
   /** A treatment that was added here is a record of its own: it stays, unless the user says otherwise. */
   function discard(): void {
     const treatment = !edited.value && treatmentIn(task, record.value)
+    carried = {}
     show(edited.value)
     if (treatment) toast.offer(res.TheTreatmentStaysRecorded, { label: res.Delete, go: () => void removeEntry(task, treatment).catch(BrisvoErrorHandler) })
   }
 
-  watch(() => dayOf(record.value), (day) => edited.value || record.value.moveTo(day))
+  watch(() => dayOf(record.value), (day) => edited.value || adjust((one) => one.moveTo(day)))
 
   /** Asked at every turn: a document may have become final since the form was opened. */
   const isFinal = (): boolean => !!isLocked?.(task, edited.value ? { ID: edited.value.ID, payload: record.value } : undefined)
 
   function isValid(): boolean {
-    attempts.value++
     if (isFinal()) throw new PlatformError(res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
-    return record.value.ValidityCheck()
+    return isComplete()
   }
 
-  /** Those of animals before may still be on their way to the disk; the list goes on from them at once. */
-  const { entries, put, save: settle } = useEntriesAtOnce(task, type)
-
-  /** New ones, or the newer state of the one that is being corrected. */
+  /** New ones, or the newer state of the one that is being corrected. Whoever deleted that meanwhile meant it. */
   function toEntries(): DataEntry[] {
-    if (!edited.value) {
+    const corrected = edited.value?.ID
+    if (!corrected) {
       record.value.moveTo(recordingDate(record.value.UseTime))
       CurrentDateNotTaskDateWarning.checkAndDisplay()
-    }
-    return record.value.forEachAnimal().map((one: Stored) => dataEntry(type, one, edited.value?.ID))
-  }
-
-  async function store(): Promise<void> {
-    const before = edited.value ?? undefined
-    await changeEntries(task, [...toEntries().map((after) => ({ before, after })), ...followingParent(task, record.value, before && payloadOf<Form>(before))])
+    } else if (!entries.value.some(({ ID }) => ID === corrected)) throw new Error(res.ThisRecordWasDeleted)
+    return record.value.forEachAnimal().map((one: Stored) => dataEntry(type, one, corrected))
   }
 
   /** False when there is no animal to save it for. */
   async function save(): Promise<boolean> {
     if (!isValid()) return false
-    await store()
+    await store(...toEntries())
     return true
   }
 
@@ -110,36 +115,126 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
     await appRouting.run(hash)
   }
 
+  // ---------------------------------------------------------------- another animal
+
+  /** What an animal has already, where it can't have several. */
+  function recordOf(one: Chosen): DataEntry | undefined {
+    return isRepeatable || !isSomebody(one) ? undefined : entries.value.findLast((entry) => isSameAnimal(animalOf(entry), one))
+  }
+
+  /** What was entered before an animal was chosen goes to the first one, once its number is complete. */
+  let isAnybodys = false
+  const noteWhose = (typedOn: boolean): void => void (isAnybodys = (typedOn && isAnybodys) || (!edited.value && hasContent() && !isSomebody(animal.value)))
+
+  /** Saves what was entered for the animal on screen, and has the form free for another one. False when that animal has to keep it. */
+  function putAway(): boolean {
+    const isWorthSaving = edited.value ? isChanged() : hasContent() && !record.value.isDefault()
+    if (isWorthSaving) {
+      if (!isValid()) return false
+      const saved = toEntries()
+      put(...saved)
+      left = { entry: saved[0]!, isNew: !edited.value && saved.length === 1 }
+      if (!edited.value) carried = record.value.carriedOver()
+    }
+    if (isWorthSaving || edited.value) free()
+    return true
+  }
+
+  function turnTo(next: Chosen): void {
+    const theirs = recordOf(next)
+    if (isAnybodys) animal.value = theirs ? nobody : next
+    else if (!putAway()) return
+    else if (theirs) show(theirs)
+    else animal.value = next
+    tellLeft()
+  }
+
+  /** What was saved because another animal was chosen. */
+  let left: { entry: DataEntry; isNew: boolean } | null = null
+  const { tell, withdraw } = useClaim(hasContent)
+
+  /** It may have been meant for the animal on screen, as long as that one has nothing. */
+  function tellLeft(): void {
+    if (!left) return withdraw()
+    const { entry, isNew } = left
+    const isFree = isNew && !edited.value && isSomebody(animal.value)
+    tell(format(res.SavedForFORMATO0FORMATC, numberFor(animalOf(entry))), isFree ? { label: format(res.ItWasForFORMATO0FORMATC, numberFor(animal.value)), go: () => claim(entry) } : null)
+  }
+
+  /** The animal on screen takes over what was saved for another one. */
+  function claim({ ID, Payload }: DataEntry): void {
+    const theirs = make(JSON.parse(Payload) as object)
+    theirs.addAnimal(_getAnimal(animal.value.UID), animal.value.ID)
+    withdraw()
+    const moved = dataEntry(type, theirs, ID)
+    put(moved)
+    show(moved)
+  }
+
+  const refuse = (one: Chosen): void => toast.again('warning', format(res.FORMATO0FORMATCHasARecordAlready, numberFor(one)))
+
+  /** The record that is being corrected was entered for the wrong animal. */
+  function moveTo(next: Chosen): void {
+    const theirs = recordOf(next)
+    if (theirs && theirs.ID !== edited.value?.ID) return refuse(next)
+    animal.value = next
+    isMoving.value = false
+  }
+
+  async function askWhose(next: Chosen): Promise<Chosen> {
+    const answer = await choose(res.WhichAnimalIsThisFor, [next, animal.value].map(numberFor))
+    if (answer === 0) animal.value = next
+    if (answer === 1) turnTo(next)
+    return animal.value
+  }
+
   return {
     record,
     problems,
     attempts,
     edited,
+    animal,
+    group: toRef(entryState, 'currentGroup'),
+    isMoving,
+    /** Whose the record was until it was moved. */
+    movedFrom: computed(() => (edited.value && !isSameAnimal(animalOf(edited.value), animal.value) ? numberFor(animalOf(edited.value)) : '')),
     /** It can only be looked at. */
     isLocked: computed(() => !!edited.value && isFinal()),
     isCorrection: computed(() => !!edited.value),
-    recorded: computed((): Recorded[] => entries.value.map((entry) => ({ UID: entry.UID, ID: entry.Name, text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
+    recorded: computed((): Recorded[] => entries.value.map((entry) => ({ ...animalOf(entry), text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
 
-    choose(animal: Animal | null, typed: string): void {
-      record.value.addAnimal(animal, typed)
+    /** What was entered stays with its animal. Gives the one on screen then. `typedOn`: the one before was only the beginning of a number. */
+    choose(next: Chosen, typedOn: boolean): Chosen | Promise<Chosen> {
+      noteWhose(typedOn)
+      if (!typedOn) left = null
+      if (isMoving.value) moveTo(next)
+      else if (isSameAnimal(next, animal.value)) return animal.value
+      else if (otherAnimal === 'asks' && !typedOn && !edited.value && hasContent() && !isAnybodys && !recordOf(next)) return askWhose(next)
+      else turnTo(next)
+      return animal.value
     },
 
     /** An animal that was recorded already. */
-    async open(entryID: string): Promise<void> {
-      await settle()
-      const entry = findDataEntry(task, entryID)
-      if (entry && (await mayLeave([edits]))) show(entry)
+    async open(entryID: string, typedOn = false): Promise<void> {
+      const entry = entries.value.find(({ ID }) => sameId(ID, entryID))
+      if (!entry || entry.ID === edited.value?.ID) return
+      if (isMoving.value) return refuse(animalOf(entry))
+      noteWhose(typedOn)
+      left = null
+      if (!(isAnybodys ? await mayLeave([edits]) : putAway())) return
+      show(entry)
+      tellLeft()
     },
 
     /** Moves on at once: on a slow device the next animal is tapped while this one is being stored. */
     next(): void {
-      const typed = record.value
-      if (typed.isWorthKeeping()) {
+      if (record.value.isWorthKeeping()) {
         if (!isValid()) return
         put(...toEntries())
       }
-      chooseAnimal('', null)
-      show(null, typed.carriedOver())
+      withdraw()
+      carried = record.value.carriedOver()
+      free()
     },
 
     /** Nothing is asked and nothing stored when nothing was entered. */
@@ -148,7 +243,7 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
       if (isFilled() && (!record.value.ValidityCheck() || (await ask(res.AreYouSure, res.OK, res.Cancel)))) {
         if (!(await save())) return
       } else if (isFilled()) return
-      chooseAnimal('', null)
+      passOn(nobody)
       entryState.currentGroup = null
       await leave(`#TaskManager/${task.getID()}`)
     },
@@ -162,17 +257,16 @@ export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked 
     /** After a correction the user is back where they were: in View Data, or with the next animal. */
     async saveCorrection(): Promise<void> {
       if (isFilled() && !(await save())) return
-      chooseAnimal('', null)
+      passOn(nobody)
       if (id) await leave('#ViewData')
       else show(null)
     },
 
     async cancel(): Promise<void> {
+      if (isMoving.value) return void (isMoving.value = false)
       if (id) return appRouting.run('#ViewData')
       if (!edited.value) return appRouting.run('#EnterData')
-      if (!(await mayLeave([edits]))) return
-      chooseAnimal('', null)
-      show(null)
+      if (await mayLeave([edits])) free()
     },
   }
 }

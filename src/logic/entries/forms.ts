@@ -64,6 +64,12 @@ export interface AnimalEntryForm<Form extends AnimalForm> extends EntryForm<Form
   label: (payload: Readonly<Form>) => string
   /** Its hour counts, and can be chosen. */
   isTimed?: boolean
+  /** An animal may have several in one visit: her number begins another one. */
+  isRepeatable?: boolean
+  /** Whether a new record moves along when another animal is tapped. Without this it is saved for the one before. */
+  otherAnimal?: 'asks'
+  /** No treatment can be added to it. */
+  takesTreatments?: false
 }
 
 export type AnyForm = EntryForm<object>

@@ -1,4 +1,4 @@
-import { computed, shallowRef, watch, type ShallowRef } from 'vue'
+import { computed, shallowRef, toRef, watch, type ShallowRef } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
 import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
@@ -19,7 +19,7 @@ import { changeEntries } from '@/models/tasks/entries'
 import { findTask } from '@/models/tasks/open'
 import type { Task } from '@/models/tasks/Task'
 import type { MobilityScale } from '@/static/mobility'
-import { numberOf, type Recorded } from './animalSelector'
+import { isSomebody, numberOf, type Chosen, type Recorded } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import type { AnimalEntryForm } from './forms'
 
@@ -101,14 +101,17 @@ export function useMobility(form: MobilityForm, id: string | null) {
     queue.value = isParlour.value ? [...queue.value, cow] : [cow]
   }
 
-  /**
-   * Without an animal the ID stands for an unknown one, or for nobody. A number that is being typed opens no result: it may
-   * only be the beginning of another one.
-   */
-  function choose(animal: Animal | null, ID: string): void {
-    if (animal || ID) return enqueue(animal ? identityOf(animal) : { UID: emptyGuid(), ID, ManagementID: '' })
-    opened.value = null
-    queue.value = []
+  const animal = computed((): Chosen => ({ UID: current.value?.UID || emptyGuid(), ID: current.value?.ID ?? '' }))
+
+  /** A number that is being typed opens no result: it may only be the beginning of another one. */
+  function choose(next: Chosen): Chosen {
+    const known = _getAnimal(next.UID)
+    if (isSomebody(next)) enqueue(known ? identityOf(known) : { ...next, ManagementID: '' })
+    else {
+      opened.value = null
+      queue.value = []
+    }
+    return animal.value
   }
 
   function scoreAgain(entry: DataEntry, Score: string): void {
@@ -152,7 +155,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
   if (!isParlour.value) queue.value = []
   const before = _getAnimal(entryState.currentAnimalUID)
   if (!id && !isParlour.value && before && !entries.value.some(({ UID }) => sameId(UID, before.ID))) enqueue(identityOf(before))
-  watch(current, (cow) => Object.assign(entryState, { currentAnimalUID: cow?.UID || emptyGuid(), currentAnimalID: cow?.ID || null }), { immediate: true })
+  watch(animal, ({ UID, ID }) => Object.assign(entryState, { currentAnimalUID: UID, currentAnimalID: ID || null }), { immediate: true })
 
   return {
     isParlour,
@@ -174,6 +177,9 @@ export function useMobility(form: MobilityForm, id: string | null) {
       get: () => (corrected.value ? payloadOf<Mobility_Form>(corrected.value).EventDate : entryState.currentDateTime),
       set: (day) => (corrected.value ? change(corrected.value, { EventDate: day ?? '' }) : updateCurrentDateTime(day)),
     }),
+    animal,
+    /** The management group whose cows are offered. */
+    herdGroup: toRef(entryState, 'currentGroup'),
     choose,
 
     bring,

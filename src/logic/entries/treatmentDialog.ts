@@ -6,7 +6,7 @@ import { emptyGuid } from '@/core/ids'
 import type { Edits } from '@/core/leaving'
 import { res } from '@/core/texts'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
-import type { AnimalForm, ChildDataEntry, Problems } from '@/models/entries/AnimalForm'
+import type { AnimalForm, ChildDataEntry } from '@/models/entries/AnimalForm'
 import { rewritten } from '@/models/entries/children'
 import { DiagnosisTreatment } from '@/models/entries/treatment'
 import type { Note } from '@/models/notes/note'
@@ -20,6 +20,7 @@ import type { DT_Treatment } from '@/models/treatments/TreatmentLine'
 import { DataEntryFormTypes } from '@/static/forms'
 import { dayOfVisit, isOfNow } from '../tasks/visitDay'
 import { removeEntry } from './forms'
+import { useRecord } from './record'
 
 const type = DataEntryFormTypes.DiagnosisTreatments
 
@@ -107,19 +108,16 @@ export function useTreatment(request: TreatmentRequest) {
   const { parent } = request
   /** The entry in the dialog, once there is one. */
   const entry = shallowRef<DataEntry>()
-  const record = shallowRef(new DiagnosisTreatment())
-  const tried = shallowRef(false)
-  let untouched = ''
-  show(entryFor(task, request))
+  const { record, animal, problems, isChanged, isValid, startOver } = useRecord(() => begin(request))
+  const first = entryFor(task, request)
+  if (first) show(first)
 
   function show(stored?: DataEntry): void {
     entry.value = stored
-    record.value = stored ? new DiagnosisTreatment(JSON.parse(stored.Payload) as object) : begin(request)
-    untouched = record.value.toPayload()
-    tried.value = false
+    startOver(stored && new DiagnosisTreatment(JSON.parse(stored.Payload) as object))
   }
 
-  const isFilled = (): boolean => (!!entry.value || !record.value.isDefault()) && record.value.toPayload() !== untouched
+  const isFilled = (): boolean => (!!entry.value || !record.value.isDefault()) && isChanged()
   const edits: Edits = { isChanged: isFilled, cancel: () => show(entry.value) }
 
   async function store(): Promise<void> {
@@ -147,16 +145,16 @@ export function useTreatment(request: TreatmentRequest) {
 
   return {
     record,
+    animal,
     entry,
     edits,
-    problems: computed((): Problems => (tried.value ? record.value.problems() : {})),
+    problems,
     isLocked: computed(() => !!entry.value && isHeldByDocument(task)),
 
     /** False when something has to be corrected first. Where nothing was entered, nothing is stored. */
     async save(): Promise<boolean> {
-      tried.value = true
       if (!entry.value && record.value.isDefault()) return true
-      if (!record.value.ValidityCheck()) return false
+      if (!isValid()) return false
       if (!entry.value || isFilled()) await store()
       return true
     },

@@ -245,6 +245,7 @@ export class Fertility_Form extends AnimalForm {
     // The days since one cow's service say nothing of another cow.
     const isHers = this.PregnantDurationType === 'days' && (this.PregnantDuration === '' || !!this.#countedFrom())
     super.addAnimal(animal, id)
+    this.IsServedCowConfirmed = false
     // A digit that was typed by mistake and deleted again changes nothing.
     const before = this.#chosenBefore.get(this.UID + this.ID)
     this.KeptStatus = before?.KeptStatus ?? null

@@ -2,7 +2,8 @@ import { watch } from 'vue'
 import { localText, readDate } from '@/core/dates'
 import { tell } from '@/core/dialogs'
 import type { Edits } from '@/core/edits'
-import { RecordError, tryAddBreadcrumb } from '@/core/errors'
+import { BrisvoErrorHandler, RecordError, tryAddBreadcrumb } from '@/core/errors'
+import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { libraryCulture, res } from '@/core/texts'
 import type { DeliveryNoteRecord, TaskFields, TaskRecord, TasksPayload } from '@/data/contract/tasks'
@@ -21,6 +22,7 @@ import { headerInsertion, loadNote } from '../notes/store'
 import { taskModel } from './current'
 import { inTaskTurn } from './entries'
 import { closeTask } from './open'
+import { followClient, hostOf } from './otherClient'
 import { taskToSend, type TaskRow } from './sending'
 import { _getTaskModel, tasksWereStored } from './store'
 import { Task } from './Task'
@@ -68,11 +70,13 @@ export async function refreshOpenTask(moved: Readonly<Record<string, string>> = 
   const before = open.getID()
   const key = moved[before]
   const stored = await _getTaskModel(key ?? before)
+  const former = hostOf(open)
   // In place: forms and dialogs over the task keep what is being typed.
   if (stored) Object.assign(open, stored.stored(), { Client: stored.Client })
   // What was saved into it meanwhile went to its old key, where the note had left no row to change.
   if (key) await inTaskTurn(() => write([...moveOwned(table, before, key), ...(open.Note ? [headerInsertion(key, open.Note.header)] : [])], ''))
   if (open !== taskModel.value) return
+  if (stored && !sameId(former.ClientID, open.ClientID)) void followClient(open, former).catch(BrisvoErrorHandler)
   if (!stored) closeTask()
   else if (key) void tell(res.TheCurrentlySelectedTaskHasBeenReassignedToAnotherUserItHasBeenReplacedWithADedicatedTaskForYouPleaseCheckAnyScreenThatIsOpenWithUnsavedDataToEnsureItHasNotBeenLostInTheProcess, res.OK)
 }

@@ -24,10 +24,15 @@ export async function openTask(id: string | number): Promise<Task | null> {
 /** Makes a task that was read completely the open one. Nobody waits for the practice: the herd is read from the device, news of it come later. */
 export function setCurrentCalendarTask(task: Task): void {
   taskModel.value = task
-  currentClient.value = task.Client
-  Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null, currentGroup: null })
   updateCurrentDateTime(null)
   tryAddBreadcrumb('CurrentCalendarTask', task.getID())
+  turnToHerd(task)
+}
+
+/** Forms choose from the animals of the task's client from now on. */
+export function turnToHerd(task: Task): void {
+  currentClient.value = task.Client
+  Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null, currentGroup: null })
   if (task.ClientID) void loadHerd(task).catch(RecordError)
 }
 

@@ -82,7 +82,7 @@ export const IsCompletePendingOrInFlight = (task: Sent): boolean => task.IsServe
 export const isOpenForChanges = (task: Sent): boolean => !task.SyncDate && !IsCompletePendingOrInFlight(task)
 
 /** Farmers needn't complete their events, unless they want to: sending does it. */
-export const completesItself = (): boolean => !session.isBrisvo && settings.AutoSync
+export const completesItself = (): boolean => !session.isBrisvo && !!settings?.AutoSync
 
 /** Whether new records join what it holds. What comes after a farmer has sent an event begins a new one. */
 export const takesRecords = (task: Sent & Pick<TaskFields, 'Complete'>): boolean => isOpenForChanges(task) && !(task.Complete && completesItself())

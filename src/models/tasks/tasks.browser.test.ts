@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
+import { speaker } from '@/core/dialogs'
 import type { Edits } from '@/core/edits'
 import { session } from '@/core/session'
 import { pause } from '@/core/values'
@@ -15,6 +16,7 @@ import { _getPermissions } from '@/data/user/permissions'
 import { settings, SettingsModel, useSettings } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
+import { lookupOwner } from '../clients/animalStore'
 import { newNote } from '../notes/note'
 import { headerInsertion } from '../notes/store'
 import { taskModel } from './current'
@@ -100,6 +102,20 @@ test('a correction goes up alone, and takes nothing back that the office has cha
   expect(await _getTaskModel(7)).toMatchObject({ ClientID: 'd', HoldingIDs: ['d1'], Complete: true })
   await drain(changedTasks)
   expect(uploads.at(-1)!.tasks).toMatchObject([{ Notes: 'Bull in the yard', Complete: true }])
+})
+
+test('the office corrects whose visit the open one is: the herd follows, and what was recorded goes where the vet says', async () => {
+  await receive({ Tasks: [visit(7, { ClientName: 'Moss' })] })
+  const open = (taskModel.value = (await _getTaskModel(7))!)
+  await changeEntries(open, [{ after: dataEntry(0, { UID: 'cow12', ID: 'UK 12', toPayload: () => '{}' }) }])
+  await DeliveryNote_Products.put(['G7', 'P', '{}', ''])
+  const asked = vi.spyOn(speaker, 'ask').mockResolvedValue(1)
+  await receive({ Tasks: [visit(7, { ClientID: 'd', ClientName: 'Hill' })] })
+  await expect.poll(() => open.DataEntries).toEqual([])
+  expect(asked.mock.calls.map(([text]) => text)).toHaveLength(1)
+  expect([lookupOwner.clientID, open.ClientName]).toEqual(['D', 'Hill'])
+  const own = (await Promise.all((await keys()).map(_getTaskModel))).find((task) => task!.getID() !== 'G7')!
+  expect([own.ClientName, own.DataEntries.map(({ Name }) => Name), own.counts._DeliveryNotes]).toEqual(['Moss', ['UK 12'], 1])
 })
 
 test('a task made here learns its number and keeps its key', async () => {

@@ -5,13 +5,11 @@ import { page, userEvent } from 'vitest/browser'
 import { expect, test } from 'vitest'
 import { createApp, h, shallowRef } from 'vue'
 import { speaker } from '@/core/dialogs'
-import { entryState } from '@/core/entryState'
-import { emptyGuid } from '@/core/ids'
 import { _setRes } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { openStore } from '@/data/opening'
 import { Management_Groups } from '@/data/tables'
-import type { Recorded } from '@/logic/entries/animalSelector'
+import { nobody, type Chosen, type Recorded } from '@/logic/entries/animalSelector'
 import { updateLookup } from '@/models/clients/animals'
 import { Client } from '@/models/clients/Client'
 import { currentClient } from '@/models/clients/current'
@@ -37,13 +35,14 @@ test('brings up cow after cow by number, by list and by group, and the one befor
 
   const recorded = shallowRef<Recorded[]>([])
   const opened: string[] = []
-  const selector = () => h(AnimalSelector, { recorded: recorded.value, onOpen: (entry: string) => void opened.push(entry) })
+  const animal = shallowRef(nobody)
+  const selector = () => h(AnimalSelector, { animal: animal.value, 'onUpdate:animal': (now: Chosen) => void (animal.value = now), recorded: recorded.value, onOpen: (entry: string) => void opened.push(entry) })
   createApp(selector).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
   const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).first())
   const chosen = page.getByRole('textbox')
   function save(text: string): void {
-    recorded.value = [...recorded.value, { UID: entryState.currentAnimalUID, ID: entryState.currentAnimalID ?? '', text, entry: `entry of ${entryState.currentAnimalUID}` }]
-    Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null })
+    recorded.value = [...recorded.value, { ...animal.value, text, entry: `entry of ${animal.value.UID}` }]
+    animal.value = nobody
   }
 
   await tap('3')

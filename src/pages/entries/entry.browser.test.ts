@@ -5,16 +5,19 @@ import { page, userEvent } from 'vitest/browser'
 import { beforeAll, expect, test } from 'vitest'
 import { createApp, h, type Component } from 'vue'
 import { dayjs, localText } from '@/core/dates'
-import { speaker } from '@/core/dialogs'
+import { speaker, type ToastOffer } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { outlets } from '@/core/errors'
-import { appRouting, current } from '@/core/routing'
+import { addRoute, appRouting, current } from '@/core/routing'
 import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
+import { _setRes, res } from '@/core/texts'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
+import { staticData } from '@/data/libraries/list'
+import { mapLibrary } from '@/data/libraries/lookups'
 import { openStore } from '@/data/opening'
 import { read, write } from '@/data/store'
 import { _getAnimal, updateLookup } from '@/models/clients/animals'
+import type { BCS_Form } from '@/models/entries/bodyCondition'
 import type { Fertility_Form } from '@/models/entries/scanning'
 import { taskModel } from '@/models/tasks/current'
 import { registerLock } from '@/models/tasks/locks'
@@ -23,12 +26,15 @@ import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
-import './bodyCondition/bodyCondition'
+import { bodyCondition } from './bodyCondition/bodyCondition'
+import EntryPage from './EntryPage.vue'
 import './scanning/scanning'
 
 /** What the app asks, and the answers of the test. */
 const asked: string[] = []
 let answer = 0
+/** What the last message offers. */
+let offer: ToastOffer | undefined
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
@@ -36,6 +42,7 @@ beforeAll(async () => {
   await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentUser: 'VET', isBrisvo: true })
   speaker.ask = async (text) => (asked.push(text), answer)
+  speaker.toast = (_kind, _text, _again, now) => void (offer = now)
   outlets.showError = (text) => void asked.push(text)
   updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}` }) as AnimalRecord))
   document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
@@ -85,6 +92,89 @@ test('cow after cow is scored, corrected and never lost', async () => {
   expect(asked).toEqual(['Are you sure?'])
 })
 
+const isScored = (score: string) => expect.element(page.getByRole('button', { name: score, exact: true })).toHaveAttribute('aria-pressed', 'true')
+const isBlank = () => expect.poll(() => document.querySelector('.fields .chosen')).toBeNull()
+
+test('what was entered stays with its cow, and one that has a record is opened', async () => {
+  await begin()
+  await tap('9')
+  await tap('2.75')
+  await tap(/^10/)
+  await isBlank()
+  await expect.poll(scored).toEqual([['08', '2.75']])
+  expect(offer?.label).toBe('It was for 10')
+  offer!.go()
+  await isScored('2.75')
+  await expect.poll(scored).toEqual([['09', '2.75']])
+
+  // On the way to 57 stands 5, whose score this is.
+  await tap('5')
+  await tap('3.00')
+  for (const digit of ['5', '7']) await tap(digit)
+  await isBlank()
+  expect(offer?.label).toBe('It was for 57')
+  const { until } = offer!
+  await tap('3.25')
+  await expect.poll(() => until!.aborted).toBe(true)
+  await tap('Next')
+  await tap('5')
+  await isScored('3.00')
+  await tap('7')
+  await isScored('3.25')
+  await tap('4.00')
+  await tap(/^1\D/)
+  await expect.poll(scored).toEqual([['09', '2.75'], ['04', '3.00'], ['56', '4.00']])
+
+  // Scored before anybody was chosen: the whole number counts.
+  await tap('Next')
+  await tap('2.50')
+  for (const digit of ['5', '8']) await tap(digit)
+  await tap('Next')
+  await expect.poll(async () => (await scored()).at(-1)).toEqual(['57', '2.50'])
+})
+
+test('a form may ask for whom its record is', async () => {
+  const form = { ...bodyCondition, otherAnimal: 'asks' as const }
+  const score = ({ record }: { record: BCS_Form }) => h('button', { onClick: () => (record.Score = '1.00') }, `Score ${record.Score ?? ''}`)
+  addRoute('#Asks', { page: async () => ({ default: () => h(EntryPage as Component, { form, id: null }, { default: score }) }), title: () => '' })
+  await begin('#Asks')
+  for (const digit of ['2', '1']) await tap(digit)
+  await tap('Score')
+  await tap(/^5\D/)
+  expect([asked, await scored()]).toEqual([['Which animal is this record for?'], []])
+  await expect.element(page.getByRole('button', { name: 'Score 1.00' })).toBeVisible()
+  answer = 1
+  await tap(/^6\D/)
+  await expect.poll(scored).toEqual([['04', '1.00']])
+  await expect.element(page.getByRole('button', { name: 'Score', exact: true })).toBeVisible()
+  await tap('Next')
+})
+
+test('a cow served since her last scan meets a protocol only after a question, whichever came first', async () => {
+  const day = (count: number) => localText(dayjs().subtract(count, 'day').startOf('day'))
+  updateLookup([{ ..._getAnimal('a8')!, FertilityStats: { ServiceDates: [day(9)], LastScan: day(30) } as FertilityStats }])
+  session.isBrisvo = false
+  try {
+    await begin('#Fertility')
+    mapLibrary(staticData.Fertility_TreatmentProtocols, [{ ID: 'P', Name: 'Prostaglandin', IsArchived: false }, { ID: 'Q', Name: 'Outdated', IsArchived: true }])
+    await tap('3')
+    await tap('Not pregnant')
+    await userEvent.click(page.getByLabelText('Protocols').first().element().closest('.q-field')!)
+    await expect.element(page.getByRole('option', { name: 'Prostaglandin' })).toBeVisible()
+    expect(page.getByRole('option', { name: 'Outdated' }).query()).toBeNull()
+    await userEvent.click(page.getByRole('option', { name: 'Prostaglandin' }))
+    await userEvent.keyboard('{Escape}')
+    await tap(/^8\D/)
+    expect(asked).toEqual([])
+    offer!.go()
+    await expect.poll(() => asked).toEqual([res.ServedCowProceed])
+    await tap('Save')
+    await expect.element(page.getByRole('button', { name: 'Next', exact: true })).toBeVisible()
+  } finally {
+    session.isBrisvo = true
+  }
+})
+
 test('on a slow device the next cow is scored while the one before is being stored', async () => {
   await begin()
   const busy = read('WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n WHERE x < 6000000) SELECT count(*) FROM n')
@@ -131,6 +221,9 @@ test('a cow is scanned, the result corrected, and only looked at once a document
   await tap('Last Service (9 days)')
   await tap('Next')
   await expect.element(page.getByText('Minimum 10 days Pregnant')).toBeVisible()
+  // What can't be saved stays with its cow.
+  await tap(/^8\D/)
+  await expect.element(page.getByRole('textbox', { name: /^Animal ID/ })).toHaveValue('7')
   expect(await stored()).toEqual([])
   await tap('Prior Service (35 days)')
   await tap('Next')

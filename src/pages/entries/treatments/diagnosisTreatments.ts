@@ -28,6 +28,8 @@ export const diagnosisTreatments = registerForm<AnimalEntryForm<DiagnosisTreatme
     { key: 'CaseID', label: res.Diagnoses, value: ({ payload }) => payload.CaseID },
   ],
   isTimed: true,
+  isRepeatable: true,
+  takesTreatments: false,
   isLocked: isHeldByDocument,
   treating: (entry) => [treatingOfDiagnosis(entry)],
   report: defineReport<DataEntry>({

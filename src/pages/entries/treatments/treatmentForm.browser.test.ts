@@ -203,7 +203,9 @@ test('a treatment added from another form is linked there, follows its animal, a
 
   // It was another cow.
   await appRouting.run(`#BCS/${(await scores())[0]!.entry}`)
-  await tap('8')
+  expect(document.querySelector('.tile')).toBeNull()
+  await tap('Wrong animal')
+  await tap(/^8/)
   await tap('Save')
   await expect.poll(treated).toEqual([['07', 'Mastitis, Fever', null]])
 
@@ -221,7 +223,29 @@ test('a treatment added from another form is linked there, follows its animal, a
   expect([await scores(), await treated()]).toEqual([[], [['07', 'Mastitis', null]]])
 })
 
+test('score and treatment stay with their cow when another one is tapped, and go to her together', async () => {
+  const recorded = async () => [...(await stored<BCS_Form>(DataEntryFormTypes.BCS)), ...(await stored())].map(({ ID }) => ID.slice(-2))
+  let claim = (): void => {}
+  speaker.toast = (_kind, text, _again, offer) => {
+    said.push(text)
+    if (offer) claim = offer.go
+  }
+  await appRouting.run('#BCS')
+  await tap('7')
+  await tap('2.75')
+  await tap('Add Treatment')
+  await pick('Add Diagnosis', 'mast')
+  await tapInDialog('Save')
+  await tap(/^8/)
+  await expect.poll(recorded).toEqual(['06', '06'])
+  await expect.element(page.getByRole('button', { name: 'Add Treatment' })).toBeVisible()
+  claim()
+  await expect.poll(recorded).toEqual(['07', '07'])
+  await expect.element(page.getByRole('button', { name: 'Treatment: Mastitis' })).toBeVisible()
+})
+
 test('a document opens a treatment with its product, whose withdrawal periods come along', async () => {
+  Object.assign(entryState, { currentAnimalUID: 'a5' })
   await openTreatment({ product: { Product: penicillin, BatchNo: 'B7' } })
   await tapInDialog('Save')
   await expect.element(page.getByText('Animal ID is Required!')).toBeVisible()
@@ -233,4 +257,5 @@ test('a document opens a treatment with its product, whose withdrawal periods co
   expect([line!.BatchNo, line!.WithdrawalMeat, line!.WithdrawalMilk]).toEqual(['B7', '28', '72'])
   await tapInDialog('Cancel')
   await expect.poll(() => treatmentDialog.value).toBeNull()
+  expect(entryState.currentAnimalUID).toBe('a5')
 })

@@ -1,0 +1,37 @@
+import { choose, tell } from '@/core/dialogs'
+import { format, res } from '@/core/texts'
+import { moveOwned } from '@/data/owned'
+import { write } from '@/data/store'
+import { Tasks, type Table } from '@/data/tables'
+import { inTaskTurn } from './entries'
+import { turnToHerd } from './open'
+import { _getTaskModel, addTask, tasksWereStored } from './store'
+import { Task } from './Task'
+
+const fields = ['ClientID', 'ClientName', 'ClientAddress', 'HoldingID', 'HoldingName', 'HoldingIDs', 'Client'] as const satisfies (keyof Task)[]
+
+/** Whose animals a visit is about. */
+export type Host = Pick<Task, (typeof fields)[number]>
+export const hostOf = (task: Task): Host => Object.fromEntries(fields.map((field) => [field, task[field]])) as Host
+
+/** The practice has corrected whose visit the open one is: forms choose from the right herd at once, and the user says where the former one's records belong. */
+export async function followClient(task: Task, former: Host): Promise<void> {
+  turnToHerd(task)
+  const news = format(res.ThisVisitIsNowForFORMATO0FORMATCNotFORMATO1FORMATC, task.ClientName, former.ClientName)
+  if (!task.DataEntries.some(({ Known }) => Known)) return tell(news, res.OK)
+  const question = format(res.WhereDoTheRecordsOfFORMATO0FORMATCBelong, former.ClientName)
+  if ((await choose(`${news} ${question}`, [res.InThisVisit, res.InAVisitOfTheirOwn])) === 1) await separate(task, former)
+}
+
+/** Gives all that was recorded so far to a visit of its own. */
+async function separate(task: Task, former: Host): Promise<void> {
+  const { Title, ScheduledStartDate, ActualStartDate } = task
+  const own = Object.assign(new Task(), { Title, ScheduledStartDate, ActualStartDate, ...former })
+  await addTask(own)
+  await inTaskTurn(async () => {
+    await write(moveOwned(Tasks as unknown as Table, task.getID(), own.getID()), '')
+    const left = await _getTaskModel(task.getID())
+    if (left) Object.assign(task, { DataEntries: left.DataEntries, otherRecords: left.otherRecords, Note: left.Note })
+  })
+  await tasksWereStored()
+}
