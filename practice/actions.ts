@@ -62,11 +62,9 @@ export const actions: { [A in Exclude<Action, OpenAction | 'upload'>]: (office: 
   AutoSyncTreatments: accepting(syncTreatments),
 }
 
-function accepting(upload: (office: Office, user: User, fields: Fields) => Promise<void>) {
-  return async (office: Office, user: User, fields: Fields): Promise<{ accepted: true }> => {
-    await upload(office, user, fields)
-    return { accepted: true }
-  }
+/** What an upload gives goes into the answer. */
+function accepting<More extends object | void>(upload: (office: Office, user: User, fields: Fields) => Promise<More>) {
+  return async (office: Office, user: User, fields: Fields): Promise<{ accepted: true } & More> => ({ accepted: true, ...(await upload(office, user, fields)) })
 }
 
 const now = ({ store }: Office): string => timeText(store.now())

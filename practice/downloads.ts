@@ -8,13 +8,14 @@ import type { Libraries, Library } from '@/data/contract/libraries'
 import type { ModuleLists, UserDetails } from '@/data/contract/login'
 import type { AbsencesPayload, TaskRecord, TasksPayload } from '@/data/contract/tasks'
 import { utcText } from '@/core/dates'
+import { taskKey } from '@/data/taskRow'
 import type { User } from './accounts'
 import { blankAnimal } from './demo/herds'
 import { recordedOn, withHistory } from './histories/histories'
 import { clientsOf, type Office } from './office'
 import { asPlanned, updatesFor } from './planned'
 import type { Held, Kind, Kinds } from './store'
-import { taskRecords } from './uploads'
+import { withoutRecords } from './recorded'
 
 /** The user's records that changed after the moment, and those their devices must let go of. */
 function changesOf<K extends Kind>({ store }: Office, kind: K, user: User, since: number): { changed: Kinds[K][]; deleted: Kinds[K][]; taken: Kinds[K][] } {
@@ -30,11 +31,15 @@ function changesOf<K extends Kind>({ store }: Office, kind: K, user: User, since
 
 export function tasksFor(office: Office, user: User, since: number): TasksPayload {
   const { changed, deleted, taken } = changesOf(office, 'task', user, since)
-  return { Tasks: changed.map(withoutRecords), DeletedTasks: deleted.flatMap(namesOf), ReassignedTasks: taken.flatMap(namesOf) }
+  const copies = [...changed, ...deleted, ...taken].map((task) => [taskKey(task), Object.keys(office.store.get('task', task.Brisvo)?.copies ?? {})] as const)
+  return {
+    Tasks: changed.map((task) => (isUnited(office, task) ? task : withoutRecords(task))), DeletedTasks: deleted.flatMap(namesOf), ReassignedTasks: taken.flatMap(namesOf),
+    Copies: Object.fromEntries(copies.filter(([, names]) => names.length)),
+  }
 }
 
-/** A finished visit's records are the practice's now: nobody's mobile data has to carry them back. */
-const withoutRecords = (task: TaskRecord): TaskRecord => (task.SyncDate ? { ...task, ...Object.fromEntries(taskRecords.map((name) => [name, undefined])) } : task)
+/** A device may have an entry as it was before another one corrected it. */
+const isUnited = ({ store }: Office, { Brisvo }: TaskRecord): boolean => Object.values(store.get('task', Brisvo)?.copies ?? {}).filter(Boolean).length > 1
 
 const namesOf = ({ ID, Brisvo }: TaskRecord): (number | string)[] => [ID, Brisvo]
 

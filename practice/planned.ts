@@ -11,11 +11,14 @@ interface Said {
   changed: number
 }
 
-/** What finished visits have said of the treatments planned for a client's animals, by `TreatmentID`. The latest counts. */
+/**
+ * What finished visits have said of the treatments planned for a client's animals, by `TreatmentID`. The one that the practice
+ * heard of last counts: the devices' clocks may be wrong.
+ */
 export function updatesFor(office: Office, client: ClientRecord): ReadonlyMap<string, Said> {
   const visits = finishedVisits(office, client)
-  const entries = visits.flatMap(({ value, changed }) => (value.DataEntries as DataEntryRecord[]).map((entry) => ({ entry, changed }))).filter(({ entry }) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker)
-  const inOrder = entries.sort((one, other) => (one.entry.DateTimeStamp < other.entry.DateTimeStamp ? -1 : 1))
+  const entries = visits.flatMap(({ value, changed, heard }) => (value.DataEntries as DataEntryRecord[]).map((entry) => ({ entry, changed: heard?.[upper(entry.ID)] ?? changed }))).filter(({ entry }) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker)
+  const inOrder = entries.sort((one, other) => one.changed - other.changed || (one.entry.DateTimeStamp < other.entry.DateTimeStamp ? -1 : 1))
   return new Map(inOrder.flatMap(({ entry, changed }) => updatesIn(entry).map((update) => [upper(update.TreatmentID), { update, changed }] as const)))
 }
 

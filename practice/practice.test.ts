@@ -9,7 +9,7 @@ import type { AnimalRecord, AnimalsPayload } from '@/data/contract/animals'
 import type { ClientRecord } from '@/data/contract/clients'
 import { userType } from '@/data/contract/login'
 import type { EmailRecord } from '@/data/contract/queues'
-import type { TaskRecord } from '@/data/contract/tasks'
+import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
 import { taskKey } from '@/data/taskRow'
 import { DataEntryFormTypes } from '@/static/forms'
 import { startPractice, type Practice, type PracticeOptions } from './server'
@@ -275,9 +275,11 @@ test('what the office does with a task reaches its vets, whatever copies still c
   await practice.tasks.delete(gone.ID)
   const entries = (...ids: string[]) => ids.map((ID) => ({ ID, Payload: '{}' }))
   const noteOf = (...ids: string[]) => ({ IsFinalised: true, Products: ids.map((ID) => ({ ID })), Services: [], ClinicalNotes: [], ClientSignatureImage: ids[0] === 'phone' ? 'phone' : null })
+  const finish = (task: TaskRecord, name: string, follows: string[], ...ids: string[]) =>
+    vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...task, Complete: true, DataEntries: entries(...ids), DeliveryNotes: noteOf(ids[0]!) }] }, copies: { [taskKey(task)]: { name, follows } } })
   for (let times = 0; times < 2; times++) {
     expect((await vet.post('AutoSyncTasks', { tasks: Tasks.map((task) => ({ ...task, Title: 'Old copy' })) })).status).toBe(200)
-    for (const made of ['phone', 'tablet']) await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries(made), DeliveryNotes: noteOf(made) }] } })
+    for (const made of ['phone', 'tablet']) await finish(finished, made, [], made)
   }
   expect(await vet.ask('GetTasks', { since: time })).toMatchObject({
     Tasks: [{ ID: finished.ID, Title: finished.Title }],
@@ -286,11 +288,9 @@ test('what the office does with a task reaches its vets, whatever copies still c
   })
   expect(entriesAt(finished.ID), 'two devices finished it, each with its own').toEqual(entries('phone', 'tablet'))
   expect(practice.held('task').find(({ ID }) => ID === finished.ID)!.DeliveryNotes).toEqual({ ...noteOf('phone', 'tablet'), ClientSignatureImage: 'phone' })
-  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DataEntries: entries('tablet', 'later') }] } })
+  await finish(finished, 'again', ['tablet'], 'tablet', 'later')
   expect(entriesAt(finished.ID), 'the tablet has opened it again, and completed it anew').toEqual(entries('phone', 'tablet', 'later'))
-  const [first, second] = ['2027-03-01T10:00:00.0000000', '2027-03-01T11:00:00.0000000']
-  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DateTimeComplete: first, DataEntries: entries('later', 'wrong cow') }] } })
-  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...finished, Complete: true, DateTimeComplete: second, DataEntries: entries('right cow') }] }, offered: { [taskKey(finished)]: [first] } })
+  await finish(finished, 'once more', ['tablet', 'again', 'never arrived'], 'right cow')
   expect(entriesAt(finished.ID), 'all deleted and recorded anew after a lost answer').toEqual(entries('phone', 'right cow'))
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ ID: moved.ID, Title: moved.Title, Notes: 'Ring first' }])
 
@@ -304,9 +304,13 @@ test('what the office does with a task reaches its vets, whatever copies still c
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...moved, Complete: true, DataEntries: entries('done') }] } })
   expect((await colleague.ask('GetTasks', { since: time })).ReassignedTasks).toEqual([moved.ID, moved.Brisvo])
   // Or that the office had deleted the visit.
-  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...gone, Complete: true, DataEntries: entries('calving') }] } })
+  await finish(gone, 'calved', [], 'calving')
   expect((await vet.ask('GetTasks', { since: time })).DeletedTasks).toEqual([])
   expect(practice.held('task').find(({ ID }) => ID === gone.ID)).toMatchObject({ Complete: true, DataEntries: entries('calving') })
+  // What it deletes then stays deleted, though the answer was lost and the visit comes again.
+  await practice.tasks.delete(gone.ID)
+  await finish(gone, 'calved again', ['calved'], 'calving')
+  expect(await vet.ask('GetTasks', { since: time })).toMatchObject({ DeletedTasks: [gone.ID, gone.Brisvo], Copies: { [taskKey(gone)]: ['calved'] } })
 
   // Planned for a colleague. The answer was lost, so the correction comes with what the practice has already.
   const planned = newTask('PLANNED', { UserID: colleague.payload.UserID, CreatedByUserID: vet.payload.UserID, DateModified: '1' })
@@ -314,6 +318,22 @@ test('what the office does with a task reaches its vets, whatever copies still c
   await practice.tasks.change('PLANNED', { Notes: 'Ring first' })
   await vet.post('AutoSyncTasks', { tasks: [{ ...planned, Title: 'Corrected', DateModified: '2' }], edits: { PLANNED: { '': 'a', 'Title': 'b' } } })
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ Title: 'Corrected', Notes: 'Ring first' }])
+})
+
+test('a device deletes no more of a visit than it knows', async () => {
+  const { ask, post, time } = await device('vet')
+  const tasks = ['untouched', 'completed', 'reset', 'reopened'].map((id) => newTask(id.toUpperCase()))
+  const [untouched, completed, reset, reopened] = tasks.map(({ Brisvo }) => Brisvo)
+  await post('AutoSyncTasks', { tasks })
+  const copies = (task: string) => ({ copies: { [task]: { name: `copy of ${task}`, follows: [] } } })
+  for (const task of [completed!, reopened!]) await post('SyncAllCompleted', { taskList: { Tasks: [newTask(task, { Complete: true })] }, ...copies(task) })
+  await post('ResetSync', { taskList: { Tasks: [newTask(reset!, { DataEntries: [{ ID: 'score', Payload: '{}' }] })] }, ...copies(reset!) })
+  for (let times = 0; times < 2; times++) {
+    const answer = await ask('SyncAllCompleted', { taskList: { DeletedTasks: tasks.map(({ Brisvo }) => Brisvo) }, known: { [reopened!]: [`copy of ${reopened}`] } })
+    expect(answer.KeptTasks).toEqual([completed, reset])
+  }
+  const { Tasks, DeletedTasks } = await ask('GetTasks', { since: time })
+  expect([Tasks.map(({ Brisvo }) => Brisvo), DeletedTasks.filter((id) => typeof id === 'string')]).toEqual([[completed, reset], [untouched, reopened]])
 })
 
 test('the notes of two devices become one that agrees with itself, without what was discarded', async () => {
@@ -397,8 +417,15 @@ test('planned treatments come with the animals, and a finished visit says what h
   })
   expect((await farmer.post('SyncAllCompleted', { taskList: { Tasks: [visit('stranger', { ...others[0], Confirmed: true })] } })).status).toBe(403)
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [visit('visit', { ...given, Confirmed: false }, { ...given, BatchNo: 'B7', VolumeType: { ID: '', Name: 'ml' }, Confirmed: true, Dispensed: 'Administered' })] } })
-  const news = plansOf((await vet.ask('GetAnimals', { clients: [client.ID], since: time, full: false, culture: 'en' })).AnimalsList)
-  expect(news.filter(({ confirmed }) => confirmed)).toEqual([{ ...given, BatchNo: 'B7', VolumeType: 'ml', confirmed: true, Dispensed: 'Administered' }])
+  const news = async () => plansOf((await vet.ask('GetAnimals', { clients: [client.ID], since: time, full: false, culture: 'en' })).AnimalsList).filter(({ confirmed }) => confirmed)
+  expect(await news()).toEqual([{ ...given, BatchNo: 'B7', VolumeType: 'ml', confirmed: true, Dispensed: 'Administered' }])
+
+  // Corrected by a device whose clock is right again. The answer to the first visit was lost, so it comes once more.
+  const corrected = visit('later', { ...given, BatchNo: 'B8', Confirmed: true })
+  Object.assign((corrected.DataEntries as DataEntryRecord[])[0]!, { DateTimeStamp: '2027-02-28T09:00:00.0000000' })
+  await vet.post('SyncAllCompleted', { taskList: { Tasks: [corrected] } })
+  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...visit('visit', { ...given, Confirmed: false }, { ...given, BatchNo: 'B7', VolumeType: { ID: '', Name: 'ml' }, Confirmed: true, Dispensed: 'Administered' }), Notes: 'Rang' }] } })
+  expect((await news()).map(({ BatchNo }) => BatchNo)).toEqual(['B8'])
 })
 
 test('the next visit finds on its animals what the last ones have recorded', async () => {

@@ -6,6 +6,7 @@ import type { SignatureRecord } from '@/data/contract/login'
 import type { EmailRecord, ErrorRecord, TreatmentDecision } from '@/data/contract/queues'
 import type { TaskRecord } from '@/data/contract/tasks'
 import { Journal } from './journal'
+import type { Copies } from './recorded'
 
 /** What the practice keeps, by kind. Animals hold only what was corrected. */
 export interface Kinds {
@@ -44,14 +45,10 @@ export interface Held<T> {
   left?: Record<string, number>
   /** The devices' latest saves that it holds: one that comes again after a lost answer would undo what others did since. */
   saves?: string[]
-  /** Of a task that several devices have completed. */
-  copies?: TaskCopy[]
-}
-
-/** What one device recorded on a task, with the time at which it was completed there. */
-export interface TaskCopy {
-  completed: string | null | undefined
-  recorded: Partial<TaskRecord>
+  /** Of a task: what each device had recorded, by the names of their copies, in the order in which they came. Null for one that brought nothing new, or never came. */
+  copies?: Copies
+  /** When each of a task's entries was changed last, as the practice heard it: devices' clocks may be wrong. */
+  heard?: Record<string, number>
 }
 
 export interface Change<K extends Kind = Kind> {
@@ -62,7 +59,9 @@ export interface Change<K extends Kind = Kind> {
   deleted?: boolean
   /** The devices' saves that it brings. */
   saves?: readonly string[]
-  copies?: TaskCopy[]
+  copies?: Copies
+  /** Entries that it changes. */
+  entries?: readonly string[]
 }
 
 /** A device that was away for long may still send again what the practice had then. */
@@ -139,13 +138,14 @@ export class Store {
     await this.journal?.close()
   }
 
-  private entryOf({ kind, id, value, owner = '', deleted, saves = [], copies }: Change): Entry {
+  private entryOf({ kind, id, value, owner = '', deleted, saves = [], copies, entries = [] }: Change): Entry {
     const before = this.get(kind, id)
     const changed = (this.lastTime = Math.max(this.lastTime + 1, Date.now()))
     const left = { ...before?.left }
     if (before?.owner && before.owner !== owner) left[before.owner] = changed
     const known = [...new Set([...(before?.saves ?? []), ...saves])].slice(-savesKept)
-    return { kind, id: upper(id), held: { value, changed, owner, deleted, left, ...(known.length && { saves: known }), copies: copies ?? before?.copies } }
+    const heard = { ...before?.heard, ...Object.fromEntries(entries.map((entry) => [entry, changed])) }
+    return { kind, id: upper(id), held: { value, changed, owner, deleted, left, ...(known.length && { saves: known }), copies: copies ?? before?.copies, heard } }
   }
 
   private keep({ kind, id, held }: Entry): void {

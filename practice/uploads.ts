@@ -1,9 +1,10 @@
+import type { CopyName } from '@/data/contract/actions'
 import type { AlertRecord } from '@/data/contract/alerts'
 import type { AnimalRecord, GroupRecord } from '@/data/contract/animals'
 import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import type { SignatureRecord } from '@/data/contract/login'
 import type { EmailRecord, TreatmentDecision } from '@/data/contract/queues'
-import type { DeliveryNoteRecord, Envelope, NoteLine, TaskRecord } from '@/data/contract/tasks'
+import type { Envelope, TaskRecord } from '@/data/contract/tasks'
 import { localText } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
@@ -11,8 +12,9 @@ import { taskKey } from '@/data/taskRow'
 import { hashPassword, passwordFits, type User } from './accounts'
 import { Refused, type Fields } from './http'
 import { checked, clientOfHolding, clientsOf, findTask, forbid, forbidOthersClients, isAnothers, list, nextNumber, object, records, type Office } from './office'
+import { changedEntries, copyOf, isSameCopy, unite, type Copy } from './recorded'
 import { alertShape, animalShape, clientShape, decisionShape, emailShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
-import type { Change, Held, Kind, Store, TaskCopy } from './store'
+import type { Change, Held, Kind, Store } from './store'
 
 type Upload = (office: Office, user: User, fields: Fields) => Promise<void>
 
@@ -139,24 +141,31 @@ export const syncOpenTasks: Upload = async (office, user, fields) => {
   await office.store.save(() => tasks.flatMap((task, index) => takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)))))
 }
 
-export const syncEnvelope: Upload = async (office, user, fields) => {
+export async function syncEnvelope(office: Office, user: User, fields: Fields): Promise<{ KeptTasks: string[] }> {
   const envelope = object(fields.taskList, 'taskList') as Envelope
   const tasks = records<TaskRecord>(envelope.Tasks, 'ID', taskShape)
   const events = records<{ ID: string }>(envelope.FarmEvents, 'ID', { ID: 'text' })
   const deleted = list(envelope.DeletedTasks ?? [], 'DeletedTasks')
   forbid(events.every((event) => isOwnOrNew(office.store, 'farmEvent', event.ID, user)))
   forbidOthersClients(user, tasks)
-  const offered = object(fields.offered ?? {}, 'offered')
-  const offeredBefore = (task: TaskRecord): unknown[] => list(offered[taskKey(task)] ?? [], 'offered')
+  const copies = object(fields.copies ?? {}, 'copies')
+  const known = object(fields.known ?? {}, 'known')
   await office.store.save(() => [
-    ...tasks.flatMap((task, index) => takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)), offeredBefore(task))),
-    ...deleted.flatMap((id) => deleteTask(office.store, user, id)),
+    ...tasks.flatMap((task, index) => takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)), copyName(copies[taskKey(task)], task))),
+    ...deleted.flatMap((id) => deleteTask(office.store, user, id, list(known[id] ?? [], 'known'))),
     ...events.map((event): Change => ({ kind: 'farmEvent', id: event.ID, value: event, owner: user.id })),
   ])
+  return { KeptTasks: deleted.filter((id) => findTask(office.store, id)?.owner === user.id && !findTask(office.store, id)?.deleted) }
 }
 
-/** What a device knows of a task. A completed one comes with all that was recorded, and with the completions that it `offered` before. */
-function takeTask(store: Store, user: User, incoming: TaskRecord, index: number, edits: Edits, offered?: readonly unknown[]): Change[] {
+/** An older device names no copies: then the time of completion tells them apart. */
+function copyName(sent: unknown, { DateTimeComplete }: TaskRecord): CopyName {
+  const { name, follows } = object(sent ?? {}, 'copies')
+  return { name: String(name ?? DateTimeComplete ?? newGuid()), follows: list(follows ?? [], 'follows') }
+}
+
+/** What a device knows of a task. One that comes with all that was recorded is a copy with a name. */
+function takeTask(store: Store, user: User, incoming: TaskRecord, index: number, edits: Edits, copy?: CopyName): Change[] {
   const held = findTask(store, incoming.Brisvo) ?? findTask(store, incoming.ID)
   const before = held?.value
   const isOwn = !held || held.owner === user.id
@@ -166,12 +175,15 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
   const isKnown = !!saves.length && saves.every((save) => held?.saves?.includes(save))
   // Who planned it for a colleague may still correct it: the rest of it stays as the colleague has it.
   const correctsColleagues = !isOwn && !incoming.Complete && isPlanner(user, held) && Object.keys(edits).length > 0
-  if (!incoming.Complete && ((!isOwn && !correctsColleagues) || before?.SyncDate || held?.deleted || (isKnown && !offered))) return []
+  if (!incoming.Complete && ((!isOwn && !correctsColleagues) || held?.deleted || ((before?.SyncDate || isKnown) && !copy))) return []
   // Work done before the device heard of the colleague counts, unless they were faster: then it comes again as a task of its own.
   if (!isOwn && before?.SyncDate) return []
-  // So does work done before it heard that the task was deleted. What is recorded on an open task doesn't change the task itself.
-  const task = held?.deleted ? incoming : before && isKnown && !incoming.Complete ? before : edited(held, incoming, edits)
-  const copies = offered && copiesOf(held, incoming, offered)
+  const taken = copy && takeCopy(held, incoming, copy)
+  // So does work done before it heard that the task was deleted. What the office had seen by then stays deleted.
+  if (held?.deleted && !taken?.isNews) return []
+  // What is recorded doesn't change the task itself, and a copy that names no edits changes no finished one.
+  const isSettled = incoming.Complete ? !!before?.SyncDate && !Object.keys(edits).length : !!before?.SyncDate || isKnown
+  const task = held?.deleted ? incoming : before && isSettled ? before : edited(held, incoming, edits)
   const value = withoutPasswords({
     ...before,
     ...task,
@@ -179,13 +191,13 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
     Brisvo: before?.Brisvo ?? (incoming.Brisvo || String(incoming.ID)),
     UserID: correctsColleagues ? held.value.UserID : isOwn && !user.clientID ? task.UserID || user.id : user.id,
     CreatedByUserID: before?.CreatedByUserID ?? user.id,
-    SyncDate: before?.SyncDate ?? (offered && incoming.Complete ? localText() : null),
-    ...(copies && recordsOf(copies)),
+    SyncDate: before?.SyncDate ?? (copy && incoming.Complete ? localText() : null),
+    ...taken?.recorded,
     IsServerCompletePending: false,
     IsResyncInProgress: false,
     Dirty: false,
   })
-  return [{ kind: 'task', id: value.Brisvo, value, owner: upper(value.UserID), saves, copies: copies && withoutPasswords(copies.length > 1 ? copies : []) }]
+  return [{ kind: 'task', id: value.Brisvo, value, owner: upper(value.UserID), saves, copies: taken && withoutPasswords(taken.copies), entries: taken?.entries }]
 }
 
 /** Whether the task was the user's, or planned by them for a colleague. */
@@ -193,63 +205,27 @@ const hadTask = (user: User, held: Held<TaskRecord>): boolean => held.left?.[use
 
 const isPlanner = (user: User, { value }: Held<TaskRecord>): boolean => sameId(String(value.CreatedByUserID), user.id)
 
-/** What lies beside a task's own fields, and comes only with a completed one. */
-export const taskRecords = ['DataEntries', 'Billing', 'ExDxTxPx', 'VetTech', 'Udder', 'LabTest', 'DeliveryNotes'] as const
-
-const copyOf = (task: TaskRecord): TaskCopy => ({ completed: task.DateTimeComplete, recorded: Object.fromEntries(taskRecords.map((name) => [name, task[name]])) })
-
-/**
- * Two devices of one user may finish the same task, each with what was recorded on it: both count. A device that opened it again and
- * completed it anew replaces its own copy alone, which it has offered before or which shares an entry with the new one.
- */
-function copiesOf(held: Held<TaskRecord> | undefined, incoming: TaskRecord, offered: readonly unknown[]): TaskCopy[] {
-  const before = !held?.value.SyncDate ? [] : held.copies?.length ? held.copies : [copyOf(held.value)]
-  const isReplaced = ({ completed, recorded }: TaskCopy): boolean => offered.includes(completed) || entriesOf(recorded).some(({ ID }) => entriesOf(incoming).some((entry) => sameId(entry.ID, ID)))
-  return [...before.filter((copy) => !isReplaced(copy)), copyOf(incoming)]
+/** What the device has changed since the latest copy that both sides know. A copy that comes again, or after a later one, changes nothing. */
+function takeCopy(held: Held<TaskRecord> | undefined, incoming: TaskRecord, { name, follows }: CopyName) {
+  const before: Copy = held?.value ?? {}
+  const known = held?.copies ?? {}
+  const base = known[follows.findLast((one) => known[one]) ?? '']
+  const named = { ...known, ...Object.fromEntries([...follows, name].filter((one) => !(one in known)).map((one) => [one, null])) }
+  const isKnown = name in known || (!!base && base.Complete === incoming.Complete && isSameCopy(base, incoming))
+  if (isKnown) return { recorded: unite(before, {}), entries: [], copies: named, isNews: false }
+  const recorded = unite(before, incoming, base ?? {})
+  // Others have recorded something too: whoever gets all of it starts from there.
+  const united = isSameCopy(recorded, incoming) ? {} : { [newGuid()]: copyOf({ ...recorded, Complete: incoming.Complete || !!before.SyncDate }) }
+  return { recorded, entries: changedEntries(before, recorded), copies: { ...named, [name]: copyOf(incoming), ...united }, isNews: true }
 }
 
-function recordsOf(copies: readonly TaskCopy[]): Partial<TaskRecord> {
-  const all = copies.map(({ recorded }) => recorded)
-  const last = all.at(-1)!
-  return all.length < 2 ? last : { ...last, DataEntries: all.flatMap(entriesOf), DeliveryNotes: oneNote(all.flatMap(({ DeliveryNotes }) => DeliveryNotes ?? [])) }
-}
-
-/** Nothing is charged of a note that was discarded, unless they all were. */
-function oneNote(all: readonly DeliveryNoteRecord[]): DeliveryNoteRecord | null {
-  const finalised = all.filter(({ IsFinalised }) => IsFinalised)
-  const notes = finalised.length ? finalised : all
-  if (notes.length < 2) return notes[0] ?? null
-  const note = notes.reduce((one, other) => united(one, other) as DeliveryNoteRecord)
-  const texts = ['ClientNotes', 'PracticeNotes'].filter((name) => note[name]).map((name) => [name, [...new Set(notes.map((one) => one[name]))].join('')])
-  return { ...note, ...Object.fromEntries(texts), Products: note.Products.map((line) => withGroup(line, notes)) }
-}
-
-const groupQuantities = ['GroupDeliveredQuantity', 'AutoFullPackGroupDeliveredQuantity'].flatMap((name) => [name, `_${name}`])
-
-/** Each line names what is charged for its whole group: now for that of all devices. */
-function withGroup(line: NoteLine, notes: readonly DeliveryNoteRecord[]): NoteLine {
-  const groups = notes.flatMap(({ Products }) => Products.find(({ GroupKey }) => GroupKey && GroupKey === line.GroupKey) ?? [])
-  if (groups.length < 2) return line
-  return { ...line, ...Object.fromEntries(groupQuantities.map((name) => [name, Math.round(groups.reduce((sum, group) => sum + Number(group[name] ?? 0), 0) * 1e6) / 1e6])) }
-}
-
-/** All lines of both lists, all fields of both records. Where they differ, the later one counts, unless it says nothing. */
-function united(one: unknown, other: unknown): unknown {
-  if (Array.isArray(one) && Array.isArray(other)) return [...one.filter((line) => !other.some((known) => isSameLine(line, known))), ...(other as unknown[])]
-  if (!isRecord(one) || !isRecord(other)) return other || one
-  return Object.fromEntries(Object.keys({ ...one, ...other }).map((name) => [name, united(one[name], other[name])]))
-}
-
-const isRecord = (value: unknown): value is Record<string, unknown> => typeof value === 'object' && value !== null && !Array.isArray(value)
-const isSameLine = (one: unknown, other: unknown): boolean => (isRecord(one) && isRecord(other) ? sameId(String(one.ID), String(other.ID)) : one === other)
-
-type Entry = { ID: string }
-const entriesOf = (task: Partial<TaskRecord>): Entry[] => (task.DataEntries ?? []) as Entry[]
-
-function deleteTask(store: Store, user: User, id: string): Change[] {
+/** Only who knows of everything that was recorded and completed can mean to delete it. Otherwise the visit comes again. */
+function deleteTask(store: Store, user: User, id: string, known: readonly string[]): Change[] {
   const held = findTask(store, id)
   if (!held || held.deleted || held.owner !== user.id) return []
-  return [{ kind: 'task', id: held.value.Brisvo, value: held.value, owner: held.owner, deleted: true }]
+  const last = held.copies?.[known.findLast((name) => held.copies?.[name]) ?? ''] ?? {}
+  const isMeant = isSameCopy(last, held.value) && (!held.value.SyncDate || !!last.Complete)
+  return [{ kind: 'task', id: held.value.Brisvo, value: held.value, owner: held.owner, deleted: isMeant }]
 }
 
 // ---------------------------------------------------------------- alerts

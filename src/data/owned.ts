@@ -25,9 +25,6 @@ function below(parent: Table, keys: string): Part[] {
 export const deletionWithOwned = (table: Table, key: string): Statement[] =>
   partsOf(table).map((part) => ({ sql: `DELETE FROM ${part.table.name} WHERE ${part.where}`, params: [key] }))
 
-/** Gives a row another key, and everything that belongs to it. */
-export const moveWithOwned = (table: Table, from: string, to: string): Statement[] => [...moveOwned(table, from, to), renaming(table, 'ID', from, to)]
-
 /** Gives everything that belongs to one row to another. Some records have their owner's key as their own: it changes with it. */
 export const moveOwned = (table: Table, from: string, to: string): Statement[] =>
   below(table, 'NULL').flatMap((part) => [renaming(part.table, part.table.owner, from, to), renaming(part.table, 'ID', from, to)])

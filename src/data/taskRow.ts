@@ -1,5 +1,5 @@
 import { upper } from '@/core/ids'
-import type { TaskFields } from './contract/tasks'
+import type { TaskFields, TaskRecord } from './contract/tasks'
 
 // Plain functions of the stored record: the worker fills the rows of thousands of tasks with them.
 
@@ -20,4 +20,13 @@ export function taskColumns(task: Partial<TaskFields>) {
     Dirty: !!task.Dirty,
     Due: (task.Unscheduled && task.OverdueDateTime) || null,
   }
+}
+
+/** The copies of a task that the device has sent or received: the `DateModified` of a complete one, what was recorded on an open one. */
+export const copiesIn = (column: unknown): Readonly<Record<string, string | Partial<TaskRecord> | null>> => JSON.parse(String(column ?? '{}')) as Record<string, string>
+
+/** The `DateModified` of those that were complete, or of these among them. */
+export function completedCopies(column: unknown, names?: readonly string[]): string[] {
+  const copies = copiesIn(column)
+  return (names ?? Object.keys(copies)).map((name) => copies[name]).filter((copy) => typeof copy === 'string')
 }

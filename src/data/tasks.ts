@@ -23,17 +23,21 @@ const counts = {
 const shown = { Product: '', Service: " AND iif(json_valid(Data), Data ->> 'IsHidden', 0) IS NOT 1", ClinicalNote: '' }
 const noteLines = Object.entries(shown).map(([kind, only]) => `(SELECT count(*) FROM NewDeliveryNote_${kind} WHERE UPPER(DeliveryNoteID) = Tasks.ID${only})`).join(' + ')
 
-const lastRecorded = `(SELECT max(DateModified) FROM (SELECT DateModified ${counts._DataEntries} UNION ALL SELECT DateModified FROM NewDeliveryNote WHERE UPPER(TaskID) = Tasks.ID))`
+const latestRecord = `(SELECT max(DateModified) FROM (SELECT DateModified ${counts._DataEntries} UNION ALL SELECT DateModified FROM NewDeliveryNote WHERE UPPER(TaskID) = Tasks.ID))`
 
 /** How much lies in a task's tables, by the names that screens use. */
-const countsJSON = `json_object(${Object.entries(counts).map(([name, from]) => `'${name}', (SELECT count(*) ${from})`).join(', ')}, '_NewDeliveryNotes', ${noteLines}, '_LastRecorded', ${lastRecorded})`
+const countsJSON = `json_object(${Object.entries(counts).map(([name, from]) => `'${name}', (SELECT count(*) ${from})`).join(', ')}, '_NewDeliveryNotes', ${noteLines}, '_LastRecorded', ${latestRecord})`
 
-export type TaskCounts = Record<keyof typeof counts | '_NewDeliveryNotes', number> & { _LastRecorded?: WallTime | null }
+export type TaskCounts = Record<keyof typeof counts | '_NewDeliveryNotes', number>
+/** As the database gives them, with the time of the latest record. */
+type Counted = TaskCounts & { _LastRecorded: WallTime | null }
 
-export async function countRecords(key: string): Promise<TaskCounts> {
+const split = ({ _LastRecorded: lastRecorded, ...all }: Counted): { counts: TaskCounts; lastRecorded: WallTime | null } => ({ counts: all, lastRecorded })
+
+export async function countRecords(key: string): Promise<ReturnType<typeof split>> {
   const [row] = await read<{ counts: string }>(`SELECT ${countsJSON} AS counts FROM Tasks WHERE ID = ?`, [key])
   if (!row) throw new Error(`There is no task ${key}`)
-  return JSON.parse(row.counts) as TaskCounts
+  return split(JSON.parse(row.counts) as Counted)
 }
 
 const fields = [
@@ -46,6 +50,7 @@ const flags = ['Unscheduled', 'Complete', 'IsServerCompletePending', 'IsReported
 export interface TaskLine extends Pick<TaskFields, (typeof fields)[number] | (typeof flags)[number] | 'ID' | 'SyncDate' | 'DateModified' | 'ClientID' | 'Dirty'> {
   key: string
   counts: TaskCounts
+  lastRecorded: WallTime | null
   /** The client, when the device has it. */
   client: LineClient | null
   herd: { Animals: number; LastGetAnimals: WallTime | null } | null
@@ -67,13 +72,13 @@ const lineJSON = `json_array(
   ${valuesOf('Tasks.Data', [...fields, ...flags])}, Clients.Animals, ${valuesOf('Clients.Data', ['LastGetAnimals', 'Phone', 'Address.Line1', 'Address.Postcode', 'Address.Latitude', 'Address.Longitude'])})`
 
 type LineValues = [
-  key: string, ID: string, SyncDate: WallTime | null, DateModified: WallTime, ClientID: string, Dirty: 'true' | 'false', counts: TaskCounts,
+  key: string, ID: string, SyncDate: WallTime | null, DateModified: WallTime, ClientID: string, Dirty: 'true' | 'false', counts: Counted,
   values: unknown[], Animals: number, client: [WallTime | null, string, string, string, string | number, string | number] | null,
 ]
 
 function lineOf(text: string): TaskLine {
   const [key, ID, SyncDate, DateModified, ClientID, Dirty, counted, values, Animals, client] = JSON.parse(text) as LineValues
-  const line: Record<string, unknown> = { key, ID, SyncDate, DateModified, ClientID, Dirty: Dirty === 'true', counts: counted, client: null, herd: null }
+  const line: Record<string, unknown> = { key, ID, SyncDate, DateModified, ClientID, Dirty: Dirty === 'true', ...split(counted), client: null, herd: null }
   fields.forEach((name, index) => (line[name] = values[index]))
   flags.forEach((name, index) => (line[name] = !!values[fields.length + index]))
   if (client) {

@@ -43,8 +43,8 @@ export interface Actions {
   AutoSyncAnimal: { request: User & Edited & { animal: AnimalRecord }; answer: Accepted }
   AutoSyncTasks: { request: User & Edited & { tasks: TaskRecord[]; culture: string }; answer: Accepted }
   /** Completed tasks, deleted task IDs, or farm events, each in an envelope. */
-  SyncAllCompleted: { request: User & Edited & { taskList: Envelope; offered?: Offered; culture: string }; answer: Accepted }
-  ResetSync: { request: User & { taskList: Envelope; practiceID: string; deviceID: string; culture: string; version: string }; answer: Accepted }
+  SyncAllCompleted: { request: User & Edited & Copied & { taskList: Envelope; known?: Record<string, string[]>; culture: string }; answer: Accepted & { KeptTasks?: (number | string)[] } }
+  ResetSync: { request: User & Copied & { taskList: Envelope; practiceID: string; deviceID: string; culture: string; version: string }; answer: Accepted }
   SendEmails: { request: { emails: { Emails: EmailRecord[] } }; answer: Accepted }
   SyncErrors: { request: { errors: Envelope }; answer: Accepted }
   SendBreadcrumbs: { request: User & { telemetry: TelemetryRecord }; answer: Accepted }
@@ -73,13 +73,19 @@ interface Edited {
   edits?: Record<string, Edits>
 }
 
-/**
- * The completions of a task that went up before, by its ID and as their `DateTimeComplete`. Their answers may have been lost: what
- * comes now replaces them, and is kept beside one that another device has made.
- */
-export type Offered = Record<string, string[]>
+/** A task that goes up with all that was recorded on it is a copy, which gets a name of its own each time. */
+interface Copied {
+  /** By the tasks' IDs. */
+  copies?: Record<string, CopyName>
+}
+
+/** The practice takes over what has changed since the latest of the copies that this one `follows`. Some may never have arrived. */
+export interface CopyName {
+  name: string
+  follows: string[]
+}
 
 /** Fields that are percent-encoded once more before the form encoding: all that hold JSON, and free text. */
 export const encodedFields: ReadonlySet<string> = new Set([
-  'alerts', 'animal', 'clients', 'comments', 'device', 'deviceID', 'edits', 'emails', 'error', 'errors', 'groups', 'offered', 'signature', 'taskList', 'tasks', 'telemetry', 'treatments',
+  'alerts', 'animal', 'clients', 'comments', 'copies', 'device', 'deviceID', 'edits', 'emails', 'error', 'errors', 'groups', 'known', 'signature', 'taskList', 'tasks', 'telemetry', 'treatments',
 ])

@@ -8,6 +8,8 @@ export interface TasksPayload {
   DeletedTasks: (number | string)[]
   /** Given to somebody else. */
   ReassignedTasks: (number | string)[]
+  /** The names of all copies that the practice has of these tasks, by their IDs: their answers may have been lost. */
+  Copies?: Record<string, string[]>
 }
 
 /** A visit, or a farmer's event. What was recorded on it lies beside it and only goes up once it is complete. */

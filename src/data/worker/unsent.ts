@@ -3,12 +3,12 @@ import { upper } from '@/core/ids'
 import { ownsAnything } from '../owned'
 import { Tasks, type Row, type Table } from '../tables'
 import type { TaskDatabase } from './jobs'
-import { recordsOf } from './wholeTask'
+import { readRecorded } from './recorded'
 
 type TaskRow = Row<(typeof Tasks)['columns']>
 
 const holdsRecords = ownsAnything(Tasks as unknown as Table)
-const recorded = (database: TaskDatabase, { ID }: Pick<TaskRow, 'ID'>): string => JSON.stringify(recordsOf(database, String(ID)))
+const recorded = (database: TaskDatabase, { ID }: Pick<TaskRow, 'ID'>): string => JSON.stringify(readRecorded(database, String(ID)))
 
 /** A visit of which the practice doesn't have everything, and whose log-in sends the rest. */
 export interface UnsentVisit {

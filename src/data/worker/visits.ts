@@ -1,15 +1,15 @@
 import type { WallTime } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
-import type { DataEntryRecord, TaskFields, TaskRecord, TasksPayload } from '../contract/tasks'
+import type { TaskFields, TaskRecord, TasksPayload } from '../contract/tasks'
 import { editsOf } from '../fields'
 import type { InParts } from '../server'
-import { deletionWithOwned, moveWithOwned, ownsAnything } from '../owned'
+import { deletionWithOwned, moveOwned, ownsAnything } from '../owned'
 import type { Value } from '../statements'
-import { DataEntries, Tasks, type Row, type Table } from '../tables'
-import { ofNote, taskColumns, taskKey } from '../taskRow'
+import { Tasks, type Row, type Table } from '../tables'
+import { completedCopies, copiesIn, ofNote, taskColumns, taskKey } from '../taskRow'
 import { itemsOf } from './cut'
-import { storeNote } from './notes'
+import { newSince, readRecorded, storeRecorded, type Recorded } from './recorded'
 import type { TaskDatabase } from './jobs'
 
 // The user's tasks, as the practice sends them. (What the worker itself has to do is in `tasks.ts`.)
@@ -39,6 +39,8 @@ export interface MergedTasks {
   moved: Readonly<Record<string, string>>
   /** Tasks that the practice has deleted but whose records it doesn't have. */
   kept: string[]
+  /** Tasks that another device has completed, of those that are open on the screen or were complete here too. */
+  finished: string[]
 }
 
 /**
@@ -46,25 +48,27 @@ export interface MergedTasks {
  * if its task went to somebody else meanwhile, it gets a task of its own.
  */
 export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayload, 'Tasks'>, merge: TasksMerge): Generator<void, MergedTasks> {
-  const result = { changed: 0, moved: {} as Record<string, string>, kept: [] as string[] }
-  const move = (row: TaskRow): void => void (result.moved[row.ID as string] = giveOwnTask(database, row, merge))
+  const result = { changed: 0, moved: {} as Record<string, string>, kept: [] as string[], finished: [] as string[] }
+  const copiesOf = (key: string): string[] => payload.Copies?.[key] ?? []
+  const move = (row: TaskRow): void => void (result.moved[row.ID as string] = giveOwnTask(database, row, merge, copiesOf(String(row.ID))))
   const gone = new Set(merge.deleted.map((id) => upper(String(id))))
   for (const item of itemsOf(new Uint8Array(payload.Tasks))) {
     const task = JSON.parse(decoder.decode(item)) as TaskRecord
     if (gone.has(upper(String(task.ID))) || gone.has(upper(task.Brisvo))) continue
-    mergeTask(database, task, merge, move)
+    if (mergeTask(database, task, copiesOf(taskKey(task)), merge, move)) result.finished.push(taskKey(task))
     if (++result.changed % slice === 0) yield
   }
+  const holdsNews = (row: TaskRow): boolean => holdsUnsent(database, row, merge, copiesOf(String(row.ID)))
   for (const id of payload.ReassignedTasks ?? []) {
     for (const row of rowsNamed(database, id, merge.user)) {
-      if (holdsUnsent(database, row, merge)) move(row)
+      if (holdsNews(row)) move(row)
       else remove(database, row)
       result.changed++
     }
   }
   for (const id of payload.DeletedTasks ?? []) {
     for (const row of rowsNamed(database, id, merge.user)) {
-      if (holdsUnsent(database, row, merge)) result.kept.push(withdraw(database, row))
+      if (holdsNews(row)) result.kept.push(withdraw(database, row))
       else remove(database, row)
       result.changed++
     }
@@ -76,11 +80,26 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
 const rowsNamed = (database: TaskDatabase, id: string | number, user: string): TaskRow[] =>
   database.query<TaskRow>('SELECT * FROM Tasks WHERE TaskManagerID = ?1 AND (UPPER(TaskID) = ?2 OR ID = ?2)', [user, upper(String(id))])
 
-/** Somebody may have done the visit without recording anything else. */
-const holdsUnsent = (database: TaskDatabase, row: TaskRow, merge: TasksMerge): boolean => !row.SyncDate && (row.Complete === 'true' || holdsRecords(database, row, merge))
+/** The practice has the completed task as it is here, though its answer was lost. */
+const isTaken = (row: TaskRow, copies: string[]): boolean => row.Complete === 'true' && completedCopies(row.Copies, copies).includes(String(row.DateModified))
 
-const holdsRecords = (database: TaskDatabase, { ID }: TaskRow, { open }: TasksMerge): boolean =>
-  ID === open || database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [ID]).length > 0
+/** Somebody may have done the visit without recording anything else. */
+const holdsUnsent = (database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[]): boolean =>
+  !row.SyncDate && !isTaken(row, copies) && (row.Complete === 'true' || row.ID === merge.open || holdsRecords(database, row, copies))
+
+/** What was recorded when device and practice last had the same of an open task. */
+function sharedRecords({ Copies }: TaskRow, copies: string[]): Recorded | null {
+  const known = copiesIn(Copies)
+  const last = Object.keys(known).findLast((name) => copies.includes(name) && known[name] && typeof known[name] === 'object')
+  return last ? (known[last] as Recorded) : null
+}
+
+/** What came from the practice is the device's own only once it was changed here. */
+function holdsRecords(database: TaskDatabase, row: TaskRow, copies: string[]): boolean {
+  const shared = sharedRecords(row, copies)
+  if (shared) return JSON.stringify(readRecorded(database, String(row.ID))) !== JSON.stringify(shared)
+  return database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [row.ID]).length > 0
+}
 
 const remove = (database: TaskDatabase, { ID }: TaskRow): void => deletionWithOwned(table, String(ID)).forEach(({ sql, params }) => database.run(sql, params))
 
@@ -90,22 +109,46 @@ function withdraw(database: TaskDatabase, { ID }: TaskRow): string {
   return String(ID)
 }
 
-function mergeTask(database: TaskDatabase, incoming: TaskRecord, merge: TasksMerge, move: (row: TaskRow) => void): void {
+/** True when another device has completed a task that is open on the screen, or was complete here too. */
+function mergeTask(database: TaskDatabase, incoming: TaskRecord, copies: string[], merge: TasksMerge, move: (row: TaskRow) => void): boolean {
   const key = taskKey(incoming)
   const rows = database.query<TaskRow>('SELECT * FROM Tasks WHERE UPPER(TaskID) = ?1 OR ID = ?2 ORDER BY UPPER(TaskID) = ?1 DESC', [upper(String(incoming.ID)), key])
   const row = rows.find(({ TaskManagerID }) => TaskManagerID === merge.user)
   // Another user of this device had it before.
   const former = rows.find(({ ID }) => ID === key && ID !== row?.ID)
-  if (former) (holdsUnsent(database, former, merge) ? move : (one: TaskRow) => remove(database, one))(former)
+  if (former) (holdsUnsent(database, former, merge, copies) ? move : (one: TaskRow) => remove(database, one))(former)
 
-  if (!row) return add(database, key, incoming, merge)
-  const own = JSON.parse(row.Data) as TaskFields
-  const word = completionOf(row, incoming)
-  if (word === 'others' && holdsRecords(database, row, merge)) {
+  if (row) return meet(database, row, incoming, copies, merge, move)
+  add(database, key, incoming, copies, merge)
+  return false
+}
+
+/** The device has the task too. */
+function meet(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: TasksMerge, move: (row: TaskRow) => void): boolean {
+  const word = completionOf(row, incoming, copies)
+  if (word === 'others' && (sharedRecords(row, copies) || !holdsRecords(database, row, copies))) return takeOver(database, row, incoming, copies, merge)
+  if (word === 'others') {
     move(row)
-    return add(database, key, incoming, merge)
-  }
-  // What the practice holds is older: the device's state stays, and its next completion takes the earlier one's place.
+    add(database, taskKey(incoming), incoming, copies, merge)
+  } else update(database, row, incoming, word)
+  return false
+}
+
+/** Another device has completed it, and has all that lies here but for what was changed since. */
+function takeOver(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: TasksMerge): boolean {
+  const shared = sharedRecords(row, copies)
+  if (shared) moveNew(database, row, shared, merge)
+  const isCorrected = holdsRecords(database, row, copies)
+  if (!isCorrected) remove(database, row)
+  update(database, row, incoming, 'others')
+  if (isCorrected) sendAgain(database, row, merge)
+  return row.Complete === 'true' || row.ID === merge.open
+}
+
+/** The practice's word on a task that the device has. */
+function update(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, word: Word): void {
+  const own = JSON.parse(row.Data) as TaskFields
+  // What the practice holds is older: the device's state stays, and its next completion brings what has changed.
   const news = word === 'older' ? { ...incoming, Complete: own.Complete, DateTimeComplete: own.DateTimeComplete, SyncDate: null } : incoming
   // A report may have gone out while the completed task was on its way: the practice has still to hear of it.
   const unheard = [...(own.IsReported && !incoming.IsReported ? ['IsReported'] : []), ...Object.keys(JSON.parse(String(row.Edited ?? '{}')) as Edits).filter((part) => part.startsWith(ofNote))]
@@ -115,33 +158,54 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, merge: TasksMer
   if (word === 'current') task.Dirty = unheard.length > 0
   // What the practice has complete can't be opened here again.
   if (news.SyncDate) Object.assign(task, { Complete: news.Complete, DateTimeComplete: news.DateTimeComplete ?? task.DateTimeComplete })
+  // Of a visit on which other devices have recorded too, the practice sends what has become of it.
+  if (word === 'current' && !unheard.length && incoming.DataEntries) {
+    remove(database, row)
+    storeRecorded(database, String(row.ID), incoming, task.DateModified)
+  }
   put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited, Withdrawn: null })
 }
 
-/** Whose completed copy the practice holds: the device's as it is now, an older one of it, or somebody else's. */
-function completionOf(row: TaskRow, incoming: TaskRecord): 'none' | 'current' | 'older' | 'others' {
+/** New records go on in a task of their own. */
+function moveNew(database: TaskDatabase, row: TaskRow, shared: Recorded, merge: TasksMerge): void {
+  const added = newSince(shared, readRecorded(database, String(row.ID)))
+  if (!added) return
+  storeRecorded(database, putOwnTask(database, reopened(row), merge), added, merge.now)
+  // Its totals counted them too.
+  storeRecorded(database, String(row.ID), { DeliveryNotes: shared.DeliveryNotes }, merge.now)
+}
+
+/** The note of its own has to be finalised. */
+const reopened = ({ Data }: TaskRow): TaskFields => ({ ...(JSON.parse(Data) as TaskFields), Complete: false, DateTimeComplete: null })
+
+/** What was corrected or deleted here goes to the records that the practice has, at once. */
+function sendAgain(database: TaskDatabase, { ID }: TaskRow, { now }: TasksMerge): void {
+  const [row] = database.query<TaskRow>('SELECT * FROM Tasks WHERE ID = ?', [ID]) as [TaskRow]
+  const task: TaskFields = { ...(JSON.parse(row.Data) as TaskFields), SyncDate: null, IsServerCompletePending: false, DateModified: now, Dirty: true }
+  put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: now })
+}
+
+type Word = 'none' | 'current' | 'older' | 'others'
+
+/** Whose completed copy the practice holds: the device's as it is now, an older one of it, or only somebody else's. */
+function completionOf(row: TaskRow, incoming: TaskRecord, copies: string[]): Word {
   if (!incoming.SyncDate || row.SyncDate) return 'none'
-  const offered = Object.entries(JSON.parse(String(row.Offered ?? '{}')) as Record<string, string>)
-  const sent = offered.find(([completed]) => isSameMoment(completed, incoming.DateTimeComplete ?? ''))?.[1]
-  if (sent === row.DateModified) return 'current'
-  if (sent !== undefined) return 'older'
+  if (isTaken(row, copies)) return 'current'
+  if (completedCopies(row.Copies, copies).length) return 'older'
   // What the practice has accepted and not confirmed yet can only be the device's own.
   return (JSON.parse(row.Data) as TaskFields).IsServerCompletePending ? 'current' : 'others'
 }
 
-/** The practice may write a time with other digits, or round it. */
-const isSameMoment = (one: string, other: string): boolean => one === other || Math.abs(Date.parse(one) - Date.parse(other)) < 1000
-
 /** An open task may bring records along: the device was reset, or the vet goes on with another one. */
-function add(database: TaskDatabase, key: string, incoming: TaskRecord, { user, blank, now }: TasksMerge): void {
+function add(database: TaskDatabase, key: string, incoming: TaskRecord, copies: string[], { user, blank, now }: TasksMerge): void {
   const task = fill(blank, incoming)
   put(database, { ...taskColumns(task), TaskManagerID: user, ID: key, Data: JSON.stringify(task), DateModified: task.DateModified })
   if (incoming.SyncDate) return
-  for (const entry of (incoming.DataEntries ?? []) as DataEntryRecord[]) {
-    const { sql, params } = DataEntries.insertion([key, upper(entry.ID), JSON.stringify(entry), entry.DateTimeStamp])
-    database.run(sql, params)
-  }
-  if (incoming.DeliveryNotes) storeNote(database, key, incoming.DeliveryNotes, now)
+  storeRecorded(database, key, incoming, now)
+  if (!copies.length) return
+  const recorded = readRecorded(database, key)
+  const shared = Object.fromEntries(copies.map((name) => [name, name === copies.at(-1) ? recorded : null]))
+  database.run('UPDATE Tasks SET Copies = ?, Received = ? WHERE ID = ?', [JSON.stringify(shared), JSON.stringify(recorded), key])
 }
 
 function put(database: TaskDatabase, row: Readonly<Record<string, Value>>): void {
@@ -179,11 +243,25 @@ function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
 }
 
 /** What was recorded for a task that isn't the user's any more goes on in a new one. Gives its key. */
-function giveOwnTask(database: TaskDatabase, { ID, Data }: TaskRow, { mark, now }: TasksMerge): string {
+function giveOwnTask(database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[]): string {
+  const shared = sharedRecords(row, copies)
+  if (!shared) {
+    const key = putOwnTask(database, JSON.parse(row.Data) as TaskFields, merge)
+    for (const { sql, params } of moveOwned(table, String(row.ID), key)) database.run(sql, params)
+    remove(database, row)
+    return key
+  }
+  // The others are with whoever has the task now.
+  const changed = newSince(shared, readRecorded(database, String(row.ID)), true)
+  const key = putOwnTask(database, changed ? reopened(row) : (JSON.parse(row.Data) as TaskFields), merge)
+  if (changed) storeRecorded(database, key, changed, merge.now)
+  remove(database, row)
+  return key
+}
+
+function putOwnTask(database: TaskDatabase, before: TaskFields, { mark, now }: TasksMerge): string {
   const key = upper(newGuid())
-  const before = JSON.parse(Data) as TaskFields
   const task: TaskFields = { ...before, ID: key, Brisvo: key, Title: `(${mark}) ${before.Title}`, SyncDate: null, IsServerCompletePending: false, DateModified: now, Dirty: true }
-  for (const { sql, params } of moveWithOwned(table, String(ID), key)) database.run(sql, params)
   put(database, { ...taskColumns(task), TaskManagerID: upper(task.UserID), ID: key, Data: JSON.stringify(task), DateModified: now, Edited: editsOf() })
   return key
 }

@@ -1,14 +1,9 @@
-import type { DataEntryRecord, Envelope, TaskRecord } from '../contract/tasks'
-import { readNote } from './notes'
+import type { CopyName } from '../contract/actions'
+import type { Envelope, TaskRecord } from '../contract/tasks'
+import { newGuid } from '@/core/ids'
+import { copiesIn } from '../taskRow'
+import { readRecorded, type Recorded } from './recorded'
 import type { TaskDatabase } from './jobs'
-
-/** What lies beside a task's own record. Each kind that is recorded outside the entries adds its part. */
-const parts: Readonly<Record<string, (database: TaskDatabase, key: string) => unknown>> = {
-  DataEntries: (database, key) => database.query<{ Data: string }>('SELECT Data FROM DataEntries WHERE UPPER(TaskID) = ? AND json_valid(Data) ORDER BY rowid', [key]).map(({ Data }) => JSON.parse(Data) as DataEntryRecord),
-  DeliveryNotes: readNote,
-}
-
-export const recordsOf = (database: TaskDatabase, key: string): object => Object.fromEntries(Object.entries(parts).map(([name, read]) => [name, read(database, key)]))
 
 /** A task that goes up with all that was recorded, by its key. */
 export interface Going {
@@ -21,10 +16,24 @@ export interface Going {
  * screen's thread.
  */
 export function* encodeTasks(database: TaskDatabase, envelope: Envelope, going: readonly Going[], fields: Readonly<Record<string, string>>): Generator<void, ArrayBuffer> {
-  const Tasks = going.map(({ key, task }) => ({ ...task, ...recordsOf(database, key) }))
+  const copies: Record<string, CopyName> = {}
+  const Tasks = going.map((one) => {
+    const recorded = readRecorded(database, one.key)
+    copies[one.key] = nameCopy(database, one, recorded)
+    return { ...one.task, ...recorded }
+  })
   yield
   const taskList = encodeURIComponent(JSON.stringify({ ...envelope, Tasks }))
   yield
-  const body = Object.entries({ taskList, ...fields }).map(([name, value]) => `${name}=${encodeURIComponent(value)}`)
+  const body = Object.entries({ taskList, copies: encodeURIComponent(JSON.stringify(copies)), ...fields }).map(([name, value]) => `${name}=${encodeURIComponent(value)}`)
   return new TextEncoder().encode(body.join('&')).buffer
+}
+
+/** Noted before the copy goes, because its answer may be lost: what the practice has can then be told from what others have recorded. */
+function nameCopy(database: TaskDatabase, { key, task: { Complete, DateModified } }: Going, recorded: Recorded): CopyName {
+  const [row] = database.query<{ Copies: string | null }>('SELECT Copies FROM Tasks WHERE ID = ?', [key])
+  const before = copiesIn(row?.Copies)
+  const name = newGuid()
+  database.run('UPDATE Tasks SET Copies = ? WHERE ID = ?', [JSON.stringify({ ...before, [name]: Complete ? DateModified : recorded }), key])
+  return { name, follows: Object.keys(before) }
 }

@@ -123,7 +123,7 @@ test('a visit stays reported when the practice’s older copy comes, and the pra
   const { Brisvo } = taskModel.value!
   await emailDataReport(letter)
   const older = { ID: 7, Brisvo, UserID: 'vet', ClientID: 'HILL', Title: 'Routine visit', IsReported: false }
-  const receive = () => tasksDownload.store({ DeletedTasks: [], ReassignedTasks: [], Tasks: new TextEncoder().encode(JSON.stringify([older])).buffer } as never, null)
+  const receive = () => tasksDownload.store({ DeletedTasks: [], ReassignedTasks: [], Copies: { [taskModel.value!.getID()]: ['copy'] }, Tasks: new TextEncoder().encode(JSON.stringify([older])).buffer } as never, null)
   await receive()
   // Once the practice has the edit, only the merge keeps it.
   await write([{ sql: "UPDATE Tasks SET Edited = '{}', Dirty = 'false'", params: [] }], '')
@@ -131,7 +131,7 @@ test('a visit stays reported when the practice’s older copy comes, and the pra
   expect((await _getTaskModel(Brisvo))!.IsReported).toBe(true)
 
   // Sent after the visit had gone, and before its confirmation.
-  await write([{ sql: "UPDATE Tasks SET Offered = json_object('2027-01-05T10:00', DateModified)", params: [] }], '')
+  await write([{ sql: "UPDATE Tasks SET Complete = 'true', Copies = json_object('copy', DateModified)", params: [] }], '')
   Object.assign(older, { Complete: true, DateTimeComplete: '2027-01-05T10:00', SyncDate: '2027-01-05T10:01' })
   await receive()
   const [task] = await read<{ Dirty: string; Edited: string }>('SELECT Dirty, Edited FROM Tasks')

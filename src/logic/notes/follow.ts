@@ -15,6 +15,7 @@ import { changes, freeze } from '@/models/notes/store'
 import type { DataEntry } from '@/models/tasks/DataEntry'
 import { syncAndGetUserDetails } from '@/models/tasks/downloads'
 import { followEntries, inTaskTurn, type EntryChange } from '@/models/tasks/entries'
+import { goOnAlone } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypeNames } from '@/static/forms'
 import { applicationsIn, formOf, treatingOf } from '../entries/forms'
@@ -110,8 +111,11 @@ async function saveNote(task: Task, note: Note, text = ''): Promise<void> {
 /** Every edit of a note is a function of it. It counts once it is on disk. */
 export const editNote = (task: Task, edit: (note: Note) => Note, text?: string): Promise<void> =>
   inTaskTurn(async () => {
-    const note = task.Note && edit(task.Note)
-    if (note && note !== task.Note) await saveNote(task, note, text)
+    if (!task.Note) return
+    const { ProcessMode } = task.Note.header
+    const before = (await goOnAlone(task)) ? newNote({ ProcessMode }) : task.Note
+    const note = edit(before)
+    if (note !== before) await saveNote(task, note, text)
   })
 
 /** The task's note, made of everything recorded so far when there is none yet, and with what could not be worked out before. Null where notes are of another kind. */

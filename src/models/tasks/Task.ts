@@ -11,7 +11,7 @@ import { TamselClient } from '../clients/current'
 import type { Note } from '../notes/note'
 import type { DataEntry } from './DataEntry'
 import { withEntries } from './homes'
-import { colourOf, estimatedEnd, IncrementDisplay, type TaskState } from './state'
+import { colourOf, estimatedEnd, IncrementDisplay, type RecordCounts, type TaskState } from './state'
 
 /** A visit to a client; in the farm edition an event on the farm. The open one also holds what was recorded on it. */
 export class Task extends Model implements TaskFields, TaskState {
@@ -67,12 +67,13 @@ export class Task extends Model implements TaskFields, TaskState {
   /** What was recorded, in the order in which it came. */
   DataEntries: readonly DataEntry[] = []
   /** How much lies in the task's tables beside these. */
-  otherRecords: TaskState['counts'] = { _DataEntries: 0, _VetTech: 0, _ExamTreat: 0, _SyndromicCases: 0, _Udder: 0, _LabTest: 0, _DeliveryNotes: 0, _NewDeliveryNotes: 0 }
+  otherRecords: RecordCounts = { _DataEntries: 0, _VetTech: 0, _ExamTreat: 0, _SyndromicCases: 0, _Udder: 0, _LabTest: 0, _DeliveryNotes: 0, _NewDeliveryNotes: 0 }
+  lastRecorded: WallTime | null = null
   Client: Client | null = null
   /** What was delivered and is to be charged. */
   Note: Note | null = null
 
-  readonly counts = derived((): TaskState['counts'] => ({ ...withEntries(this.otherRecords, this.DataEntries), _LastRecorded: this.DataEntries.map(({ DateTimeStamp }) => DateTimeStamp).sort().at(-1) ?? this.otherRecords._LastRecorded }))
+  readonly counts = derived((): RecordCounts => withEntries(this.otherRecords, this.DataEntries))
   readonly Colour = derived(() => colourOf(this))
 
   constructor(stored?: Partial<TaskRecord> | null) {

@@ -4,7 +4,6 @@ import type { Edits } from '@/core/edits'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { session } from '@/core/session'
 import { libraryCulture } from '@/core/texts'
-import type { Offered } from '@/data/contract/actions'
 import type { TaskRecord } from '@/data/contract/tasks'
 import { download, fetchKind, registerOutgoing } from '@/data/exchange'
 import { drain, waitingRows, type Selection } from '@/data/outbox'
@@ -36,10 +35,9 @@ export const completedTasks = registerOutgoing<TaskRow>({
   news: () => fetchKind(tasksDownload),
   ...waitingRows(Tasks, ready),
   async send([row]) {
-    await write([offering(row!)], '')
     const task = await taskToSend(row!)
     tryAddBreadcrumb('SyncAllCompleted', task.getID())
-    await whileInFlight(task.getID(), async () => postEncoded('SyncAllCompleted', await encoded([task], { [task.getID()]: editsOf(row!) }, offeredBefore(row!))))
+    await whileInFlight(task.getID(), async () => postEncoded('SyncAllCompleted', await encoded([task], { [task.getID()]: editsOf(row!) })))
   },
   async accepted([row]) {
     await write([pendingMark(row!)], '')
@@ -53,23 +51,12 @@ export const completedTasks = registerOutgoing<TaskRow>({
 
 const editsOf = ({ Edited }: TaskRow): Edits => JSON.parse(String(Edited ?? '{}')) as Edits
 
-function offeredBefore({ ID, Offered }: TaskRow): { offered: string } {
-  const offered: Offered = { [String(ID)]: Object.keys(JSON.parse(String(Offered ?? '{}')) as object) }
-  return { offered: encodeURIComponent(JSON.stringify(offered)) }
-}
-
 /** The body of an upload of whole tasks. Plain data goes to the worker, which adds what was recorded. */
 export function encoded(tasks: readonly Task[], edits: Record<string, Edits>, more: Record<string, string> = {}): Promise<ArrayBuffer> {
   const going = tasks.map((task) => ({ key: task.getID(), task: JSON.parse(JSON.stringify(task.completed())) as TaskRecord }))
   const fields = { edits: encodeURIComponent(JSON.stringify(edits)), userID: session.currentUser, isBrisvo: String(session.isBrisvo), culture: libraryCulture(), ...more }
   return work('encodeTasks', envelope({ UserID: session.currentUser }), going, fields)
 }
-
-/** Before it goes, because its answer may be lost: what comes back later can then be told from somebody else's completion. */
-const offering = ({ ID, Data, DateModified }: TaskRow): Statement => ({
-  sql: "UPDATE Tasks SET Offered = json_patch(coalesce(Offered, '{}'), json_object(?, ?)) WHERE ID = ?",
-  params: [(JSON.parse(Data) as TaskRecord).DateTimeComplete ?? '', DateModified, ID],
-})
 
 /** Not when a report has gone out meanwhile: the visit goes again with it. */
 const pendingMark = ({ ID, DateModified, Edited }: TaskRow): Statement => ({

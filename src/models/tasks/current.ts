@@ -6,5 +6,8 @@ import type { Task } from './Task'
 /** The open task, with everything that was recorded on it; null while none is open. */
 export const taskModel = shallowRef<Task | null>(null)
 
+/** Open tasks that another device has completed, with what they held when this one heard of it. What is saved after that goes on in a task of its own. */
+export const finishedElsewhere = new WeakMap<Task, Pick<Task, 'DataEntries' | 'Note'>>()
+
 openVisit.now = () => taskModel.value
 openClientTask.client = () => taskModel.value?.Client ?? null

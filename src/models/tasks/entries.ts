@@ -10,7 +10,7 @@ import type { Note } from '../notes/note'
 import type { DataEntry } from './DataEntry'
 import { deletion, storing } from './homes'
 import { completesItself, isOpenForChanges, takesRecords } from './state'
-import { beginAnew, changeTask } from './store'
+import { beginAnew, changeTask, goOnAlone } from './store'
 import type { Task } from './Task'
 
 /** An entry that is added (`before` is missing), corrected, or deleted (`after` is missing). */
@@ -40,6 +40,7 @@ export const inTaskTurn = <T>(work: () => Promise<T>): Promise<T> => inTurn('ent
 export const changeEntries = (task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> => inTaskTurn(() => store(task, changes, editNote))
 
 async function store(task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
+  if (await goOnAlone(task)) return store(task, changes.flatMap(({ after }) => (after ? [{ after }] : [])), editNote)
   if (completesItself() && !takesRecords(task) && changes.every(({ before }) => !before)) await beginAnew(task)
   if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
   // Whoever deleted it meanwhile meant it: a correction must not bring it back unseen.

@@ -1,11 +1,11 @@
-import { watch } from 'vue'
+import { toRaw, watch } from 'vue'
 import { localText, readDate } from '@/core/dates'
-import { tell } from '@/core/dialogs'
+import { tell, toast } from '@/core/dialogs'
 import type { Edits } from '@/core/edits'
 import { BrisvoErrorHandler, RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
-import { libraryCulture, res } from '@/core/texts'
+import { format, libraryCulture, res } from '@/core/texts'
 import type { DeliveryNoteRecord, TaskFields, TaskRecord, TasksPayload } from '@/data/contract/tasks'
 import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
 import { editsAccepted } from '@/data/fields'
@@ -14,17 +14,17 @@ import { moveOwned, ownsAnything } from '@/data/owned'
 import { post, postInParts, type InParts } from '@/data/server'
 import { work, write, type Statement } from '@/data/store'
 import { Tasks, type Table } from '@/data/tables'
-import { ofNote } from '@/data/taskRow'
+import { completedCopies, ofNote } from '@/data/taskRow'
 import { tasksChanged } from '@/data/tasks'
 import { settings } from '@/data/user/settings'
 import { fetchMissingHerds } from '../clients/animalExchange'
 import { headerInsertion, loadNote } from '../notes/store'
-import { taskModel } from './current'
+import { finishedElsewhere, taskModel } from './current'
 import { inTaskTurn } from './entries'
 import { closeTask } from './open'
 import { followClient, hostOf } from './otherClient'
 import { taskToSend, type TaskRow } from './sending'
-import { _getTaskModel, tasksWereStored } from './store'
+import { _getTaskModel, goOnAlone, tasksWereStored } from './store'
 import { Task } from './Task'
 import { envelope } from '../user/envelope'
 import { viewModel } from '../user/TaskManager'
@@ -44,24 +44,35 @@ export const tasksDownload = registerIncoming<InParts<TasksPayload, 'Tasks'>>({
   fetch: (since) => postInParts('GetTasks', { since }, ['Tasks']),
   fromLogin: ({ MyTasks }) => MyTasks,
   async store(payload) {
+    const open = taskModel.value
+    const held = open && { DataEntries: open.DataEntries, Note: open.Note }
     const merged = await work('mergeTasks', payload, {
       user: session.currentUser,
       deleted: [...viewModel.DeletedTasks],
-      open: taskModel.value?.getID() ?? null,
+      open: open?.getID() ?? null,
       blank: blankTask(),
       mark: res.OriginalTaskReassigned,
       now: localText(),
     })
+    if (open && merged.finished.includes(open.getID())) finishedElsewhere.set(toRaw(open), held!)
     for (const key of merged.kept) tryAddBreadcrumb('BrisvoAttemptedDeleteTask', key)
     for (const [from, to] of Object.entries(merged.moved)) tryAddBreadcrumb('Reassign Task', `${from} ${to}`)
     await tasksWereStored()
     await refreshOpenTask(merged.moved)
+    if (open) await inTaskTurn(() => keepLateRecords(open))
+    for (const key of merged.finished) toast.info(format(res.FORMATO0FORMATCWasCompletedOnAnotherDevice, (await _getTaskModel(key))?.Title ?? ''))
     void fetchMissingHerds().catch(RecordError)
   },
 })
 
 /** As plain data, for the worker. */
 const blankTask = (): TaskFields => ({ ...(JSON.parse(new Task({})._JSONify()) as TaskFields), ScheduledStartDate: '' })
+
+/** What was saved into a task while the device was hearing that another one has completed it. */
+async function keepLateRecords(task: Task): Promise<void> {
+  const held = finishedElsewhere.get(toRaw(task))
+  if (held && (task.DataEntries !== held.DataEntries || task.Note !== held.Note)) await goOnAlone(task)
+}
 
 /** Brings the open task to what is stored. `moved`: new keys by the old ones. */
 export async function refreshOpenTask(moved: Readonly<Record<string, string>> = {}): Promise<void> {
@@ -122,7 +133,7 @@ export const changedTasks = registerOutgoing<TaskRow>({
   },
   async accepted([row]) {
     // A practice that has an earlier completion, whose answer was lost, ignores this copy: the edits go again with the next one.
-    const taken = row!.Offered ? [clean(row!)] : editsAccepted(table, row!)
+    const taken = completedCopies(row!.Copies).length ? [clean(row!)] : editsAccepted(table, row!)
     await write([...taken, ...(row!.TaskManagerID === session.currentUser ? [] : [release(row!)])], '')
     await tasksWereStored()
   },
@@ -150,6 +161,9 @@ const release = ({ ID }: TaskRow): Statement => ({
   params: [ID],
 })
 
+/** Tasks that the practice has kept, because it knows more of them than the device on which they were deleted. */
+let kept: (string | number)[] = []
+
 /** Tasks that were deleted here, all in one request. */
 export const deletedTasks = registerOutgoing({
   operation: 'DeletedTasks',
@@ -157,11 +171,22 @@ export const deletedTasks = registerOutgoing({
   text: 'SyncingTasks',
   turn,
   next: async () => viewModel.DeletedTasks.map((ID) => ({ ID, DateModified: null })),
-  send: (rows) => post('SyncAllCompleted', { taskList: envelope({ UserID: session.currentUser, DeletedTasks: idsOf(rows) }), userID: session.currentUser, culture: libraryCulture() }),
+  async send(rows) {
+    const taskList = envelope({ UserID: session.currentUser, DeletedTasks: idsOf(rows) })
+    const { KeptTasks = [] } = await post('SyncAllCompleted', { taskList, known: viewModel.DeletedCopies, userID: session.currentUser, culture: libraryCulture() })
+    kept = KeptTasks
+  },
   async accepted(rows) {
     const sent = idsOf(rows)
     viewModel.DeletedTasks = viewModel.DeletedTasks.filter((id) => !sent.includes(id))
+    viewModel.DeletedCopies = Object.fromEntries(Object.entries(viewModel.DeletedCopies).filter(([id]) => viewModel.DeletedTasks.some((left) => String(left) === id)))
     await viewModel.save()
+  },
+  async finished() {
+    if (!kept.length) return
+    await download(tasksDownload)
+    const back = await Promise.all(kept.splice(0).map(_getTaskModel))
+    for (const task of back) if (task) void tell(format(res.FORMATO0FORMATCWasNotDeletedAnotherDeviceHasRecordedMoreOnIt, task.Title), res.OK)
   },
   count: async () => viewModel.DeletedTasks.length,
 })

@@ -26,8 +26,9 @@ type Dated = Pick<TaskFields, 'Unscheduled' | 'OverdueDateTime' | 'ScheduledStar
 type Sent = Pick<TaskFields, 'ID' | 'Brisvo' | 'SyncDate' | 'IsServerCompletePending'>
 
 export interface TaskState extends Dated, Sent, Pick<TaskFields, 'Complete' | 'DateTimeComplete' | 'DateModified'> {
-  /** And when something was recorded last. */
-  counts: RecordCounts & { _LastRecorded?: WallTime | null }
+  counts: RecordCounts
+  /** When something was recorded last, as the device knew it when it read the task. */
+  lastRecorded: WallTime | null
   /** Of the client, once the device has them. */
   herd: { Animals: number; LastGetAnimals: WallTime | null } | null
 }
@@ -105,8 +106,8 @@ export function colourOf(task: TaskState): string {
 }
 
 /** Recorded data that nobody has completed for so long were probably forgotten. */
-function isStale({ DateModified, counts: { _LastRecorded } }: TaskState): boolean {
-  const last = _LastRecorded && _LastRecorded > DateModified ? _LastRecorded : DateModified
+function isStale({ DateModified, lastRecorded }: TaskState): boolean {
+  const last = lastRecorded && lastRecorded > DateModified ? lastRecorded : DateModified
   return dayjs().diff(last, 'hour', true) >= (session.isBrisvo || !settings?.AutoSync ? 12 : 24)
 }
 

@@ -1,20 +1,21 @@
+import { toRaw } from 'vue'
 import { dayjs, localText, type WallTime } from '@/core/dates'
 import { changedParts } from '@/core/edits'
 import { tryAddBreadcrumb } from '@/core/errors'
-import { upper } from '@/core/ids'
+import { newGuid, upper } from '@/core/ids'
 import { res } from '@/core/texts'
 import { session } from '@/core/session'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { editRecord, editsOf } from '@/data/fields'
-import { readWithOwned, deletionWithOwned } from '@/data/owned'
+import { deletionWithOwned, moveOwned, readWithOwned } from '@/data/owned'
 import { Batch, inBatch, read, write, type Value } from '@/data/store'
 import { DataEntries, Tasks, type Table } from '@/data/tables'
 import { countRecords, tasksChanged } from '@/data/tasks'
-import { ofNote, taskColumns } from '@/data/taskRow'
+import { copiesIn, ofNote, taskColumns } from '@/data/taskRow'
 import { platform } from '@/platform'
 import { _getClient } from '../clients/store'
-import { loadNote } from '../notes/store'
-import { taskModel } from './current'
+import { changes as noteChanges, loadNote } from '../notes/store'
+import { finishedElsewhere, taskModel } from './current'
 import { storedEntry } from './DataEntry'
 import { loadFromHomes, withEntries } from './homes'
 import { completesItself, TaskCompleteInFlightDate } from './state'
@@ -30,12 +31,11 @@ export async function _getTaskModel(id: string | number): Promise<Task | null> {
   const [row] = await read<{ ID: string; Data: string }>('SELECT ID, Data FROM Tasks WHERE ID = ?1 OR UPPER(TaskID) = ?1 ORDER BY TaskManagerID = ?2 DESC LIMIT 1', [upper(String(id)), session.currentUser])
   if (!row) return null
   const task = new Task(JSON.parse(row.Data) as TaskRecord)
-  const [entries, counts, client, note] = await Promise.all([DataEntries.load(row.ID), countRecords(row.ID), task.ClientID ? _getClient(task.ClientID) : null, loadNote(row.ID)])
+  const [entries, { counts, lastRecorded }, client, note] = await Promise.all([DataEntries.load(row.ID), countRecords(row.ID), task.ClientID ? _getClient(task.ClientID) : null, loadNote(row.ID)])
   const elsewhere = await loadFromHomes(task)
   task.DataEntries = [...entries.reverse().flatMap(({ Data }) => storedEntry(Data)), ...elsewhere]
   task.otherRecords = withEntries({ ...counts, _DataEntries: 0 }, elsewhere, -1)
-  task.Client = client
-  task.Note = note
+  Object.assign(task, { lastRecorded, Client: client, Note: note })
   return task
 }
 
@@ -65,6 +65,25 @@ export async function beginAnew(task: Task): Promise<void> {
   const event = Object.assign(new Task(), { Title, HoldingIDs })
   await addTask(event)
   Object.assign(task, event.stored(), { DataEntries: [], Note: null, otherRecords: event.otherRecords })
+}
+
+/** What is saved into a visit that another device has completed meanwhile lies on one of its own, which is then the open one. */
+export async function goOnAlone(task: Task): Promise<boolean> {
+  const before = finishedElsewhere.get(toRaw(task))
+  if (!before) return false
+  const ID = newGuid()
+  const own = new Task({
+    ...task.stored(), ID, Brisvo: ID, Title: `(${res.OriginalTaskReassigned}) ${task.Title}`, Complete: false, DateTimeComplete: null, SyncDate: null, IsServerCompletePending: false,
+    IsReported: false, DateModified: localText(), Dirty: true,
+  })
+  // Saved while the device was just hearing of it.
+  const late = task.DataEntries.filter((entry) => !before.DataEntries.includes(entry))
+  const Note = task.Note && task.Note !== before.Note ? { ...task.Note, header: { ...task.Note.header, PrescriptionNo: null } } : null
+  await write([insertionOf(own), ...(late.length ? moveOwned(table, task.getID(), own.getID()) : []), ...(Note ? noteChanges(own.getID(), null, Note) : [])])
+  finishedElsewhere.delete(toRaw(task))
+  Object.assign(task, own.stored(), { DataEntries: late, Note, otherRecords: own.otherRecords })
+  await tasksWereStored()
+  return true
 }
 
 function insertionOf(task: Task) {
@@ -117,10 +136,12 @@ export function markReported(task: Task, batch: Batch, noted: readonly string[] 
 /** Deletes a task with everything on it. Support can bring it back from the user's file of deleted tasks. */
 export async function deleteTask(task: Task): Promise<void> {
   const key = task.getID()
+  const row = await Tasks.find([key])
   const archived = JSON.stringify(await readWithOwned(table, key))
   await platform.files.append(`Delete_${session.currentUser}`, `${archived}\n`).catch(() => {})
   // First in memory: whoever saves the user's row meanwhile writes it along.
   viewModel.DeletedTasks = [...viewModel.DeletedTasks, task.ID]
+  viewModel.DeletedCopies = { ...viewModel.DeletedCopies, [task.ID]: Object.keys(copiesIn(row?.Copies)) }
   try {
     await inBatch(res.Deleting, (batch) => {
       for (const statement of deletionWithOwned(table, key)) batch.add(statement)

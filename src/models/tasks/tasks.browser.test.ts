@@ -4,6 +4,7 @@ import { speaker } from '@/core/dialogs'
 import type { Edits } from '@/core/edits'
 import { session } from '@/core/session'
 import { pause } from '@/core/values'
+import type { CopyName } from '@/data/contract/actions'
 import type { TaskRecord } from '@/data/contract/tasks'
 import { loadUserData } from '@/data/exchange'
 import { openStore } from '@/data/opening'
@@ -11,6 +12,7 @@ import { drain, sendAfter } from '@/data/outbox'
 import { refusals } from '@/data/refusals'
 import { read, write } from '@/data/store'
 import { DataEntries, DeliveryNote, DeliveryNote_Products, NewDeliveryNote_Product, tables, type Table } from '@/data/tables'
+import { taskKey } from '@/data/taskRow'
 import { taskOverview, tasksBetween } from '@/data/tasks'
 import { _getPermissions } from '@/data/user/permissions'
 import { settings, SettingsModel, useSettings } from '@/data/user/settings'
@@ -34,6 +36,8 @@ interface Upload {
   tasks: TaskRecord[]
   deleted: (string | number)[]
   edits: Record<string, Edits>
+  copies: Record<string, CopyName>
+  known: Record<string, string[]>
 }
 
 let uploads: Upload[] = []
@@ -42,7 +46,12 @@ let isAnswerLost = false
 /** The line breaks once this action is answered. */
 let last = ''
 /** What the practice answers to a download. */
-let news: Partial<Record<'Tasks' | 'DeletedTasks' | 'ReassignedTasks', unknown[]>> = {}
+let news: Partial<Record<'Tasks' | 'DeletedTasks' | 'ReassignedTasks' | 'KeptTasks', unknown[]>> & { Copies?: Record<string, string[]> } = {}
+
+/** Of the completed tasks that went up, by their time of completion. */
+const copyNames = new Map<unknown, string>()
+const copiesOf = (tasks: readonly unknown[] = []) =>
+  Object.fromEntries((tasks as TaskRecord[]).flatMap((task) => (copyNames.has(task.DateTimeComplete) ? [[taskKey(task), [copyNames.get(task.DateTimeComplete)]]] : [])))
 
 const decoded = (body: URLSearchParams, field: string) => JSON.parse(decodeURIComponent(body.get(field) || 'null')) as never
 
@@ -67,17 +76,19 @@ beforeEach(async () => {
     const action = String(address).split('/').at(-1)!
     const body = new URLSearchParams(await new Response(request!.body).text())
     const list = decoded(body, 'taskList') as { Tasks: TaskRecord[]; DeletedTasks: [] } | null
-    if (action !== 'GetTasks') uploads.push({ action, tasks: list?.Tasks ?? decoded(body, 'tasks') ?? [], deleted: list?.DeletedTasks ?? [], edits: decoded(body, 'edits') })
+    if (action !== 'GetTasks') uploads.push({ action, tasks: list?.Tasks ?? decoded(body, 'tasks') ?? [], deleted: list?.DeletedTasks ?? [], edits: decoded(body, 'edits'), copies: decoded(body, 'copies'), known: decoded(body, 'known') })
+    const copies = decoded(body, 'copies') as Record<string, CopyName> | null
+    for (const task of list?.Tasks ?? []) if (copies) copyNames.set(task.DateTimeComplete, copies[taskKey(task)]!.name)
     if (isAnswerLost && action !== 'GetTasks') throw new TypeError('lost')
     if (action === last) online = false
-    return Response.json({ practice: 1, accepted: true, time: '2027-02-01T00:00:00.000Z', Tasks: [], DeletedTasks: [], ReassignedTasks: [], ...news })
+    return Response.json({ practice: 1, accepted: true, time: '2027-02-01T00:00:00.000Z', Tasks: [], DeletedTasks: [], ReassignedTasks: [], Copies: copiesOf(news.Tasks), ...news })
   })
 })
 afterEach(() => void vi.restoreAllMocks())
 
 const visit = (ID: number, more: Partial<TaskRecord> = {}): TaskRecord =>
   ({ ID, Brisvo: `g${ID}`, UserID: 'vet', ClientID: 'c', Title: 'Visit', Notes: '', ScheduledStartDate: '2027-01-05T09:00:00.0000000', Complete: false, SyncDate: null, ...more })
-const receive = ({ Tasks = [], ...gone }: typeof news) => tasksDownload.store({ DeletedTasks: [], ReassignedTasks: [], ...gone, Tasks: new TextEncoder().encode(JSON.stringify(Tasks)).buffer } as never, null)
+const receive = ({ Tasks = [], ...gone }: typeof news) => tasksDownload.store({ DeletedTasks: [], ReassignedTasks: [], Copies: copiesOf(Tasks), ...gone, Tasks: new TextEncoder().encode(JSON.stringify(Tasks)).buffer } as never, null)
 const keys = async () => (await read<{ ID: string }>('SELECT ID FROM Tasks ORDER BY ID')).map(({ ID }) => ID)
 const note = (text: string) => dataEntry(0, { UID: '', ID: '372', toPayload: () => JSON.stringify({ Notes: text }) })
 const entriesOf = async (key: string) => (await _getTaskModel(key))!.DataEntries.map(({ Payload }) => Payload)
@@ -365,6 +376,66 @@ test('a visit completed without a network and opened again goes up open', async 
 test('an open task that is new to the device brings its records along', async () => {
   await receive({ Tasks: [visit(1, { DataEntries: [note('from the tablet')] })] })
   expect(await entriesOf('G1')).toEqual(['{"Notes":"from the tablet"}'])
+})
+
+/** As the practice gives a visit back that another device has completed. */
+const completedElsewhere = (ID: number) => visit(ID, { Complete: true, DateTimeComplete: '2027-01-05T10:30:00.0000000', SyncDate: '2027-01-05T11:00:00.0000000' })
+
+test('what another device has completed is taken over, and what an open form saves after that is kept', async () => {
+  const told = vi.spyOn(speaker, 'toast')
+  await receive({ Tasks: [visit(1), visit(2), visit(3)] })
+  await complete((await _getTaskModel(1))!, 10)
+  const open = (taskModel.value = (await _getTaskModel(2))!)
+  await receive({ Tasks: [1, 2, 3].map(completedElsewhere) })
+  expect([await keys(), open.SyncDate, told.mock.calls.length]).toEqual([['G1', 'G2', 'G3'], '2027-01-05T11:00:00.0000000', 2])
+
+  for (const text of ['a', 'b']) await changeEntries(open, [{ after: note(text) }])
+  expect([(await keys()).length, await entriesOf('G2'), await entriesOf(open.getID())]).toEqual([4, [], ['{"Notes":"a"}', '{"Notes":"b"}']])
+
+  // Before, while and after the device hears of it.
+  for (const wait of [0, 2, 5, 10, 20]) {
+    const ID = 10 + wait
+    await receive({ Tasks: [visit(ID)] })
+    const form = (taskModel.value = (await _getTaskModel(ID))!)
+    const receiving = receive({ Tasks: [completedElsewhere(ID)] })
+    await pause(wait)
+    await changeEntries(form, [{ after: note('just now') }])
+    await receiving
+    expect([await entriesOf(`G${ID}`), await entriesOf(form.getID()), form.DataEntries.length]).toEqual([[], ['{"Notes":"just now"}'], 1])
+  }
+})
+
+test('records that came from the practice go back only as far as they were changed', async () => {
+  const [cow, calf] = [note('cow'), note('calf')]
+  const named = (...names: string[]) => ({ Copies: Object.fromEntries([1, 2, 3].map((ID) => [`G${ID}`, names])) })
+  // One entry has one visit.
+  const ofVisit = (entry: typeof cow, ID: number) => ({ ...entry, ID: `${entry.ID}-${ID}` })
+  await receive({ Tasks: [1, 2, 3].map((ID) => visit(ID, { DataEntries: [ofVisit(cow, ID), ofVisit(calf, ID)] })), ...named('reset') })
+  const change = async (ID: number, corrected?: string) => {
+    const task = (await _getTaskModel(ID))!
+    const [before, other] = task.DataEntries
+    await changeEntries(task, corrected ? [{ before, after: { ...before!, Payload: corrected } }, { before: other }] : [{ after: note('new') }])
+  }
+  await change(2, '{"Notes":"bull"}')
+  await change(3)
+  await receive({ Tasks: [1, 2, 3].map(completedElsewhere), ...named('reset', 'phone') })
+
+  const own = (await keys()).find((key) => !/^G\d$/.test(key))!
+  expect([(await keys()).length, await entriesOf(own)]).toEqual([4, ['{"Notes":"new"}']])
+  online = true
+  await drain(completedTasks)
+  expect(uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [task], copies }) => [task!.ID, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G2!.follows])).toEqual([[2, ['{"Notes":"bull"}'], ['reset']]])
+})
+
+test('a visit that another device knows better comes back after it was deleted, and the vet is told', async () => {
+  await receive({ Tasks: [visit(1)], Copies: { G1: ['reset'] } })
+  const told = vi.spyOn(speaker, 'ask')
+  await deleteTask((await _getTaskModel(1))!)
+  online = true
+  news = { Tasks: [completedElsewhere(1)], KeptTasks: [1] }
+  await drain(deletedTasks)
+  await expect.poll(() => told.mock.calls.length).toBe(1)
+  expect([uploads[0]!.known, await keys(), viewModel.DeletedCopies]).toEqual([{ 1: ['reset'] }, ['G1'], {}])
 })
 
 test('the first screen knows what today holds and what is late, whenever that was written down', async () => {

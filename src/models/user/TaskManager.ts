@@ -39,6 +39,8 @@ export class TaskManager extends Model {
   Errors: ErrorRecord[] = []
   /** Tasks deleted on the device, which the practice doesn't know yet. */
   DeletedTasks: (number | string)[] = []
+  /** The copies of these that the device had sent or received, by their IDs: it deletes what it knows, and nothing else. */
+  DeletedCopies: Record<string, string[]> = {}
   Alerts: AlertRecord[] = []
   FarmEvents: ({ ID: string } & Record<string, unknown>)[] = []
   Absences: AbsenceRecord[] = []
@@ -151,7 +153,7 @@ export const defaultType = (): number => (session.isBrisvo ? userType.Vet : user
 
 const loadedFields = [
   'ID', 'Version', 'OfficeEmails', 'BranchID', 'SubAccountRequired', 'MapUnchargedTreatments', 'PracticeID', 'UserID', 'Username', 'FullName', 'OfficialVetID', 'Device',
-  'UserType', 'Emails', 'DateModified', 'PrescriptionPrefix', 'PrescriptionRev', 'DeletedTasks', 'Territories', 'FavouriteLocation', 'FavouriteLocationID', 'InStockSaved',
+  'UserType', 'Emails', 'DateModified', 'PrescriptionPrefix', 'PrescriptionRev', 'DeletedTasks', 'DeletedCopies', 'Territories', 'FavouriteLocation', 'FavouriteLocationID', 'InStockSaved',
   'UnexpiredStockSaved', 'SameProductAsBranch', 'TaskCat', 'TaskOrder', 'TaskView', 'LastSync', 'LastSaved',
 ] as const satisfies (keyof TaskManager)[]
 
