@@ -15,7 +15,7 @@ import { findDataEntry } from '@/models/tasks/entries'
 import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type Recorded } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import { useClaim } from './claim'
-import { removeEntry, type AnimalEntryForm } from './forms'
+import { removeEntry, type AnimalEntryForm, type FormParts } from './forms'
 import { useRecord } from './record'
 import { treatmentIn } from './treatmentDialog'
 
@@ -29,7 +29,7 @@ const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
  * What every form about one animal does: it starts on the animal of the form before, saves and goes on to the next one, opens
  * what was recorded already, and never loses what was typed, nor gives it to another animal unseen.
  */
-export function useEntry<Form extends AnimalForm>({ type, make, label, isLocked, isRepeatable, otherAnimal }: AnimalEntryForm<Form>, id: string | null) {
+export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRepeatable, otherAnimal }: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
   const task = taskModel.value!
   /** Those of animals before may still be on their way to the disk; the list goes on from them at once. */
   const { entries, put, store, save: settle } = useEntriesAtOnce(task, type)

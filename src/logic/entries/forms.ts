@@ -1,3 +1,4 @@
+import type { Component } from 'vue'
 import { addRoute, type Route } from '@/core/routing'
 import { toast } from '@/core/dialogs'
 import { entryState, setCurrentDateTime } from '@/core/entryState'
@@ -56,10 +57,22 @@ export interface EntryForm<Payload extends object> {
   applications?: (entry: DataEntry) => readonly Application[]
 }
 
-/** A form about one animal at a time: `EntryPage` does everything but the fields. */
-export interface AnimalEntryForm<Form extends AnimalForm> extends EntryForm<Form> {
+/** What comes with the page of a form. Its components get the `record`. */
+export interface FormParts<Form extends AnimalForm> {
   /** A blank record, or the one that a payload holds. */
   make: (payload?: object) => Form
+  /** Also told its `problems`, and whether it is `locked`. */
+  fields: Component
+  /** Chips beside the animal. */
+  facts?: Component
+  /** What the form does with a typed `text` that is no animal's number. */
+  typed?: Component
+}
+
+/** A form about one animal at a time: `EntryPage` does everything but the fields. */
+export interface AnimalEntryForm<Form extends AnimalForm> extends Omit<EntryForm<Form>, 'page'> {
+  /** With its page: most visits open few forms. */
+  load: () => Promise<FormParts<Form>>
   /** What an animal's tile says of its entry in a few letters: the score. */
   label: (payload: Readonly<Form>) => string
   /** Its hour counts, and can be chosen. */

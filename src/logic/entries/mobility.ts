@@ -21,9 +21,12 @@ import type { Task } from '@/models/tasks/Task'
 import type { MobilityScale } from '@/static/mobility'
 import { isSomebody, numberOf, type Chosen, type Recorded } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
-import type { AnimalEntryForm } from './forms'
+import type { EntryForm } from './forms'
 
-export interface MobilityForm extends AnimalEntryForm<Mobility_Form> {
+export interface MobilityForm extends EntryForm<Mobility_Form> {
+  make: (payload?: object) => Mobility_Form
+  /** What an animal's tile says of its result in a few letters. */
+  label: (payload: Readonly<Mobility_Form>) => string
   scale: MobilityScale
 }
 

@@ -1,5 +1,5 @@
 import { shallowRef } from 'vue'
-import { calendarDays, dayStart, minusDays, readDate, type WallTime } from '@/core/dates'
+import { calendarDays, dayStart, minusDays, type WallTime } from '@/core/dates'
 import { newGuid } from '@/core/ids'
 import { derived, load, Model } from '@/core/model'
 import { res } from '@/core/texts'
@@ -7,6 +7,7 @@ import type { BreedingEventType } from '@/static/breeding'
 import { calfHealthOptions, calvingCodes, cowHealthOptions } from '@/static/calving'
 import type { Option } from '@/static/options'
 import { AnimalForm, type Mapping, type Problems } from './AnimalForm'
+import { latestFirst } from './findings'
 
 /** None for a value that its list doesn't know. */
 const keyOf = (options: readonly Option[], value: string): string | null | undefined => (value ? options.find((option) => option.value === value)?.keyValue : null)
@@ -68,8 +69,6 @@ export class HeatService_Data extends Model {
     }
   }
 }
-
-export const latestFirst = (one: { Date: WallTime }, other: { Date: WallTime }): number => Number(readDate(other.Date)) - Number(readDate(one.Date))
 
 /** The breeding events of one animal. */
 export class HeatService_Form extends AnimalForm {

@@ -104,3 +104,5 @@ export const eventsOnDates = ({ UID, ID, ManagementID, EventDate, BCS, Comments 
 /** The calvings and services in a pregnancy scan. Its heats are what the cow was scanned for, not news. */
 export const scanEvents = (scan: Examined & { CalvingDates: readonly WallTime[]; ServiceDates: readonly WallTime[] }): BreedingEvent[] =>
   eventsOnDates(scan, { Calving: scan.CalvingDates, Service: scan.ServiceDates })
+
+export const latestFirst = (one: { Date: WallTime }, other: { Date: WallTime }): number => Number(readDate(other.Date)) - Number(readDate(one.Date))

@@ -17,7 +17,7 @@ import { mapLibrary } from '@/data/libraries/lookups'
 import { openStore } from '@/data/opening'
 import { read, write } from '@/data/store'
 import { _getAnimal, updateLookup } from '@/models/clients/animals'
-import type { BCS_Form } from '@/models/entries/bodyCondition'
+import { BCS_Form } from '@/models/entries/bodyCondition'
 import type { Fertility_Form } from '@/models/entries/scanning'
 import { taskModel } from '@/models/tasks/current'
 import { registerLock } from '@/models/tasks/locks'
@@ -136,7 +136,7 @@ test('what was entered stays with its cow, and one that has a record is opened',
 test('a form may ask for whom its record is', async () => {
   const form = { ...bodyCondition, otherAnimal: 'asks' as const }
   const score = ({ record }: { record: BCS_Form }) => h('button', { onClick: () => (record.Score = '1.00') }, `Score ${record.Score ?? ''}`)
-  addRoute('#Asks', { page: async () => ({ default: () => h(EntryPage as Component, { form, id: null }, { default: score }) }), title: () => '' })
+  addRoute('#Asks', { page: async () => ({ default: () => h(EntryPage as Component, { form, id: null, parts: { make: (payload?: object) => new BCS_Form(payload), fields: score } }) }), title: () => '' })
   await begin('#Asks')
   for (const digit of ['2', '1']) await tap(digit)
   await tap('Score')

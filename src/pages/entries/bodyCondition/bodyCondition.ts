@@ -1,20 +1,23 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { findings, registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { findings } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
-import { BCS_Form, type ConditionScore } from '@/models/entries/bodyCondition'
+import type { BCS_Form, ConditionScore } from '@/models/entries/bodyCondition'
 import { eventsOnDates } from '@/models/entries/findings'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
+import { registerAnimalForm } from '../animalForm'
 
-export const bodyCondition = registerForm<AnimalEntryForm<BCS_Form>>({
+export const bodyCondition = registerAnimalForm<BCS_Form>({
   type: DataEntryFormTypes.BCS,
   title: 'BodyConditionScoring',
   route: '#BCS',
-  page: () => import('./BodyCondition.vue'),
   isAvailable: () => isAccessible(solutions.BCS),
-  make: (payload) => new BCS_Form(payload),
+  async load() {
+    const [{ BCS_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/bodyCondition'), import('./BodyCondition.vue'), import('./BodyConditionFacts.vue')])
+    return { make: (payload) => new BCS_Form(payload), fields, facts }
+  },
   label: ({ Score }) => Score ?? '–',
   columns: () => [{ key: 'Score', label: res.Score, kind: 'number', value: ({ payload }) => payload.Score }],
   report: defineReport<ConditionScore>({

@@ -2,15 +2,16 @@ import { long } from '@/core/dates'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import '@/logic/entries/bulls'
-import { findings, registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { findings } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
-import { HeatService_Form, latestFirst } from '@/models/entries/breedingEvents'
-import type { BreedingEvent } from '@/models/entries/findings'
+import type { HeatService_Form } from '@/models/entries/breedingEvents'
+import { latestFirst, type BreedingEvent } from '@/models/entries/findings'
 import { breedingEventTypes } from '@/static/breeding'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { optionText, type Option } from '@/static/options'
 import { reportType } from '@/static/reports'
+import { registerAnimalForm } from '../animalForm'
 
 const typeText = ({ Type }: { Type: string }): string => optionText(breedingEventTypes, Type)
 
@@ -29,14 +30,16 @@ function inShort({ Data }: Readonly<HeatService_Form>): string {
   return [optionText(shortTypes, last.Type), others.length && `+${others.length}`].filter(Boolean).join(' ')
 }
 
-export const breedingEventsForm = registerForm<AnimalEntryForm<HeatService_Form>>({
+export const breedingEventsForm = registerAnimalForm<HeatService_Form>({
   type: DataEntryFormTypes.HeatService,
   title: 'BreedingEvents',
   route: '#HeatService',
-  page: () => import('./BreedingEvents.vue'),
   isAvailable: () => isAccessible(solutions.HeatService),
   order: [10, 1],
-  make: (payload) => new HeatService_Form(payload),
+  async load() {
+    const [{ HeatService_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/breedingEvents'), import('./BreedingEvents.vue'), import('./BreedingEventsFacts.vue')])
+    return { make: (payload) => new HeatService_Form(payload), fields, facts }
+  },
   label: inShort,
   columns: () => [{ key: 'Data', label: res.Events, wide: true, value: ({ payload }) => payload.Data.toSorted(latestFirst).map((event) => `${typeText(event)}: ${long(event.Date) ?? ''}`).join(', ') }],
   report: defineReport<BreedingEvent>({

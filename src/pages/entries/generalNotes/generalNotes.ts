@@ -1,21 +1,23 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
-import { GeneralNotes_Form } from '@/models/entries/generalNotes'
+import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
+import { registerAnimalForm } from '../animalForm'
 
-export const generalNotes = registerForm<AnimalEntryForm<GeneralNotes_Form>>({
+export const generalNotes = registerAnimalForm<GeneralNotes_Form>({
   type: DataEntryFormTypes.GeneralNotes,
   title: 'GeneralNotes',
   route: '#GeneralNotes',
-  page: () => import('./GeneralNotes.vue'),
   isAvailable: () => isAccessible(solutions.GeneralNotes),
-  make: (payload) => new GeneralNotes_Form(payload),
+  async load() {
+    const [{ GeneralNotes_Form }, { default: fields }] = await Promise.all([import('@/models/entries/generalNotes'), import('./GeneralNotes.vue')])
+    return { make: (payload) => new GeneralNotes_Form(payload), fields }
+  },
   label: ({ Notes }) => Notes.slice(0, 8) || '–',
   columns: () => [{ key: 'Notes', label: res.Notes, value: ({ payload }) => payload.Notes }],
   report: defineReport<Readonly<GeneralNotes_Form>>({

@@ -1,15 +1,16 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { findings, registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { findings } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import { getKeyForRes } from '@/models/clients/lactation'
 import { scanEvents, type Scan } from '@/models/entries/findings'
-import { Fertility_Form } from '@/models/entries/scanning'
+import type { Fertility_Form } from '@/models/entries/scanning'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { treatingOfProtocols } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
+import { registerAnimalForm } from '../animalForm'
 
 type Result = Pick<Fertility_Form, 'Pregnant' | 'Days' | 'NotScannedType'>
 
@@ -27,15 +28,17 @@ function shortResult({ Pregnant, Days, NotScannedType }: Readonly<Result>): stri
   return NotScannedType ? res.NA : '?'
 }
 
-export const scanning = registerForm<AnimalEntryForm<Fertility_Form>>({
+export const scanning = registerAnimalForm<Fertility_Form>({
   type: DataEntryFormTypes.Fertility,
   title: 'ScanningAndPD',
   route: '#Fertility',
-  page: () => import('./Scanning.vue'),
   isAvailable: () => isAccessible(solutions.Fertility),
   order: [1, 2],
   isLocked: isHeldByDocument,
-  make: (payload) => new Fertility_Form(payload),
+  async load() {
+    const [{ Fertility_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/scanning'), import('./Scanning.vue'), import('./ScanningFacts.vue')])
+    return { make: (payload) => new Fertility_Form(payload), fields, facts }
+  },
   label: shortResult,
   columns: () => [
     { key: 'BCS', label: res.BodyConditionScoring, kind: 'number', value: ({ payload }) => payload.BCS },

@@ -1,8 +1,8 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { registerForm, treatingOf, type AnimalEntryForm } from '@/logic/entries/forms'
+import { treatingOf } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
-import { DiagnosisTreatment } from '@/models/entries/treatment'
+import type { DiagnosisTreatment } from '@/models/entries/treatment'
 import type { DataEntry } from '@/models/tasks/DataEntry'
 import { followEntries } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
@@ -11,17 +11,20 @@ import { treatingOfDiagnosis } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
+import { registerAnimalForm } from '../animalForm'
 
 export const dxtxAvailable = (): boolean => isAccessible(solutions.DiagnosisTreatments)
 
-export const diagnosisTreatments = registerForm<AnimalEntryForm<DiagnosisTreatment>>({
+export const diagnosisTreatments = registerAnimalForm<DiagnosisTreatment>({
   type: DataEntryFormTypes.DiagnosisTreatments,
   title: 'DiagnosisAndTreatments',
   route: '#DiagnosisTreatments',
-  page: () => import('./DiagnosisTreatments.vue'),
   isAvailable: dxtxAvailable,
   libraries: 'DxTx',
-  make: (payload) => new DiagnosisTreatment(payload),
+  async load() {
+    const [{ DiagnosisTreatment }, { default: fields }, { default: facts }, { default: typed }] = await Promise.all([import('@/models/entries/treatment'), import('./TreatmentForm.vue'), import('./TreatmentFacts.vue'), import('./ManyUnknown.vue')])
+    return { make: (payload) => new DiagnosisTreatment(payload), fields, facts, typed }
+  },
   label: ({ Name, CaseID }) => (Name || CaseID || '–').slice(0, 8),
   columns: () => [
     { key: 'Name', label: res.Treatment, value: ({ payload }) => payload.Name },
