@@ -1,9 +1,7 @@
 import { computed, shallowRef } from 'vue'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { guardEdits } from '@/core/leaving'
-import type { AnimalForm } from '@/models/entries/AnimalForm'
-import { followingParent } from '@/models/entries/children'
-import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import type { DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, entriesOf, findDataEntry, type EntryChange } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 
@@ -35,17 +33,13 @@ export function useEntriesAtOnce(task: Task, type: number) {
     settle: () => save(),
   })
 
-  /** With its children, which go where it goes. */
-  function changesFor(after: DataEntry): EntryChange[] {
-    const before = findDataEntry(task, after.ID)
-    return [{ before, after }, ...followingParent(task, payloadOf<AnimalForm>(after), before && payloadOf<AnimalForm>(before))]
-  }
+  const changeFor = (after: DataEntry): EntryChange => ({ before: findDataEntry(task, after.ID), after })
 
   async function write(): Promise<void> {
     try {
       while (waiting.value.size) {
         const written = new Set(waiting.value.values())
-        await changeEntries(task, [...written].flatMap(changesFor))
+        await changeEntries(task, [...written].map(changeFor))
         drop((entry) => written.has(entry))
       }
     } catch (failure) {
@@ -74,7 +68,7 @@ export function useEntriesAtOnce(task: Task, type: number) {
     /** Stores them before the user goes on. What fails is told to whoever saves, and doesn't wait. */
     async store(...newest: readonly DataEntry[]): Promise<void> {
       await save()
-      await changeEntries(task, newest.flatMap(changesFor))
+      await changeEntries(task, newest.map(changeFor))
       drop(({ ID }) => newest.some((entry) => entry.ID === ID))
     },
 

@@ -8,7 +8,6 @@ import { res, type TextKey } from '@/core/texts'
 import { applyDatabaseDataForPage, type PageType } from '@/data/libraries/pages'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import type { Findings } from '@/models/entries/findings'
-import { unlinking } from '@/models/entries/children'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
@@ -186,4 +185,4 @@ export async function removeItem(form: AnyForm, task: Task, id: string): Promise
 }
 
 /** Entries that are linked to it stay. */
-export const removeEntry = (task: Task, before: DataEntry): Promise<void> => changeEntries(task, [{ before }, ...unlinking(task, before)])
+export const removeEntry = (task: Task, before: DataEntry): Promise<void> => changeEntries(task, [{ before }])

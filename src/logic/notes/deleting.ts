@@ -1,7 +1,6 @@
 import { long } from '@/core/dates'
 import { ask, choose } from '@/core/dialogs'
 import { format, res } from '@/core/texts'
-import { unlinking } from '@/models/entries/children'
 import { alsoHolding, entriesOf, isFormService, linesOf, removeClinicalNote, removeProducts, removeService } from '@/models/notes/edits'
 import { productName, type Group, type Note } from '@/models/notes/note'
 import { rulesOf } from '@/models/notes/rules'
@@ -50,7 +49,7 @@ async function deleteLine(task: Task, { id, line, name, entries }: Deleted, edit
   }
   const question = [format(res.AreYouSureYouWantToDeleteFORMATO0FORMATC, name), ...sideEffects(task.Note!, id, records)].join('\n\n')
   if (!(await ask(question, res.Delete, res.Cancel))) return false
-  if (records.length) await changeEntries(task, [...records.map((before) => ({ before })), ...unlinking(task, ...records)], edit)
+  if (records.length) await changeEntries(task, records.map((before) => ({ before })), edit)
   else await editNote(task, edit)
   return true
 }

@@ -43,11 +43,14 @@ export abstract class AnimalForm extends Model {
 
   #chosen: Animal | undefined
   #isTakenOver = false
+  /** What another device has stored that may run a newer version: a correction keeps it. */
+  #unknown: object = {}
 
   protected restore(payload: object): void {
     const { Animal: chosen, ...fields } = payload as { Animal?: Animal }
     this.#chosen = chosen
     load(this, fields)
+    this.#unknown = Object.fromEntries(Object.entries(fields).filter(([key]) => !(key in this)))
   }
 
   /** Starts on the animal of the form before. That alone is nothing to be stored: nobody has chosen it here. */
@@ -110,6 +113,6 @@ export abstract class AnimalForm extends Model {
 
   /** `instead` has what is stored otherwise than the record holds it. */
   protected write({ keys, dropped }: Mapping<this>, instead: Partial<Record<string, unknown>> = {}): string {
-    return JSON.stringify(Object.fromEntries(keys.map((key) => [key, instead[key as string] ?? this[key]])), dropNames(dropped))
+    return JSON.stringify({ ...Object.fromEntries(keys.map((key) => [key, instead[key as string] ?? this[key]])), ...this.#unknown }, dropNames(dropped))
   }
 }

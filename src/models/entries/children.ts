@@ -1,7 +1,6 @@
 import { localText, sameDay } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
-import { dataEntry, entryKey, payloadOf, type DataEntry } from '../tasks/DataEntry'
-import { findDataEntry, type EntryChange } from '../tasks/entries'
+import { dataEntry, entryKey, findDataEntry, payloadOf, type DataEntry, type EntryChange } from '../tasks/DataEntry'
 import { isHeldByDocument } from '../tasks/locks'
 import type { Task } from '../tasks/Task'
 import type { AnimalForm, ChildDataEntry } from './AnimalForm'
@@ -39,13 +38,23 @@ export function followingParent(task: Task, { UID, ID, ManagementID, EventDate, 
   })
 }
 
+/** Reading the text spares parsing hundreds of records. */
+const hasLinks = ({ Payload }: DataEntry): boolean => /"DataEntryID"\s*:\s*"/.test(Payload)
+
 /** Takes the links to deleted entries away. */
-export function unlinking(task: Task, ...deleted: readonly DataEntry[]): EntryChange[] {
+function unlinking(task: Task, deleted: readonly DataEntry[]): EntryChange[] {
   const gone = new Set(deleted.map(entryKey))
-  // Reading the text spares parsing hundreds of records.
-  return task.DataEntries.filter((entry) => !gone.has(entryKey(entry)) && /"DataEntryID"\s*:\s*"/.test(entry.Payload)).flatMap((entry) => {
+  return task.DataEntries.filter((entry) => !gone.has(entryKey(entry)) && hasLinks(entry)).flatMap((entry) => {
     const payload = payloadOf<AnimalForm>(entry)
     const left = (payload.ChildDataEntries ?? []).filter((link: ChildDataEntry) => !gone.has(upper(link.DataEntryID)))
     return left.length === payload.ChildDataEntries?.length ? [] : [rewritten(entry, { ...payload, ChildDataEntries: left } as AnimalForm)]
   })
+}
+
+/** Changes together with those of linked entries: children follow their parents, and no link leads to a deleted entry. What is said of an entry itself counts. */
+export function withLinks(task: Task, changes: readonly EntryChange[]): EntryChange[] {
+  const changed = new Set(changes.map(({ before, after }) => entryKey((after ?? before)!)))
+  const deleted = changes.flatMap(({ before, after }) => (before && !after ? before : []))
+  const followers = changes.flatMap(({ before, after }) => (after && hasLinks(after) ? followingParent(task, payloadOf<AnimalForm>(after), before && payloadOf<AnimalForm>(before)) : []))
+  return [...changes, ...[...followers, ...(deleted.length ? unlinking(task, deleted) : [])].filter(({ before }) => !changed.has(entryKey(before!)))]
 }

@@ -29,15 +29,17 @@ export class Mobility_Form extends AnimalForm implements MobilityNotes {
   Score = ''
   CommentNote = ''
   CommentIDs: readonly string[] = []
+  /** The management group from which she was chosen. The international scale alone stores it. */
+  SelectorManagementGroupId: string | null = null
 
   constructor(payload: object = {}) {
     super()
     this.restore(payload)
   }
 
-  protected override restore(payload: { CommentNote?: string; Comments?: string }): void {
+  protected override restore({ Comments, ...payload }: { CommentNote?: string; Comments?: string }): void {
     // Older records have the comment under its other name.
-    super.restore({ ...payload, CommentNote: payload.CommentNote ?? payload.Comments })
+    super.restore({ ...payload, CommentNote: payload.CommentNote ?? Comments })
   }
 
   toPayload(): string {
@@ -46,14 +48,6 @@ export class Mobility_Form extends AnimalForm implements MobilityNotes {
 }
 
 export class International_Mobility_Form extends Mobility_Form {
-  /** The management group from which she was chosen. */
-  SelectorManagementGroupId: string | null = null
-
-  constructor(payload: object = {}) {
-    super()
-    this.restore(payload)
-  }
-
   override toPayload(): string {
     return this.write(International_Mobility_FormMapping)
   }

@@ -1,7 +1,7 @@
 import { markRaw } from 'vue'
 import { localText } from '@/core/dates'
 import { RecordError } from '@/core/errors'
-import { emptyGuid, newGuid, upper } from '@/core/ids'
+import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
 import type { DataEntryRecord } from '@/data/contract/tasks'
 
 /** One recorded form of a task. It never changes: a correction puts another one in its place. */
@@ -9,6 +9,12 @@ export type DataEntry = Readonly<DataEntryRecord & {
   /** The column `Type` of the table in which it lies, if that has one. */
   Row?: number
 }>
+
+/** An entry that is added (`before` is missing), corrected, or deleted (`after` is missing). */
+export interface EntryChange {
+  before?: DataEntry
+  after?: DataEntry
+}
 
 /** What an entry needs to know of the form's record. */
 export interface Recorded {
@@ -59,3 +65,12 @@ export function payloadOf<Payload extends object>(entry: DataEntry): Readonly<Pa
   parsed.set(entry, payload)
   return payload as Payload
 }
+
+interface Holder {
+  DataEntries: readonly DataEntry[]
+}
+
+/** The newest entry with this ID. */
+export const findDataEntry = ({ DataEntries }: Holder, id: string): DataEntry | undefined => DataEntries.findLast((entry) => sameId(entry.ID, id))
+
+export const entriesOf = ({ DataEntries }: Holder, type: number): DataEntry[] => DataEntries.filter((entry) => entry.DataEntryType === type)

@@ -7,17 +7,14 @@ import { inTurn } from '@/data/outbox'
 import { inBatch, type Batch } from '@/data/store'
 import { tasksChanged } from '@/data/tasks'
 import type { Note } from '../notes/note'
-import type { DataEntry } from './DataEntry'
+import { withLinks } from '../entries/children'
+import { findDataEntry, type DataEntry, type EntryChange } from './DataEntry'
 import { deletion, storing } from './homes'
 import { completesItself, isOpenForChanges, takesRecords } from './state'
 import { beginAnew, changeTask, goOnAlone } from './store'
 import type { Task } from './Task'
 
-/** An entry that is added (`before` is missing), corrected, or deleted (`after` is missing). */
-export interface EntryChange {
-  before?: DataEntry
-  after?: DataEntry
-}
+export { entriesOf, findDataEntry, type EntryChange } from './DataEntry'
 
 /** What the user does to the delivery note in the same step. */
 type NoteEdit = (note: Note) => Note
@@ -34,17 +31,18 @@ export const followEntries = (follower: Follower): void => void followers.push(f
 export const inTaskTurn = <T>(work: () => Promise<T>): Promise<T> => inTurn('entries', work)
 
 /**
- * Saves, corrects and deletes entries of a task, all or none. The task in memory changes once they are on disk, so that a
+ * Saves, corrects and deletes entries of a task, all or none, with those that are linked to them. The task in memory changes once they are on disk, so that a
  * failure leaves nothing behind. A task that was complete is open again afterwards.
  */
 export const changeEntries = (task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> => inTaskTurn(() => store(task, changes, editNote))
 
-async function store(task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
-  if (await goOnAlone(task)) return store(task, changes.flatMap(({ after }) => (after ? [{ after }] : [])), editNote)
-  if (completesItself() && !takesRecords(task) && changes.every(({ before }) => !before)) await beginAnew(task)
+async function store(task: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
+  if (await goOnAlone(task)) return store(task, wanted.flatMap(({ after }) => (after ? [{ after }] : [])), editNote)
+  if (completesItself() && !takesRecords(task) && wanted.every(({ before }) => !before)) await beginAnew(task)
   if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
   // Whoever deleted it meanwhile meant it: a correction must not bring it back unseen.
-  if (changes.some(({ before, after }) => before && after && !findDataEntry(task, before.ID))) throw new Error(res.ThisRecordWasDeleted)
+  if (wanted.some(({ before, after }) => before && after && !findDataEntry(task, before.ID))) throw new Error(res.ThisRecordWasDeleted)
+  const changes = withLinks(task, wanted)
   const reopened = task.Complete
   const finish: (() => void)[] = []
   await inBatch(res.Saving, async (batch) => {
@@ -69,8 +67,3 @@ function applied(entries: readonly DataEntry[], { before, after }: EntryChange):
   if (!before) return after ? [...entries, after] : entries
   return entries.flatMap((entry) => (!sameId(entry.ID, before.ID) ? [entry] : after ? [after] : []))
 }
-
-/** The newest entry with this ID. */
-export const findDataEntry = (task: Task, id: string): DataEntry | undefined => task.DataEntries.findLast((entry) => sameId(entry.ID, id))
-
-export const entriesOf = (task: Task, type: number): DataEntry[] => task.DataEntries.filter((entry) => entry.DataEntryType === type)

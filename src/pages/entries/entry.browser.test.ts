@@ -209,13 +209,13 @@ test('a save that fails says so, keeps the cow and the one after her, and works 
 test('a cow is scanned, the result corrected, and only looked at once a document holds it', async () => {
   const stored = async () => (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Payload }) => {
     const { EventDate, Pregnant, Days, BCS } = JSON.parse(Payload) as Fertility_Form
-    return [EventDate.slice(10, 16), Pregnant, Days, BCS]
+    return [EventDate, Pregnant, Days, BCS]
   })
   const day = (count: number) => localText(dayjs().subtract(count, 'day').startOf('day'))
   updateLookup([{ ..._getAnimal('a7')!, FertilityStats: { ServiceDates: [day(35), day(9)] } as FertilityStats }])
   Object.assign(entryState, { currentDateTime: null })
   await begin('#Fertility')
-  const time = entryState.currentDateTimeExact!.slice(10, 16)
+  const begun = localText()
   await tap('7')
   await tap('Pregnant')
   await tap('Last Service (9 days)')
@@ -227,7 +227,9 @@ test('a cow is scanned, the result corrected, and only looked at once a document
   expect(await stored()).toEqual([])
   await tap('Prior Service (35 days)')
   await tap('Next')
-  await expect.poll(stored).toEqual([[time, true, 35, null]])
+  await expect.poll(stored).toEqual([[expect.any(String), true, 35, null]])
+  const time = (await stored())[0]![0] as string
+  expect(time >= begun && time <= localText()).toBe(true)
 
   await tap(/^7\s*\+35/)
   answer = 1
