@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { speaker } from './dialogs'
-import { CurrentDateNotTaskDateWarning, entryState, openTask, recordingDate, setCurrentDateTime, updateCurrentDateTime } from './entryState'
+import { CurrentDateNotTaskDateWarning, entryState, visitOnScreen, recordingDate, setCurrentDateTime, updateCurrentDateTime } from './entryState'
 
 const at = (day: number, time = '00:00') => `2027-03-0${day}T${time}:00.0000000`
 const shared = () => [entryState.currentDateTime, entryState.currentDateTimeExact]
@@ -8,7 +8,7 @@ const shared = () => [entryState.currentDateTime, entryState.currentDateTimeExac
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(at(5, '13:40')), toFake: ['Date'] })
   updateCurrentDateTime(null)
-  openTask.now = () => ({ ScheduledStartDate: at(1, '09:30'), ActualStartDate: '' })
+  visitOnScreen.now = () => ({ ScheduledStartDate: at(1, '09:30'), ActualStartDate: '' })
 })
 afterEach(() => void vi.useRealTimers())
 

@@ -26,7 +26,7 @@ interface Visit {
 }
 
 /** The task that is open, if any; set by whoever opens tasks. */
-export const openTask = { now: (): Visit | null => null }
+export const visitOnScreen = { now: (): Visit | null => null }
 
 /** What the user has set: nothing, the hour of one record, or another day, which holds until today is chosen again. */
 let chosen: 'nothing' | 'hour' | 'day' = 'nothing'
@@ -72,7 +72,7 @@ export function updateCurrentDateTime(text?: WallTime | null): void {
 /** Warns each time that something is recorded on a chosen day that isn't the task's. */
 export const CurrentDateNotTaskDateWarning = {
   checkAndDisplay(): void {
-    const task = openTask.now()
+    const task = visitOnScreen.now()
     if (task && chosen === 'day' && !sameDay(entryState.currentDateTimeExact, task.ActualStartDate || task.ScheduledStartDate)) toast.again('warning', res.DateIsNotSetToTaskDate)
   },
 }

@@ -7,7 +7,7 @@ import type { AnimalRecord } from '@/data/contract/animals'
 import { _getAnimal, updateLookup } from '@/models/clients/animals'
 import { closeLookup, expectAnimals, lookupOwner } from '@/models/clients/animalStore'
 import { blankAnimal } from '../../../practice/demo/herds'
-import { nobody, useAnimalSelector, type Chosen, type Recorded } from './animalSelector'
+import { nobody, useAnimalSelector, type Chosen, type RecordedAnimal } from './animalSelector'
 
 const phone = layoutFor(412, 915)
 const tablet = layoutFor(1280, 800)
@@ -18,7 +18,7 @@ const enterHerd = (...numbers: (number | string)[]): void =>
 const current = ref(nobody)
 const group = ref<string | null>(null)
 
-function open(recorded: Recorded[] = []) {
+function open(recorded: RecordedAnimal[] = []) {
   const told: string[] = []
   const ask = (next: Chosen): Chosen => (told.push(_getAnimal(next.UID) ? `cow ${_getAnimal(next.UID)!.ManagementID}` : next.ID || 'nobody'), next)
   const selector = effectScope().run(() => useAnimalSelector(current, group, () => recorded, { ask }))!
@@ -64,7 +64,7 @@ it('has the animal from before back when the typed text is deleted, and forgets 
 
 it('offers the ten after the animal recorded last, what the next digit may bring, or a whole group', () => {
   enterHerd(...Array.from({ length: 130 }, (_, index) => index + 1))
-  const record = (UID: string): Recorded => ({ UID, ID: '', text: '3.00', entry: UID })
+  const record = (UID: string): RecordedAnimal => ({ UID, ID: '', text: '3.00', entry: UID })
   const { type, offers } = open([record('a99'), record('a119'), record(emptyGuid())])
   expect(offers()).toBe('121 122 123 124 125 126 127 128 129 130')
   expect(open([record('a126')]).offers()).toBe('128 129 130 1 2 3 4 5 6 7')

@@ -30,7 +30,7 @@ const plain = removeHyphensSpacesAndLowerCase
 export const isSameAnimal = (one: Chosen, other: Chosen): boolean => (isKnown(one) || isKnown(other) ? sameId(one.UID, other.UID) : plain(one.ID) === plain(other.ID))
 
 /** What the open form has recorded during this visit. */
-export interface Recorded extends Chosen {
+export interface RecordedAnimal extends Chosen {
   /** What there is to say in a few letters: the score. */
   text: string
   /** The ID of the entry. */
@@ -71,7 +71,7 @@ export const chosenBy = ({ ID, AnimalID }: Animal): Chosen => ({ UID: ID, ID: An
 export const inRows = <T>(list: readonly T[], columns: number): T[][] => Array.from({ length: Math.ceil(list.length / columns) }, (_, row) => list.slice(row * columns, (row + 1) * columns))
 
 /** The animals that come after the one recorded last, in the order of the herd; after its end it begins again. */
-export function following(herd: readonly Animal[], recorded: readonly Recorded[], isOffered: (animal: Animal) => boolean = () => true): Animal[] {
+export function following(herd: readonly Animal[], recorded: readonly RecordedAnimal[], isOffered: (animal: Animal) => boolean = () => true): Animal[] {
   const last = recorded.findLast(({ UID }) => _getAnimal(UID))
   const start = last ? herd.indexOf(_getAnimal(last.UID)!) + 1 : 0
   const next: Animal[] = []
@@ -86,7 +86,7 @@ export function following(herd: readonly Animal[], recorded: readonly Recorded[]
  * Which animal a form is about. Every key and every tap chooses at once: a known animal, the ID of an unknown one, or
  * nobody while the typed text fits none.
  */
-export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<string | null>>, recorded: () => readonly Recorded[], picking: Picking = {}) {
+export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<string | null>>, recorded: () => readonly RecordedAnimal[], picking: Picking = {}) {
   const text = ref('')
   const typed = computed(() => text.value.trim())
   const found = computed(() => findTypedAnimal(typed.value))
@@ -126,7 +126,7 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   const animal = computed(() => _getAnimal(chosen.value.UID))
   const herd = computed(() => getFilteredAnimals('', false, group.value, true))
   const marks = computed(() => new Map(recorded().map((entry) => [upper(entry.UID), entry])))
-  const recordOf = ({ ID }: Animal): Recorded | undefined => marks.value.get(upper(ID))
+  const recordOf = ({ ID }: Animal): RecordedAnimal | undefined => marks.value.get(upper(ID))
   /** On a phone a known ID needs no other; a tablet says why it can't be recorded as an unknown one. */
   const isUnknownOffered = computed(() => {
     if (!typed.value || lookupState.value === 'loading') return false

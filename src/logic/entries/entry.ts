@@ -4,15 +4,15 @@ import { ask, choose, toast } from '@/core/dialogs'
 import { CurrentDateNotTaskDateWarning, entryState, recordingDate, setCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, PlatformError } from '@/core/errors'
 import { emptyGuid, sameId } from '@/core/ids'
-import { guardEdits, mayLeave, type Edits } from '@/core/leaving'
+import { guardEdits, mayLeave, type TypedWork } from '@/core/leaving'
 import { appRouting } from '@/core/routing'
 import { format, res } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import { taskModel } from '@/models/tasks/current'
-import { dataEntry, payloadOf, type DataEntry, type Recorded as Stored } from '@/models/tasks/DataEntry'
+import { dataEntry, payloadOf, type DataEntry, type EntrySource } from '@/models/tasks/DataEntry'
 import { findDataEntry } from '@/models/tasks/entries'
-import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type Recorded } from './animalSelector'
+import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type RecordedAnimal } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import { useClaim } from './claim'
 import { removeEntry, type AnimalEntryForm, type FormParts } from './forms'
@@ -71,7 +71,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
   /** What came along from the animal before is nothing that somebody entered here. */
   const isFilled = (): boolean => (!!edited.value || !record.value.isDefault()) && isChanged()
 
-  const edits: Edits = { isChanged: isFilled, cancel: discard }
+  const edits: TypedWork = { isChanged: isFilled, cancel: discard }
   guardEdits(edits)
 
   /** A treatment that was added here is a record of its own: it stays, unless the user says otherwise. */
@@ -99,7 +99,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
       record.value.moveTo(recordingDate(record.value.UseTime))
       CurrentDateNotTaskDateWarning.checkAndDisplay()
     } else if (!entries.value.some(({ ID }) => ID === corrected)) throw new Error(res.ThisRecordWasDeleted)
-    return record.value.forEachAnimal().map((one: Stored) => dataEntry(type, one, corrected))
+    return record.value.forEachAnimal().map((one: EntrySource) => dataEntry(type, one, corrected))
   }
 
   /** False when there is no animal to save it for. */
@@ -201,7 +201,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
     /** It can only be looked at. */
     isLocked: computed(() => !!edited.value && isFinal()),
     isCorrection: computed(() => !!edited.value),
-    recorded: computed((): Recorded[] => entries.value.map((entry) => ({ ...animalOf(entry), text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
+    recorded: computed((): RecordedAnimal[] => entries.value.map((entry) => ({ ...animalOf(entry), text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
 
     /** What was entered stays with its animal. Gives the one on screen then. `typedOn`: the one before was only the beginning of a number. */
     choose(next: Chosen, typedOn: boolean): Chosen | Promise<Chosen> {

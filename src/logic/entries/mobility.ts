@@ -19,7 +19,7 @@ import { changeEntries } from '@/models/tasks/entries'
 import { findTask } from '@/models/tasks/open'
 import type { Task } from '@/models/tasks/Task'
 import type { MobilityScale } from '@/static/mobility'
-import { isSomebody, numberOf, type Chosen, type Recorded } from './animalSelector'
+import { isSomebody, numberOf, type Chosen, type RecordedAnimal } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import type { EntryForm } from './forms'
 
@@ -170,7 +170,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
     corrected,
     held,
     notes: computed((): Readonly<MobilityNotes> => (noted.value ? form.make(payloadOf(noted.value)) : blankNotes)),
-    recorded: computed((): Recorded[] => entries.value.map((entry) => ({ UID: entry.UID, ID: entry.Name, text: form.label(payloadOf<Mobility_Form>(entry)), entry: entry.ID }))),
+    recorded: computed((): RecordedAnimal[] => entries.value.map((entry) => ({ UID: entry.UID, ID: entry.Name, text: form.label(payloadOf<Mobility_Form>(entry)), entry: entry.ID }))),
     /** Where cows stand: of the result that is being corrected, or of those that come. */
     group: computed({
       get: () => (corrected.value ? payloadOf<Mobility_Form>(corrected.value).Group : ownGroup.value),

@@ -3,7 +3,7 @@ import { localText, sameDay, type WallTime } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
 import { entryState, recordingDate, setCurrentDateTime, updateCurrentDateTime } from '@/core/entryState'
 import { emptyGuid } from '@/core/ids'
-import type { Edits } from '@/core/leaving'
+import type { TypedWork } from '@/core/leaving'
 import { res } from '@/core/texts'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import type { AnimalForm, ChildDataEntry } from '@/models/entries/AnimalForm'
@@ -118,7 +118,7 @@ export function useTreatment(request: TreatmentRequest) {
   }
 
   const isFilled = (): boolean => (!!entry.value || !record.value.isDefault()) && isChanged()
-  const edits: Edits = { isChanged: isFilled, cancel: () => show(entry.value) }
+  const edits: TypedWork = { isChanged: isFilled, cancel: () => show(entry.value) }
 
   async function store(): Promise<void> {
     const before = entry.value

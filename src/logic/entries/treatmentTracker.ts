@@ -4,7 +4,7 @@ import { ask, choose } from '@/core/dialogs'
 import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, PlatformError, RecordError } from '@/core/errors'
 import { upper } from '@/core/ids'
-import { guardEdits, mayLeave, type Edits } from '@/core/leaving'
+import { guardEdits, mayLeave, type TypedWork } from '@/core/leaving'
 import { appRouting } from '@/core/routing'
 import { res } from '@/core/texts'
 import { removeHyphensSpacesAndLowerCase as plain } from '@/core/values'
@@ -95,8 +95,8 @@ export function useTreatmentTracker(id: string | null) {
     tried.value = false
   }
 
-  const typing: Edits = { isChanged: () => changes.value.size > 0, cancel: () => void (changes.value = new Map()) }
-  const choice: Edits = {
+  const typing: TypedWork = { isChanged: () => changes.value.size > 0, cancel: () => void (changes.value = new Map()) }
+  const choice: TypedWork = {
     isChanged: () => (corrected ? typing.isChanged() : hasTicks.value),
     cancel() {
       typing.cancel()

@@ -9,7 +9,7 @@ import { isInOrder } from './checks'
 import { openNote } from './follow'
 
 /** Whether there is anything to charge: what was recorded, or what somebody wrote on the note. */
-const hasNote = ({ Note, DataEntries }: Task): boolean => session.isBrisvo && (!!Note || (!!rulesOf()?.isFed && DataEntries.length > 0))
+const isWithNote = ({ Note, DataEntries }: Task): boolean => session.isBrisvo && (!!Note || (!!rulesOf()?.isFed && DataEntries.length > 0))
 
 /** The client gets what was signed, once. */
 async function publishConsent(task: Task): Promise<boolean> {
@@ -19,6 +19,6 @@ async function publishConsent(task: Task): Promise<boolean> {
 
 /** A visit is complete with its delivery note. */
 export function completeWithNote(): void {
-  registerCompletionCheck(async (task) => !hasNote(task) || !(await openNote(task)) || isInOrder(task, 'completion'))
+  registerCompletionCheck(async (task) => !isWithNote(task) || !(await openNote(task)) || isInOrder(task, 'completion'))
   registerLastStep(publishConsent)
 }

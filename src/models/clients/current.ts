@@ -10,10 +10,10 @@ export const currentClient = shallowRef<Client | null>(null)
 export const TamselClient = shallowRef<Client | null>(null)
 
 /** The open task knows its client; the tasks set this. */
-export const openTask = { client: (): Client | null => null }
+export const clientOfTask = { client: (): Client | null => null }
 
 /** Whom reports, animals and groups are about: the open task's client, else the one on screen; a farmer's own client. */
-export const getCurrentClient = (): Client | null => (session.isBrisvo ? (openTask.client() ?? currentClient.value) : TamselClient.value)
+export const getCurrentClient = (): Client | null => (session.isBrisvo ? (clientOfTask.client() ?? currentClient.value) : TamselClient.value)
 
 /** Owner of the management groups on show, in upper case; empty without a client. */
 export const currentClientUserID = (): string => upper((session.isBrisvo ? currentClient.value : TamselClient.value)?.UserID)

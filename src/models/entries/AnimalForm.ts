@@ -3,7 +3,7 @@ import { emptyGuid, sameId } from '@/core/ids'
 import { derived, dropNames, load, Model } from '@/core/model'
 import { res } from '@/core/texts'
 import { _getAnimal, type Animal } from '@/models/clients/animals'
-import type { Recorded } from '@/models/tasks/DataEntry'
+import type { EntrySource } from '@/models/tasks/DataEntry'
 
 /** An entry that belongs to another one, as a treatment to the score that led to it. */
 export interface ChildDataEntry {
@@ -104,7 +104,7 @@ export abstract class AnimalForm extends Model {
   }
 
   /** The records to store: one for each animal that this one stands for. */
-  forEachAnimal(): Recorded[] {
+  forEachAnimal(): EntrySource[] {
     return [this]
   }
 

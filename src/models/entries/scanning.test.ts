@@ -4,7 +4,7 @@ import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { WallTime } from '@/core/dates'
 import { _setRes } from '@/core/texts'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
-import { openTask } from '@/models/clients/current'
+import { clientOfTask } from '@/models/clients/current'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
 import { Client } from '@/models/clients/Client'
 import { usePlatform } from '@/platform'
@@ -42,7 +42,7 @@ beforeAll(async () => {
 beforeEach(() => {
   vi.setSystemTime('2027-04-12')
   emptyLookup()
-  openTask.client = () => null
+  clientOfTask.client = () => null
 })
 
 it('is stored as the practice knows it, and stays so when the cow has left the herd', () => {
@@ -75,7 +75,7 @@ it.each<{ cow: string; stats?: Partial<FertilityStats>; calved?: number; insemin
   { cow: 'served since that calving', stats: { Calved: ago(400), ...served(340, 320) }, calved: 50, inseminated: 3, expected: { Services: 1, LastService: 3, Status: 'PDNegative' } },
   { cow: 'served again', stats: { Calved: ago(90), ...served(30), LastScan: ago(10) }, inseminated: 3, expected: { Services: 2, LastService: 3, ServedCow: true } },
 ])('a cow $cow', ({ stats, calved, inseminated, VWP, expected }) => {
-  if (VWP) openTask.client = () => new Client({ Holdings: [{ ID: 'h', VWP }] } as never)
+  if (VWP) clientOfTask.client = () => new Client({ Holdings: [{ ID: 'h', VWP }] } as never)
   const record = scan(stats)
   if (calved) record.addCalvedDate(ago(calved))
   if (inseminated) record.addServiceDate(ago(inseminated))

@@ -4,7 +4,7 @@ import { derived } from '@/core/model'
 import { session } from '@/core/session'
 import { format, hasText, res, type TextKey } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
-import { openTask } from '@/models/clients/current'
+import { clientOfTask } from '@/models/clients/current'
 import type { Animal } from '@/models/clients/animals'
 import { stageByDay } from '@/models/clients/lactation'
 import { problemsOf, restoreProtocols, startOtherwise, updateSelectedProtocolIDs, type PD_Protocol } from '@/models/treatments/protocols'
@@ -234,7 +234,7 @@ export class Fertility_Form extends AnimalForm {
   }
 
   #statusByDates(): string {
-    const waiting = openTask.client()?.Holdings[0]?.VWP ?? 42
+    const waiting = clientOfTask.client()?.Holdings[0]?.VWP ?? 42
     if (!this.CalvedDate) return 'PDNegative'
     if (this.Calved < waiting) return 'FreshCow'
     return this.Services ? 'PDNegative' : 'NotSeenBulling'

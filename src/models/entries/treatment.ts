@@ -5,7 +5,7 @@ import { res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import { DxTxDiagnosisJSON, routeJSONUpperMap, treatDiagnoses, type LookupPair } from '@/data/libraries/lookups'
 import type { Animal } from '../clients/animals'
-import type { Recorded } from '../tasks/DataEntry'
+import type { EntrySource } from '../tasks/DataEntry'
 import { getCourseStringFromDxTx } from '../treatments/course'
 import { getUnitName, isNullOrEmpty } from '../treatments/names'
 import { cascadeProblems, found, toggleCascade, type Period, type ProductApplication } from '../treatments/ProductApplication'
@@ -155,7 +155,7 @@ export class DiagnosisTreatment extends AnimalForm {
     if (animal) this.IsBulk = false
   }
 
-  override forEachAnimal(): Recorded[] {
+  override forEachAnimal(): EntrySource[] {
     if (!this.BulkUnknowns) return [this]
     const payload = { ...(JSON.parse(this.toPayload()) as object), IsBulk: true }
     return Array.from({ length: this.BulkUnknowns }, (_, index) => {

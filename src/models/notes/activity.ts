@@ -7,7 +7,7 @@ import { getPracticeProductName, getProductName, keyify, type ProductChoice } fr
 import { ofEntry, type Application } from '../treatments/treating'
 import type { Note } from './note'
 import { pairsOf } from './pairs'
-import { place, type Recorded } from './place'
+import { place, type Brought } from './place'
 import type { NoteRules } from './rules'
 
 // A practice that charges for its own products and services first has to know which of them was meant by each dose and each
@@ -79,12 +79,12 @@ export const showsActivity = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, { 
 // ---------------------------------------------------------------- the items of a record
 
 /** A record, with all that was given and done in it. */
-export interface ActivityRecord extends Recorded {
+export interface ActivityRecord extends Brought {
   ID: string
   DateTimeStamp: WallTime
   AnimalID: string
   ManagementID: string
-  form: NonNullable<Recorded['form']>
+  form: NonNullable<Brought['form']>
 }
 
 /** What the practice charges for. */
@@ -202,7 +202,7 @@ function onlyChoice({ Type, Standard, Practice, TreatmentProtocolID, StepID }: A
 export const activityOf = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, entry: string): readonly ActivityItem[] => ActivityItems.filter(({ DataEntryID }) => sameId(DataEntryID, entry))
 
 /** What of a record is charged, as the practice's own product or service and under the order type that counts. */
-export const chargedOf = (record: ActivityRecord, items: readonly ActivityItem[]): Recorded => ({
+export const chargedOf = (record: ActivityRecord, items: readonly ActivityItem[]): Brought => ({
   AnimalID: record.AnimalID,
   applications: record.applications,
   charged: record.applications.flatMap((application) => {

@@ -3,7 +3,7 @@ import { DataEntryFormTypes } from '@/static/forms'
 import type { Application } from '../treatments/treating'
 import { allot } from './allotted'
 import { getGroupKey, groupsOf, newNote, newProduct, newService, type DN_Product, type Note } from './note'
-import { place, type Recorded } from './place'
+import { place, type Brought } from './place'
 
 beforeAll(() => void vi.useFakeTimers({ now: 0, toFake: ['Date'] }))
 
@@ -19,7 +19,7 @@ const dose = (text: string, more: Partial<Application> = {}): Application => {
     isConsentRequired: false, ...more,
   }
 }
-const record = (...doses: (string | Application)[]): Recorded => ({ applications: doses.map((one) => (typeof one === 'string' ? dose(one) : one)) })
+const record = (...doses: (string | Application)[]): Brought => ({ applications: doses.map((one) => (typeof one === 'string' ? dose(one) : one)) })
 
 /** Each group as "Iodine B7: 15 of 15, charged". */
 const rows = (note: Note): string[] => groupsOf(note).map(({ name, batch, total, delivered, lines }) => `${name} ${batch}: ${total}, ${delivered}${lines.length > 1 ? ` in ${lines.length}` : ''}`)
@@ -79,7 +79,7 @@ test('a line that somebody added stays when nothing is left on it', () => {
 /** Ten tubes added by hand. `told` are records made from their own dialog, the others come from forms. */
 function visit(...steps: [entry: string, doses: string, told?: 'told'][]): Note {
   const tubes = newProduct({ ID: 'tubes', Manual: true, Product: { data: 'Sealant', value: 'Sealant' }, BatchNo: 'B7', Units: ml, GroupDeliveredQuantity: 10, Advice: 'Keep cool', Position: 1 })
-  const known = new Map<string, Recorded>()
+  const known = new Map<string, Brought>()
   return steps.reduce<Note>((note, [entry, doses, told]) => {
     const now = doses ? record(...doses.split(', ').map((one, index) => `treatment${index || ''} Sealant ${one}`)) : undefined
     const placed = place(told ? allot(note, ['tubes'], [entry]) : note, entry, known.get(entry), now, standard)
@@ -106,7 +106,7 @@ test.each<[string, Parameters<typeof visit>, string[]]>([
 })
 
 test('a procedure that was added by hand is charged once, too', () => {
-  const scan = (quantity: number): Recorded => record(dose(`dataEntry Scan ${quantity}`, { kind: 'procedure', step: '0' }))
+  const scan = (quantity: number): Brought => record(dose(`dataEntry Scan ${quantity}`, { kind: 'procedure', step: '0' }))
   const byHand = { ...newNote(), Services: [newService({ ID: 'scan', Manual: true, IsProcedure: true, Service: { data: 'Scan', value: 'Scan' }, Quantity: 2 })] }
   const told = ['a', 'b', 'c'].reduce<Note>((note, entry) => place(allot(note, ['scan'], [entry]), entry, undefined, scan(1), { isPractice: true }), byHand)
   expect([told, place(told, 'd', undefined, scan(1), { isPractice: true }), place(told, 'a', scan(1), undefined, { isPractice: true })].map(({ Services }) => Services[0]!.Quantity)).toEqual([3, 4, 2])

@@ -17,7 +17,7 @@ export interface FormService {
 }
 
 /** What one record brings onto the note. */
-export interface Recorded {
+export interface Brought {
   /** All of them: the client has to consent to what isn't charged, too. */
   applications: readonly Application[]
   /** Those that become part of a line, when it isn't all of them. */
@@ -27,23 +27,23 @@ export interface Recorded {
   AnimalID?: string
 }
 
-const nothing: Recorded = { applications: [] }
+const nothing: Brought = { applications: [] }
 
 /**
  * Brings the note in step with one record, which was changed from one state to another; without a state it is new or deleted.
  * Applications that the change left as they were stay where they are, with whatever the user has corrected there.
  */
-export function place(note: Note, entry: string, before: Recorded = nothing, after: Recorded = nothing, rules: Pick<NoteRules, 'isPractice'>): Note {
+export function place(note: Note, entry: string, before: Brought = nothing, after: Brought = nothing, rules: Pick<NoteRules, 'isPractice'>): Note {
   const Products = placeProducts(note, entry, productsOf(before), productsOf(after))
   return { ...note, header: withConsents(note.header, entry, before, after), Products, Services: placeServices({ ...note, Products }, entry, itemsOf(after), rules) }
 }
 
-const productsOf = ({ applications, charged = applications }: Recorded): Application[] => charged.filter(({ kind }) => kind === 'product')
+const productsOf = ({ applications, charged = applications }: Brought): Application[] => charged.filter(({ kind }) => kind === 'product')
 
 // ---------------------------------------------------------------- consent
 
 /** Consent counts for what the client was told of: a record that gains something to consent to has to be asked about anew. */
-function withConsents(header: Header, entry: string, before: Recorded, after: Recorded): Header {
+function withConsents(header: Header, entry: string, before: Brought, after: Brought): Header {
   const service = consent(header.ServiceConsentDataEntries, header.ServiceConsentDataEntriesConfirmed, entry, before, after, ({ isConsentRequired }) => isConsentRequired)
   const cascade = consent(header.CascadeWithdrawalDataEntries, header.CascadeWithdrawalDataEntriesConfirmed, entry, before, after, ({ isCascade }) => isCascade)
   if (!service && !cascade) return header
@@ -55,8 +55,8 @@ function withConsents(header: Header, entry: string, before: Recorded, after: Re
 }
 
 /** Null when nothing changes. */
-function consent(required: readonly string[], confirmed: readonly string[], entry: string, before: Recorded, after: Recorded, needs: (one: Application) => boolean): { required: readonly string[]; confirmed: readonly string[] } | null {
-  const named = ({ applications, AnimalID }: Recorded): string[] => applications.filter(needs).map((one) => keyify(AnimalID, keyOfProduct(one)))
+function consent(required: readonly string[], confirmed: readonly string[], entry: string, before: Brought, after: Brought, needs: (one: Application) => boolean): { required: readonly string[]; confirmed: readonly string[] } | null {
+  const named = ({ applications, AnimalID }: Brought): string[] => applications.filter(needs).map((one) => keyify(AnimalID, keyOfProduct(one)))
   const [had, has] = [named(before), named(after)]
   const isListed = required.some((id) => sameId(id, entry))
   const isNew = has.some((one) => !had.includes(one))
@@ -132,7 +132,7 @@ interface Item {
 /** Whole herds, udders and samples are charged otherwise than by the form. */
 const uncharged = new Set<number>([DataEntryFormTypes.VetTech, DataEntryFormTypes.Udder, DataEntryFormTypes.UdderFarm, DataEntryFormTypes.UdderFarm_Task, DataEntryFormTypes.LabCase])
 
-function itemsOf({ applications, charged = applications, form }: Recorded): Item[] {
+function itemsOf({ applications, charged = applications, form }: Brought): Item[] {
   const procedures = charged.filter(({ kind }) => kind === 'procedure').map(({ Product, name, totalQuantity, protocol, step }): Item => {
     const data = (Product && typeof Product === 'object' && Product.data) || emptyGuid()
     return { data, value: name, isProcedure: true, quantity: totalQuantity, protocol, step }

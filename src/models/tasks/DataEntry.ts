@@ -17,7 +17,7 @@ export interface EntryChange {
 }
 
 /** What an entry needs to know of the form's record. */
-export interface Recorded {
+export interface EntrySource {
   /** The animal's record; the empty ID for one that isn't known. */
   UID: string
   /** The animal's official number, or what was typed. */
@@ -29,7 +29,7 @@ export interface Recorded {
 }
 
 /** Makes an entry of a form's record: a new one, or the newer state of the one with this ID. */
-export const dataEntry = (type: number, record: Recorded, ID: string = newGuid()): DataEntry =>
+export const dataEntry = (type: number, record: EntrySource, ID: string = newGuid()): DataEntry =>
   markRaw({
     ID,
     DataEntryType: type,

@@ -1,6 +1,6 @@
 import { shallowRef } from 'vue'
-import { openTask as openVisit } from '@/core/entryState'
-import { openTask as openClientTask } from '../clients/current'
+import { visitOnScreen as openVisit } from '@/core/entryState'
+import { clientOfTask as openClientTask } from '../clients/current'
 import type { Task } from './Task'
 
 /** The open task, with everything that was recorded on it; null while none is open. */

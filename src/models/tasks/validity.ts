@@ -11,7 +11,7 @@ export const plannedFields = [
 ] as const satisfies (keyof Task)[]
 
 export type PlannedField = (typeof plannedFields)[number]
-export type Problems = Partial<Record<PlannedField, TextKey>>
+export type PlanProblems = Partial<Record<PlannedField, TextKey>>
 
 /** To the minute, as dialogs show it. */
 const minute = (date: string): string => date.slice(0, 16)
@@ -19,8 +19,8 @@ const minute = (date: string): string => date.slice(0, 16)
 const isWhole = (value: unknown): boolean => /^\d+$/.test(String(value))
 
 /** What has to be corrected before a task can be saved. Nobody can correct the client or the user of a known one. */
-export function ValidityCheck(task: Pick<Task, PlannedField>, isNew: boolean, subAccounts: readonly Named[]): Problems {
-  const problems: Problems = {}
+export function ValidityCheck(task: Pick<Task, PlannedField>, isNew: boolean, subAccounts: readonly Named[]): PlanProblems {
+  const problems: PlanProblems = {}
   const refuse = (field: PlannedField, text: TextKey, wrong: unknown): void => {
     if (wrong) problems[field] ??= text
   }

@@ -9,7 +9,7 @@ import { _setRes } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { openStore } from '@/data/opening'
 import { Management_Groups } from '@/data/tables'
-import { nobody, type Chosen, type Recorded } from '@/logic/entries/animalSelector'
+import { nobody, type Chosen, type RecordedAnimal } from '@/logic/entries/animalSelector'
 import { updateLookup } from '@/models/clients/animals'
 import { Client } from '@/models/clients/Client'
 import { currentClient } from '@/models/clients/current'
@@ -33,7 +33,7 @@ test('brings up cow after cow by number, by list and by group, and the one befor
   const groupsOf = (number: number): string[] => (number % 20 ? [] : ['g1', 'g2', 'g3', 'g4'])
   updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}`, Groups: groupsOf(index + 1) }) as AnimalRecord))
 
-  const recorded = shallowRef<Recorded[]>([])
+  const recorded = shallowRef<RecordedAnimal[]>([])
   const opened: string[] = []
   const animal = shallowRef(nobody)
   const selector = () => h(AnimalSelector, { animal: animal.value, 'onUpdate:animal': (now: Chosen) => void (animal.value = now), recorded: recorded.value, onOpen: (entry: string) => void opened.push(entry) })
