@@ -8,16 +8,21 @@ import { read } from './store'
 /** Changes whenever stored tasks have changed; lists then read them anew. */
 export const tasksChanged = shallowRef(0)
 
-const counts = {
-  _DataEntries: 'FROM DataEntries WHERE UPPER(TaskID) = Tasks.ID',
-  _VetTech: 'FROM VetTechs JOIN VetTechs_DataEntries ON UPPER(VetTechID) = UPPER(VetTechs.ID) WHERE UPPER(TaskID) = Tasks.ID',
-  _ExamTreat: 'FROM ExamTreat WHERE UPPER(TaskID) = Tasks.ID',
-  _SyndromicCases: 'FROM SyndromicCases WHERE UPPER(TaskID) = Tasks.ID',
+/** What is recorded on a visit, by the names that screens use: the table that names its visit, and which of its rows count. */
+const recorded = {
+  _DataEntries: ['DataEntries', ''],
+  _VetTech: ['VetTechs', '', 'JOIN VetTechs_DataEntries ON UPPER(VetTechID) = UPPER(VetTechs.ID)'],
+  _ExamTreat: ['ExamTreat', ''],
+  _SyndromicCases: ['SyndromicCases', ''],
   // Neither the laboratory's own record nor the steps of protocols count.
-  _Udder: 'FROM Udder_Data WHERE UPPER(TaskID) = Tasks.ID AND Type NOT IN (5, 8)',
-  _LabTest: 'FROM LabCase_Data WHERE UPPER(TaskID) = Tasks.ID AND Type <> 0',
+  _Udder: ['Udder_Data', 'AND Type NOT IN (5, 8)'],
+  _LabTest: ['LabCase_Data', 'AND Type <> 0'],
+} as const satisfies Record<string, readonly [table: string, only: string, others?: string]>
+
+const counts: Readonly<Record<keyof typeof recorded | '_DeliveryNotes', string>> = {
+  ...(Object.fromEntries(Object.entries(recorded).map(([name, [table, only, others = '']]) => [name, `FROM ${table} ${others} WHERE UPPER(${table}.TaskID) = Tasks.ID ${only}`])) as Record<keyof typeof recorded, string>),
   _DeliveryNotes: 'FROM DeliveryNote_Products WHERE UPPER(DeliveryNoteID) = Tasks.ID',
-} as const
+}
 
 /** A deleted service may stay hidden on the note. */
 const shown = { Product: '', Service: " AND iif(json_valid(Data), Data ->> 'IsHidden', 0) IS NOT 1", ClinicalNote: '' }
@@ -120,6 +125,9 @@ export interface TaskOverview {
 }
 
 const open = "Complete = 'false' AND coalesce(SyncDate, '') = ''"
+/** From the records to their tasks: there are many more tasks than records. */
+const unfinishedRecords = Object.values(recorded)
+  .map(([table, only, others = '']) => `(SELECT count(*) FROM ${table} ${others} CROSS JOIN Tasks ON Tasks.ID = UPPER(${table}.TaskID) WHERE Tasks.TaskManagerID = ?1 AND ${open} ${only})`).join(' + ')
 /** Who has not got to it in a month will not find it here. */
 const overdueDays = 30
 
@@ -133,7 +141,7 @@ export async function taskOverview(now = dayjs(), most = 5): Promise<TaskOvervie
     readLines(`TaskManagerID = ?1 AND Scheduled >= ?2 AND Due IS NULL AND ${open}`, [tomorrow!], 'Scheduled', 1),
     readLines(late, lateParams, 'coalesce(Due, Scheduled) DESC', most),
     read<{ count: number }>(`SELECT count(*) AS count FROM Tasks WHERE ${late}`, [session.currentUser, ...lateParams]),
-    read<{ count: number }>(`SELECT count(*) AS count FROM DataEntries CROSS JOIN Tasks ON Tasks.ID = UPPER(DataEntries.TaskID) WHERE TaskManagerID = ?1 AND ${open}`, [session.currentUser]),
+    read<{ count: number }>(`SELECT ${unfinishedRecords} AS count`, [session.currentUser]),
   ])
   return { today: ofToday, coming: coming ?? null, overdue, overdueCount: count!.count, unfinished: unfinished!.count }
 }

@@ -39,6 +39,8 @@ export interface EntryForm<Payload extends object> {
   order?: readonly [vet: number, farm: number]
   /** What View Data shows between the animal and the buttons. */
   columns: () => readonly Column<Item<Payload>>[]
+  /** False for records that are about no animal: View Data leaves out its columns. */
+  hasAnimal?: false
   /** What View Data lists, for records that are no entries. */
   items?: (task: Task) => Item<Payload>[]
   /** Deletes one of these. */
