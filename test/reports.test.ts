@@ -27,7 +27,7 @@ test('a client gets a letter and a report from a yard without signal', async () 
 
   const button = (name: string) => app.getByRole('button', { name, exact: true })
   await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
-  await button('Reports').click()
+  await button('Reports 1').click()
   await button('Written Report').click()
   await app.getByRole('textbox', { name: 'Notes' }).fill('Hello')
   await button('Preview').click()

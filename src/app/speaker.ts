@@ -34,9 +34,9 @@ export function connectSpeaker(): void {
     last = message
     offer?.until?.addEventListener('abort', () => message.dismiss())
   }
-  speaker.ask = (text, buttons) =>
+  speaker.ask = (text, buttons, isLoss = false) =>
     new Promise((resolve) => {
-      Dialog.create({ component: Question, componentProps: { title: appName(), text, buttons } })
+      Dialog.create({ component: Question, componentProps: { title: appName(), text, buttons, isLoss } })
         .onOk((index: number) => resolve(index))
         .onCancel(() => resolve(-1))
     })

@@ -23,17 +23,19 @@ export interface Country {
 
 export interface Language {
   Name: TextKey
+  /** Whoever can't read the language on screen finds theirs by it. */
+  OwnName: string
   Code: string
   Countries: readonly Country[]
 }
 
 export const availableLanguages: readonly Language[] = [
-  { Name: 'Dutch', Code: 'nl', Countries: [{ ID: 'nl-be', Name: 'Belgium' }, { ID: 'nl-nl', Name: 'Netherlands' }] },
-  { Name: 'English', Code: 'en', Countries: [{ ID: 'en-gb', Name: 'UK' }, { ID: 'en-ie', Name: 'Ireland' }, { ID: 'en-au', Name: 'Australia' }, { ID: 'en-nz', Name: 'NewZealand' }] },
-  { Name: 'French', Code: 'fr', Countries: [{ ID: 'fr-fr', Name: 'France' }, { ID: 'fr-ch', Name: 'Switzerland' }, { ID: 'fr-be', Name: 'Belgium' }] },
-  { Name: 'German', Code: 'de', Countries: [{ ID: 'de-de', Name: 'Germany' }, { ID: 'de-at', Name: 'Austria' }, { ID: 'de-ch', Name: 'Switzerland' }] },
-  { Name: 'Portuguese', Code: 'pt', Countries: [{ ID: 'pt-pt', Name: 'Portugal' }] },
-  { Name: 'Spanish', Code: 'es', Countries: [{ ID: 'es-es', Name: 'Spain' }] },
+  { Name: 'Dutch', OwnName: 'Nederlands', Code: 'nl', Countries: [{ ID: 'nl-be', Name: 'Belgium' }, { ID: 'nl-nl', Name: 'Netherlands' }] },
+  { Name: 'English', OwnName: 'English', Code: 'en', Countries: [{ ID: 'en-gb', Name: 'UK' }, { ID: 'en-ie', Name: 'Ireland' }, { ID: 'en-au', Name: 'Australia' }, { ID: 'en-nz', Name: 'NewZealand' }] },
+  { Name: 'French', OwnName: 'Français', Code: 'fr', Countries: [{ ID: 'fr-fr', Name: 'France' }, { ID: 'fr-ch', Name: 'Switzerland' }, { ID: 'fr-be', Name: 'Belgium' }] },
+  { Name: 'German', OwnName: 'Deutsch', Code: 'de', Countries: [{ ID: 'de-de', Name: 'Germany' }, { ID: 'de-at', Name: 'Austria' }, { ID: 'de-ch', Name: 'Switzerland' }] },
+  { Name: 'Portuguese', OwnName: 'Português', Code: 'pt', Countries: [{ ID: 'pt-pt', Name: 'Portugal' }] },
+  { Name: 'Spanish', OwnName: 'Español', Code: 'es', Countries: [{ ID: 'es-es', Name: 'Spain' }] },
 ]
 
 /** A language gives its first country; a country must be one of ours, or the texts are British. */

@@ -2,8 +2,8 @@ import { calendarDays, startOfToday } from './dates'
 import { resCode } from './texts'
 
 /** "351 days", "1 day", "34.2 kg" in the language on screen. */
-export const withUnit = (value: number, unit: 'day' | 'kilogram'): string =>
-  new Intl.NumberFormat(resCode, { style: 'unit', unit, unitDisplay: unit === 'day' ? 'long' : 'short' }).format(value)
+export const withUnit = (value: number, unit: 'day' | 'week' | 'month' | 'year' | 'kilogram'): string =>
+  new Intl.NumberFormat(resCode, { style: 'unit', unit, unitDisplay: unit === 'kilogram' ? 'short' : 'long' }).format(value)
 
 /** The time since a date, "351 days"; null without one. */
 export function daysSince(date: string | null | undefined): string | null {
@@ -17,5 +17,8 @@ export function daysAgo(date: string | null | undefined): string {
   return days === null ? '' : new Intl.RelativeTimeFormat(resCode, { numeric: 'auto' }).format(days, 'day')
 }
 
-/** "Friday 1 January". */
-export const dayInWords = (date: Date): string => new Intl.DateTimeFormat(resCode, { weekday: 'long', day: 'numeric', month: 'long' }).format(date)
+/** "Friday 1 January", "vendredi 1er janvier". */
+export function dayInWords(date: Date): string {
+  const words = new Intl.DateTimeFormat(resCode, { weekday: 'long', day: 'numeric', month: 'long' }).format(date)
+  return resCode.startsWith('fr') ? words.replace(/\b1\b/, '1er') : words
+}

@@ -27,6 +27,8 @@ export interface MobilityScale {
   scores: readonly MobilityScore[]
   /** In the order of legends. */
   categories: readonly MobilityCategory[]
+  /** Whether the report's doughnut has a part for cows without a category. Either way they count among all. */
+  showsUnknown: boolean
   /** The key of a category; null when none fits. Told the scores newest first, null for a day on which she had none. */
   calculateFromScores(scores: readonly (number | null)[]): string | null
 }
@@ -46,6 +48,7 @@ export const InternationalMobilityScoring: MobilityScale = {
   categories: [
     category('StayedSound', '#5bc0de', 2), category('RepeatLame', '#ec971f', 3), category('NewLame', '#337ab7', 2), category('Chronic', '#d9534f', 2), category('Recovered', '#5cb85c', 2),
   ],
+  showsUnknown: false,
   calculateFromScores(scores) {
     const [now = 0, before, earlier = 1] = scores.filter((score) => score !== null)
     if (before === undefined) return now > 1 ? 'NewLame' : 'StayedSound'
@@ -68,6 +71,7 @@ export const StandardMobilityScoring: MobilityScale = {
   categories: [
     category('StayedSound', '#5bc0de', 5), category('Recovered', '#5cb85c', 5), category('NewLame', '#337ab7', 5), category('RepeatLame', '#ec971f', 5), category('Chronic', '#d9534f', 5),
   ],
+  showsUnknown: true,
   calculateFromScores(scores) {
     const [now, before, ...earlier] = scores.map((score) => (score ?? 0) > 1)
     if (before === undefined) return null

@@ -21,6 +21,7 @@ import SignaturePad from './fields/SignaturePad.vue'
 import SliderField from './fields/SliderField.vue'
 import SwitchField from './fields/SwitchField.vue'
 import { arrange, type Column, type Line } from './tableRows'
+import TabBar from './TabBar.vue'
 import TextField from './fields/TextField.vue'
 import TickBox from './fields/TickBox.vue'
 import TypeAhead from './fields/TypeAhead.vue'
@@ -340,4 +341,19 @@ test('a locked block can be read but not changed, and hides what makes no sense 
   await expect.element(page.getByLabelText('Comment')).toBeEnabled()
   await expect.element(page.getByText('Add')).toBeVisible()
   expect(state).toMatchObject({ score: 0, taps: 1 })
+})
+
+test('a tap on its arrow brings the tabs for which a phone has no room', async () => {
+  const names = ['Overview', 'Body Condition Scoring', 'Pregnant', 'Not pregnant', 'Calendar']
+  const state = show(TabBar, { tabs: names.map((Name) => ({ ID: Name, Name })), style: 'width: 328px' }, 'Overview')
+  const isWhole = (name: string): boolean => page.getByRole('tab', { name, exact: true }).element().getBoundingClientRect().right <= 328
+  const arrow = () => document.querySelector('.tab-bar > .q-btn:last-child')
+  await expect.poll(arrow).not.toBeNull()
+  for (const name of ['Body Condition Scoring', 'Pregnant', 'Calendar']) {
+    expect(isWhole(name)).toBe(false)
+    await userEvent.click(arrow()!)
+    await expect.poll(() => isWhole(name)).toBe(true)
+  }
+  await page.getByRole('tab', { name: 'Calendar' }).click()
+  expect(state.value).toBe('Calendar')
 })

@@ -1,11 +1,12 @@
 import { computed, ref, watch, type Ref } from 'vue'
-import { ageWords, startOfToday } from '@/core/dates'
+import { ageWords, calendarDays, startOfToday } from '@/core/dates'
 import { toast } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import { isPhone } from '@/core/screen'
 import { format, res } from '@/core/texts'
+import { withUnit } from '@/core/units'
 import { removeHyphensSpacesAndLowerCase } from '@/core/values'
 import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '@/models/clients/animalIDs'
 import { _getAnimal, animalsLookup, getAnimalsByManagementID, getFilteredAnimals, type Animal } from '@/models/clients/animals'
@@ -60,10 +61,11 @@ export const numberOf = ({ ManagementID, AnimalID }: Pick<Animal, 'ManagementID'
 /** What a tile shows of an animal that is recorded or chosen. */
 export const shownAs = ({ UID, ID }: Chosen): Pick<Animal, 'ManagementID' | 'AnimalID'> => _getAnimal(UID) ?? { ManagementID: '', AnimalID: ID }
 
-/** On the day of the record. */
+/** On the day of the record. A phone has room for the figures alone. */
 export function ageOf({ DOB }: Animal): string {
-  const age = ageWords(DOB, entryState.currentDateTime || startOfToday())
-  return age ? format(res.FORMATO0FORMATCOld, age) : ''
+  const day = entryState.currentDateTime || startOfToday()
+  const age = ageWords(DOB, day)
+  return age ? `${isPhone() ? age : format(res.FORMATO0FORMATCOld, age)} (${withUnit(calendarDays(DOB, day)!, 'day')})` : ''
 }
 
 export const chosenBy = ({ ID, AnimalID }: Animal): Chosen => ({ UID: ID, ID: AnimalID })

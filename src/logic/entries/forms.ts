@@ -154,12 +154,17 @@ export const recordedKinds = (task: Task): MenuItem[] => sorted().map(menuItem(t
 
 export const reportingForms = (): ReportingForm[] => sorted().filter((form): form is ReportingForm => !!form.report)
 
+const recordsBehind = ({ rows, count }: Report, task: Task): number => (count ? count(task) : rows(task).length)
+
 /** The reports on what was recorded or may be, with the number of records behind each. Of several with one name, those that tell something. */
 export function ReportMenuItems(task: Task): { form: ReportingForm; count: number }[] {
-  const items = reportingForms().map((form) => ({ form, count: form.report.rows(task).length }))
+  const items = reportingForms().map((form) => ({ form, count: recordsBehind(form.report, task) }))
   const telling = new Set(items.filter(({ count }) => count).map(({ form }) => form.title))
   return items.filter(({ form, count }) => count || (form.isAvailable(task) && !telling.has(form.title)))
 }
+
+/** How many reports have something to tell of a visit. */
+export const countReports = (task: Task): number => reportingForms().filter(({ report }) => recordsBehind(report, task)).length
 
 type Finding<Kind extends keyof Findings> = Findings[Kind] & { readonly entry: DataEntry }
 

@@ -1,6 +1,6 @@
 import { computed, shallowRef, toRef, watch, type ShallowRef } from 'vue'
 import type { WallTime } from '@/core/dates'
-import { ask, toast } from '@/core/dialogs'
+import { ask, askToDelete, toast } from '@/core/dialogs'
 import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { emptyGuid, sameId, upper } from '@/core/ids'
@@ -206,7 +206,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
     async discard(entry: DataEntry): Promise<void> {
       const { UID, ID, ManagementID, Score } = payloadOf<Mobility_Form>(entry)
       const cow = { UID, ID, ManagementID }
-      if (!(await ask(format(res.DeleteScoreFORMATO0FORMATCOfFORMATO1FORMATC, Score, wornBy(cow)), res.Delete, res.Cancel))) return
+      if (!(await askToDelete(format(res.DeleteScoreFORMATO0FORMATCOfFORMATO1FORMATC, Score, wornBy(cow))))) return
       const removed = remove(entry)
       opened.value = null
       if (isParlour.value || !queue.value.length) enqueue(cow)

@@ -1,6 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { localText, sameDay, type WallTime } from '@/core/dates'
-import { ask, toast } from '@/core/dialogs'
+import { askToDelete, toast } from '@/core/dialogs'
 import { entryState, recordingDate, setCurrentDateTime, updateCurrentDateTime } from '@/core/entryState'
 import { emptyGuid } from '@/core/ids'
 import type { TypedWork } from '@/core/leaving'
@@ -16,6 +16,7 @@ import { changeEntries, findDataEntry, type EntryChange } from '@/models/tasks/e
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
+import { getAnimalIDString } from '@/models/treatments/names'
 import type { DT_Treatment } from '@/models/treatments/TreatmentLine'
 import { DataEntryFormTypes } from '@/static/forms'
 import { dayOfVisit, isOfNow } from '../tasks/visitDay'
@@ -171,7 +172,7 @@ export function useTreatment(request: TreatmentRequest) {
     /** False when the user keeps it. */
     async remove(): Promise<boolean> {
       const stored = entry.value
-      if (!stored || !(await ask(res.AreYouSureYouWantToDeleteThis, res.Delete, res.Cancel))) return false
+      if (!stored || !(await askToDelete(`${getAnimalIDString(record.value.ID, record.value.ManagementID)}\n${res.AreYouSureYouWantToDeleteThis}`))) return false
       await removeEntry(task, stored)
       if (parent) parent.ChildDataEntries = parent.ChildDataEntries.filter(({ DataEntryID }) => DataEntryID && findDataEntry(task, DataEntryID))
       show()

@@ -1,5 +1,5 @@
 import { long } from '@/core/dates'
-import { ask, choose } from '@/core/dialogs'
+import { askToDelete, choose } from '@/core/dialogs'
 import { format, res } from '@/core/texts'
 import { alsoHolding, entriesOf, isFormService, linesOf, removeClinicalNote, removeProducts, removeService } from '@/models/notes/edits'
 import { productName, type Group, type Note } from '@/models/notes/note'
@@ -48,7 +48,7 @@ async function deleteLine(task: Task, { id, line, name, entries }: Deleted, edit
     return false
   }
   const question = [format(res.AreYouSureYouWantToDeleteFORMATO0FORMATC, name), ...sideEffects(task.Note!, id, records)].join('\n\n')
-  if (!(await ask(question, res.Delete, res.Cancel))) return false
+  if (!(await askToDelete(question))) return false
   if (records.length) await changeEntries(task, records.map((before) => ({ before })), edit)
   else await editNote(task, edit)
   return true

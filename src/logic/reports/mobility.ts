@@ -72,7 +72,7 @@ const share = (count: number, all: number): string => `${count ? ((100 * count) 
 
 const countScore = (cows: readonly ScoredCow[], { dataKey }: MobilityScore): number => cows.filter(({ Score }) => String(Score) === dataKey).length
 
-function overview(cows: readonly JudgedCow[], { scores, categories }: MobilityScale, texts: Texts): ReportPart {
+function overview(cows: readonly JudgedCow[], { scores, categories, showsUnknown }: MobilityScale, texts: Texts): ReportPart {
   const dynamics = categories.map((one) => ({ label: texts[one.res], colour: one.color, count: cows.filter(({ category }) => category === one).length }))
   // Also of those whose score isn't on the scale.
   const ofAll = (count: number): string => share(count, cows.length)
@@ -82,7 +82,7 @@ function overview(cows: readonly JudgedCow[], { scores, categories }: MobilitySc
     above: [{
       kind: 'charts',
       charts: [
-        doughnut(texts.LamenessDynamics, unknown.count ? [...dynamics, unknown] : dynamics, ofAll),
+        doughnut(texts.LamenessDynamics, showsUnknown && unknown.count ? [...dynamics, unknown] : dynamics, ofAll),
         doughnut(texts.CurrentScoresBreakdown, scores.map((score) => ({ label: texts[score.res], colour: score.button, count: countScore(cows, score) })), ofAll),
       ],
     }],

@@ -136,6 +136,5 @@ function stepsTable({ name, steps }: GivenProtocol, texts: Texts): ReportTable {
 /** Which animals got which protocols, and what these consist of. `named`: the day that the document names. */
 export const protocolsPart = (records: readonly Treating[], named: WallTime, texts: Texts): ReportPart => ({
   title: 'Protocols',
-  orientation: 'p',
   tables: givenProtocols(records).flatMap((given) => [animalsTable(given, named, texts), stepsTable(given, texts)]),
 })

@@ -12,6 +12,8 @@ export interface Report<Row extends object = object> extends Omit<DocumentKind, 
   route: `#${string}`
   /** What it tells of: without any there is no report. */
   rows: (task: Task) => readonly Row[]
+  /** What the menu counts, where one record gives several rows. */
+  count?: (task: Task) => number
   /** Loaded when the report is first opened: most visits open few. */
   load: () => Promise<{ parts: Parts<Row> }>
 }
@@ -28,7 +30,7 @@ export interface ReportPart {
   tables?: readonly ReportTable[]
   /** What is due on which day. */
   calendar?: readonly CalendarDay[]
-  /** Of its pages, where the report's others lie differently: a table of many columns needs their long side. */
+  /** Of its pages: a table of many columns needs their long side. Without one it goes on where the part before it ends. */
   orientation?: 'p' | 'l'
 }
 
@@ -110,7 +112,7 @@ export const documentOf = (report: Report, task: Task, shown?: Shown): DocumentK
     let side = report.orientation
     for (const part of parts) {
       await pause()
-      const { orientation = report.orientation } = part
+      const { orientation = side } = part
       if (orientation !== side) sections.push({ kind: 'page', orientation })
       side = orientation
       sections.push(...(await sectionsOf(part, side, parts.length > 1 || !!part.above, inputs, shown)))

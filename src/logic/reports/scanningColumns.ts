@@ -31,13 +31,8 @@ function protocols({ TreatmentProtocolNames, Delay }: Scan, texts: Texts): strin
   return names && delay > 0 ? `${names} (${format(texts.DelayFORMATO0FORMATCDays, delay)})` : names
 }
 
-const sexOf: Readonly<Record<string, TextKey>> = { U: 'Unknown', F: 'Female', M: 'Male' }
-
-function foetuses({ Multiple = '', Sex = [] }: Scan, texts: Texts): string {
-  const known = Sex.some(({ ID }) => ID !== 'U')
-  const sexes = known ? Sex.map(({ ID }) => texts[sexOf[ID] ?? 'Unknown']).join(', ') : ''
-  return sexes ? `${Multiple} (${sexes})` : String(Multiple)
-}
+/** "2 (UM)": one letter for each, as the record has them. */
+const foetuses = ({ Multiple = '', Sex = [] }: Scan): string => (Sex.length ? `${Multiple} (${Sex.map(({ ID }) => ID).join('')})` : String(Multiple))
 
 function calvingToConception({ Calved, Days }: Scan): number | null {
   const [calved, pregnant] = [TryParseInt(Calved, 0), TryParseInt(Days, 0)]
@@ -69,7 +64,7 @@ export const columnsOf = (texts: Texts, gestation: number) => [
   { key: 'Protocols', label: texts.TreatmentProtocols, value: (scan) => protocols(scan, texts) },
   { key: 'Days', label: texts.DaysPregnant, kind: 'number' },
   { key: 'Viability', label: texts.Viability, text: ({ Viability }) => worded(Viability, texts) },
-  { key: 'Multiple', label: texts.Multiple, text: (scan) => foetuses(scan, texts) },
+  { key: 'Multiple', label: texts.Multiple, text: foetuses },
   { key: 'CowComments', label: texts.CowComments, value: ({ CowCommentNames }) => named(CowCommentNames) },
   { key: 'Comments', label: texts.Notes, wide: true },
   { key: 'RecheckRequired', label: texts.RecheckRequired, value: ({ RecheckRequired }) => (RecheckRequired ? texts.Yes : texts.No) },

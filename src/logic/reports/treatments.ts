@@ -3,7 +3,7 @@ import { upper } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
 import { _dxLookupUpperMap } from '@/data/libraries/lookups'
-import { getCourseStringFromDxTx, type Course } from '@/models/treatments/course'
+import { getCourseStringFromDxTx, spanWords } from '@/models/treatments/course'
 import { getPracticeProductName, getProductName, getRouteName, getUnitName } from '@/models/treatments/names'
 import { getTreatmentFakeProtocolID, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
 import { filledColumns, whole } from '@/ui/tableRows'
@@ -54,8 +54,7 @@ interface Given extends Pick<Treating, 'ID' | 'ManagementID' | 'UnknownDelay'> {
 function courseOf({ line, dose: { step } }: Given, texts: Texts): string {
   const { Course = false, Course_Every = '', Course_Every_Duration = '', Course_For = '', Course_For_Duration = '' } = line
   if (step === 'treatment') return getCourseStringFromDxTx({ Course, Course_Every, Course_Every_Duration, Course_For, Course_For_Duration }, texts)
-  const unit: Record<Course['Course_Every_Duration'], string> = { Days: texts.Days, Hours: texts.Hours, Minutes: texts.Minutes, '': '' }
-  return whole(`${texts.After} ${Number(step) * TryParseFloat(Course_Every, 0)} ${unit[Course_Every_Duration]}`)
+  return whole(`${texts.After} ${spanWords(Number(step) * TryParseFloat(Course_Every, 0), Course_Every_Duration, texts)}`)
 }
 
 const givenTreatments = ({ ID, ManagementID, UnknownDelay, MultiTreatments, applications }: Treated): Given[] =>
@@ -93,7 +92,6 @@ function clinicalNotes(records: readonly Treated[], texts: Texts): ReportPart {
   const rows = records.filter(({ Weight, Temp, Heart, Resp }) => Weight || Temp || Heart || Resp)
   return {
     title: 'ClinicalNotes',
-    orientation: 'p',
     tables: [tableOf<Treated>({
       rows,
       orders: byAnimal,

@@ -1,5 +1,5 @@
 import { reactive, shallowReactive, watch } from 'vue'
-import { ask } from '@/core/dialogs'
+import { askToDelete } from '@/core/dialogs'
 import { mayLeave } from '@/core/leaving'
 import { appRouting, current, type RouteContext } from '@/core/routing'
 import { isPhone } from '@/core/screen'
@@ -62,7 +62,7 @@ function deletionQuestion(task: Task): string {
 
 /** Asks, and deletes the task with everything on it. Whoever is typing on a form of it is asked about that too. */
 export async function deleteTaskConfirm(task: Task): Promise<void> {
-  if (!(await ask(deletionQuestion(task), res.Delete, res.Cancel)) || !(await mayLeave())) return
+  if (!(await askToDelete(deletionQuestion(task))) || !(await mayLeave())) return
   await deleteTask(task)
   closeSubMenu()
   if (!isCalendarVisible()) await appRouting.run('#Home')

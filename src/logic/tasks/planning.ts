@@ -1,5 +1,5 @@
 import { computed, ref, shallowRef } from 'vue'
-import { readDate } from '@/core/dates'
+import { localText, readDate } from '@/core/dates'
 import { toast } from '@/core/dialogs'
 import { sameId, upper } from '@/core/ids'
 import { Draft } from '@/core/model'
@@ -68,7 +68,7 @@ export function usePlanning(dialog: TaskDialog) {
 
 function newTask({ start, client }: NewTask): Task {
   const task = new Task()
-  if (start) task.ScheduledStartDate = start
+  if (start) Object.assign(task, { ScheduledStartDate: start, Expiration: localText(readDate(start)!.add(1, 'year')) })
   if (client) {
     task.setClient(client)
     task.SubAccount = onlySubAccount(client)

@@ -21,6 +21,9 @@ const dated = (caption: string, date: string): string => `${caption}, ${daysAgo(
 export const figuresOf = (animal: Animal, limits: Limits): Figure[] =>
   [lactation(animal), pregnancy(animal, limits), ...milk(animal, limits), condition(animal), mobility(animal), weight(animal)].filter((figure) => figure !== null)
 
+/** What decides which medicine she may be given, and how much of it. */
+export const dosingFigures = (animal: Animal, limits: Limits): Figure[] => [weight(animal), pregnancy(animal, limits), lactation(animal)].filter((figure) => figure !== null)
+
 function lactation({ FertilityStats: stats, TCMStats }: Animal): Figure | null {
   const milked = daysSince(stats?.Calved)
   if (!stats?.Calved || !milked) return null

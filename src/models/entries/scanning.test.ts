@@ -187,7 +187,7 @@ it('clears the details of a result that was wrong, and tells before whether any 
   expect([record.Status, record.LeftOvaryIDs, record.isLostWith('NotPregnant'), record.isLostWith('Pregnant')]).toEqual(['FreshCow', ['o1'], true, true])
   record.setSection('Pregnant')
   expect(stored(record)).toMatchObject({
-    Pregnant: true, NotScanned: false, NotScannedType: '', Status: 'PDNegative', Days: 61, LeftOvaryIDs: [null], LeftOvaryNames: [null],
+    Pregnant: true, NotScanned: true, NotScannedType: 'FreshCow', Status: 'FreshCow', Days: 61, LeftOvaryIDs: [null], LeftOvaryNames: [null],
     TreatmentProtocolIDs: [null], Protocols: [], SampleType: null, Comments: 'thin',
   })
 })

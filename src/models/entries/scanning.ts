@@ -198,16 +198,18 @@ export class Fertility_Form extends AnimalForm {
   /** Since the last scan. */
   readonly ServedCow = derived(() => this.LastService > 0 && this.LastScan > this.LastService)
 
-  readonly NotScanned = derived(() => this.Pregnant === null && !!this.NotScannedType)
+  /** Stays when she is scanned after all: the result says more. */
+  readonly NotScanned = derived(() => !!this.NotScannedType)
   readonly CurrentSection = derived((): Section | undefined => {
     if (this.Pregnant !== null) return this.Pregnant ? 'Pregnant' : 'NotPregnant'
     if (!this.NotScannedType) return undefined
     return this.NotScannedType === 'FreshCow' ? 'FreshCow' : 'RepeatBreeder'
   })
   readonly Status = derived((): string => {
-    if (this.NotScanned) return this.NotScannedType === 'FreshCow' ? 'FreshCow' : 'NotSeenBulling'
+    const reason = this.NotScannedType && (this.NotScannedType === 'FreshCow' ? 'FreshCow' : 'NotSeenBulling')
+    if (reason && this.Pregnant === null) return reason
     const isHeld = sameDay(this.EventDate, this.#stored.EventDate) || (this.CalvingDates.length > 0 && this.ServiceDates.length > 0)
-    return (isHeld && this.KeptStatus) || this.#statusByDates()
+    return (isHeld && this.KeptStatus) || reason || this.#statusByDates()
   })
   readonly RecheckRequired = derived(() => this.Recheck ?? !!this.Animal?.FertilityStats?.RecheckRequired)
   readonly Days = derived((): number => {
@@ -227,7 +229,7 @@ export class Fertility_Form extends AnimalForm {
     if (Protocols?.length) this.Protocols = restoreProtocols(Protocols)
     else if (session.isBrisvo) this.Protocols = updateSelectedProtocolIDs([], this.TreatmentProtocolIDs.filter(isChosen), { delay: this.Delay || 0 })
     if (payload.RecheckRequired !== undefined) this.Recheck = payload.RecheckRequired
-    this.KeptStatus = this.NotScanned ? null : (payload.Status ?? null)
+    this.KeptStatus = this.NotScanned && this.Pregnant === null ? null : (payload.Status ?? null)
     if (payload.LastCalvedDate && this.CalvingDates.includes(payload.LastCalvedDate)) this.TrueCalving = payload.LastCalvedDate
     // Entries from elsewhere may hold days that their duration doesn't give.
     if (this.Pregnant && payload.Days && this.Days !== payload.Days) this.setDuration(payload.Days)
@@ -285,7 +287,7 @@ export class Fertility_Form extends AnimalForm {
     const untouched = new Fertility_Form()
     for (const field of this.#left(next)) Object.assign(this, { [field]: untouched[field] })
     this.Pregnant = next === 'Pregnant' ? true : next === 'NotPregnant' ? false : null
-    this.NotScannedType = next === 'FreshCow' ? 'FreshCow' : next === 'RepeatBreeder' ? 'RepeatBreederNotSeenBulling' : ''
+    if (this.Pregnant === null) this.NotScannedType = next === 'FreshCow' ? 'FreshCow' : next === 'RepeatBreeder' ? 'RepeatBreederNotSeenBulling' : ''
     // A pregnancy that the practice knows goes on from its conception.
     this.setDuration(this.Pregnant ? this.Known.Conceived : '')
   }

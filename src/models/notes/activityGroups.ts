@@ -1,6 +1,6 @@
 import { upper } from '@/core/ids'
 import { groupBy } from '@/core/values'
-import { getProductId, getProductName, getPracticeProductName, getUnitName, intlNo, keyify } from '../treatments/names'
+import { getProductId, getProductName, getPracticeProductName, getUnitName, inUnits, keyify } from '../treatments/names'
 import { isMapped, isTreatable, practiceItem, type ActivityItem, type ActivityType } from './activity'
 import { sum } from './note'
 
@@ -33,7 +33,7 @@ function keyOf(item: ActivityItem): string {
 
 /** Procedures are counted in nothing. */
 export const quantityText = (items: readonly ActivityItem[]): string =>
-  [...groupBy(items, ({ Units }) => getUnitName(Units))].map(([unit, parts]) => `${intlNo(sum(parts.map(({ Quantity }) => Quantity)), 2)} ${unit}`.trim()).join(', ')
+  [...groupBy(items, ({ Units }) => getUnitName(Units))].map(([unit, parts]) => inUnits(sum(parts.map(({ Quantity }) => Quantity)), unit, 2)).join(', ')
 
 function groupOf(key: string, items: readonly ActivityItem[]): ActivityGroup {
   const { Type: type } = items[0]!

@@ -43,9 +43,17 @@ export const getLastTreatment = (start: WallTime, course: Course): WallTime => g
 /** Days on which an animal is under treatment, begun ones included. */
 export const getTreatmentDays = (start: WallTime, course: Course): number => Math.ceil(dayjs(getLastTreatment(start, course)).diff(start, 'minute') / minutesIn.Days)
 
-/** "every 12 Hours for 3 Days", or nothing for a single application. */
+const single: Readonly<Record<string, TextKey>> = { Days: 'Day', Weeks: 'Week', Hours: 'Hour', Minutes: 'Minute' }
+const everySingle: Readonly<Record<string, TextKey>> = { Days: 'EveryDay', Hours: 'EveryHour', Minutes: 'EveryMinute' }
+const isOne = (count: string | number): boolean => TryParseFloat(count, 0) === 1
+
+/** "12 Hours", "1 Day" */
+export const spanWords = (count: string | number, unit: string, texts: Texts = res): string => `${count} ${texts[((isOne(count) && single[unit]) || unit) as TextKey] ?? ''}`
+
+/** "Every 12 Hours for 3 Days", or nothing for a single application. */
 export function getCourseStringFromDxTx({ Course, ...course }: Course & { Course: boolean }, texts: Texts = res): string {
   if (!Course || !TryParseFloat(course.Course_Every, 0) || !TryParseFloat(course.Course_For, 0)) return ''
-  const unit = (name: string): string => texts[name as TextKey] ?? ''
-  return [texts.Every, course.Course_Every, unit(course.Course_Every_Duration), texts.For, course.Course_For, unit(course.Course_For_Duration)].join(' ')
+  const { Course_Every, Course_Every_Duration: unit, Course_For, Course_For_Duration } = course
+  const every = isOne(Course_Every) && everySingle[unit] ? texts[everySingle[unit]] : `${texts.Every} ${spanWords(Course_Every, unit, texts)}`
+  return `${every} ${texts.For} ${spanWords(Course_For, Course_For_Duration, texts)}`
 }

@@ -1,8 +1,9 @@
 import { readDate, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
-import { res, type Texts } from '@/core/texts'
+import { res, resCode, type Texts } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import { practiceProductsLookupUpperMap, routeJSONUpperMap, stdProductsJSONUpperMap, stdProductsLookupUpperMap, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { pluralUnits } from '@/static/units'
 import { isFrance } from './mode'
 
 // Two records count as the same when the texts made here are the same: delivery notes and prescriptions group by them.
@@ -62,6 +63,13 @@ export function maxPlaces(value: number | string, places?: number): string {
 
 /** In France with a comma, whatever the language. */
 export const intlNo = (value: number | string, places?: number): string => (isFrance() ? maxPlaces(value, places).replace('.', ',') : maxPlaces(value, places))
+
+/** The unit's name for that many of it: lists come in the language on screen. */
+const unitFor = (quantity: number, unit: string): string =>
+  new Intl.PluralRules(resCode).select(quantity) === 'one' ? unit : (pluralUnits[resCode.slice(0, 2)]?.[unit] ?? unit)
+
+/** "20 tubes" */
+export const inUnits = (quantity: number | string, unit: string, places?: number): string => `${intlNo(quantity, places)} ${unitFor(TryParseFloat(quantity, 0), unit)}`.trim()
 
 /** The ID of an animal with the number that it wears. */
 export const getAnimalIDString = (id: string, managementId?: string | null): string => (managementId ? `${id} (${managementId})` : id)

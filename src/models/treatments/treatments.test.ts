@@ -54,7 +54,8 @@ test('a daily course keeps its hour when the clocks change, an hourly one its in
   const last = (text: string): string => getTreatmentDates('2027-03-27T08:00:00.0000000', course(text)).at(-1)!.slice(5, 16)
   expect([last('1 Days 3 Days'), last('24 Hours 3 Days')]).toEqual(['03-29T08:00', '03-29T09:00'])
   expect(getLastTreatment(morning, course('12 Hours 3 Days')).slice(0, 13)).toBe('2027-05-13T10')
-  expect(getCourseStringFromDxTx({ Course: true, ...course('12 Hours 3 Days') })).toBe('Every 12 Hours for 3 Days')
+  const said = ['12 Hours 3 Days', '1 Days 3 Days', '8 Hours 1 Days'].map((text) => getCourseStringFromDxTx({ Course: true, ...course(text) }))
+  expect(said).toEqual(['Every 12 Hours for 3 Days', 'Every Day for 3 Days', 'Every 8 Hours for 1 Day'])
 })
 
 test.each([

@@ -218,14 +218,14 @@ test('a cow is scanned, the result corrected, and only looked at once a document
   const begun = localText()
   await tap('7')
   await tap('Pregnant')
-  await tap('Last Service (9 days)')
+  await tap('Use Last Service (9 days)')
   await tap('Next')
   await expect.element(page.getByText('Minimum 10 days Pregnant')).toBeVisible()
   // What can't be saved stays with its cow.
   await tap(/^8\D/)
   await expect.element(page.getByRole('textbox', { name: /^Animal ID/ })).toHaveValue('7')
   expect(await stored()).toEqual([])
-  await tap('Prior Service (35 days)')
+  await tap('Use Prior Service (35 days)')
   await tap('Next')
   await expect.poll(stored).toEqual([[expect.any(String), true, 35, null]])
   const time = (await stored())[0]![0] as string

@@ -86,11 +86,11 @@ test('the medicine book has every product under the batch that the vet has corre
 
   const sections = await read(documentOf(medicineBook, task))
   expect(cellsOf(sections)).toEqual([
-    ['Sealant', '!', '4 tube'], ['Iodine', '!', '5'], ['Zinc', 'Z1!', '2'],
+    ['Sealant', '!', '4 tubes'], ['Iodine', '!', '5'], ['Zinc', 'Z1!', '2'],
     [], ['UK\u00a01', '!', '5', 'Unknown', 'Unknown', ''], [], ['Unknown', 'Z1!', '2', 'Unknown', 'Unknown', 'Jo'],
-    ['UK\u00a01'], ['1', 'Sealant', '0', '0', '4\u00a0tube', '!', 'Unknown', 'Unknown'],
+    ['UK\u00a01'], ['1', 'Sealant', '0', '0', '4\u00a0tubes', '!', 'Unknown', 'Unknown'],
   ])
-  expect(sections.filter(({ kind }) => kind === 'page' || kind === 'month')).toMatchObject([{ orientation: 'l' }, { orientation: 'p' }, { orientation: 'l' }, { kind: 'month' }])
+  expect(sections.filter(({ kind }) => kind === 'page' || kind === 'month')).toMatchObject([{ orientation: 'l' }, { kind: 'month' }])
 })
 
 test('what comes on another prescription names that, on paper as on the screen', async () => {

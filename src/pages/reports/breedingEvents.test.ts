@@ -44,6 +44,8 @@ test('each animal’s events stand together, latest first, whichever form record
     'Kalbung|10/04/2027|0|3.00|Bemerkungen: thin|10/04/2027',
     'Trockengestellt|01/02/2027|68|||10/04/2027',
   ])
+  // One record of its own with three events, and three dates on other forms.
+  expect(breedingEventsForm.report!.count!(task)).toBe(4)
 })
 
 test('a scan tells of calvings and services, with its score only on its own day', () => {

@@ -91,7 +91,7 @@ test.each<[string, Report, number, Cow[], object]>([
     { ID: 'typed', Score: '2' },
   ], {
     Overview: [
-      'Weiterhin gesund - 25.00% (1)|Wieder lahm - 25.00% (1)|Neu lahm - 0% (0)|Chronisch - 25.00% (1)|Erholt - 0% (0)|Unbekannt - 25.00% (1)',
+      'Weiterhin gesund - 25.00% (1)|Wieder lahm - 25.00% (1)|Neu lahm - 0% (0)|Chronisch - 25.00% (1)|Erholt - 0% (0)',
       'Note 1 - 25.00% (1)|Note 2 - 25.00% (1)|Note 3 - 25.00% (1)|Note 4 - 0% (0)|Note 5 - 25.00% (1)',
     ],
     CurrentScores: ['Stallnummer|Ohrmarkennummer|Beine|Note|Bemerkungen|Datum', '|chronic||5||10/03/2027', '|repeat||3||10/03/2027', '|typed||2||10/03/2027', '|sound||1||10/03/2027'],

@@ -47,8 +47,8 @@ const cases: [what: string, language: string, payloads: object[], report: Record
       Pregnant: [
         '*Calving due date based on 282 days Gestation.',
         'Management ID|Animal ID|Event Date|Days Calved|Last Service|Days Pregnant|Viability|Multiple|Recheck Required|Calving to Conception|Calving Due Date*',
-        '9|UK 9|01/03/25||||Good|2 (Female, Male)|No||',
-        '10|UK 10|01/03/25|90|31/12/24 (60 days)|60|Good|1|No|30 days|09/10/25',
+        '9|UK 9|01/03/25||||Good|2 (FM)|No||',
+        '10|UK 10|01/03/25|90|31/12/24 (60 days)|60|Good|1 (U)|No|30 days|09/10/25',
       ],
     },
   ],

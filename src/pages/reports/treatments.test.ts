@@ -98,7 +98,7 @@ test('the client gets the tables that were open on the screen in another languag
   const sections = await documentOf(treatmentReport, task, shown).sections(inputs)
   expect(sections).toEqual(await documentOf(treatmentReport, task).sections(inputs))
   expect(sections.map((section) => (section.kind === 'page' ? section.orientation : 'title' in section && section.title))).toEqual([
-    'Diagnosen', 'l', 'Behandlungen', 'p', 'Ovsynch · Tiere (1)', 'Ovsynch · Schritte (3)', 'l', 'Behandlungskalender Mai 2027',
+    'Diagnosen', 'l', 'Behandlungen', 'Ovsynch · Tiere (1)', 'Ovsynch · Schritte (3)', 'Behandlungskalender Mai 2027',
   ])
 })
 

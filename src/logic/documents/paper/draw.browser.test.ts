@@ -117,6 +117,16 @@ test('no page ends with the headings of a table whose rows are on the next', asy
   expect(new Set(pages.slice(1).map((page) => wordsOf(page).at(-1)))).toEqual(new Set([undefined, 'UK 1']))
 })
 
+test('a small visit has its charts and short tables on one page', async () => {
+  const doughnuts = (count: number): Section => ({
+    kind: 'doughnuts',
+    doughnuts: Array.from({ length: count }, (_, index) => ({ title: `Cows ${index}`, image: png(10, 10), legend: [{ text: '2.75 - 1 (50%)', colour: '#0d5b46' }, { text: '3.00 - 1 (50%)', colour: '#b7410e' }] })),
+  })
+  const table: Section = { kind: 'table', title: 'Not pregnant', columns: [{ label: 'Animal', align: 'left' }], lines: [{ cells: [{ text: 'UK 1' }] }] }
+  const pages = await read({ title: 'Scanning', sections: [doughnuts(3), table, doughnuts(4), table, table, table] })
+  expect(pages.map(({ pictures }) => pictures.length)).toEqual([7])
+})
+
 test('a month has its animals in their days, and a day that is too full in a table after it', async () => {
   const animals = (count: number, day: number): string[] => Array.from({ length: count }, (_, index) => `UK${day}-${index}`)
   const herd = [3, 40, 60, 0, 1, 0, 0]

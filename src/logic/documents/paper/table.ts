@@ -7,6 +7,7 @@ import { edge, slate, type Sheet } from './sheet'
 const beside = 0.8
 /** A coloured square before the text, as on the screen. */
 const mark = { size: 0.75, gap: 0.5 }
+const headHeight = 28
 /** How far the table's library writes figures above the middle of their line. */
 const raised = 0.09
 
@@ -33,6 +34,14 @@ function sizeFor(sheet: Sheet, table: PaperTable): number {
   return Math.min(9, Math.max(5, Math.floor(fitting * 4) / 4))
 }
 
+/** At most, as if all columns were equally wide: those of long texts are wider. */
+export function heightOf(sheet: Sheet, { columns, lines, totals }: PaperTable): number {
+  const width = (sheet.width - 2 * edge) / columns.length - 2 * beside * 9
+  sheet.doc.setFontSize(9)
+  const rows = lines.map((line) => (line.heading === undefined ? 8 + 11 * Math.max(...line.cells.map(({ text }) => Math.ceil(sheet.doc.getTextWidth(text) / width) || 1)) : 58))
+  return rows.reduce((sum, height) => sum + height, headHeight + (headingsOver(columns).length ? 20 : 0) + (totals ? 20 : 0))
+}
+
 const aligned = (texts: readonly string[], { columns }: PaperTable): CellDef[] =>
   texts.map((content, index) => ({ content, styles: { halign: columns[index]?.align } }))
 
@@ -56,7 +65,7 @@ function look(table: PaperTable, fontSize: number): UserOptions {
   return {
     theme: 'plain',
     styles: { font: 'Inter', fontSize, textColor: 0, cellPadding: paddingOf(fontSize, false), minCellHeight: 18, valign: 'middle' },
-    headStyles: { fillColor: slate, textColor: 255, fontStyle: 'bold', minCellHeight: 40, lineColor: slate, lineWidth: 0.5 },
+    headStyles: { fillColor: slate, textColor: 255, fontStyle: 'bold', minCellHeight: headHeight, lineColor: slate, lineWidth: 0.5 },
     bodyStyles: { fillColor: 255, lineColor: '#d3d9de', lineWidth: { bottom: 0.5 } },
     alternateRowStyles: { fillColor: 245 },
     footStyles: { fontStyle: 'bold', lineColor: slate, lineWidth: { top: 1 } },
@@ -114,7 +123,7 @@ export function drawTable(sheet: Sheet, table: PaperTable): void {
       if (colour) drawMark(sheet, cell, colour)
     },
     didDrawPage: ({ cursor }) => {
-      sheet.y = cursor!.y + 40
+      sheet.y = cursor!.y + 28
     },
   })
 }

@@ -3,7 +3,7 @@ import { inkOn } from '@/ui/shares'
 import { rxLegend2Nums, writePdfLines } from './fitting'
 import { drawMonth } from './month'
 import { edge, scaleWidthOverHeightRatio, Sheet, slate, type Fonts } from './sheet'
-import { drawTable } from './table'
+import { drawTable, heightOf } from './table'
 
 type Of<Kind extends Section['kind']> = Extract<Section, { kind: Kind }>
 
@@ -14,7 +14,6 @@ type Troubles = string[]
 const least = 160
 const lineHeight = 15
 const muted = '#55655e'
-const ring = 84
 const legendHeight = 13
 
 function drawLogo(sheet: Sheet, logo: string): void {
@@ -58,8 +57,8 @@ function drawHead(sheet: Sheet, { head, title, isAddressFirst }: Paper, troubles
   if (title && isAddressFirst) drawTitle(sheet, title)
 }
 
-function drawHeading(sheet: Sheet, text: string): void {
-  sheet.need(least)
+function drawHeading(sheet: Sheet, text: string, room = least): void {
+  sheet.need(room)
   sheet.style('bold', slate)
   writePdfLines(sheet.doc, text, edge, sheet.y, sheet.width - 2 * edge, { size: 17, least: 11, baseline: 'top' })
   sheet.style('normal')
@@ -139,25 +138,42 @@ function drawPicture(sheet: Sheet, { image, width, height }: Of<'picture'>): voi
   sheet.y += size.height + 25
 }
 
-function drawDoughnut(sheet: Sheet, { title, image, legend }: Doughnut, x: number, width: number): void {
+/** The more stand side by side, the smaller they are. */
+const rings = [{ across: 4, ring: 56 }, { across: 3, ring: 60 }, { across: 2, ring: 84 }] as const
+const besideRing = 18
+const gap = 8
+
+/** As many side by side as leave room for what is written beside them. */
+function ringsFor(sheet: Sheet, doughnuts: readonly Doughnut[], room: number): (typeof rings)[number] {
+  sheet.doc.setFontSize(8)
+  const widest = Math.max(...doughnuts.flatMap(({ legend }) => legend.map(({ text }) => sheet.doc.getTextWidth(text))))
+  return rings.find(({ across, ring }) => across <= doughnuts.length && ring + besideRing + widest + gap <= room / across) ?? rings.at(-1)!
+}
+
+function drawDoughnut(sheet: Sheet, { title, image, legend }: Doughnut, { x, width, ring, top }: Record<'x' | 'width' | 'ring' | 'top', number>): void {
   sheet.style('bold', slate)
-  writePdfLines(sheet.doc, title, x, sheet.y, width, { size: 13, least: 8, baseline: 'top' })
-  sheet.place(image, { x, y: sheet.y + 20, width: ring, height: ring })
+  writePdfLines(sheet.doc, title, x, sheet.y, width - gap, { size: 13, least: 8, lines: 2, baseline: 'top' })
+  sheet.place(image, { x, y: sheet.y + top, width: ring, height: ring })
   for (const [index, { text, colour }] of legend.entries()) {
-    const y = sheet.y + 22 + index * legendHeight
-    sheet.doc.setFillColor(colour).roundedRect(x + ring + 12, y, 7, 7, 1, 1, 'F')
+    const y = sheet.y + top + 2 + index * legendHeight
+    sheet.doc.setFillColor(colour).roundedRect(x + ring + 8, y, 7, 7, 1, 1, 'F')
     sheet.style('normal')
-    writePdfLines(sheet.doc, text, x + ring + 24, y - 1, width - ring - 30, { size: 9, least: 7, baseline: 'top', keep: rxLegend2Nums })
+    writePdfLines(sheet.doc, text, x + ring + besideRing, y - 1, width - ring - besideRing - gap, { size: 9, least: 7, baseline: 'top', keep: rxLegend2Nums })
   }
 }
 
 function drawDoughnuts(sheet: Sheet, { doughnuts }: Of<'doughnuts'>): void {
-  const width = (sheet.width - 2 * edge) / 2
-  for (let first = 0; first < doughnuts.length; first += 2) {
-    const row = doughnuts.slice(first, first + 2)
-    const height = Math.max(ring, ...row.map(({ legend }) => legend.length * legendHeight)) + 34
+  const room = sheet.width - 2 * edge
+  const { across, ring } = ringsFor(sheet, doughnuts, room)
+  const width = room / across
+  sheet.style('bold')
+  const isWrapped = doughnuts.some(({ title }) => sheet.doc.setFontSize(13).getTextWidth(title) > width - gap)
+  const top = isWrapped ? 32 : 20
+  for (let first = 0; first < doughnuts.length; first += across) {
+    const row = doughnuts.slice(first, first + across)
+    const height = Math.max(ring, ...row.map(({ legend }) => legend.length * legendHeight)) + top + 14
     sheet.need(height)
-    for (const [index, doughnut] of row.entries()) drawDoughnut(sheet, doughnut, edge + index * width, width)
+    for (const [index, doughnut] of row.entries()) drawDoughnut(sheet, doughnut, { x: edge + index * width, width, ring, top })
     sheet.y += height
   }
 }
@@ -197,8 +213,10 @@ function drawPage(sheet: Sheet, { orientation, hasHead }: Of<'page'>, paper: Pap
 }
 
 function drawTitledTable(sheet: Sheet, table: PaperTable): void {
-  sheet.need(table.note ? least + 2 * lineHeight : least)
-  if (table.title) drawHeading(sheet, table.title)
+  // A short one may still fit below the last.
+  const room = Math.min(least, heightOf(sheet, table) + 50) + (table.note ? 2 * lineHeight : 0)
+  sheet.need(room)
+  if (table.title) drawHeading(sheet, table.title, room)
   if (table.note) drawText(sheet, table.note)
   drawTable(sheet, table)
 }

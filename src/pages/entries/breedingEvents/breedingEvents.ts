@@ -45,10 +45,13 @@ export const breedingEventsForm = registerAnimalForm<HeatService_Form>({
   report: defineReport<BreedingEvent>({
     type: reportType.HeatService,
     name: 'BreedingEvents',
+    logged: 'HeatService',
     route: '#HeatServiceReport',
     orientation: 'l',
     title: (texts) => texts.BreedingEventsReport,
     rows: (task) => findings(task, 'breedingEvents'),
+    // An entry of this form counts once, one of another form once for each kind of event.
+    count: (task) => new Set(findings(task, 'breedingEvents').map(({ entry, Type }) => (entry.DataEntryType === DataEntryFormTypes.HeatService ? entry.ID : `${entry.ID} ${Type}`))).size,
     load: () => import('@/logic/reports/breedingEvents'),
   }),
   tells: { breedingEvents: ({ UID, ID, ManagementID, EventDate, Data }) => Data.map((event) => ({ ...event, UID, ID, ManagementID, EventDate }) as BreedingEvent) },

@@ -36,7 +36,7 @@ const planned = (AnimalID: string, days: number, name: string, Volume: number, f
   Volume, VolumeType: 'ml', Route: 'Oral', BatchNo: '', Expiration: '', WithdrawalMeat: '', WithdrawalMilk: '', PersonAdministered: '', Dispensed: 'ToBeDelivered', confirmed: false, ...fields,
 })
 
-const cards = (): string[] => [...document.querySelectorAll('li > .open')].map((card) => `${card.querySelector('.due strong')!.textContent} ${card.querySelector('.animal strong')!.textContent}`)
+const cards = (): string[] => [...document.querySelectorAll('li > .open')].map((card) => [...card.querySelectorAll('.due > *, .animal strong')].map(({ textContent }) => textContent).join(' '))
 const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).last())
 const animal = (ID: string, ...TrackedTreatments: ScheduledTreatment[]) => ({ ID, ManagementID: ID, AnimalID: `UK ${ID}`, Groups: [], TrackedTreatments }) as unknown as AnimalRecord
 
@@ -74,11 +74,11 @@ test('planned treatments are confirmed together and charged once, however often 
   await appRouting.run('#TreatmentTracker')
   mapLibrary(staticData.Route, [{ ID: 'R', Name: 'Oral' }])
   mapLibrary(staticData.Units, [{ ID: 'U', Name: 'ml' }])
-  await expect.poll(cards).toEqual(['−1 3', '0 2', '3 1', '9 4', '10 5'])
+  await expect.poll(cards).toEqual(['1 Day overdue 3', '0 Days due 2', '3 Days due 1', '9 Days due 4', '10 Days due 5'])
   for (const name of ['3 Vitamin', '2 Calcium', '1 Calcium']) await userEvent.click(page.getByRole('checkbox', { name: `Select ${name}` }))
   await tap('3 selected')
   await tap('Save')
-  await expect.poll(cards).toEqual(['9 4', '10 5'])
+  await expect.poll(cards).toEqual(['9 Days due 4', '10 Days due 5'])
 
   await userEvent.click(document.querySelectorAll('li > .open')[1]!)
   await tap('Save')
@@ -112,7 +112,7 @@ test('planned treatments are confirmed together and charged once, however often 
   taskModel.value = Object.assign(new Task(), { ClientID: 'CLIENT' })
   await addTask(taskModel.value)
   await appRouting.run('#TreatmentTracker')
-  await expect.poll(cards).toEqual(['3 1', '9 4', '10 5'])
+  await expect.poll(cards).toEqual(['3 Days due 1', '9 Days due 4', '10 Days due 5'])
   expect(failed).toEqual([])
 })
 

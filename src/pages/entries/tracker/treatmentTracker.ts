@@ -16,6 +16,7 @@ export const treatmentTracker = registerForm<EntryForm<TrackedItem>>({
   route: '#TreatmentTracker',
   page: () => import('./TreatmentTracker.vue'),
   isAvailable: () => isAccessible(solutions.TreatmentTracker),
+  order: [2, 2],
   libraries: 'Treatments',
   isLocked: isHeldByDocument,
   applications: applicationsOfTracker,

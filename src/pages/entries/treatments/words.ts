@@ -3,7 +3,7 @@ import { format, res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import type { Problems } from '@/models/entries/AnimalForm'
 import { getCourseStringFromDxTx, type Course } from '@/models/treatments/course'
-import { getPracticeProductName, getProductName, getUnitName, intlNo, isNullOrEmpty, type ProductChoice } from '@/models/treatments/names'
+import { getPracticeProductName, getProductName, getUnitName, inUnits, isNullOrEmpty, type ProductChoice } from '@/models/treatments/names'
 import type { Period, ProductApplication } from '@/models/treatments/ProductApplication'
 import type { Begun, DT_Treatment } from '@/models/treatments/TreatmentLine'
 import { orderTypeJSON, serviceOrderTypeJSON } from '@/static/orderTypes'
@@ -19,7 +19,7 @@ type Dose = Partial<Course & Pick<DT_Treatment, 'Course'>> & { Quantity?: number
 
 /** "20 ml · Intramuscular · Every 12 Hours for 3 Days" */
 export const doseWords = ({ Quantity, Units, Route, ...course }: Dose): string =>
-  joined(!isNullOrEmpty(Quantity) && `${intlNo(Quantity!)} ${getUnitName(Units)}`, Route?.Name, !!course.Course && getCourseStringFromDxTx(course as Course & { Course: boolean }))
+  joined(!isNullOrEmpty(Quantity) && inUnits(Quantity!, getUnitName(Units)), Route?.Name, !!course.Course && getCourseStringFromDxTx(course as Course & { Course: boolean }))
 
 type Withdrawal = Pick<ProductApplication, 'WithdrawalMeat' | 'WithdrawalMilk' | 'IsCascadeWithdrawal'>
 
