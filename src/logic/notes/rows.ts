@@ -6,7 +6,7 @@ import { inOrder, isFormService } from '@/models/notes/edits'
 import { groupsOf, productName, sum, type DN_Product, type DN_Service, type Note, type TreatMap } from '@/models/notes/note'
 import { entryKey, type DataEntry } from '@/models/tasks/DataEntry'
 import type { Task } from '@/models/tasks/Task'
-import { getAnimalIDString, getUnitName, inUnits } from '@/models/treatments/names'
+import { getAnimalIDString, getUnitName, amount } from '@/models/treatments/names'
 import { DataEntryFormTypeNames } from '@/static/forms'
 import { formOf } from '../entries/forms'
 
@@ -63,8 +63,6 @@ export const prescribed = ({ quantities }: Pick<NoteRow, 'quantities'>): number 
 
 /** What is charged beyond that. */
 export const unprescribed = (row: Pick<NoteRow, 'kind' | 'quantity' | 'quantities'>): number => (row.kind === 'product' ? Math.max(0, sum([row.quantity, -prescribed(row)])) : 0)
-
-export const amount = (quantity: number, unit: string): string => inUnits(quantity, unit, 2)
 
 /** An error takes the place of what stands below the field, and says itself how much it has to be. */
 export const withLeast = (problem: string | undefined, quantity: number | null, least: number, unit: string): string | undefined =>

@@ -2,10 +2,9 @@ import { long, sameDay, type WallTime } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import { treatDiagnoses } from '@/data/libraries/lookups'
-import { getProductName, getRouteName, getUnitName, isNullOrEmpty, keyify } from '@/models/treatments/names'
+import { amount, getProductName, getRouteName, getUnitName, isNullOrEmpty, keyify } from '@/models/treatments/names'
 import type { StoredLine, StoredProtocol, StoredProtocolStep, Treating } from '@/models/treatments/treating'
 import { filledColumns, whole } from '@/ui/tableRows'
-import { amount } from '../notes/rows'
 import { tableOf, type ReportPart, type ReportTable } from './report'
 
 /** Why an animal was treated. */

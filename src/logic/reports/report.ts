@@ -5,7 +5,8 @@ import { chartPicture, isEmptyDrawing, type Drawing } from '@/ui/chart'
 import { arrange, headingOf, whole, type Arrangement, type Colour, type Column, type Line } from '@/ui/tableRows'
 import { paint, paperTable, type Section } from '../documents/content'
 import type { DocumentKind, Inputs } from '../documents/kinds'
-import { monthsOf, type CalendarDay } from './calendar'
+import type { CalendarDay } from './calendar'
+import { monthsOf } from './months'
 
 /** What a task's records say, on the screen and as a document. A form names its report; page, menu and document come from here. */
 export interface Report<Row extends object = object> extends Omit<DocumentKind, 'sections'> {

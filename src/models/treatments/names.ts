@@ -73,3 +73,6 @@ export const inUnits = (quantity: number | string, unit: string, places?: number
 
 /** The ID of an animal with the number that it wears. */
 export const getAnimalIDString = (id: string, managementId?: string | null): string => (managementId ? `${id} (${managementId})` : id)
+
+/** As notes and reports say it. */
+export const amount = (quantity: number, unit: string): string => inUnits(quantity, unit, 2)

@@ -1,5 +1,6 @@
 import { res } from '@/core/texts'
-import { amount, prescribed, unprescribed, type AnimalRow, type NoteRow, type RowKind } from '@/logic/notes/rows'
+import { prescribed, unprescribed, type AnimalRow, type NoteRow, type RowKind } from '@/logic/notes/rows'
+import { amount } from '@/models/treatments/names'
 import { orderTypeJSON, orderTypeName } from '@/static/orderTypes'
 import { filledColumns, type Column } from '@/ui/tableRows'
 
