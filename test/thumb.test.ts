@@ -43,5 +43,5 @@ test('what one thumb types stands just so in the record, on the calendar and in 
     await shows('Calendar', /Penethamate.*5 tube.*\(7\)/)
   }
   await go('#DiagnosisTreatmentsReport')
-  await shows('Diagnoses', /Treatment Off feed \(1\) 7 /)
+  await shows('Diagnoses', /Calendar Off feed \(1\) 7 /)
 })

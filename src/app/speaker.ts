@@ -27,7 +27,9 @@ export function connectSpeaker(): void {
         timeout: offer ? 10_000 : 4000,
         actions: offer && [{ label: offer.label, color: 'toast', handler: offer.go }],
         group: false,
-        attrs: { onClick: () => message.dismiss() },
+        classes: offer && 'offer',
+        // A tap that was meant for something else must not cost the only way back.
+        attrs: offer ? undefined : { onClick: () => message.dismiss() },
         onDismiss: () => void (last === message && (last = null)),
       }),
     }

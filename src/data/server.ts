@@ -2,6 +2,7 @@ import { toast } from '@/core/dialogs'
 import { BrisvoErrorHandler, outlets, RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
+import { platform } from '@/platform'
 import { encodedFields, type Action, type ActionAnswer, type ActionRequest } from './contract/actions'
 import { actionPath, isAnswer, type Refusal, type RefusalReason } from './contract/answers'
 import { Patience } from './patience'
@@ -224,5 +225,6 @@ export function commsErrorHandler(failure: unknown, byHand = false): void {
   if (!byHand) return
   outlets.stopProgress()
   if (failure.reason === 'token') credentials.refused(true)
+  else if (!failure.status) toast.info(platform.connectionType() === 'none' ? res.NoSignalSavedOnThisDevice : failure.text)
   else toast.error(failure.text)
 }

@@ -14,6 +14,7 @@ import { breadcrumbQueue, emailQueue, errorQueue, treatmentQueue } from './queue
 
 const phone = scriptedPlatform()
 const toasts: string[] = []
+let lastKind = ''
 let requests: { action: string; fields: URLSearchParams }[] = []
 let answer: (action: string) => Response | Promise<Response>
 
@@ -22,7 +23,10 @@ const recordsOf = (index: number, field: string) => JSON.parse(decodeURIComponen
 
 beforeAll(async () => {
   usePlatform(phone)
-  speaker.toast = (_kind, text) => void toasts.push(text)
+  speaker.toast = (kind, text) => {
+    toasts.push(text)
+    lastKind = kind
+  }
   speaker.ask = async (text) => toasts.push(text)
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
     const action = String(address).split('/').at(-1)!
@@ -59,16 +63,16 @@ test('120 breadcrumbs leave in requests of 50, 50 and 20, each once', async () =
 })
 
 test.each([
-  ['a hotel’s page', () => new Response('<h1>Welcome</h1>', { status: 200 })],
-  ['a stranger’s JSON', () => Response.json({ accepted: true })],
-  ['a refusal', () => Response.json({ practice: 1, refused: 'request', message: '' }, { status: 400 })],
-  ['a line that goes dead', () => Promise.reject(new TypeError('Failed to fetch'))],
-])('%s takes nothing out of the queue, and is told once to who asked', async (_name, reply) => {
+  ['a hotel’s page', () => new Response('<h1>Welcome</h1>', { status: 200 }), 'error'],
+  ['a stranger’s JSON', () => Response.json({ accepted: true }), 'error'],
+  ['a refusal', () => Response.json({ practice: 1, refused: 'request', message: '' }, { status: 400 }), 'error'],
+  ['a line that goes dead', () => Promise.reject(new TypeError('Failed to fetch')), 'info'],
+])('%s takes nothing out of the queue, and is told once to who asked, in red only if somebody answered', async (_name, reply, kind) => {
   answer = reply
   await queueEmails('A', 'B')
   expect(await drain(emailQueue, true)).toMatchObject({ sent: 0, stopped: 'failure' })
   expect(await Emails.load('ANN')).toHaveLength(2)
-  expect(toasts).toHaveLength(1)
+  expect([toasts.length, lastKind]).toEqual([1, kind])
 })
 
 test('a decision that changes while the old one is out goes too', async () => {

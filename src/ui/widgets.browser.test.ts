@@ -265,6 +265,17 @@ test('a table groups its rows, sorts dates as dates, ends with the totals and te
   expect(texts().at(-1)).toBe('1 animals')
 })
 
+test.each([
+  ['eight short ones', 8, '7', 500, 8],
+  ['three long ones', 3, 'UK\u00a0123456\u00a0700001', 380, 0],
+])('a table has columns where they fit, and never grows wider than its place: %s', async (_, count, text, width, headings) => {
+  const narrow = Array.from({ length: count }, (_none, index): Column<Record<string, string>> => ({ key: `${index}`, label: `C${index}`, value: () => text }))
+  mount(() => h('div', { style: `width: ${width}px` }, h(DataTable as Component, { rows: [{}, {}], columns: narrow })))
+  await expect.poll(() => page.getByRole('row').elements().length).toBeGreaterThan(1)
+  expect(document.querySelectorAll('thead th')).toHaveLength(headings)
+  expect(document.querySelector('table')!.offsetWidth).toBeLessThanOrEqual(width)
+})
+
 test('rows stand by several columns, groups by what their value means', () => {
   const stages = ['Dry', 'Fresh', 'dry']
   const scored = [[2, 3], [1, 2], [0, 3], [1, 4], [0, 1]].map(([stage, score]) => ({ stage: stage!, score: score! }))

@@ -147,12 +147,12 @@ test('each download asks for its languages, and its date counts only once everyt
     settings.ReportLanguages = ['fr-fr', 'en-gb']
     await GetReportingLanguageLibraries()
     expect(asked.slice(3)).toEqual(['fr-fr,', 'fr-fr,'])
-    // What comes for the languages of before is no complete set for those chosen meanwhile.
+    // What comes for the languages of before is no complete set for those chosen meanwhile, which are fetched next.
     await settings.toggleReportLanguage('de-de')
     const running = GetReportingLanguageLibraries()
     await settings.toggleReportLanguage('nl-nl')
     await running
-    expect(settings.LastGetMultiLanguageLibraryDate).toBeNull()
+    expect([asked.slice(-2), settings.LastGetMultiLanguageLibraryDate]).toEqual([Array(2).fill('fr-fr,de-de,nl-nl,'), time])
   } finally {
     network.mockRestore()
   }

@@ -87,7 +87,9 @@ const otherLanguages = (['GetLibrary', 'GetBillingLibrary'] as const).map((actio
 export async function GetReportingLanguageLibraries(byHand = false): Promise<boolean> {
   const stored = []
   for (const kind of otherLanguages) stored.push(await download(kind, byHand))
-  return stored.every(Boolean)
+  if (!stored.every(Boolean)) return false
+  // Another language may have been switched on meanwhile.
+  return otherLanguages.every(({ date }) => settings[date!]) || GetReportingLanguageLibraries(byHand)
 }
 
 registerLoader(async () => {

@@ -9,7 +9,7 @@ import { withHeader, withoutOldDocuments } from '@/models/notes/consent'
 import type { Header, Note } from '@/models/notes/note'
 import { queueEmail } from '@/models/queues'
 import { inTaskTurn } from '@/models/tasks/entries'
-import { markReported } from '@/models/tasks/store'
+import { markReported, storeBegun } from '@/models/tasks/store'
 import { viewModel } from '@/models/user/TaskManager'
 import { changeNote, editNote } from '../notes/follow'
 import { aboutOpenTask, type About } from './about'
@@ -160,6 +160,7 @@ async function send(kinds: readonly DocumentKind[], { about, emails, subject, no
     reportType: oneOrAll(kinds.map(({ name }) => name)),
   }
   await inTaskTurn(async () => {
+    if (task) await storeBegun(task)
     const batch = new Batch()
     const noted = notedOf(kinds, attachments, true)
     const finish = task && kinds.some(({ queued }) => !queued) && markReported(task, batch, Object.keys(noted))

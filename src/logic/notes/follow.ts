@@ -15,7 +15,7 @@ import { changes, freeze } from '@/models/notes/store'
 import type { DataEntry } from '@/models/tasks/DataEntry'
 import { syncAndGetUserDetails } from '@/models/tasks/downloads'
 import { followEntries, inTaskTurn, type EntryChange } from '@/models/tasks/entries'
-import { goOnAlone } from '@/models/tasks/store'
+import { goOnAlone, storeBegun } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypeNames } from '@/static/forms'
 import { applicationsIn, formOf, treatingOf } from '../entries/forms'
@@ -103,6 +103,7 @@ export function changeNote(task: Task, changed: Note, batch: Batch, made: readon
 }
 
 async function saveNote(task: Task, note: Note, text = ''): Promise<void> {
+  await storeBegun(task)
   let finish = (): void => {}
   await inBatch(text, (batch) => void (finish = changeNote(task, note, batch)))
   finish()

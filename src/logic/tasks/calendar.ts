@@ -27,7 +27,7 @@ export const CalendarEvent = (task: TaskLine): EventInput => ({
 })
 
 const absenceEvent = ({ Name, DateTimeStart, DateTimeEnd }: AbsenceRecord): EventInput => ({
-  title: Name, start: DateTimeStart, end: DateTimeEnd, color: '#808080', contrastColor: '#fff', display: 'block',
+  title: Name, start: DateTimeStart, end: DateTimeEnd, color: '#808080', contrastColor: '#fff', display: 'block', isAway: true,
 })
 
 /** What the calendar shows: the list's tasks that have an appointment, and when the user is away. */

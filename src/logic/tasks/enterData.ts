@@ -6,7 +6,7 @@ import type { Client } from '@/models/clients/Client'
 import { taskModel } from '@/models/tasks/current'
 import { openTask, setCurrentCalendarTask } from '@/models/tasks/open'
 import { takesRecords } from '@/models/tasks/state'
-import { addTask, findTodaysTask } from '@/models/tasks/store'
+import { findTodaysTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { attachHoldings } from './dialogs'
 import { openSubMenu } from './menu'
@@ -43,7 +43,7 @@ export async function createDataEntry(client: Client): Promise<void> {
 export const createDeliveryNote = (client: Client): Promise<void> =>
   (opening ??= beginVisit(client, res.DeliveryNote).then(() => appRouting.run('#DeliveryNote')).finally(() => (opening = null)))
 
-/** A visit that begins now, to the client's selected holdings. */
+/** A visit that begins now, to the client's selected holdings. It is stored with its first record: who only looks leaves none behind. */
 async function beginVisit(client: Client, title?: string): Promise<void> {
   const holdings = client.Holdings.filter(({ IsSelected }) => IsSelected)
   const task = new Task()
@@ -52,6 +52,6 @@ async function beginVisit(client: Client, title?: string): Promise<void> {
   task.ActualStartDate = task.ScheduledStartDate
   task.HoldingIDs = holdings.map(({ ID }) => ID)
   if (holdings.length && holdings.length < client.Holdings.length) task.ClientName += ` - ${holdings.map(({ Name }) => Name).join(', ')}`
-  await addTask(task)
+  task.isStored = false
   setCurrentCalendarTask(task)
 }

@@ -8,9 +8,12 @@ import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
 import { Client } from '@/models/clients/Client'
 import { taskModel } from '@/models/tasks/current'
+import { dataEntry } from '@/models/tasks/DataEntry'
+import { changeEntries } from '@/models/tasks/entries'
+import { refreshOpenTask } from '@/models/tasks/exchange'
 import { closeTask } from '@/models/tasks/open'
 import { TaskCompleteInFlightMap } from '@/models/tasks/state'
-import { _getTaskModel, addTask } from '@/models/tasks/store'
+import { _getTaskModel, addTask, deleteTask, saveTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
 import { usePlatform } from '@/platform'
@@ -88,12 +91,27 @@ test('what is cancelled changes nothing, and a save takes nothing back that has 
   expect(task).toMatchObject({ Title: 'Scan', Notes: 'ring first' })
 })
 
-test('two taps on Enter Data begin one visit, which goes on until the practice is about to have it', async () => {
+const score = () => changeEntries(taskModel.value!, [{ after: dataEntry(0, { UID: '', ID: '12', toPayload: () => '{}' }) }])
+
+test('who looks into Enter Data and goes leaves no visit behind, also when news of others come meanwhile', async () => {
+  const client = farm()
+  await navigateToEnterData(client)
+  const begun = taskModel.value!
+  await refreshOpenTask()
+  await navigateToEnterData(client)
+  expect([taskModel.value === begun, await stored()]).toEqual([true, []])
+  await deleteTask(begun)
+  expect([taskModel.value, viewModel.DeletedTasks]).toEqual([null, []])
+})
+
+test('two taps on Enter Data begin one visit, which is stored with its first record and goes on until the practice is about to have it', async () => {
   const client = farm()
   await Promise.all([navigateToEnterData(client), navigateToEnterData(client)])
-  expect(await stored()).toMatchObject([{ ClientID: 'farm', Title: 'Data Entry' }])
   expect(taskMenu).toEqual({ open: true, page: 'Enter Data' })
+  await Promise.all([score(), score(), saveTask(taskModel.value!, { Notes: 'ring first' })])
+  expect(await stored()).toMatchObject([{ ClientID: 'farm', Title: 'Data Entry', Notes: 'ring first' }])
   const first = taskModel.value!.getID()
+  expect((await _getTaskModel(first))!.DataEntries).toHaveLength(2)
 
   closeTask()
   await navigateToEnterData(farm({ ID: 'FARM' }))
@@ -102,7 +120,6 @@ test('two taps on Enter Data begin one visit, which goes on until the practice i
   TaskCompleteInFlightMap.set(first, localText())
   await navigateToEnterData(client)
   expect(taskModel.value!.getID()).not.toBe(first)
-  expect(await stored()).toHaveLength(2)
 })
 
 test('a client with several holdings is asked first, unless an animal was chosen; the visit names those that were picked', async () => {
@@ -111,7 +128,7 @@ test('a client with several holdings is asked first, unless an animal was chosen
   expect([attachHoldings.value, await stored()]).toEqual([client, []])
   client.Holdings[0]!.IsSelected = false
   await createDataEntry(client)
-  expect(await stored()).toMatchObject([{ ClientName: `${client.FullName} - Hill`, HoldingIDs: ['B'] }])
+  expect(taskModel.value).toMatchObject({ ClientName: `${client.FullName} - Hill`, HoldingIDs: ['B'] })
 
   attachHoldings.value = null
   await navigateToEnterData(farm({ ID: 'other', Holdings: holdings }), false)

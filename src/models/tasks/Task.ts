@@ -52,6 +52,9 @@ export class Task extends Model implements TaskFields, TaskState {
   HoldingIDs: string[] = []
   Dirty = false
 
+  /** False for a visit that was begun by somebody who has recorded nothing yet: it leaves no trace if nothing follows. */
+  isStored = true
+
   // A farmer's events can repeat and remind. The practice makes the repeats and sends the reminders.
   Repeat = false
   /** Every how many units: "1" to "25". */

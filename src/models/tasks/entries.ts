@@ -11,7 +11,7 @@ import { withLinks } from '../entries/children'
 import { findDataEntry, type DataEntry, type EntryChange } from './DataEntry'
 import { deletion, storing } from './homes'
 import { completesItself, isOpenForChanges, takesRecords } from './state'
-import { beginAnew, changeTask, goOnAlone } from './store'
+import { beginAnew, changeTask, goOnAlone, storeBegun } from './store'
 import type { Task } from './Task'
 
 export { entriesOf, findDataEntry, type EntryChange } from './DataEntry'
@@ -42,6 +42,7 @@ async function store(task: Task, wanted: readonly EntryChange[], editNote?: Note
   if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
   // Whoever deleted it meanwhile meant it: a correction must not bring it back unseen.
   if (wanted.some(({ before, after }) => before && after && !findDataEntry(task, before.ID))) throw new Error(res.ThisRecordWasDeleted)
+  await storeBegun(task)
   const changes = withLinks(task, wanted)
   const reopened = task.Complete
   const finish: (() => void)[] = []

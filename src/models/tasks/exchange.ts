@@ -77,7 +77,7 @@ async function keepLateRecords(task: Task): Promise<void> {
 /** Brings the open task to what is stored. `moved`: new keys by the old ones. */
 export async function refreshOpenTask(moved: Readonly<Record<string, string>> = {}): Promise<void> {
   const open = taskModel.value
-  if (!open) return
+  if (!open?.isStored) return
   const before = open.getID()
   const key = moved[before]
   const stored = await _getTaskModel(key ?? before)

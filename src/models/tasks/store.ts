@@ -86,6 +86,16 @@ export async function goOnAlone(task: Task): Promise<boolean> {
   return true
 }
 
+/** What is about to be written belongs to a task that may only have been begun. */
+export async function storeBegun(task: Task): Promise<void> {
+  if (task.isStored) return
+  task.isStored = true
+  await addTask(task).catch((failure: unknown) => {
+    task.isStored = false
+    throw failure
+  })
+}
+
 function insertionOf(task: Task) {
   const stored = task.stored()
   const row: Record<string, Value> = { ...taskColumns(stored), TaskManagerID: upper(task.UserID), ID: task.getID(), Data: JSON.stringify(stored), DateModified: task.DateModified, Edited: editsOf() }
@@ -108,6 +118,7 @@ export function changeTask(task: Task, changes: Partial<TaskFields>, batch: Batc
 
 /** Saves some fields of a task. The record takes them over once they are on disk. */
 export async function saveTask(task: Task, changes: Partial<TaskFields>): Promise<void> {
+  await storeBegun(task)
   const batch = new Batch()
   const finish = changeTask(task, changes, batch)
   await write(batch.take())
@@ -135,6 +146,7 @@ export function markReported(task: Task, batch: Batch, noted: readonly string[] 
 
 /** Deletes a task with everything on it. Support can bring it back from the user's file of deleted tasks. */
 export async function deleteTask(task: Task): Promise<void> {
+  if (!task.isStored) return void (taskModel.value = null)
   const key = task.getID()
   const row = await Tasks.find([key])
   const archived = JSON.stringify(await readWithOwned(table, key))

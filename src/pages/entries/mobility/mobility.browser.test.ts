@@ -5,6 +5,7 @@ import { page, userEvent } from 'vitest/browser'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { createApp, h, type Component } from 'vue'
 import { speaker } from '@/core/dialogs'
+import { entryState } from '@/core/entryState'
 import { outlets } from '@/core/errors'
 import { appRouting, current } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
@@ -41,7 +42,7 @@ beforeAll(async () => {
     if (offer) takeBack = offer.go
   }
   outlets.showError = (text) => void said.push(text)
-  updateLookup(Array.from({ length: 200 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}`, Groups: [] as string[] }) as AnimalRecord))
+  updateLookup(Array.from({ length: 200 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}`, Groups: index < 20 ? ['heifers'] : [] }) as AnimalRecord))
   await _addEntryToUsersStatic(staticData.Mobility_Comments, { ID: 'K1', Name: 'Swollen hock' })
   document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
   const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
@@ -189,6 +190,12 @@ test('bulk scoring gives every other cow her score, once, and takes it back', as
   for (const score of ['Score 5', 'Score 4', 'Score 2']) await tap(score)
   await pick(4)
   const dialog = page.getByRole('dialog')
+  // It begins with the group in sight.
+  entryState.currentGroup = 'heifers'
+  await tap('Bulk Score')
+  await expect.element(dialog.getByRole('button', { name: 'Score 17 animals' })).toBeVisible()
+  await userEvent.click(dialog.getByRole('button', { name: 'Cancel' }))
+  entryState.currentGroup = null
   for (const [round, name] of ['Score 197 animals', 'Add Scores'].entries()) {
     await tap('Bulk Score')
     await userEvent.click(dialog.getByRole('button', { name: 'Score 1', exact: true }))
