@@ -16,9 +16,11 @@ import { atHome, folder, inStore, logIn, openDevice, openPractice } from './harn
 
 /** In place of what was found before, with a dose of its own. */
 async function treat(app: Page, name: string): Promise<void> {
+  const diagnosis = app.getByRole('combobox', { name: 'Add Diagnosis' })
+  await diagnosis.waitFor()
   const before = app.locator('.diagnoses .chip')
   if (await before.count()) await before.click()
-  await app.getByRole('combobox', { name: 'Add Diagnosis' }).fill(name)
+  await diagnosis.fill(name)
   await app.keyboard.press('Enter')
   const quantity = app.getByRole('textbox', { name: 'Quantity' })
   if (!(await quantity.isVisible())) {
