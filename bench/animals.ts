@@ -4,7 +4,10 @@ import { join } from 'node:path'
 import type { Page } from 'playwright'
 import type { AnimalRecord } from '../src/data/contract/animals'
 import type { ClientRecord } from '../src/data/contract/clients'
+import { localText } from '../src/core/dates'
 import { _getAnimal, animalsLookup, emptyLookup, getFilteredAnimals, updateLookup } from '../src/models/clients/animals'
+import { fits, ruleOn } from '../src/models/clients/rules'
+import { conditionFields } from '../src/static/conditions'
 import { makeDemo } from '../practice/demo'
 import { startPractice, type Practice } from '../practice/server'
 import { openPage, openProfile, serveStorePage } from '../test/fixtures/storeServer'
@@ -114,9 +117,17 @@ function inLookup(herd: AnimalRecord[]): Figure[] {
     if (_getAnimal(herd[0]!.ID)?.ID !== herd[0]!.ID) throw new Error('An animal is missing')
   }))
   const many = Array.from({ length: 10 }, (_, copy) => animalsLookup.value.map((animal) => ({ ...animal, ManagementID: `${copy}${animal.ManagementID}` }))).flat()
-  getFilteredAnimals('', false, null, false, many)
-  const keys = ['1', '12', '129', '98', '987', 'uk', '7000', '70001'].map((typed) => median(Array.from({ length: 7 }, () => timed(() => void getFilteredAnimals(typed, false, null, true, many)))))
+  getFilteredAnimals('', false, false, many)
+  const keys = ['1', '12', '129', '98', '987', 'uk', '7000', '70001'].map((typed) => median(Array.from({ length: 7 }, () => timed(() => void getFilteredAnimals(typed, false, true, many)))))
+  const herd5000 = many.slice(0, 5000)
+  const counted = conditionFields.filter(({ count }) => count)
+  const groups = Array.from({ length: 60 }, (_, place) => timed(() => {
+    const rules = { children: [ruleOn(counted[place % counted.length]!, '>', 3)] }
+    herd5000.filter(fits(rules, localText())!)
+  }))
   return [
+    { name: 'The members of 60 groups among 5,000 animals', figure: groups.reduce((sum, one) => sum + one, 0), unit: 'ms', limit: 1000, beside: 'aim' },
+    { name: 'Of the slowest of these groups', figure: Math.max(...groups), unit: 'ms', limit: 100, beside: 'aim' },
     { name: 'A herd of 3,000 from its rows into the lookup', figure: median(loads), unit: 'ms', limit: 300, beside: 'aim' },
     { name: 'Search over 30,000 animals of the lookup, slowest key', figure: Math.max(...keys), unit: 'ms', limit: 30, beside: 'aim' },
   ]

@@ -4,6 +4,7 @@ import type { AlertsPayload } from '@/data/contract/alerts'
 import type { AnimalRecord, AnimalsPayload, HoldingEntry } from '@/data/contract/animals'
 import type { Culture } from '@/data/contract/answers'
 import type { ClientRecord, ClientsPayload } from '@/data/contract/clients'
+import type { GroupRecord } from '@/data/contract/groups'
 import type { Libraries, Library } from '@/data/contract/libraries'
 import type { ModuleLists, UserDetails } from '@/data/contract/login'
 import type { AbsencesPayload, TaskRecord, TasksPayload } from '@/data/contract/tasks'
@@ -60,8 +61,8 @@ export function clientsFor({ store }: Office, user: User, since: number): Client
 
 // ---------------------------------------------------------------- animals
 
-export function animalsFor(office: Office, clients: ClientRecord[], since: number, culture: Culture): AnimalsPayload {
-  const herds = clients.map((client) => herdOf(office, client, culture, since))
+export function animalsFor(office: Office, user: User, clients: ClientRecord[], since: number, culture: Culture): AnimalsPayload {
+  const herds = clients.map((client) => herdOf(office, user, client, culture, since))
   return {
     AnimalsList: herds.flatMap((herd) => herd.live),
     HistoricList: herds.flatMap((herd) => herd.historic),
@@ -70,7 +71,7 @@ export function animalsFor(office: Office, clients: ClientRecord[], since: numbe
   }
 }
 
-function herdOf(office: Office, client: ClientRecord, culture: Culture, since: number): { live: HoldingEntry[]; historic: HoldingEntry[] } {
+function herdOf(office: Office, user: User, client: ClientRecord, culture: Culture, since: number): { live: HoldingEntry[]; historic: HoldingEntry[] } {
   const corrections = correctionsOf(office, client)
   const groups = [...office.store.all('group')].filter((group) => group.owner === client.UserID.toUpperCase() && group.changed > since)
   const isNew = office.demo.begun > since
@@ -89,7 +90,7 @@ function herdOf(office: Office, client: ClientRecord, culture: Culture, since: n
   const animals = planned.map(({ animal }) => animal)
   const recent = isNew ? animals : planned.filter(({ animal, changed }) => Math.max(changed, corrections.get(animal.ID.toUpperCase())?.changed ?? -Infinity) > since).map(({ animal }) => animal)
   const first = isNew ? office.demo.groups(client, herd).filter(({ id }) => !office.store.get('group', id)) : []
-  const criteria = [...first, ...groups.map(({ value }) => value)].map((group) => ({ Criteria: JSON.stringify(group) }))
+  const criteria = [...first, ...groups.map((group) => groupFor(user, group))].map((group) => ({ Criteria: JSON.stringify(group) }))
   return {
     live: client.Holdings.flatMap((holding, index) => {
       const live = recent.filter((animal) => animal.HoldingID === holding.ID && animal.Status === 'Live')
@@ -104,6 +105,12 @@ function herdOf(office: Office, client: ClientRecord, culture: Culture, since: n
   }
 }
 
+/** Whoever may not see a group, any more perhaps, has it taken away. */
+function groupFor(user: User, { value, maker }: Held<GroupRecord>): Partial<GroupRecord> {
+  const { id, UserID, DateModified, Visible } = value
+  return Visible || maker === user.id ? value : { id, UserID, DateModified, Historic: true }
+}
+
 function correctionsOf({ store }: Office, client: ClientRecord): Map<string, Held<Partial<AnimalRecord>>> {
   const holdings = new Set(client.Holdings.map((holding) => holding.ID.toUpperCase()))
   return new Map([...store.entries('animal')].filter(([, held]) => holdings.has(String(held.value.HoldingID).toUpperCase())))
@@ -111,9 +118,9 @@ function correctionsOf({ store }: Office, client: ClientRecord): Map<string, Hel
 
 /** The animals of the clients whom the user visits today; a farmer's whole herd. */
 export function animalsOfToday(office: Office, user: User, culture: Culture): AnimalsPayload {
-  if (user.clientID) return animalsFor(office, clientsOf(office, user), -Infinity, culture)
+  if (user.clientID) return animalsFor(office, user, clientsOf(office, user), -Infinity, culture)
   const visited = new Set(tasksFor(office, user, -Infinity).Tasks.filter((task) => !task.Complete && dayOf(task) === office.demo.today).map((task) => task.ClientID))
-  return animalsFor(office, clientsOf(office, user).filter((client) => visited.has(client.ID)), -Infinity, culture)
+  return animalsFor(office, user, clientsOf(office, user).filter((client) => visited.has(client.ID)), -Infinity, culture)
 }
 
 const dayOf = ({ Unscheduled, OverdueDateTime, ScheduledStartDate }: TaskRecord): string | undefined => ((Unscheduled && OverdueDateTime) || ScheduledStartDate)?.slice(0, 10)

@@ -5,6 +5,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { dayjs } from '@/core/dates'
 import { encodedFields, type Action, type ActionAnswer, type ActionRequest } from '@/data/contract/actions'
+import type { GroupRecord } from '@/data/contract/groups'
 import type { AnimalRecord, AnimalsPayload } from '@/data/contract/animals'
 import type { ClientRecord } from '@/data/contract/clients'
 import { userType } from '@/data/contract/login'
@@ -131,7 +132,7 @@ test('a vet changes neither a colleague’s records nor who somebody is', async 
 
   const task = await practice.tasks.create('vet2', newClient.ID, { Title: 'Theirs' })
   const [alert] = colleague.payload.MyAlerts.Alerts
-  const group = { id: 'g1', name: 'Heifers', UserID: newClient.UserID, DateModified: '', Historic: false }
+  const group = { id: 'g1', name: 'Heifers', UserID: newClient.UserID, DateModified: '', Historic: false } as GroupRecord
   await vet.post('SyncManagementGroups', { groups: { Groups: [group] } })
   const refused = [
     await vet.post('AutoSyncTasks', { tasks: [{ ...task, Title: 'Mine' }] }),
@@ -174,7 +175,8 @@ test('what one device sends, another finds after a restart, and nothing else', a
   expect(AnimalsList.flatMap((entry) => entry.Animals).filter((animal) => animal.Groups.includes(list!.id)).map(({ ID }) => ID)).toEqual(list!.animals)
   await first.post('AutoSyncAnimal', { animal: { ...cow!, ManagementID: '4711', Treatments: [] } })
   await first.post('AutoSyncAnimal', { animal: { ...sold!, Status: 'Sold' } })
-  await first.post('SyncManagementGroups', { groups: { Groups: [{ id: 'g1', name: 'Heifers', UserID: client.UserID, DateModified: '', Historic: false }] } })
+  const group = { id: 'g1', name: 'Heifers', UserID: client.UserID, DateModified: '', Historic: false, Visible: true } as GroupRecord
+  await first.post('SyncManagementGroups', { groups: { Groups: [group, { ...group, id: 'g2', name: 'Mine alone', Visible: false }] } })
   await practice.remove('client', untouched.ID)
 
   await practice.close()
@@ -193,7 +195,7 @@ test('what one device sends, another finds after a restart, and nothing else', a
   const herd = await second.ask('GetAnimals', { clients: [client.ID], since: second.time, full: false, culture: 'en' })
   expect(herd.AnimalsList.flatMap((entry) => entry.Animals)).toEqual([{ ...cow!, ManagementID: '4711' }])
   expect(herd.PreviousHistoricAnimals).toEqual([{ ID: sold!.ID }])
-  expect(herd.AnimalsList.flatMap((entry) => entry.Groups.map((group) => JSON.parse(group.Criteria) as object))).toMatchObject([{ name: 'Heifers' }])
+  expect(herd.AnimalsList.flatMap((entry) => entry.Groups.map(({ Criteria }) => JSON.parse(Criteria) as object))).toEqual([group, { id: 'g2', UserID: client.UserID, DateModified: '', Historic: true }])
 })
 
 test('what is edited on two devices and in the office holds, whatever comes twice or late', async () => {

@@ -1,5 +1,6 @@
 import type { AlertRecord } from '@/data/contract/alerts'
-import type { AnimalRecord, GroupRecord } from '@/data/contract/animals'
+import type { AnimalRecord } from '@/data/contract/animals'
+import type { GroupRecord } from '@/data/contract/groups'
 import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import type { SignatureRecord } from '@/data/contract/login'
 import type { EmailRecord, ErrorRecord, TreatmentDecision } from '@/data/contract/queues'

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import type { AlertRecord } from '@/data/contract/alerts'
-import type { AnimalRecord, GroupRecord } from '@/data/contract/animals'
+import type { AnimalRecord } from '@/data/contract/animals'
+import type { GroupRecord } from '@/data/contract/groups'
 import type { ClientRecord } from '@/data/contract/clients'
 import type { SignatureRecord } from '@/data/contract/login'
 import type { EmailRecord, ErrorRecord, TreatmentDecision } from '@/data/contract/queues'
@@ -49,6 +50,8 @@ export interface Held<T> {
   copies?: Copies
   /** When each of a task's entries was changed last, as the practice heard it: devices' clocks may be wrong. */
   heard?: Record<string, number>
+  /** Who sent it first. */
+  maker?: string
 }
 
 export interface Change<K extends Kind = Kind> {
@@ -62,6 +65,7 @@ export interface Change<K extends Kind = Kind> {
   copies?: Copies
   /** Entries that it changes. */
   entries?: readonly string[]
+  maker?: string
 }
 
 /** A device that was away for long may still send again what the practice had then. */
@@ -138,14 +142,14 @@ export class Store {
     await this.journal?.close()
   }
 
-  private entryOf({ kind, id, value, owner = '', deleted, saves = [], copies, entries = [] }: Change): Entry {
+  private entryOf({ kind, id, value, owner = '', deleted, saves = [], copies, entries = [], maker }: Change): Entry {
     const before = this.get(kind, id)
     const changed = (this.lastTime = Math.max(this.lastTime + 1, Date.now()))
     const left = { ...before?.left }
     if (before?.owner && before.owner !== owner) left[before.owner] = changed
     const known = [...new Set([...(before?.saves ?? []), ...saves])].slice(-savesKept)
     const heard = { ...before?.heard, ...Object.fromEntries(entries.map((entry) => [entry, changed])) }
-    return { kind, id: upper(id), held: { value, changed, owner, deleted, left, ...(known.length && { saves: known }), copies: copies ?? before?.copies, heard } }
+    return { kind, id: upper(id), held: { value, changed, owner, deleted, left, ...(known.length && { saves: known }), copies: copies ?? before?.copies, heard, maker: before?.maker ?? maker } }
   }
 
   private keep({ kind, id, held }: Entry): void {

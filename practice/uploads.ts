@@ -1,6 +1,7 @@
 import type { CopyName } from '@/data/contract/actions'
 import type { AlertRecord } from '@/data/contract/alerts'
-import type { AnimalRecord, GroupRecord } from '@/data/contract/animals'
+import type { AnimalRecord } from '@/data/contract/animals'
+import type { GroupRecord } from '@/data/contract/groups'
 import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import type { SignatureRecord } from '@/data/contract/login'
 import type { EmailRecord, TreatmentDecision } from '@/data/contract/queues'
@@ -129,7 +130,7 @@ export const syncGroups: Upload = async (office, user, fields) => {
   forbid(groups.every((group) => sameId(group.UserID, office.store.get('group', group.id)?.owner ?? group.UserID) && (!user.clientID || sameId(group.UserID, user.id))))
   await office.store.save(() => groups.map((group) => {
     const edits = editsIn(fields, group.id)
-    return { kind: 'group', id: group.id, value: edited(office.store.get('group', group.id), group, edits), owner: upper(group.UserID), saves: Object.values(edits) }
+    return { kind: 'group', id: group.id, value: edited(office.store.get('group', group.id), group, edits), owner: upper(group.UserID), saves: Object.values(edits), maker: user.id }
   }))
 }
 

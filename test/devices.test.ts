@@ -15,6 +15,7 @@ test('a tablet that missed the phone’s work deletes none of it, and files no v
   const [herd, scan] = [await practice.tasks.create(demoLogins.vet.username, client.ID, { Title: 'Herd visit' }), await practice.tasks.create(demoLogins.vet.username, client.ID, { Title: 'Scanning' })]
   const [phone, tablet] = [await openDevice(`${practice.url}/vet/`), await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })]
   for (const { page } of [phone, tablet]) await logIn(page)
+  await tablet.page.evaluate(() => navigator.serviceWorker.ready)
   await tablet.context.setOffline(true)
 
   const visits = () => practice.held('task').filter(({ Title }) => /Herd visit|Scanning/.test(Title)).map(({ Title, Complete }) => [Title, Complete])

@@ -83,7 +83,10 @@ const makeAddress = (chance: Chance): AddressRecord => ({
 
 function makeHoldings(index: number, animals: number, address: AddressRecord, chance: Chance): HoldingRecord[] {
   if (!animals && chance.is(0.5)) return []
-  const first = makeHolding(idOf(`holding ${index}/0`), address, chance, 'Cattle', animals)
+  // Some keep cattle on two yards.
+  const away = index % 20 === 4 ? Math.floor(animals / 3) : 0
+  const first = makeHolding(idOf(`holding ${index}/0`), address, chance, 'Cattle', animals - away)
+  if (away) return [first, { ...makeHolding(idOf(`holding ${index}/2`), address, chance, 'Cattle', away), Name: `${address.Line1}, hill` }]
   return chance.is(0.15) ? [first, makeHolding(idOf(`holding ${index}/1`), address, chance, 'Sheep', 0)] : [first]
 }
 

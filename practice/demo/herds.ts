@@ -1,4 +1,5 @@
-import type { AnimalLabResult, AnimalRecord, AnimalTreatment, BCSStats, ClinicalExamination, DatedScore, FertilityStats, GroupRecord, HerdSummary, Limb, MilkRecording } from '@/data/contract/animals'
+import type { AnimalLabResult, AnimalRecord, AnimalTreatment, BCSStats, ClinicalExamination, DatedScore, FertilityStats, HerdSummary, Limb, MilkRecording } from '@/data/contract/animals'
+import type { GroupRecord, Rule, RuleValue } from '@/data/contract/groups'
 import type { Culture } from '@/data/contract/answers'
 import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import { utcText, type WallTime } from '@/core/dates'
@@ -19,9 +20,11 @@ interface Teller {
 
 /** All animals of the client: the live ones that its holdings count, and a few that have left. */
 export function makeHerd(client: ClientRecord, culture: Culture, calendar: Calendar, longHistory: boolean): AnimalRecord[] {
-  return client.Holdings.flatMap((holding) => {
+  return client.Holdings.flatMap((holding, place) => {
     const gone = Math.ceil(holding.Animals * 0.06)
     const herd = Array.from({ length: holding.Animals + gone }, (_, index) => makeAnimal(holding, index, culture, calendar))
+    // The numbers on the cows' necks go on from one yard to the next.
+    if (place) for (const animal of herd) animal.ManagementID &&= String(Number(animal.ManagementID) + 1000 * place)
     const dams = herd.filter(({ FertilityStats: stats }) => stats)
     for (const animal of herd) if (!animal.FertilityStats) animal.DamID = new Chance(animal.ID).pick(dams).AnimalID
     for (const animal of herd.slice(0, holding.Animals)) animal.Groups = lists.filter(({ holds }) => holds(animal, calendar)).map(({ name }) => groupID(client, name).toLowerCase())
@@ -33,31 +36,35 @@ export function makeHerd(client: ClientRecord, culture: Culture, calendar: Calen
 }
 
 /** The lists that the practice keeps of each herd. */
-const lists: { name: string; holds: (animal: AnimalRecord, calendar: Calendar) => boolean }[] = [
+const lists: { name: string; GroupBy?: string; holds: (animal: AnimalRecord, calendar: Calendar) => boolean }[] = [
   { name: 'Routine Fertility Animal Selector', holds: ({ FertilityStats: stats }, calendar) => !!stats?.Calved && stats.Result !== '+' && stats.Calved < calendar.ago(50) },
-  { name: 'Dry cows', holds: ({ FertilityStats: stats }) => isDry(stats) },
+  { name: 'Dry cows', GroupBy: 'getLactationStage($)', holds: ({ FertilityStats: stats }) => isDry(stats) },
   { name: 'Chronic cell counts', holds: (animal) => animal.SCCCategory === 'Chronic' },
 ]
 
 const groupID = (client: ClientRecord, name: string): string => idOf(`group ${client.ID} ${name}`)
 
-/** The client's lists that have members, as groups of picked animals. */
+const plainGroup = {
+  templateName: 'group-template', total: 0, Basic: false, UptoDate: false, Visible: true, Historic: false, Mating: false, StartDate: null, EndDate: null, GroupBy: '', animals: [],
+} satisfies Partial<GroupRecord>
+
+/** The client's lists that have members, as groups of picked animals, and one that follows its rules. */
 export function makeGroups(client: ClientRecord, herd: readonly AnimalRecord[], calendar: Calendar): GroupRecord[] {
-  const condition = (animal: AnimalRecord) => ({
-    templateName: 'condition-template', selectedField: { ID: '$.ID', Value: 'Animal ID', Type: 'autocomplete', Template: 'autocomplete-template' },
-    selectedComparison: { ID: '==', Value: 'Is' }, value: { value: `${animal.ManagementID} (${animal.AnimalID})`, data: animal.ID }, secondaryValue: '',
-  })
-  return lists.flatMap(({ name }) => {
+  const common = { ...plainGroup, DateModified: utcText(calendar.start), UserID: client.UserID }
+  const picked = lists.flatMap(({ name, GroupBy = '' }): GroupRecord[] => {
     const id = groupID(client, name).toLowerCase()
     const members = herd.filter((animal) => animal.Groups.includes(id))
     if (!members.length) return []
-    return [{
-      id, templateName: 'group-template', children: members.map(condition), selectedLogicalOperator: { ID: '||', Value: 'OR' }, name, total: members.length,
-      Basic: true, UptoDate: false, Visible: true, Historic: false, Mating: false, StartDate: null, EndDate: null, GroupBy: '', DateModified: utcText(calendar.start),
-      UserID: client.UserID, animals: members.map((animal) => animal.ID),
-    }]
+    const children = members.map((animal) => rule('$.ID', 'Animal ID', 'autocomplete', '==', { value: `${animal.ManagementID} (${animal.AnimalID})`, data: animal.ID }))
+    return [{ ...common, id, name, GroupBy, Basic: true, children, selectedLogicalOperator: { ID: '||', Value: 'OR' }, total: members.length, animals: members.map(({ ID }) => ID) }]
   })
+  const name = 'Dry off within two weeks'
+  const children = [rule('moment().diff(moment($.DryOffDue), "days")', 'Dry-off due (days)', 'int', '(>= x && <= y)', -14, 0)]
+  return [...picked, { ...common, id: groupID(client, name).toLowerCase(), name, UptoDate: true, children, selectedLogicalOperator: { ID: '&&', Value: 'AND' } }]
 }
+
+const rule = (ID: string, Value: string, Type: string, comparison: string, value: RuleValue, secondaryValue: RuleValue = ''): Rule =>
+  ({ templateName: 'condition-template', selectedField: { ID, Value, Type, Template: `${Type}-template` }, selectedComparison: { ID: comparison }, value, secondaryValue })
 
 function makeAnimal(holding: HoldingRecord, index: number, culture: Culture, calendar: Calendar): AnimalRecord {
   const chance = new Chance(`${holding.ID}/${index}`)
@@ -66,7 +73,9 @@ function makeAnimal(holding: HoldingRecord, index: number, culture: Culture, cal
   const kind = index === 0 || chance.is(0.6) ? 'cow' : chance.is(0.04) ? 'bull' : 'young'
   const identity = { ...blankAnimal, ...makeIdentity(teller, holding, index, dairy, kind) }
   if (kind === 'cow') return { ...identity, ...cowHistory(teller, dairy) }
-  const age = kind === 'bull' ? chance.whole(700, 2200) : chance.whole(3, 720)
+  const born = kind === 'bull' ? chance.whole(700, 2200) : chance.whole(3, 720)
+  // Every farm has calves that need watching.
+  const age = kind === 'young' && index % 8 === 5 ? 1 + (born % 30) : born
   return { ...identity, DOB: teller.ago(age, 5), HeightWeights: weighings(teller, age), ...(age < 60 && chance.is(0.2) && { Treatments: [treatment(teller, Math.min(age - 1, 20), 'Electrolytes', 'Scour', 3)] }) }
 }
 
@@ -233,9 +242,10 @@ function conditionScores({ chance, ago, say: word }: Teller, lactation: Lactatio
   const { calved, conceived } = lactation
   const score = (days: number, value: number, before: number | null): DatedScore => ({ Date: ago(days, 7), Score: value, Variance: before === null ? null : Number((value - before).toFixed(2)), Source: word('Practice') })
   const scores: DatedScore[] = []
+  const fat = calved % 15 === 0 ? 1 : 0
   for (const [milked, usual] of [[2, 3.25], [60, 2.5], [150, 2.75], [260, 3]] as const) {
     if (milked > calved) break
-    scores.push(score(calved - milked, Math.round(chance.around(usual, 0.9, 2) * 4) / 4, scores.at(-1)?.Score ?? null))
+    scores.push(score(calved - milked, Math.min(5, fat + Math.round(chance.around(usual, 0.9, 2) * 4) / 4), scores.at(-1)?.Score ?? null))
   }
   const backFat = chance.is(0.2) && calved > 20 ? [score(calved - 20, chance.around(14, 5, 1), null)] : []
   return {

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs'
-import type { AnimalRecord, GroupRecord, HerdSummary } from '@/data/contract/animals'
+import type { AnimalRecord, HerdSummary } from '@/data/contract/animals'
+import type { GroupRecord } from '@/data/contract/groups'
 import type { Culture } from '@/data/contract/answers'
 import type { ClientDataRecord, ClientRecord } from '@/data/contract/clients'
 import type { Library, VetRecord } from '@/data/contract/libraries'

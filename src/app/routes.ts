@@ -9,6 +9,7 @@ import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { reportingForms } from '@/logic/entries/forms'
 import { openAnimals } from '@/logic/clients/animals'
 import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
+import { groupsDialog } from '@/logic/clients/groups'
 import { historyDialog } from '@/logic/clients/history'
 import { enterNote } from '@/logic/notes/screen'
 import { medicineBook } from '@/logic/reports/medicineBook'
@@ -70,6 +71,7 @@ export function addRoutes(): void {
   addRoute('#ClientActions/', { page: () => (isBesideList() ? import('@/pages/clients/ClientList.vue') : import('@/pages/clients/ClientMenu.vue')), enter: openClientMenu })
   addRoute('#Animals', { page: () => import('@/pages/clients/animals/Animals.vue'), title: () => res.Animals, enter: openAnimals })
   historyDialog.show = (animal) => void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal)).catch(BrisvoErrorHandler)
+  groupsDialog.show = (group) => void import('@/pages/clients/groups/openGroups').then(({ showGroups }) => showGroups(group)).catch(BrisvoErrorHandler)
   addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), title: () => res.Permissions })
   addRoute('#ReportLanguages', { page: () => import('@/pages/settings/ReportLanguages.vue'), title: () => res.ReportLanguages })
   if (platform.debug) addRoute('#Widgets', { open: true, page: () => import('@/pages/debug/Widgets.vue'), title: () => 'Widgets' })

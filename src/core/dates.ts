@@ -72,8 +72,8 @@ export const minusMonths = (date: Maybe, months: number): WallTime | null => cha
 /** False when one of them is missing. */
 export const sameDay = (one: Maybe, other: Maybe): boolean => !!readDate(one)?.isSame(readDate(other), 'day')
 
-/** Milliseconds on a wall where no clock ever changes. Plain arithmetic: a herd has tens of thousands of dates. */
-function onTheWall(date: Maybe): number {
+/** Milliseconds on a wall where no clock ever changes, or not a number. Plain arithmetic: a herd has tens of thousands of dates. */
+export function onTheWall(date: Maybe): number {
   const known = yearFirstText(date)
   if (known === null) return NaN
   const wall = hasZone.test(known) ? localText(dayjs(known)) : known

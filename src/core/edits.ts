@@ -3,7 +3,7 @@ import { upper } from './ids'
 /**
  * What was edited here since the practice last had a record: each part with the ID of the save that changed it last.
  * A part is a field, "Phone", a field of a record inside, "Address.Line1", or of one in a list, which its ID finds:
- * "Holdings.<ID>.Name". The empty part is the record itself.
+ * "Holdings.<ID>.Name". In a list of IDs each is a part: "animals.<ID>". The empty part is the record itself.
  */
 export type Edits = Readonly<Record<string, string>>
 
@@ -20,14 +20,16 @@ export function changedParts(before: unknown, after: unknown, part = ''): string
 /** The practice's record with what was edited here. While something is, the stamps are the device's own. */
 export function mergeRecord<T extends object>(own: T, theirs: T, edits: Edits): T {
   const parts = Object.keys(edits)
-  return parts.length ? (mergePart(own, theirs, [...parts, 'DateModified', 'Dirty'], '') as T) : theirs
+  return parts.length ? (mergePart(own, theirs, new Set([...parts, 'DateModified', 'Dirty']), '') as T) : theirs
 }
 
-function mergePart(own: unknown, theirs: unknown, edited: readonly string[], part: string): unknown {
-  if (edited.includes(part)) return own
-  const within = edited.filter((one) => one.startsWith(part && `${part}.`))
-  const [mine, others] = [insideOf(own), insideOf(theirs)]
-  if (!within.length || !mine) return theirs
+function mergePart(own: unknown, theirs: unknown, edited: ReadonlySet<string>, part: string): unknown {
+  if (edited.has(part)) return own
+  const mine = insideOf(own)
+  if (!mine) return theirs
+  const within = new Set([...edited].filter((one) => one.startsWith(part && `${part}.`)))
+  if (!within.size) return theirs
+  const others = insideOf(theirs)
   // What was edited here is kept, though it is gone at the practice.
   if (!others) return own
   const merged = union(mine, others).map((name) => [name, mergePart(mine.get(name), others.get(name), within, join(part, name))] as const)
@@ -37,11 +39,19 @@ function mergePart(own: unknown, theirs: unknown, edited: readonly string[], par
 
 type Inside = ReadonlyMap<string, unknown>
 
-/** The fields of a record, or the records of a list by their IDs. Null for everything that only changes as a whole. */
+const guid = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
+
+/** An ID in a list of IDs is its own. */
+const idOf = (item: unknown): string => {
+  if (typeof item === 'string') return guid.test(item) ? upper(item) : ''
+  return upper(String((item as { ID?: string | number } | null)?.ID ?? ''))
+}
+
+/** The fields of a record, or what a list holds by its IDs. Null for everything that only changes as a whole. */
 function insideOf(value: unknown): Inside | null {
   if (!value || typeof value !== 'object') return null
   if (!Array.isArray(value)) return new Map(Object.entries(value))
-  const byID = new Map(value.map((item: { ID?: string | number } | null) => [upper(String(item?.ID ?? '')), item]))
+  const byID = new Map(value.map((item: unknown) => [idOf(item), item]))
   return byID.size === value.length && !byID.has('') ? byID : null
 }
 

@@ -13,6 +13,8 @@ export const entryState = reactive({
   currentAnimalUID: emptyGuid(),
   currentAnimalID: null as string | null,
   currentGroup: null as string | null,
+  /** The group's animals stand under the headings that it is divided by. */
+  isCategorised: true,
   /** The start of the day; null until a form sets it, empty once the user has cleared it. */
   currentDateTime: null as WallTime | null,
   /** The same with the time of day. */

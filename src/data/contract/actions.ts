@@ -1,6 +1,7 @@
 import type { Edits } from '@/core/edits'
 import type { AlertsPayload, SyncAlertsRequest } from './alerts'
-import type { AnimalRecord, AnimalsPayload, GroupRecord } from './animals'
+import type { AnimalRecord, AnimalsPayload } from './animals'
+import type { GroupRecord } from './groups'
 import type { Accepted, Culture, Download, Since } from './answers'
 import type { ClientDataRecord, ClientRecord, ClientsPayload } from './clients'
 import type { Libraries } from './libraries'

@@ -1,4 +1,4 @@
-import type { UtcTime, WallTime } from '@/core/dates'
+import type { WallTime } from '@/core/dates'
 import type { Culture } from './answers'
 
 export interface AnimalsPayload {
@@ -269,14 +269,4 @@ export interface AnimalLabResult {
   LowRange: number | null
   HighRange: number | null
   ExtremeHighRange: number | null
-}
-
-/** A management group. A deleted one is kept and sent with `Historic`. */
-export interface GroupRecord {
-  id: string
-  name: string
-  UserID: string
-  DateModified: UtcTime
-  Historic: boolean
-  [field: string]: unknown
 }

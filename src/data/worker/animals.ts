@@ -1,5 +1,6 @@
 import type { DublinTime, UtcTime, WallTime } from '@/core/dates'
-import type { AnimalRecord, AnimalsPayload, GroupRecord, HoldingEntry } from '../contract/animals'
+import type { AnimalRecord, AnimalsPayload, HoldingEntry } from '../contract/animals'
+import type { GroupRecord } from '../contract/groups'
 import { isAnswer } from '../contract/answers'
 import { applyQueued } from '../fields'
 import { Animals, AnimalSummaries, Management_Groups, Modified_Animals, Sync_Management_Groups } from '../tables'

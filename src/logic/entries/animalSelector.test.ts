@@ -6,15 +6,17 @@ import { layout, layoutFor } from '@/core/screen'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { _getAnimal, updateLookup } from '@/models/clients/animals'
 import { closeLookup, expectAnimals, lookupOwner } from '@/models/clients/animalStore'
+import { groupingOf } from '../clients/groups'
 import { blankAnimal } from '../../../practice/demo/herds'
-import { nobody, useAnimalSelector, type Chosen, type RecordedAnimal } from './animalSelector'
+import { nobody, tileRows, useAnimalSelector, type Chosen, type RecordedAnimal } from './animalSelector'
 
 const phone = layoutFor(412, 915)
 const tablet = layoutFor(1280, 800)
 
 const enterHerd = (...numbers: (number | string)[]): void =>
-  updateLookup(numbers.map((number, index) => structuredClone<AnimalRecord>({ ...blankAnimal, ID: `a${index}`, ManagementID: String(number), AnimalID: `UK 1 ${700_000 + index}`, Groups: index % 2 ? ['odd'] : [] })))
+  updateLookup(numbers.map((number, index) => structuredClone<AnimalRecord>({ ...blankAnimal, ID: `a${index}`, ManagementID: String(number), AnimalID: `UK 1 ${700_000 + index}`, Sex: index % 2 ? 'Bull' : 'Female' })))
 
+const malesAndBulls = '00000000-0000-0000-0000-000000000005'
 const current = ref(nobody)
 const group = ref<string | null>(null)
 
@@ -73,8 +75,19 @@ it('offers the ten after the animal recorded last, what the next digit may bring
   type('11')
   expect(offers()).toBe('11 110 111 112 113 114 115 116 117 118')
   type('')
-  group.value = 'odd'
+  group.value = malesAndBulls
   expect(offers().split(' ')).toHaveLength(65)
+  // Somebody has deleted it.
+  group.value = 'gone'
+  expect(offers().split(' ')).toHaveLength(130)
+})
+
+it('puts the tiles of a divided group under its headings, and in one list otherwise', () => {
+  enterHerd(100, 12, 7, 1, 2)
+  const { animals } = open()
+  const shown = (key: string) => tileRows(animals.value, 2, groupingOf(key)).map((row) => (typeof row === 'string' ? row : row.map(({ ManagementID }) => ManagementID).join(' ')))
+  expect(shown('$.Sex')).toEqual(['Bull', '1 12', 'Female', '2 7', '100'])
+  expect(shown('')).toEqual(['1 2', '7 12', '100'])
 })
 
 it('records an unknown ID when it is nobody else\'s; a tablet says why not', () => {

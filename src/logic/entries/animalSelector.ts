@@ -9,9 +9,10 @@ import { format, res } from '@/core/texts'
 import { withUnit } from '@/core/units'
 import { removeHyphensSpacesAndLowerCase } from '@/core/values'
 import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '@/models/clients/animalIDs'
-import { _getAnimal, animalsLookup, getAnimalsByManagementID, getFilteredAnimals, type Animal } from '@/models/clients/animals'
+import { _getAnimal, getAnimalsByManagementID, getFilteredAnimals, type Animal } from '@/models/clients/animals'
 import { lookupState } from '@/models/clients/animalStore'
-import { loadGroups } from '@/models/clients/groups'
+import { animalsIn, loadGroups } from '@/models/clients/groups'
+import { arrange, type Column } from '@/ui/tableRows'
 
 /** Whom a record is about: a known animal, an unknown one that has an ID alone, or nobody yet. */
 export interface Chosen {
@@ -44,6 +45,8 @@ export interface Picking {
   once?: boolean
   /** Typing only searches: an animal is chosen by a tap alone. */
   byTap?: boolean
+  /** Nobody but the herd's own animals will do. */
+  knownOnly?: boolean
   /** Those that wait: they aren't offered again. */
   queue?: readonly { UID: string }[]
   /**
@@ -70,7 +73,17 @@ export function ageOf({ DOB }: Animal): string {
 
 export const chosenBy = ({ ID, AnimalID }: Animal): Chosen => ({ UID: ID, ID: AnimalID })
 
-export const inRows = <T>(list: readonly T[], columns: number): T[][] => Array.from({ length: Math.ceil(list.length / columns) }, (_, row) => list.slice(row * columns, (row + 1) * columns))
+/** Rows of tiles, under headings where the group is divided by something. */
+export function tileRows(animals: readonly Animal[], columns: number, grouping: Column<Animal> | null): (string | Animal[])[] {
+  const rows: (string | Animal[])[] = []
+  for (const { heading, row } of arrange(animals, grouping ? [grouping] : [], { groupBy: grouping?.key })) {
+    const last = rows.at(-1)
+    if (!row) rows.push(heading)
+    else if (Array.isArray(last) && last.length < columns) last.push(row)
+    else rows.push([row])
+  }
+  return rows
+}
 
 /** The animals that come after the one recorded last, in the order of the herd; after its end it begins again. */
 export function following(herd: readonly Animal[], recorded: readonly RecordedAnimal[], isOffered: (animal: Animal) => boolean = () => true): Animal[] {
@@ -123,15 +136,16 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   watch(chosen, (now) => picking.byTap || isSameAnimal(now, answered) || (text.value = ''), { flush: 'sync' })
   // A number that was typed while the herd was on its way.
   watch(lookupState, () => text.value && identify(true))
-  watch(animalsLookup, () => void loadGroups().catch(BrisvoErrorHandler), { immediate: true })
+  void loadGroups().catch(BrisvoErrorHandler)
 
   const animal = computed(() => _getAnimal(chosen.value.UID))
-  const herd = computed(() => getFilteredAnimals('', false, group.value, true))
+  const pool = computed(() => animalsIn(group.value))
+  const herd = computed(() => getFilteredAnimals('', false, true, pool.value))
   const marks = computed(() => new Map(recorded().map((entry) => [upper(entry.UID), entry])))
   const recordOf = ({ ID }: Animal): RecordedAnimal | undefined => marks.value.get(upper(ID))
   /** On a phone a known ID needs no other; a tablet says why it can't be recorded as an unknown one. */
   const isUnknownOffered = computed(() => {
-    if (!typed.value || lookupState.value === 'loading') return false
+    if (!typed.value || picking.knownOnly || lookupState.value === 'loading') return false
     return !!picking.byTap || (lookupState.value === 'ready' && !(isPhone() && found.value))
   })
 
@@ -145,11 +159,11 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   const isOffered = ({ ID }: Animal): boolean => !queued.value.has(upper(ID)) && !(picking.once && marks.value.has(upper(ID)))
 
   /** Those who wear the typed number, unless it has chosen one of them. */
-  const wearers = computed(() => (typed.value ? getAnimalsByManagementID(typed.value).filter((one) => one !== animal.value && (!group.value || one.Groups.includes(group.value))) : []))
+  const wearers = computed(() => (typed.value ? getAnimalsByManagementID(typed.value).filter((one) => one !== animal.value && pool.value.includes(one)) : []))
 
   const animals = computed(() => {
     // A single letter fits too many.
-    if (typed.value.length > 1) return getFilteredAnimals(typed.value, false, group.value)
+    if (typed.value.length > 1) return getFilteredAnimals(typed.value, false, false, pool.value)
     const next = group.value ? herd.value.filter(isOffered) : following(herd.value, recorded(), isOffered)
     return wearers.value.length ? [...wearers.value, ...next.filter((one) => !wearers.value.includes(one))] : next
   })

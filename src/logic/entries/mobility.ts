@@ -10,7 +10,7 @@ import { appRouting } from '@/core/routing'
 import { isPhone } from '@/core/screen'
 import { format, res } from '@/core/texts'
 import { _getAnimal, getFilteredAnimals, type Animal } from '@/models/clients/animals'
-import { groupName } from '@/models/clients/groups'
+import { animalsIn, groupName } from '@/models/clients/groups'
 import { blankNotes, Mobility_Form, type MobilityNotes } from '@/models/entries/mobility'
 import { _getMobilityGroups, addGroup } from '@/models/entries/mobilityGroups'
 import { taskModel } from '@/models/tasks/current'
@@ -38,7 +38,7 @@ export interface BulkScores extends MobilityNotes {
   Score: string
   EventDate: WallTime
   /** Only those of this management group; all without one. */
-  ManagementGroup: string
+  ManagementGroup: string | null
 }
 
 const identityOf = (animal: Animal): Mobility_Batch => ({ UID: animal.ID, ID: animal.AnimalID, ManagementID: animal.ManagementID })
@@ -138,9 +138,9 @@ export function useMobility(form: MobilityForm, id: string | null) {
   }
 
   /** All that a bulk score would go to. */
-  function unscored(group: string): Animal[] {
+  function unscored(group: string | null): Animal[] {
     const done = new Set(entries.value.map(({ UID }) => upper(UID)))
-    return getFilteredAnimals('', false, group, true).filter(({ ID }) => !done.has(upper(ID)))
+    return getFilteredAnimals('', false, true, animalsIn(group)).filter(({ ID }) => !done.has(upper(ID)))
   }
 
   /** What was changed since then was looked at, and stays. */

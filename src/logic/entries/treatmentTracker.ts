@@ -1,4 +1,4 @@
-import { computed, reactive, shallowRef, watch } from 'vue'
+import { computed, reactive, shallowRef } from 'vue'
 import { startOfToday, type WallTime } from '@/core/dates'
 import { ask, choose } from '@/core/dialogs'
 import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
@@ -10,7 +10,7 @@ import { res } from '@/core/texts'
 import { removeHyphensSpacesAndLowerCase as plain } from '@/core/values'
 import type { TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
 import { animalsLookup, getOfficialAnimalIDFromID, _getAnimal } from '@/models/clients/animals'
-import { loadGroups } from '@/models/clients/groups'
+import { animalsIn, loadGroups } from '@/models/clients/groups'
 import type { Problems } from '@/models/entries/AnimalForm'
 import { saveUpdates, trackerEntries, updatesElsewhere } from '@/models/entries/tracker'
 import { taskModel } from '@/models/tasks/current'
@@ -70,7 +70,7 @@ export function useTreatmentTracker(id: string | null) {
 
   const dayToSave = (): WallTime => (corrected ? correctedDay.value : recordingDate(false)) || startOfToday()
 
-  watch(animalsLookup, () => void loadGroups().catch(BrisvoErrorHandler), { immediate: true })
+  void loadGroups().catch(BrisvoErrorHandler)
   const elsewhere = shallowRef<readonly TrackedTreatmentDTO[]>([])
   void updatesElsewhere(task).then((said) => (elsewhere.value = said)).catch(BrisvoErrorHandler)
   const known = computed(() => latestUpdates([...trackerEntries(task).flatMap(updatesIn), ...updates.value]))
@@ -79,8 +79,8 @@ export function useTreatmentTracker(id: string | null) {
   const treatments = computed(() => {
     if (corrected) return all.value.filter(({ TreatmentID }) => own.has(upper(TreatmentID)))
     const typed = plain(search.text)
-    const group = entryState.currentGroup
-    return all.value.filter(({ Confirmed, Animal }, index) => (search.showsConfirmed || !Confirmed) && (!group || Animal.Groups.includes(group)) && texts.value[index]!.includes(typed))
+    const offered = new Set(animalsIn(entryState.currentGroup))
+    return all.value.filter(({ Confirmed, Animal }, index) => (search.showsConfirmed || !Confirmed) && offered.has(Animal) && texts.value[index]!.includes(typed))
   })
   const selected = computed(() => all.value.filter(({ TreatmentID }) => chosen.value.has(upper(TreatmentID))).map((treatment) => ({ ...treatment, ...changes.value.get(upper(treatment.TreatmentID)) })))
   const problems = computed((): Problems => (tried.value ? Object.assign({}, ...selected.value.map(problemsOf)) as Problems : {}))

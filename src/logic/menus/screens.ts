@@ -1,11 +1,13 @@
 import {
-  symRoundedBiotech, symRoundedCalendarMonth, symRoundedCottage, symRoundedDescription, symRoundedGrass, symRoundedGroups, symRoundedMedication,
+  symRoundedBiotech, symRoundedCalendarMonth, symRoundedCottage, symRoundedDescription, symRoundedFence, symRoundedGrass, symRoundedGroups, symRoundedMedication,
   symRoundedNotifications, symRoundedPets, symRoundedPrescriptions, symRoundedScience,
 } from '@quasar/extras/material-symbols-rounded'
 import { hasRoute } from '@/core/routing'
 import { isPhone } from '@/core/screen'
 import { isOn, session } from '@/core/session'
 import type { TextKey } from '@/core/texts'
+import { openGroups } from '@/logic/clients/groups'
+import { groups } from '@/models/clients/groups'
 import { viewModel } from '@/models/user/TaskManager'
 import { solutions } from '@/static/modules'
 
@@ -14,6 +16,8 @@ export interface Screen {
   label: TextKey
   icon: string
   hash: string
+  /** Shows it over the present screen instead. */
+  open?: () => Promise<void>
   /** How many wait there; nothing shows for none. */
   count?: () => number
   /** The feature that has to be on. */
@@ -34,6 +38,7 @@ const farm = (): Screen[] => [
   { label: 'Alerts', icon: symRoundedNotifications, hash: isPhone() ? '#AlertsAll' : '#Alerts', count: () => viewModel._Alerts.Alerts, module: solutions.Alerts },
   { label: 'Documents', icon: symRoundedDescription, hash: '#Documents', count: () => viewModel._Alerts.Documents, module: solutions.Alerts },
   { label: 'Animals', icon: symRoundedPets, hash: '#Animals', count: () => viewModel.TamselAnimals, module: solutions.Animals },
+  { label: 'AnimalGroups', icon: symRoundedFence, hash: '', open: openGroups, count: () => groups.value.length, module: solutions.ManagementGroups },
   { label: 'FarmDetails', icon: symRoundedCottage, hash: '#ClientActions' },
   { label: 'MedicineCupboard', icon: symRoundedMedication, hash: '#Meds', module: solutions.MedicineCupboard },
   { label: 'LabSubmissions', icon: symRoundedBiotech, hash: '#LabCase', module: solutions.LabTests },
@@ -42,4 +47,4 @@ const farm = (): Screen[] => [
 
 /** The screens that the user may open, in the order of the menu. */
 export const screens = (): Screen[] =>
-  (session.isBrisvo ? vet() : farm()).filter(({ hash, module }) => hasRoute(hash) && (module === undefined || isOn(module)))
+  (session.isBrisvo ? vet() : farm()).filter(({ hash, open, module }) => (open || hasRoute(hash)) && (module === undefined || isOn(module)))

@@ -71,7 +71,7 @@ async function fetchHerd(clientID: string, anew = false): Promise<Herds> {
 }
 
 /** Fetches and stores what is new of a herd. */
-const updateHerd = async (clientID: string, anew = false): Promise<void> => storeHerds(await fetchHerd(clientID, anew))
+export const updateHerd = async (clientID: string, anew = false): Promise<void> => storeHerds(await fetchHerd(clientID, anew))
 
 const turn = 'animals'
 const waiting = new Map<string, Promise<boolean>>()

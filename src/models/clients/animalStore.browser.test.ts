@@ -1,6 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { session } from '@/core/session'
-import type { AnimalRecord, AnimalsPayload, GroupRecord, HoldingEntry } from '@/data/contract/animals'
+import type { AnimalRecord, AnimalsPayload, HoldingEntry } from '@/data/contract/animals'
+import type { GroupRecord } from '@/data/contract/groups'
 import { editsOf } from '@/data/fields'
 import { openStore } from '@/data/opening'
 import { allRows, waitingRows } from '@/data/outbox'

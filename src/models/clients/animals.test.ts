@@ -2,7 +2,6 @@ import { beforeEach, describe, expect, it } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
 import { layout, layoutFor } from '@/core/screen'
 import type { AnimalRecord } from '@/data/contract/animals'
-import { _defaultGroups } from '@/static/groups'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { doesUnknownIDMatchExistingAnimal } from './animalIDs'
 import { _animalsLookup, _getAnimal, animalsLookup, emptyLookup, getAnimalByTag, getFilteredAnimals, getOfficialAnimalIDFromID, updateLookup } from './animals'
@@ -54,11 +53,8 @@ describe('an animal of the lookup', () => {
 })
 
 it('is found by ID, tag and typed digits, and a changed one takes its own place', () => {
-  updateLookup([...Array(12).keys()].map((index) => animal({ ID: `a${index}`, ManagementID: String(index * 10), AnimalID: `UK 1 70${String(index).padStart(2, '0')}`, RFID: `82600${index}`, Groups: index % 2 ? ['g'] : [] })))
-  // Worked out here; the practice has never heard of it.
-  _getAnimal('a3')!.Groups.push(_defaultGroups[0]!)
-  updateLookup([animal({ ID: 'A3', ManagementID: '31', AnimalID: 'UK 1 7003', Groups: ['new'] })], (id) => id === 'A4')
-  expect(_getAnimal('a3')!.Groups).toEqual(['new', _defaultGroups[0]])
+  updateLookup([...Array(12).keys()].map((index) => animal({ ID: `a${index}`, ManagementID: String(index * 10), AnimalID: `UK 1 70${String(index).padStart(2, '0')}`, RFID: `82600${index}` })))
+  updateLookup([animal({ ID: 'A3', ManagementID: '31', AnimalID: 'UK 1 7003' })], (id) => id === 'A4')
   expect(animalsLookup.value).toHaveLength(11)
   expect(_animalsLookup.value.filter(({ data }) => data.toUpperCase() === 'A3')).toEqual([{ value: '31 (UK 1 7003)', data: 'A3' }])
   expect(_getAnimal('A4')).toBeNull()
@@ -67,11 +63,11 @@ it('is found by ID, tag and typed digits, and a changed one takes its own place'
 
   const ids = (...search: Parameters<typeof getFilteredAnimals>) => getFilteredAnimals(...search).map(({ ManagementID }) => ManagementID)
   expect(ids('1')).toEqual(['0', '10', '20', '31', '50', '60', '70', '80', '90', '100'])
-  expect(ids('', false, null, true)).toHaveLength(11)
+  expect(ids('', false, true)).toHaveLength(11)
   expect(ids('10')).toEqual(['10', '100', '110'])
   expect(ids('70 1')).toEqual(['100', '110'])
   expect(ids('701', true)).toEqual([])
-  expect(ids('', false, 'g')).toEqual(['10', '50', '70', '90', '110'])
+  expect(ids('', false, true, animalsLookup.value.slice(0, 3))).toEqual(['0', '10', '20'])
 })
 
 it.each([

@@ -3,7 +3,6 @@ import { startOfToday } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { removeHyphensSpacesAndLowerCase } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
-import { _defaultGroups } from '@/static/groups'
 import { addFlatAnimalStats, type Animal } from './animalStats'
 
 export type { Animal } from './animalStats'
@@ -50,13 +49,7 @@ export function updateLookup(records: readonly AnimalRecord[], gone: (id: string
   const today = startOfToday()
   const entered = new Map(records.map((record) => [upper(record.ID), record]))
   const kept = animalsLookup.value.filter(({ ID }) => !entered.has(upper(ID)) && !gone(upper(ID)))
-  animalsLookup.value = [...kept, ...[...entered.values()].map((record) => withOwnGroups(addFlatAnimalStats(record, today)))]
-}
-
-/** A record from outside knows nothing of the groups that were worked out here. */
-function withOwnGroups(animal: Animal): Animal {
-  const own = _getAnimal(animal.ID)?.Groups.filter((id) => _defaultGroups.includes(id)) ?? []
-  return own.length ? Object.assign(animal, { Groups: [...new Set([...animal.Groups, ...own])] }) : animal
+  animalsLookup.value = [...kept, ...[...entered.values()].map((record) => addFlatAnimalStats(record, today))]
 }
 
 export function emptyLookup(): void {
@@ -116,7 +109,7 @@ function ordered(records: readonly Animal[]): readonly Animal[] {
  * The animals that fit the typed text, which counts from its second character on; the first ten unless all are wanted.
  * Those whose management ID begins with it come first: the next digit is then one tap.
  */
-export function getFilteredAnimals(text: string, managementOnly = false, groupID: string | null = null, all = false, records: readonly Animal[] = animalsLookup.value): Animal[] {
+export function getFilteredAnimals(text: string, managementOnly = false, all = false, records: readonly Animal[] = animalsLookup.value): Animal[] {
   const herd = ordered(records)
   const texts = textsOf(herd)
   const typed = plain(text).length > 1 ? plain(text) : ''
@@ -125,7 +118,7 @@ export function getFilteredAnimals(text: string, managementOnly = false, groupID
   for (let index = 0; index < herd.length && found[0]!.length < limit; index++) {
     const animal = herd[index]!
     const rank = rankOf(texts[index]!, typed)
-    if (rank === ranks.none || (managementOnly && rank >= ranks.endsOfficialID) || (groupID && !animal.Groups.includes(groupID))) continue
+    if (rank === ranks.none || (managementOnly && rank >= ranks.endsOfficialID)) continue
     if (found[rank]!.length < limit) found[rank]!.push(animal)
   }
   return found.flat().slice(0, limit)

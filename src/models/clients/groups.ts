@@ -1,55 +1,144 @@
-import { computed, shallowRef } from 'vue'
-import { sameId, upper } from '@/core/ids'
+import { computed, shallowRef, watch, type ComputedRef } from 'vue'
+import { localText } from '@/core/dates'
+import { BrisvoErrorHandler } from '@/core/errors'
+import { upper } from '@/core/ids'
 import { isOn } from '@/core/session'
-import { format, res } from '@/core/texts'
-import type { GroupRecord } from '@/data/contract/animals'
+import { res } from '@/core/texts'
+import { pause } from '@/core/values'
+import type { GroupRecord, Rule, RuleSet } from '@/data/contract/groups'
 import { write } from '@/data/store'
 import { Management_Groups } from '@/data/tables'
+import { conditionFields } from '@/static/conditions'
+import { systemGroups, type SystemGroup } from '@/static/groups'
 import { solutions } from '@/static/modules'
 import { routineGroupNames } from '@/static/routineGroups'
-import type { Choice } from '@/static/options'
-import { animalsLookup } from './animals'
+import { _getAnimal, animalsLookup, type Animal } from './animals'
 import { getCurrentClient } from './current'
+import { fits, operatorOf, ruleOn } from './rules'
 
-/** The groups of the client open now, as stored. */
-const managementGroups = shallowRef<readonly GroupRecord[]>([])
+export interface Group {
+  /** In lower case. */
+  ID: string
+  Name: string
+  /** Every farm has it, and nobody can change it. */
+  isSystem: boolean
+  record: GroupRecord
+}
 
-/** Animals by the groups that they name. */
-const totals = computed(() => {
-  const counts = new Map<string, number>()
-  for (const { Groups } of animalsLookup.value) for (const id of Groups) counts.set(id, (counts.get(id) ?? 0) + 1)
-  return counts
-})
+const blank: GroupRecord = {
+  id: '', templateName: 'group-template', children: [], selectedLogicalOperator: undefined, name: '', total: '', Basic: false, UptoDate: false, Visible: false, Historic: false,
+  Mating: false, StartDate: null, EndDate: null, GroupBy: '', DateModified: '', UserID: '', animals: [],
+}
 
-/** The groups from which a form can pick its animals: those that have any. */
-export const dataGroups = computed<Choice<string>[]>(() =>
-  managementGroups.value.flatMap(({ id, name }) => {
-    const total = totals.value.get(id.toLowerCase())
-    return total ? [{ ID: id.toLowerCase(), Name: `${name} (${format(res.FORMATO0FORMATCAnimals, total)})` }] : []
-  }),
-)
+/** A group with these fields, in the order in which others store it. */
+export const groupRecord = (fields: Partial<GroupRecord>): GroupRecord => ({ ...blank, ...fields })
 
-/** The name alone; none for no group. */
-export const groupName = (id: string | null): string => managementGroups.value.find((group) => sameId(group.id, id))?.name ?? ''
+// ---------------------------------------------------------------- the groups
 
 /** Whose groups they are: the farmer's own, also when a vet works with them. */
-const owner = (): string => (isOn(solutions.ManagementGroups) ? upper(getCurrentClient()?.UserID) : '')
+export const groupsOwner = (): string => upper(getCurrentClient()?.UserID)
 
-/** Reads the groups of the client open now. They are few; their members are found in the lookup. */
+/** The groups of the client open now, as stored. */
+const stored = shallowRef<readonly GroupRecord[]>([])
+
+const system = computed<GroupRecord[]>(() => systemGroups.filter(({ module }) => !module || isOn(module)).map(recordOf))
+
+/** With the client's present limits. */
+function recordOf({ ID, name, rules }: SystemGroup): GroupRecord {
+  const client = getCurrentClient()
+  const limits = { SCC_Threshold: client?.SCC_Threshold ?? 200, VWP: client?.VWP ?? 42 }
+  const sets = rules.map((rule) => ({
+    templateName: 'group-template' as const,
+    selectedLogicalOperator: operatorOf('&&'),
+    children: rule.map(([label, comparison, value, second]): Rule => {
+      const field = conditionFields.find((one) => one.label === label)!
+      return ruleOn(field, comparison, value === 'SCC_Threshold' || value === 'VWP' ? limits[value] : value, second)
+    }),
+  }))
+  const [only, ...others] = sets
+  const tree: Partial<RuleSet> = others.length ? { children: sets, selectedLogicalOperator: operatorOf('||') } : only!
+  return groupRecord({ ...tree, id: ID, name: res[name], UptoDate: true, Visible: true, UserID: groupsOwner() })
+}
+
+const byName = (one: Group, other: Group): number => one.Name.localeCompare(other.Name)
+
+const entry = (isSystem: boolean) => (record: GroupRecord): Group => ({ ID: record.id.toLowerCase(), Name: record.name, isSystem, record })
+
+/** All groups of the client open now, by name: the practice's, the farm's and those that every farm has. */
+export const groups = computed<readonly Group[]>(() => [...stored.value.map(entry(false)), ...system.value.map(entry(true))].sort(byName))
+
+/** From when rules count. Within an hour hardly anybody joins or leaves. */
+const now = shallowRef(localText())
+
+/** Reads the stored groups of the client open now. */
 export async function loadGroups(): Promise<void> {
-  const asked = owner()
+  const asked = isOn(solutions.ManagementGroups) ? groupsOwner() : ''
   const rows = asked ? await Management_Groups.load(asked) : []
-  if (asked !== owner()) return
-  const live = rows.map(({ Data }) => JSON.parse(Data) as GroupRecord).filter(({ Historic }) => !Historic)
+  if (asked && asked !== groupsOwner()) return
+  const time = localText()
+  if (time.slice(0, 13) !== now.value.slice(0, 13)) now.value = time
+  const live = rows.map(({ Data }) => groupRecord(JSON.parse(Data) as GroupRecord)).filter(({ Historic }) => !Historic)
   const outdated = outdatedOf(live)
-  managementGroups.value = live.filter((group) => !outdated.includes(group)).sort(by('name'))
+  stored.value = live.filter((group) => !outdated.includes(group))
   if (outdated.length) await write(outdated.map(({ id }) => Management_Groups.deletion(['ID'], [id])), '')
 }
-
-const by = (field: 'name' | 'DateModified') => (one: GroupRecord, other: GroupRecord): number => Number(one[field] > other[field]) - Number(one[field] < other[field])
+watch(groupsOwner, () => void loadGroups().catch(BrisvoErrorHandler), { immediate: true })
 
 /** The practice makes a routine group anew without taking the old one back: only the newest counts. */
-function outdatedOf(groups: readonly GroupRecord[]): GroupRecord[] {
-  const newestFirst = groups.toSorted(by('DateModified')).reverse()
+function outdatedOf(all: readonly GroupRecord[]): GroupRecord[] {
+  const newestFirst = all.toSorted((one, other) => Number(one.DateModified < other.DateModified) - Number(one.DateModified > other.DateModified))
   return newestFirst.filter((group, index) => routineGroupNames.includes(group.name) && newestFirst.findIndex(({ name }) => name === group.name) < index)
 }
+
+// ---------------------------------------------------------------- their members
+
+/** Animals by the groups that they name. */
+const named = computed(() => {
+  const members = new Map<string, Animal[]>()
+  for (const animal of animalsLookup.value) for (const id of animal.Groups) (members.get(id) ?? members.set(id, []).get(id)!).push(animal)
+  return members
+})
+
+/** The animals of the lookup that fit the rules now. */
+export const findByRules = (tree: Pick<RuleSet, 'children' | 'selectedLogicalOperator'>): readonly Animal[] => animalsLookup.value.filter(fits(tree, now.value) ?? (() => false))
+
+export function findMembers(group: GroupRecord): readonly Animal[] {
+  if (group.UptoDate) return findByRules(group)
+  return group.animals.length ? group.animals.map(_getAnimal).filter((animal) => animal !== null) : (named.value.get(group.id.toLowerCase()) ?? [])
+}
+
+const members = computed(() => new Map(groups.value.map(({ ID, record }): [string, ComputedRef<readonly Animal[]>] => [ID, computed(() => findMembers(record))])))
+
+/** Who belongs to a group now, worked out when somebody asks. Nobody, if there is no such group. */
+export const membersOf = (group: string): readonly Animal[] => members.value.get(group.toLowerCase())?.value ?? []
+
+/** What a form offers that has chosen this group: its members, or all animals while there is no such group. */
+export const animalsIn = (group: string | null): readonly Animal[] => members.value.get(group?.toLowerCase() ?? '')?.value ?? animalsLookup.value
+
+/** How many animals each group has. A large herd takes a moment, in which the screen stays alive and the old numbers stand. */
+export const totals = shallowRef<ReadonlyMap<string, number>>(new Map())
+
+let counting = 0
+
+async function count(): Promise<void> {
+  const run = ++counting
+  const counts = new Map<string, number>()
+  let started = performance.now()
+  for (const [id, animals] of members.value) {
+    counts.set(id, animals.value.length)
+    if (performance.now() - started < 20) continue
+    await pause()
+    if (run !== counting) return
+    started = performance.now()
+  }
+  totals.value = counts
+}
+watch([members, animalsLookup, now], () => void count().catch(BrisvoErrorHandler), { immediate: true })
+
+/** The groups from which a form can pick its animals: those that have any. */
+export const offeredGroups = computed(() => (isOn(solutions.ManagementGroups) ? groups.value.filter(({ ID }) => totals.value.get(ID)) : []))
+
+export const groupOf = (id: string | null): Group | undefined => groups.value.find(({ ID }) => ID === id?.toLowerCase())
+
+/** The name alone; none for no group. */
+export const groupName = (id: string | null): string => groupOf(id)?.Name ?? ''

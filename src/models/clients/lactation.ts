@@ -1,4 +1,4 @@
-import { dayStart, localText, minusDays, readDate, wholeDays, type DateText } from '@/core/dates'
+import { localText, onTheWall, type DateText } from '@/core/dates'
 import { res, type TextKey, type Texts } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 
@@ -48,29 +48,39 @@ type Maybe = DateText | null | undefined
 /** Days that a dry period takes when nobody has predicted the calving. */
 const dryPeriod = 60
 
-function stageInMilk(days: number | null): Stage['res'] {
-  if (days === null || days < 0) return 'Unknown'
+function stageInMilk(days: number): Stage['res'] {
+  if (!(days >= 0)) return 'Unknown'
   if (days < 60) return 'FreshCalved'
   if (days < 120) return 'PeakLactation'
   return days < 180 ? 'MidLactation' : 'StaleCow'
 }
 
-/** The stage on a day. Without a date of drying off, the day on which the animal is due for it tells whether she is dry. */
-export function calculateLactationStage(date: Maybe, calvingDate: Maybe, dryOffDate: Maybe, predictedCalving: Maybe, animal?: Pick<AnimalRecord, 'DryOffDue'> | null): Stage['res'] {
-  const day = dayStart(date)
-  const calved = readDate(calvingDate)
-  const due = readDate(animal?.DryOffDue)
-  const driedOff = readDate(dryOffDate) ?? (due?.isAfter(readDate(day)) ? null : due)
-  if (!driedOff || (calved && !driedOff.isAfter(calved))) return stageInMilk(wholeDays(calvingDate, day))
-  const nextCalving = readDate(predictedCalving) ? predictedCalving : minusDays(dryOffDate, -dryPeriod)
-  const sinceCalving = wholeDays(nextCalving, day)
-  if (sinceCalving === null) return 'Unknown'
+/** The dates of a cow's year as days on the wall; not a number where one is missing. */
+interface Year {
+  calved: number
+  driedOff: number
+  predictedCalving: number
+  dryOffDue: number
+}
+
+function stageOn(today: number, { calved, driedOff, predictedCalving, dryOffDue }: Year): Stage['res'] {
+  const dry = Number.isNaN(driedOff) && dryOffDue <= today ? dryOffDue : driedOff
+  if (Number.isNaN(dry) || dry <= calved) return stageInMilk(Math.trunc(today - calved))
+  const nextCalving = Number.isNaN(predictedCalving) ? driedOff + dryPeriod : predictedCalving
+  const sinceCalving = Math.trunc(today - nextCalving)
+  if (Number.isNaN(sinceCalving)) return 'Unknown'
   return sinceCalving < -30 ? 'FarOffDry' : 'CloseUpDry'
 }
 
+const days = (date: Maybe): number => onTheWall(date) / 86_400_000
+
+/** The stage on a day. Without a date of drying off, the day on which the animal is due for it tells whether she is dry. */
+export const calculateLactationStage = (date: Maybe, calvingDate: Maybe, dryOffDate: Maybe, predictedCalving: Maybe, animal?: Pick<AnimalRecord, 'DryOffDue'> | null): Stage['res'] =>
+  stageOn(Math.floor(days(date)), { calved: days(calvingDate), driedOff: days(dryOffDate), predictedCalving: days(predictedCalving), dryOffDue: days(animal?.DryOffDue) })
+
 /** The stage as the calendar counts, like all else that stands beside it: the hour of a calving makes no difference. */
 export const stageByDay = (date: Maybe, calvingDate: Maybe, dryOffDate: Maybe, predictedCalving: Maybe, animal?: Pick<AnimalRecord, 'DryOffDue'> | null): Stage['res'] =>
-  calculateLactationStage(date, dayStart(calvingDate), dayStart(dryOffDate), dayStart(predictedCalving), animal)
+  stageOn(Math.floor(days(date)), { calved: Math.floor(days(calvingDate)), driedOff: Math.floor(days(dryOffDate)), predictedCalving: Math.floor(days(predictedCalving)), dryOffDue: days(animal?.DryOffDue) })
 
 /** The stage of an animal of the lookup today. */
 export function getLactationStage(animal: Pick<AnimalRecord, 'BCSStats' | 'FertilityStats' | 'DryOffDue'>): Stage['res'] {

@@ -1,8 +1,10 @@
 import type { WallTime } from '@/core/dates'
+import { entryState } from '@/core/entryState'
 import { emptyGuid, sameId } from '@/core/ids'
 import { derived, dropNames, load, Model } from '@/core/model'
 import { res } from '@/core/texts'
 import { _getAnimal, type Animal } from '@/models/clients/animals'
+import { groupOf } from '@/models/clients/groups'
 import type { EntrySource } from '@/models/tasks/DataEntry'
 
 /** An entry that belongs to another one, as a treatment to the score that led to it. */
@@ -30,8 +32,9 @@ export abstract class AnimalForm extends Model {
   ID = ''
   ManagementID = ''
   EventDate: WallTime = ''
-  /** Left from an earlier way to choose the animal; the practice knows the fields. */
+  /** Left from an earlier way to choose the animal; the practice knows the field. */
   _AnimalID: unknown = ''
+  /** How the animal's group was shown when it was chosen, and whether it can be shown under headings. */
   CategoriseAnimals = true
   ShowCategoriseOption = false
   /** Whether the event has a time of day. */
@@ -67,6 +70,8 @@ export abstract class AnimalForm extends Model {
     this.UID = animal?.ID ?? emptyGuid()
     this.ID = animal?.AnimalID ?? id
     this.ManagementID = animal?.ManagementID ?? ''
+    this.CategoriseAnimals = entryState.isCategorised
+    this.ShowCategoriseOption = !!groupOf(entryState.currentGroup)?.record.GroupBy
     this.#isTakenOver = false
   }
 

@@ -4,7 +4,6 @@ import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { expect, test } from 'vitest'
 import { createApp, h, shallowRef } from 'vue'
-import { speaker } from '@/core/dialogs'
 import { _setRes } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { openStore } from '@/data/opening'
@@ -31,7 +30,7 @@ test('brings up cow after cow by number, by list and by group, and the one befor
   await storeGroup('g5', 'Without animals')
   currentClient.value = new Client({ ID: 'c', UserID: 'farmer' })
   const groupsOf = (number: number): string[] => (number % 20 ? [] : ['g1', 'g2', 'g3', 'g4'])
-  updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}`, Groups: groupsOf(index + 1) }) as AnimalRecord))
+  updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}`, Sex: 'Female', DOB: '2020-01-01T00:00:00', Groups: groupsOf(index + 1) }) as AnimalRecord))
 
   const recorded = shallowRef<RecordedAnimal[]>([])
   const opened: string[] = []
@@ -56,10 +55,14 @@ test('brings up cow after cow by number, by list and by group, and the one befor
   await tap(/^40\s*3.00/)
   expect(opened).toEqual(['entry of a40'])
 
-  let offered: readonly string[] = []
-  speaker.ask = async (_text, buttons) => (offered = buttons).indexOf('Dry cows (3 animals)')
   await tap('Management Groups')
+  await expect.element(page.getByRole('button', { name: /Females Over 24 months\s*60 animals/ })).toBeVisible()
+  await userEvent.fill(page.getByRole('textbox', { name: 'Search' }), 'cow')
+  expect(page.getByRole('dialog').getByRole('button', { name: 'animals' }).elements().map((group) => group.textContent.trim())).toEqual(['Dry cows3 animals'])
+  await userEvent.fill(page.getByRole('textbox', { name: 'Search' }), '')
+  expect(page.getByRole('dialog').getByRole('button', { name: 'Treatment Animal Selector' }).elements()).toHaveLength(1)
+  await tap(/^Dry cows/)
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.element(page.getByRole('button', { name: /^20/ })).toBeVisible()
-  expect(offered).toEqual(['All Animals', 'Dry cows (3 animals)', 'Treatment Animal Selector (3 animals)'])
   expect(page.getByRole('button', { name: /^\d\d\s/ }).elements().map((tile) => tile.textContent.trim().slice(0, 2))).toEqual(['20', '40', '60', '40'])
 })

@@ -42,7 +42,7 @@ beforeAll(async () => {
     if (offer) takeBack = offer.go
   }
   outlets.showError = (text) => void said.push(text)
-  updateLookup(Array.from({ length: 200 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}`, Groups: index < 20 ? ['heifers'] : [] }) as AnimalRecord))
+  updateLookup(Array.from({ length: 200 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}`, Sex: index < 20 ? 'Bull' : 'Female', Groups: [] as string[] }) as AnimalRecord))
   await _addEntryToUsersStatic(staticData.Mobility_Comments, { ID: 'K1', Name: 'Swollen hock' })
   document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
   const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
@@ -152,7 +152,7 @@ test('walking by, only the cow chosen last waits', async () => {
 
 test('a phone stores each cow with one tap, known or not, and notes follow', async () => {
   await open('phone')
-  await userEvent.fill(page.getByLabelText('Group'), 'Pen 3')
+  await userEvent.fill(page.getByLabelText('Group', { exact: true }), 'Pen 3')
   await tap('7')
   await tap('Score 2')
   // On the way to 77 stands 7, who has her score: the notes stay with the cow just scored.
@@ -180,9 +180,11 @@ test('a phone stores each cow with one tap, known or not, and notes follow', asy
   await tap('Score 3')
   await expect.poll(() => location.hash).toBe('#ViewData')
   expect((await stored())[0]).toBe('7: 3 Pen 3')
-  await userEvent.fill(page.getByLabelText('Group'), '')
+  await userEvent.fill(page.getByLabelText('Group', { exact: true }), '')
   await expect.element(page.getByRole('option', { name: 'Pen 3' })).toBeVisible()
 })
+
+const malesAndBulls = '00000000-0000-0000-0000-000000000005'
 
 test('bulk scoring gives every other cow her score, once, and takes it back', async () => {
   await open('tablet', '#InternationalMobility')
@@ -191,7 +193,7 @@ test('bulk scoring gives every other cow her score, once, and takes it back', as
   await pick(4)
   const dialog = page.getByRole('dialog')
   // It begins with the group in sight.
-  entryState.currentGroup = 'heifers'
+  entryState.currentGroup = malesAndBulls
   await tap('Bulk Score')
   await expect.element(dialog.getByRole('button', { name: 'Score 17 animals' })).toBeVisible()
   await userEvent.click(dialog.getByRole('button', { name: 'Cancel' }))
