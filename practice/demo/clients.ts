@@ -1,6 +1,7 @@
 import type { AddressRecord, ClientDataRecord, ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import { Chance } from './chance'
 import type { Calendar } from './days'
+import { makePast } from './past'
 import { idOf, readSections, rowsOf } from './texts'
 
 const names = readSections('names.txt')
@@ -62,10 +63,8 @@ function makeClient(index: number, animals: number, calendar: Calendar): ClientR
     VWP: 42,
     SCC_Threshold: 200,
     AGP: 282,
-    Events: animals ? [{ Date: calendar.ago(chance.whole(5, 60)), Type: 'Calving', Name: 'Heifer calf born' }, { Date: calendar.ago(chance.whole(20, 90)), Type: 'Purchase', Name: 'Two heifers bought in' }] : [],
-    Tasks: animals ? [{ Date: calendar.ago(chance.whole(10, 40)), Type: 'Fertility', Name: 'Routine fertility visit', Vet: 'Maeve Thornbury', DataEntries: chance.whole(3, 30) }] : [],
+    ...makePast(index, animals, calendar),
     Solutions: [27, 30],
-    DeliveryNotes: [],
     DateModified: calendar.ago(chance.whole(7, 300)),
   }
 }

@@ -7,10 +7,11 @@ import { res } from '@/core/texts'
 import { dayInWords } from '@/core/units'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { reportingForms } from '@/logic/entries/forms'
-import { openAnimals } from '@/logic/clients/animals'
+import { openAnimals, shownClient } from '@/logic/clients/animals'
 import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
 import { groupsDialog } from '@/logic/clients/groups'
 import { historyDialog } from '@/logic/clients/history'
+import { openSummary } from '@/logic/clients/summary'
 import { enterNote } from '@/logic/notes/screen'
 import { medicineBook } from '@/logic/reports/medicineBook'
 import { openCalendar } from '@/logic/tasks/calendar'
@@ -70,6 +71,11 @@ export function addRoutes(): void {
   if (session.isBrisvo) addRoute('#Clients', { page: () => import('@/pages/clients/ClientList.vue'), title: () => res.Clients })
   addRoute('#ClientActions/', { page: () => (isBesideList() ? import('@/pages/clients/ClientList.vue') : import('@/pages/clients/ClientMenu.vue')), enter: openClientMenu })
   addRoute('#Animals', { page: () => import('@/pages/clients/animals/Animals.vue'), title: () => res.Animals, enter: openAnimals })
+  addRoute('#TaskSummary', {
+    page: () => import('@/pages/clients/summary/ClientSummary.vue'),
+    title: () => (session.isBrisvo ? shownClient()?.FullName : taskModel.value?.HoldingName) || res.Summary,
+    enter: openSummary,
+  })
   historyDialog.show = (animal) => void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal)).catch(BrisvoErrorHandler)
   groupsDialog.show = (group) => void import('@/pages/clients/groups/openGroups').then(({ showGroups }) => showGroups(group)).catch(BrisvoErrorHandler)
   addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), title: () => res.Permissions })

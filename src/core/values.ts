@@ -63,3 +63,7 @@ export function convertBlobToBase64(blob: Blob): Promise<string> {
     reader.readAsDataURL(blob)
   })
 }
+
+/** Of a stored attachment, with or without what makes it an address. */
+export const convertBase64ToBlob = (text: string, type: string): Blob =>
+  new Blob([Uint8Array.from(atob(text.slice(text.indexOf(',') + 1)), (character) => character.charCodeAt(0))], { type })

@@ -51,7 +51,8 @@ export function leaveAnimals(): void {
   if (!taskModel.value) closeLookup()
 }
 
-const shownClient = (): Client | null => (session.isBrisvo ? currentClient.value : TamselClient.value)
+/** Whose screens are open: the vet may have turned to another client than that of the open visit. */
+export const shownClient = (): Client | null => (session.isBrisvo ? currentClient.value : TamselClient.value)
 
 /** Opens the screen, and asks the practice for news of the herd meanwhile. */
 export async function openAnimals(_: string | null, { redirect }: RouteContext): Promise<void | (() => void)> {

@@ -15,7 +15,8 @@ export interface About {
   task: Task | null
 }
 
-export function aboutOpenTask(): About {
-  const task = taskModel.value
-  return { client: getCurrentClient(), date: task?.ScheduledStartDate ?? localText(), ref: task && (task.Brisvo || String(task.ID)), task }
-}
+export const aboutOpenTask = (): About => aboutClient(getCurrentClient(), taskModel.value)
+
+/** About a client, with or without a visit. */
+export const aboutClient = (client: Client | null, task: Task | null): About =>
+  ({ client, date: task?.ScheduledStartDate ?? localText(), ref: task && (task.Brisvo || String(task.ID)), task })

@@ -36,6 +36,8 @@ export type Section =
   | { kind: 'picture'; image: string; width: number; height: number }
   /** Two side by side, each with its parts named beside it. */
   | { kind: 'doughnuts'; doughnuts: readonly Doughnut[] }
+  /** Two side by side under their titles. */
+  | { kind: 'charts'; charts: readonly { title: string; image: string }[] }
   /** Side by side, each over its line. */
   | { kind: 'signatures'; signatures: readonly Signature[] }
   | ({ kind: 'month' } & PaperMonth)

@@ -43,6 +43,8 @@ export interface ReportChart {
   drawing: Drawing
   /** Has a landscape page of its own on paper. */
   large?: true
+  /** Stands beside another one where there is room. */
+  half?: true
 }
 
 export interface ReportTable<Row extends object = object> extends Arrangement {
@@ -54,6 +56,8 @@ export interface ReportTable<Row extends object = object> extends Arrangement {
   search?: boolean
   /** The order of its rows says something: nobody changes it. */
   fixed?: boolean
+  /** Shows more of a row that was tapped on the screen. */
+  open?: (row: Row) => void
   /** They hold no text of ours: what was searched on the screen goes into a document in another language. */
   rows: readonly Row[]
   columns: readonly Column<Row>[]
@@ -94,8 +98,11 @@ export type Shown = ReadonlyMap<string, readonly Line<object>[]>
 /** What there is to show of a report, once its parts are loaded. */
 export function partsOf({ rows: rowsOf }: Report, parts: Parts, task: Task, texts: Texts): ReportPart[] {
   const rows = rowsOf(task)
-  return rows.length ? parts(rows, texts, task).map(withoutBlanks).filter(({ above, tables, calendar }) => above?.length || tables?.length || calendar?.length) : []
+  return rows.length ? withContent(parts(rows, texts, task)) : []
 }
+
+export const withContent = (parts: readonly ReportPart[]): ReportPart[] =>
+  parts.map(withoutBlanks).filter(({ above, tables, calendar }) => above?.length || tables?.length || calendar?.length)
 
 function withoutBlanks(part: ReportPart): ReportPart {
   const above = part.above?.map((one) => (one.kind === 'charts' ? { ...one, charts: one.charts.filter(({ drawing }) => !isEmptyDrawing(drawing)) } : one))
@@ -103,14 +110,18 @@ function withoutBlanks(part: ReportPart): ReportPart {
 }
 
 /** The report as a document, its tables as they stand on the screen. */
-export const documentOf = (report: Report, task: Task, shown?: Shown): DocumentKind => ({
-  ...report,
+export const documentOf = (report: Report, task: Task, shown?: Shown): DocumentKind =>
+  documentFrom(report, async (texts) => partsOf(report, (await report.load()).parts, task, texts), shown)
+
+/** Parts as a document, one below the other. */
+export const documentFrom = (kind: Omit<DocumentKind, 'sections'>, partsIn: (texts: Texts) => Promise<readonly ReportPart[]>, shown?: Shown): DocumentKind => ({
+  ...kind,
   async sections(inputs) {
     // A large report leaves the screen its turns, so that the spinner goes on.
     await pause()
-    const parts = partsOf(report, (await report.load()).parts, task, inputs.texts)
+    const parts = await partsIn(inputs.texts)
     const sections: Section[] = []
-    let side = report.orientation
+    let side = kind.orientation
     for (const part of parts) {
       await pause()
       const { orientation = side } = part
@@ -150,6 +161,7 @@ async function aboveSections(one: Above, side: Side): Promise<Section[]> {
 
 const usualBox = { width: 555, height: 240 }
 const largeBox = { width: 811, height: 400 }
+const halfBox = { width: 270, height: 180 }
 
 async function plainChart({ title, drawing, large }: ReportChart, side: Side): Promise<Section[]> {
   const box = large ? largeBox : usualBox
@@ -164,8 +176,13 @@ async function chartSections(charts: readonly ReportChart[], side: Side): Promis
     image: (await chartPicture({ ...drawing, legend: false }, { width: 170, height: 170 }))!,
     legend: (drawing.categories ?? []).map((text, index) => ({ text, colour: drawing.series[0]!.colours![index]! })),
   })))
-  const others = await Promise.all(charts.filter((chart) => !isRound(chart)).map((chart) => plainChart(chart, side)))
-  return [...(round.length ? [{ kind: 'doughnuts' as const, doughnuts: round }] : []), ...others.flat()]
+  const halves = await Promise.all(charts.filter(({ half }) => half).map(async ({ title, drawing }) => ({ title, image: (await chartPicture(drawing, halfBox))! })))
+  const others = await Promise.all(charts.filter((chart) => !isRound(chart) && !chart.half).map((chart) => plainChart(chart, side)))
+  return [
+    ...(round.length ? [{ kind: 'doughnuts' as const, doughnuts: round }] : []),
+    ...(halves.length ? [{ kind: 'charts' as const, charts: halves }] : []),
+    ...others.flat(),
+  ]
 }
 
 function tableSection({ rows, columns, note, ...arrangement }: ReportTable, title: string, texts: Texts, shown?: readonly Line<object>[]): Section {

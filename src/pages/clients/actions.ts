@@ -1,5 +1,6 @@
 import {
-  symRoundedApartment, symRoundedDescription, symRoundedEdit, symRoundedEditNote, symRoundedEvent, symRoundedKey, symRoundedPets, symRoundedReceiptLong, symRoundedSignature, symRoundedTune,
+  symRoundedApartment, symRoundedDescription, symRoundedEdit, symRoundedEditNote, symRoundedEvent, symRoundedKey, symRoundedMonitoring, symRoundedPets, symRoundedReceiptLong, symRoundedSignature,
+  symRoundedTune,
 } from '@quasar/extras/material-symbols-rounded'
 import { defineAsyncComponent } from 'vue'
 import { BrisvoErrorHandler } from '@/core/errors'
@@ -41,6 +42,7 @@ registerClientAction({
   label: 'Animals', order: 2, icon: symRoundedPets, hash: '#Animals', detail: (client) => client.Animals,
   offered: (client) => isOn(solutions.Animals) && client.Holdings.length > 0,
 })
+registerClientAction({ label: 'Summary', order: 2.5, icon: symRoundedMonitoring, hash: '#TaskSummary', offered: () => isOn(solutions.TaskSummary) })
 registerClientAction({ label: 'Holdings', order: 3, icon: symRoundedApartment, detail: (client) => client.Holdings.length, dialog: defineAsyncComponent(() => import('./Holdings.vue')) })
 registerClientAction({ label: 'EditDetails', order: 4, icon: symRoundedEdit, dialog: defineAsyncComponent(() => import('./EditClient.vue')) })
 registerClientAction({ label: 'WriteReport', order: 5, icon: symRoundedDescription, offered: () => !isRestricted(), run: writeReport })

@@ -178,6 +178,24 @@ function drawDoughnuts(sheet: Sheet, { doughnuts }: Of<'doughnuts'>): void {
   }
 }
 
+function drawCharts(sheet: Sheet, { charts }: Of<'charts'>): void {
+  const room = (sheet.width - 2 * edge) / 2
+  const width = room - 2 * gap
+  for (let first = 0; first < charts.length; first += 2) {
+    const row = charts.slice(first, first + 2).map((chart) => ({ ...chart, natural: sheet.sizeOf(chart.image) }))
+    const height = Math.max(...row.map(({ natural }) => (width * natural.height) / natural.width))
+    sheet.need(height + 34)
+    for (const [index, { title, image, natural }] of row.entries()) {
+      const x = edge + index * room
+      sheet.style('bold', slate)
+      writePdfLines(sheet.doc, title, x, sheet.y, width, { size: 13, least: 8, baseline: 'top' })
+      sheet.place(image, { x, y: sheet.y + 20, width, height: (width * natural.height) / natural.width })
+    }
+    sheet.style('normal')
+    sheet.y += height + 34
+  }
+}
+
 function drawSignatures(sheet: Sheet, { signatures }: Of<'signatures'>, troubles: Troubles): void {
   sheet.need(150)
   const width = (sheet.width - 2 * edge) / signatures.length
@@ -238,6 +256,7 @@ function drawSection(sheet: Sheet, section: Section, paper: Paper, troubles: Tro
     case 'shares': return drawShares(sheet, section)
     case 'picture': return drawPicture(sheet, section)
     case 'doughnuts': return drawDoughnuts(sheet, section)
+    case 'charts': return drawCharts(sheet, section)
     case 'signatures': return drawSignatures(sheet, section, troubles)
     case 'page': return drawPage(sheet, section, paper, troubles)
     case 'month': return drawCalendar(sheet, section)
