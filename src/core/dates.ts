@@ -63,6 +63,9 @@ export const startOfToday = (): WallTime => localText(dayjs().startOf('day'))
 
 export const dayStart = (date: Maybe): WallTime | null => changed(date, (moment) => moment.startOf('day'))
 
+/** The last minute of a day. It counts for what is given where only the day is known: from midnight, a withdrawal period would end too early. */
+export const dayEnd = (date: Maybe): WallTime | null => changed(date, (moment) => moment.endOf('day').startOf('minute'))
+
 /** Keeps the time of day. */
 export const minusDays = (date: Maybe, days: number): WallTime | null => changed(date, (moment) => moment.subtract(days, 'day'))
 

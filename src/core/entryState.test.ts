@@ -23,7 +23,7 @@ it('goes by the clock, past midnight too, whatever was planned', () => {
 it.each([
   { chosen: [at(4, '14:20')], record: at(4, '14:20'), next: at(4, '14:20') },
   { chosen: [at(4, '14:20'), at(4)], record: at(4, '14:20'), next: at(4, '14:20') },
-  { chosen: ['03-03-2027', 'no date'], record: at(3), next: at(3) },
+  { chosen: ['03-03-2027', 'no date'], record: at(3, '23:59'), next: at(3, '23:59') },
   { chosen: [at(4, '14:20'), at(5)], record: at(5, '13:50'), next: at(5, '14:00') },
   { chosen: [at(5, '09:00')], record: at(5, '09:00'), next: at(5, '14:00') },
   { chosen: [''], record: '', next: '' },

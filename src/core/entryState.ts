@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import { dayStart, localText, readDate, sameDay, type WallTime } from './dates'
+import { dayEnd, dayStart, localText, readDate, sameDay, type WallTime } from './dates'
 import { toast } from './dialogs'
 import { RecordError } from './errors'
 import { emptyGuid } from './ids'
@@ -55,7 +55,7 @@ function setBoth(exact: WallTime): void {
   entryState.currentDateTime = dayStart(exact)
 }
 
-/** Takes the day that the user chose, for the records after it too; null forgets it. A day without a time leaves the time known for that same day. */
+/** Takes the day that the user chose, for the records after it too; null forgets it. A day without a time leaves the time known for that same day, or else counts from its end. */
 export function updateCurrentDateTime(text?: WallTime | null): void {
   if (!text) {
     chosen = text === '' ? 'day' : 'nothing'
@@ -67,7 +67,8 @@ export function updateCurrentDateTime(text?: WallTime | null): void {
   const isDay = date.isSame(date.startOf('day'))
   const isToday = sameDay(text, localText())
   chosen = !isToday ? 'day' : isDay ? 'nothing' : 'hour'
-  if (!isDay || !sameDay(entryState.currentDateTimeExact, text)) setBoth(localText(date))
+  if (!isDay) setBoth(localText(date))
+  else if (!sameDay(entryState.currentDateTimeExact, text)) setBoth(dayEnd(text)!)
   followClock()
 }
 

@@ -2,7 +2,7 @@ import { calendarDays, startOfToday } from './dates'
 import { resCode } from './texts'
 
 /** "351 days", "1 day", "34.2 kg" in the language on screen. */
-export const withUnit = (value: number, unit: 'day' | 'week' | 'month' | 'year' | 'kilogram'): string =>
+export const withUnit = (value: number, unit: 'hour' | 'day' | 'week' | 'month' | 'year' | 'kilogram'): string =>
   new Intl.NumberFormat(resCode, { style: 'unit', unit, unitDisplay: unit === 'kilogram' ? 'short' : 'long' }).format(value)
 
 /** The time since a date, "351 days"; null without one. */

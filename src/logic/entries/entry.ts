@@ -140,8 +140,19 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
     return true
   }
 
-  function turnTo(next: Chosen): void {
+  /** A treatment that came along from the animal before, and that nobody has said this one got. None for an animal on the way to a longer number. */
+  function unconfirmed(next: Chosen, typedOn: boolean): DataEntry | null {
+    const [one, other] = [animal.value, next].map(numberFor) as [string, string]
+    if (typedOn && (one.startsWith(other) || other.startsWith(one))) return null
+    if (edited.value || hasContent() || !isSomebody(animal.value) || make(carried).isDefault()) return null
+    const theirs = make(JSON.parse(record.value.toPayload()) as object)
+    theirs.moveTo(recordingDate(theirs.UseTime))
+    return dataEntry(type, theirs)
+  }
+
+  function turnTo(next: Chosen, typedOn: boolean): void {
     const theirs = recordOf(next)
+    skipped = unconfirmed(next, typedOn)
     if (isAnybodys) animal.value = theirs ? nobody : next
     else if (!putAway()) return
     else if (theirs) show(theirs)
@@ -151,15 +162,20 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
 
   /** What was saved because another animal was chosen. */
   let left: { entry: DataEntry; isNew: boolean } | null = null
+  /** What wasn't, because nothing was entered for its animal alone. */
+  let skipped: DataEntry | null = null
   const { tell, withdraw } = useClaim(hasContent)
 
   /** It may have been meant for the animal on screen, as long as that one has nothing. */
   function tellLeft(): void {
-    if (!left) return withdraw()
+    if (!left) return skipped ? tellSkipped(skipped) : withdraw()
     const { entry, isNew } = left
     const isFree = isNew && !edited.value && isSomebody(animal.value)
     tell(format(res.SavedForFORMATO0FORMATC, numberFor(animalOf(entry))), isFree ? { label: format(res.ItWasForFORMATO0FORMATC, numberFor(animal.value)), go: () => claim(entry) } : null)
   }
+
+  /** She may have been treated like the one before, or tapped by mistake. */
+  const tellSkipped = (entry: DataEntry): void => tell(format(res.NotSavedForFORMATO0FORMATC, numberFor(animalOf(entry))), { label: res.Save, go: () => put(entry) })
 
   /** The animal on screen takes over what was saved for another one. */
   function claim({ ID, Payload }: DataEntry): void {
@@ -170,6 +186,12 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
     put(moved)
     show(moved)
   }
+
+  // The practice has corrected whose visit this is: what was entered belongs to the records made for the former client.
+  watch(() => task.ClientID, () => {
+    left = skipped = null
+    if (putAway()) tellLeft()
+  }, { flush: 'sync' })
 
   const refuse = (one: Chosen): void => toast.again('warning', format(res.FORMATO0FORMATCHasARecordAlready, numberFor(one)))
 
@@ -184,7 +206,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
   async function askWhose(next: Chosen): Promise<Chosen> {
     const answer = await choose(res.WhichAnimalIsThisFor, [next, animal.value].map(numberFor))
     if (answer === 0) animal.value = next
-    if (answer === 1) turnTo(next)
+    if (answer === 1) turnTo(next, false)
     return animal.value
   }
 
@@ -210,7 +232,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
       if (isMoving.value) moveTo(next)
       else if (isSameAnimal(next, animal.value)) return animal.value
       else if (otherAnimal === 'asks' && !typedOn && !edited.value && hasContent() && !isAnybodys && !recordOf(next)) return askWhose(next)
-      else turnTo(next)
+      else turnTo(next, typedOn)
       return animal.value
     },
 
@@ -221,6 +243,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
       if (isMoving.value) return refuse(animalOf(entry))
       noteWhose(typedOn)
       left = null
+      skipped = unconfirmed(animalOf(entry), typedOn)
       if (!(isAnybodys ? await mayLeave([edits]) : putAway())) return
       show(entry)
       tellLeft()

@@ -86,6 +86,8 @@ export function useMobility(form: MobilityForm, id: string | null) {
   const last = entries.value.at(-1)
   const ownGroup = shallowRef(groupName(entryState.currentGroup) || (last && payloadOf<Mobility_Form>(last).Group) || '')
   watch(() => entryState.currentGroup, (group) => (ownGroup.value = groupName(group)))
+  // The practice has corrected whose visit this is: no cow of the former client waits any more.
+  watch(() => task.ClientID, () => (queue.value = []), { flush: 'sync' })
   void _getMobilityGroups().catch(BrisvoErrorHandler)
 
   const change = (entry: DataEntry, fields: Partial<Mobility_Form>): void => put(dataEntry(form.type, form.make({ ...payloadOf(entry), ...fields }), entry.ID))

@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { localText, sameDay, type WallTime } from '@/core/dates'
+import { dayEnd, localText, sameDay, type WallTime } from '@/core/dates'
 import { askToDelete, toast } from '@/core/dialogs'
 import { entryState, recordingDate, setCurrentDateTime, updateCurrentDateTime } from '@/core/entryState'
 import { emptyGuid } from '@/core/ids'
@@ -14,7 +14,6 @@ import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, findDataEntry, type EntryChange } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
-import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { getAnimalIDString } from '@/models/treatments/names'
 import type { DT_Treatment } from '@/models/treatments/TreatmentLine'
@@ -83,8 +82,8 @@ function timeFor(request: TreatmentRequest): WallTime {
   const entry = parent && request.stored && findDataEntry(taskModel.value!, request.stored)
   if (!entry) return recordingDate(true)
   if (isOfNow(entry, parent)) return localText()
-  const hours = parent.UseTime ? [] : [entryState.currentDateTimeExact, entry.DateTimeStamp, visitDate(taskModel.value!)]
-  return hours.find((time) => sameDay(time, parent.EventDate)) ?? parent.EventDate
+  const hours = parent.UseTime ? [] : [entryState.currentDateTimeExact, entry.DateTimeStamp]
+  return hours.find((time) => sameDay(time, parent.EventDate)) ?? dayEnd(parent.EventDate) ?? ''
 }
 
 function begin(request: TreatmentRequest): DiagnosisTreatment {

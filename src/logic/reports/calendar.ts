@@ -44,16 +44,19 @@ function isDone({ kind, time }: Application, { EventDate }: Treated, visit: Wall
   return due <= visit || due <= recorded
 }
 
+/** A record without an hour of its own stands at one end of its day. */
+const hourless: ReadonlySet<string> = new Set(['00:00', '23:59'])
+
 function dosesOf(record: Treated, visit: WallTime): Dose[] {
   // Nobody knows yet when it begins.
   if (record.UnknownDelay) return []
-  // Without an hour of its own, a record begins at midnight.
-  const hasHour = readDate(record.EventDate)?.format('HH:mm') !== '00:00'
+  const begun = readDate(record.EventDate)?.format('HH:mm') ?? ''
+  const hour = (due: WallTime): string => (due.slice(11, 16) === begun && hourless.has(begun) ? '' : due.slice(11, 16))
   return record.applications.filter((one) => !isDone(one, record, visit)).flatMap(({ kind, name, quantity, Units, Route, showTime, time, day, courseDates = [] }) => {
     const much = kind === 'procedure' && !Units ? (quantity === 1 ? '' : `× ${quantity}`) : amount(quantity, getUnitName(Units))
     const dose = [much, getRouteName(Route)].filter(Boolean).join(' ')
     const moments = courseDates.length ? courseDates : [showTime ? time : day]
-    return moments.filter(Boolean).map((due) => ({ day: due.slice(0, 10), time: showTime && (hasHour || due.slice(11, 16) !== '00:00') ? due.slice(11, 16) : '', name, dose, animal: record }))
+    return moments.filter(Boolean).map((due) => ({ day: due.slice(0, 10), time: showTime ? hour(due) : '', name, dose, animal: record }))
   })
 }
 

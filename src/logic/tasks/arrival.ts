@@ -2,7 +2,7 @@ import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
 import { choose } from '@/core/dialogs'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { res } from '@/core/texts'
-import { isOpenForChanges, referenceDate, visitDate } from '@/models/tasks/state'
+import { estimatedEnd, isOpenForChanges, referenceDate, visitDate } from '@/models/tasks/state'
 import { saveTask } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { openEditTaskModal } from './dialogs'
@@ -45,11 +45,14 @@ export async function setStartDate(task: Task): Promise<void> {
   if (day) await arrive(task, day === 'now' ? now() : task.ScheduledStartDate)
 }
 
-/** Departs now, or on the day of an earlier visit. A departure that is there already stays. */
+/** When an earlier visit ended, as far as it was planned. */
+const plannedEnd = (task: Task): WallTime | null => estimatedEnd({ ...task, Unscheduled: false, ScheduledStartDate: visitDate(task) })
+
+/** Departs now. A visit that is written up later ends as planned: it didn't last until the hour on the clock. A departure that is there already stays. */
 export async function setEndDate(task: Task): Promise<void> {
   if (task.ActualFinishDate) return
   const isGoingOn = isLately(visitDate(task)) || (task.Unscheduled && !task.ActualStartDate)
-  await depart(task, isGoingOn ? now() : calcActualFinishDateFromTime(task, dayjs().format('HH:mm')))
+  await depart(task, isGoingOn ? now() : (plannedEnd(task) ?? calcActualFinishDateFromTime(task, dayjs().format('HH:mm'))))
 }
 
 const now = (): WallTime => localText(dayjs().startOf('minute'))

@@ -45,11 +45,13 @@ test('a tapped day proposes now if it is today, else nine o’clock', () => {
 
 test('the next step is the visit that the vet is at, then the first whose time is not over, then another day’s', () => {
   const coming = line('tomorrow', { ScheduledStartDate: at('09:00', '06') })
-  const next = (...today: TaskLine[]) => nextTask({ today, coming }, dayjs(now))?.key
+  const next = (...today: TaskLine[]) => nextTask({ today, coming, overdue: [] }, dayjs(now))?.key
   const [missed, due] = [line('missed', { ScheduledStartDate: at('11:00') }), line('due', { ScheduledStartDate: at('14:00') })]
   const visited = (key: string, ActualStartDate: string, fields = {}) => line(key, { ActualStartDate, ...fields })
   expect(next(missed, due, line('later', { ScheduledStartDate: at('16:00') }))).toBe('due')
   expect(next(visited('first', at('09:00')), visited('second', at('12:00')), due)).toBe('second')
   expect(next(visited('left', at('09:00'), { ActualFinishDate: at('10:00') }), visited('done', at('12:00'), { Complete: true }), due)).toBe('due')
   expect(next(missed)).toBe('tomorrow')
+  const nextAt = (time: string) => nextTask({ today: [due], coming, overdue: [visited('night', at('23:30', '04'))] }, dayjs(at(time)))?.key
+  expect([nextAt('00:05'), nextAt('07:00')]).toEqual(['night', 'due'])
 })

@@ -4,11 +4,17 @@ import { BrisvoErrorHandler } from '@/core/errors'
 import { taskOverview, tasksChanged, type LineClient, type TaskLine, type TaskOverview } from '@/data/tasks'
 import { estimatedEnd, isOpenForChanges } from '@/models/tasks/state'
 
-/** The visit that the vet is at, else the first one of today whose time is not over, else the next of all. */
-export function nextTask({ today, coming }: Pick<TaskOverview, 'today' | 'coming'>, now: Dayjs): TaskLine | null {
-  const left = today.filter((task) => !task.Unscheduled && !task.Complete && !task.ActualFinishDate && isOpenForChanges(task))
+/** Hours after which who arrived last evening has left again, also without saying so. */
+const longestVisit = 6
+
+const isLeft = (task: TaskLine): boolean => !task.Unscheduled && !task.Complete && !task.ActualFinishDate && isOpenForChanges(task)
+
+/** The visit that the vet is at, past midnight too, else the first one of today whose time is not over, else the next of all. */
+export function nextTask({ today, coming, overdue }: Pick<TaskOverview, 'today' | 'coming' | 'overdue'>, now: Dayjs): TaskLine | null {
+  const left = today.filter(isLeft)
+  const ofTheNight = overdue.filter((task) => isLeft(task) && task.ActualStartDate > localText(now.subtract(longestVisit, 'hour')))
   // Who forgot to depart from one has arrived at the other.
-  const [visited] = left.filter((task) => task.ActualStartDate).sort((one, other) => (one.ActualStartDate < other.ActualStartDate ? 1 : -1))
+  const [visited] = [...left, ...ofTheNight].filter((task) => task.ActualStartDate).sort((one, other) => (one.ActualStartDate < other.ActualStartDate ? 1 : -1))
   return visited ?? left.find((task) => (estimatedEnd(task) ?? task.ScheduledStartDate) > localText(now)) ?? coming
 }
 

@@ -1,4 +1,4 @@
-import { dayjs, localText, readDate, sameDay, type WallTime } from '@/core/dates'
+import { dayjs, dayStart, localText, readDate, sameDay, type WallTime } from '@/core/dates'
 import { choose } from '@/core/dialogs'
 import { updateCurrentDateTime } from '@/core/entryState'
 import { format, res } from '@/core/texts'
@@ -45,6 +45,7 @@ async function askDay(task: Task, known: WallTime): Promise<VisitDay | null> {
     return 'now'
   }
   if (answer !== 1 || isToCome) return null
-  updateCurrentDateTime(known)
+  // The hour of the arrival isn't that of the treatments.
+  updateCurrentDateTime(dayStart(known))
   return 'then'
 }

@@ -23,8 +23,8 @@ test.each([
 
 test.each([
   ['keeps its day when it became midnight before the form was saved', day(10, '23:55'), day(11), undefined],
-  ['goes with the form to a day that was chosen after it', day(10, '23:55'), day(8), day(8, '23:55')],
-  ['comes back with the form from a day that was chosen before it', day(8, '23:55'), day(11), day(11, '23:55')],
+  ['goes with the form to a day that was chosen after it, and counts from its end', day(10, '23:55'), day(8), day(8, '23:59')],
+  ['comes back with the form from a day that was chosen before it', day(8, '16:20'), day(11), day(11, '16:20')],
 ])('a treatment that was added to a new form %s', (_, EventDate, now, expected) => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date(day(10, '23:56')) })
   const added = dataEntry(37, { ...score, toPayload: () => JSON.stringify({ ...score, EventDate }) }, 'child')

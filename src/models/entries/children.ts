@@ -1,4 +1,4 @@
-import { localText, sameDay } from '@/core/dates'
+import { dayEnd, localText, sameDay, type WallTime } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
 import { dataEntry, entryKey, findDataEntry, payloadOf, type DataEntry, type EntryChange } from '../tasks/DataEntry'
 import { isHeldByDocument } from '../tasks/locks'
@@ -32,11 +32,14 @@ export function followingParent(task: Task, { UID, ID, ManagementID, EventDate, 
     const animal = isMoved && !(sameId(payload.UID, UID) && payload.ID === ID) && { UID, ID, ManagementID }
     // It may have become midnight between a treatment and the form to which it was added: both keep their days.
     const isBegunByClock = isByClock && sameDay(payload.EventDate, child.DateTimeStamp)
-    // A treatment counts from its hour, also on another day.
-    const day = isOtherDay && !isBegunByClock && !sameDay(payload.EventDate, EventDate) && { EventDate: EventDate && EventDate.slice(0, 10) + (payload.EventDate || EventDate).slice(10) }
+    const day = isOtherDay && !isBegunByClock && !sameDay(payload.EventDate, EventDate) && { EventDate: timeOn(EventDate, payload.EventDate, child) }
     return animal || day ? [rewritten(child, { ...payload, ...animal, ...day } as AnimalForm)] : []
   })
 }
+
+/** A treatment's time on another day. An hour that somebody chose stays; that of the clock tells nothing of when it was given there. */
+const timeOn = (day: WallTime, before: WallTime, { DateTimeStamp }: DataEntry): WallTime =>
+  (!day || !before || sameDay(before, DateTimeStamp) ? (dayEnd(day) ?? '') : day.slice(0, 10) + before.slice(10))
 
 /** Reading the text spares parsing hundreds of records. */
 const hasLinks = ({ Payload }: DataEntry): boolean => /"DataEntryID"\s*:\s*"/.test(Payload)

@@ -18,6 +18,8 @@ export const hostOf = (task: Task): Host => Object.fromEntries(fields.map((field
 export async function followClient(task: Task, former: Host): Promise<void> {
   turnToHerd(task)
   const news = format(res.ThisVisitIsNowForFORMATO0FORMATCNotFORMATO1FORMATC, task.ClientName, former.ClientName)
+  // What was being entered is stored first.
+  await inTaskTurn(async () => {})
   if (!task.DataEntries.some(({ Known }) => Known)) return tell(news, res.OK)
   const question = format(res.WhereDoTheRecordsOfFORMATO0FORMATCBelong, former.ClientName)
   if ((await choose(`${news} ${question}`, [res.InThisVisit, res.InAVisitOfTheirOwn])) === 1) await separate(task, former)

@@ -95,6 +95,8 @@ test('notes that are written up later keep the day of the visit, which each card
   await expect.element(page.getByText('Monday 1 March')).toBeVisible()
   await score('7')
   await expect.poll(days).toEqual([['7', '03-01']])
+  // Nobody has said at what hour: no withdrawal period may end too early.
+  expect(useTreatment({}).record.value.EventDate).toBe(on(1, '23:59'))
   await setStartDate(taskModel.value!)
   expect([(await stored()).ActualStartDate, asked]).toEqual([on(1, '09:30'), [question]])
 

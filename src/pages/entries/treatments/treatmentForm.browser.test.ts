@@ -4,7 +4,7 @@ import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { createApp, h, type Component } from 'vue'
-import { speaker } from '@/core/dialogs'
+import { speaker, type ToastOffer } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { outlets } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
@@ -35,6 +35,7 @@ import TreatmentDialog from './TreatmentDialog.vue'
 
 /** What the app asks and says. It may always go on. */
 const said: string[] = []
+let offered: ToastOffer | undefined
 const ml = '11111111-0000-0000-0000-000000000000'
 const penicillin = { value: 'Penicillin', data: '22222222-0000-0000-0000-000000000000' }
 
@@ -44,7 +45,7 @@ beforeAll(async () => {
   await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.DiagnosisTreatments, solutions.BCS] })
   speaker.ask = async (text) => (said.push(text), Number(text === res.YourChangesAreNotSavedYet))
-  speaker.toast = (_kind, text) => void said.push(text)
+  speaker.toast = (_kind, text, _again, offer) => void (said.push(text), (offered = offer))
   outlets.showError = (text) => void said.push(text)
   await applyDatabaseDataForPage('DxTx')
   mapLibrary(staticData.StandardProducts_Library, [{ productId: penicillin.data, itemName: penicillin.value, StandardUnitId: ml, withdrawalMeat: '28', withdrawalMilk: '72' }])
@@ -146,10 +147,18 @@ test('cow after cow gets the same, with what was measured on her alone', async (
   await tap('9')
   await tap('Next')
   await expect.poll(treated).toEqual([['06', 'Mastitis', '650', '20 Penicillin'], ['07', 'Mastitis', null, '20 Penicillin'], ['08', 'Mastitis', null, '20 Penicillin']])
+  // Whoever is passed over isn't stored, and the vet hears of it.
+  said.length = 0
+  await tap('3')
+  await tap(/^12\D/)
+  expect([said, (await stored()).length]).toEqual([['Not saved for 3.'], 3])
+  offered!.go()
+  await expect.poll(async () => (await treated()).at(-1)).toEqual(['02', 'Mastitis', null, '20 Penicillin'])
+  await tap('Next')
   // The next one's treatment came along by itself: without an animal nothing is lost.
   said.length = 0
   await tap('Done')
-  expect([said, (await stored()).length]).toEqual([[], 3])
+  expect([said, (await stored()).length]).toEqual([[], 5])
 })
 
 test('many unknown animals get the same treatment, all of them or none', async () => {

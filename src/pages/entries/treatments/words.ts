@@ -1,5 +1,6 @@
-import { long, type WallTime } from '@/core/dates'
+import { dayEnd, long, type WallTime } from '@/core/dates'
 import { format, res } from '@/core/texts'
+import { withUnit } from '@/core/units'
 import { TryParseFloat, type Named } from '@/core/values'
 import type { Problems } from '@/models/entries/AnimalForm'
 import { getCourseStringFromDxTx, type Course } from '@/models/treatments/course'
@@ -25,8 +26,11 @@ type Withdrawal = Pick<ProductApplication, 'WithdrawalMeat' | 'WithdrawalMilk' |
 
 /** "Meat: 28 days · Milk: 72 hours" */
 export function withdrawalWords({ WithdrawalMeat, WithdrawalMilk, IsCascadeWithdrawal }: Withdrawal): string {
-  const period = (name: string, value: Period, text: string): string => `${name}: ${isNullOrEmpty(value) ? res.Unknown : format(text, value as string)}`
-  return joined(period(res.Meat, WithdrawalMeat, res.FORMATO0FORMATCDays), period(res.Milk, WithdrawalMilk, res.FORMATO0FORMATCHours), IsCascadeWithdrawal && res.CascadeUse)
+  function period(name: string, value: Period, unit: 'day' | 'hour'): string {
+    const count = TryParseFloat(value, null)
+    return `${name}: ${isNullOrEmpty(value) ? res.Unknown : count === null ? value : withUnit(count, unit)}`
+  }
+  return joined(period(res.Meat, WithdrawalMeat, 'day'), period(res.Milk, WithdrawalMilk, 'hour'), IsCascadeWithdrawal && res.CascadeUse)
 }
 
 /** A period that nobody knows, or that is shorter than the product's own. */
@@ -43,6 +47,9 @@ interface Supply {
 
 export const supplyWords = ({ batchNo, expiration, dispensed, prescription, administer }: Supply): string =>
   joined(batchNo, long(expiration), [...orderTypeJSON(), ...serviceOrderTypeJSON()].find(({ ID }) => ID === dispensed)?.Name, dispensed === 'Other' && prescription, administer)
+
+/** Why a treatment of a day that was chosen alone begins so late. */
+export const hourHint = (time: WallTime): string | undefined => (time && time === dayEnd(time) ? res.WithoutATimeTheEndOfTheDayCounts : undefined)
 
 /** Nothing for one that begins with its record. */
 export const delayWords = ({ Delay }: DT_Treatment, { UnknownDelay }: Begun): string =>
