@@ -454,13 +454,17 @@ test('the next visit finds on its animals what the last ones have recorded', asy
       Diagnoses: [{ value: 'Mastitis', data: 'm' }], Temp: true, Celsius: true, Temperature: 39.8,
       MultiTreatments: [{ Product: { value: 'Udderol', data: 'u' }, Quantity: 1, Dispensed: 'Administered', Course: true, Course_Every: 1, Course_Every_Duration: 'Days', Course_For: 3, Course_For_Duration: 'Days' }],
     }),
+    entry(DataEntryFormTypes.Lameness, scored, {
+      Score: '1', CowComments: [], CowCommentNote: 'Lame', LF: { Name: 'FL', Area: [] }, RH: { Name: 'BR', Area: [{ ID: 'z', Name: 'Sole (4)', Diagnoses: [{ ID: 'u', Name: 'Sole ulcer', Score: 3 }], Treatments: [{ ID: 'b', Name: 'Block' }] }] },
+    }),
     { ...entry(DataEntryFormTypes.BCS, scored, {}), Payload: '{"UID":' })
   await restart()
   const changed = new Map((await herd(time)).map((animal) => [animal.ID, animal]))
   expect([...changed.keys()].sort(), 'nobody else comes again').toEqual([scored.ID, served.ID, calved.ID].sort())
   expect(changed.get(scored.ID)).toMatchObject({
     BCSStats: { LatestScores: [{ Date: day(0), Score: 2.75, Source: 'Cabinet' }], DryOff: day(1) }, FertilityStats: { DryOff: day(1), Result: '+' }, FertilityStatus: 'Tarissement',
-    MobilityScores: [...scored.MobilityScores, { ScoreDate: day(0), Score: '2', FeetList: ['FL', 'BR'] }],
+    MobilityScores: [...scored.MobilityScores, { ScoreDate: day(0), Score: '2', FeetList: ['FL', 'BR'] }, { ScoreDate: day(0), Score: '1', FeetList: [] }],
+    LamenessScores: [...scored.LamenessScores, { ScoreDate: day(0), CowComment: 'Lame', LamenessScoreLimbs: [{ Limb: 'BR', LamenessAreas: [{ Name: 'Sole (4)', Diagnoses: [{ Name: 'Ulcère de la sole', Score: '3' }], Treatments: ['Talonnette'] }] }] }],
     Treatments: [...scored.Treatments, { Treatment: 'Udderol', TreatmentReason: 'Mastitis', StartDate: day(0), EndDate: day(-2), Recurrances: 3, Confirmed: true }],
     ClinicalExaminations: [...scored.ClinicalExaminations, { DiagnosesList: ['Mastitis'], TreatmentList: ['Udderol'], Temp: 39.8, Heart: null }],
   })

@@ -3,6 +3,7 @@ import { expect, test } from 'vitest'
 import type { HeatService_Form } from '@/models/entries/breedingEvents'
 import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
 import type { Fertility_Form } from '@/models/entries/scanning'
+import { feetOf, worstOn, type StoredTrimming } from '@/models/entries/trimming'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
 import { complete, enteredOn, recordAndCorrect, tap, tapInMenu, type Form } from './entries'
@@ -14,12 +15,29 @@ async function scan(app: Page, days: string): Promise<void> {
   await field.fill(String(parseInt(days)))
 }
 
+/** "LH 3": a sole ulcer. The foot may have one already. */
+async function scoreClaw(app: Page, value: string): Promise<void> {
+  const [foot, score] = value.split(' ')
+  await app.getByRole('button', { name: new RegExp(`^${foot}`) }).first().click()
+  const zone = app.getByRole('button', { name: 'Inner Claw Sole (4)', exact: true })
+  const isKnown = (await zone.getAttribute('aria-pressed')) === 'true'
+  await zone.click()
+  if (isKnown) await app.getByRole('alertdialog').getByRole('button', { name: 'Correct' }).click()
+  // Nobody taps as fast as a test.
+  await app.waitForTimeout(300)
+  await app.getByRole('button', { name: /^Sole ulcer/ }).click()
+  await tap(app, `Score ${score}`)
+}
+
 const fill = (field: string) => (app: Page, text: string): Promise<void> => app.getByRole('textbox', { name: field }).fill(text)
+
+const shortNames = ['LF', 'RF', 'LH', 'RH']
 
 /** A new form joins with a line. */
 const forms: readonly Form[] = [
   { name: 'Breeding Events', type: DataEntryFormTypes.HeatService, values: ['Heat', 'Service', 'Calving'], enter: tap, held: ({ Data }) => Data.map(({ Type }) => Type) } satisfies Form<HeatService_Form>,
   { name: 'General Notes', type: DataEntryFormTypes.GeneralNotes, values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'], enter: fill('Notes'), held: ({ Notes }) => Notes } satisfies Form<GeneralNotes_Form>,
+  { name: 'Hoof Trimming', type: DataEntryFormTypes.Lameness, values: ['LH 3', 'RF 1', 'LH 4'], enter: scoreClaw, held: (record) => feetOf(record).flatMap((foot, place) => (worstOn(foot) ? `${shortNames[place]} ${worstOn(foot)}` : [])).join(), reportTab: 'Hoof Trimming' } satisfies Form<StoredTrimming>,
   { name: 'Scanning & PD', type: DataEntryFormTypes.Fertility, values: ['61 Days', '75 Days', '62 Days'], enter: scan, held: ({ Days }) => `${Days} Days`, reportTab: 'Pregnant' } satisfies Form<Fertility_Form>,
 ]
 

@@ -44,7 +44,7 @@ export interface Demo {
 }
 
 const vets: VetRecord[] = ['Maeve Thornbury', 'Camille Vauclair', 'Jonas Birkmoor', 'Edwin Sallow'].map((FullName) => ({ FullName, UserID: idOf(`user ${FullName}`), VetID: idOf(`vet ${FullName}`) }))
-const secondVet = vets[1]!.UserID
+const [firstVet, secondVet] = vets.map(({ UserID }) => UserID)
 
 /** How the practice works with delivery notes. */
 export interface NoteSettings {
@@ -57,9 +57,13 @@ export interface NoteSettings {
 
 const levels: number[] = [solutions.OperatorDeliveryNote, solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote]
 
-/** The second vet charges the practice's own products and scores mobility from 1 to 5, everybody else charges standard ones and scores as the practice does. */
+/**
+ * The second vet charges the practice's own products and scores mobility from 1 to 5, everybody else charges standard ones and scores as
+ * the practice does. The first vet records lesions on the zones of the claws, everybody else trims in sessions.
+ */
 function modulesOf(userID: string, level: number): number[] {
-  const { FrenchDeliveryNotes, InternationalMobility } = solutions
+  const { FrenchDeliveryNotes, InternationalMobility, FarmDynamic } = solutions
+  if (userID === firstVet) return modulesOf('', level).filter((module) => module !== FarmDynamic)
   const own = userID === secondVet ? [levels[level - 1], InternationalMobility] : []
   return Object.values(solutions).filter((module) => own.includes(module) || ![...levels, FrenchDeliveryNotes, InternationalMobility].includes(module))
 }

@@ -7,6 +7,7 @@ import type { Fertility_Form } from '@/models/entries/scanning'
 import type { DiagnosisTreatment } from '@/models/entries/treatment'
 import { DataEntryFormTypes as types } from '@/static/forms'
 import { withEvents, withScan } from './breeding'
+import { withClaws } from './feet'
 import type { Words } from './histories'
 import { withCondition, withMobility } from './scores'
 import { examinationIn, treatmentsIn } from './treatments'
@@ -19,6 +20,7 @@ export const forms: Readonly<Record<number, Teaching>> = {
   [types.GeneralNotes]: ({ Notes }, { EventDate, Notes: text }: GeneralNotes_Form, { source }) => ({ Notes: [...Notes, { Date: EventDate, Notes: text, Source: source, DataEntryTypeID: types.GeneralNotes }] }),
   [types.BCS]: (animal, record: BCS_Form, words) =>
     withEvents(withCondition(animal, record.EventDate, record.Score, words), eventsOnDates({ ...record, BCS: record.Score }, { 'Calving': record.CalvingDates, 'Dry Off': record.DryDates }), words),
+  [types.Lameness]: withClaws,
   [types.Mobility]: withMobility,
   [types.InternationalMobility]: withMobility,
   [types.Fertility]: (animal, record: Fertility_Form, words) => {

@@ -1,5 +1,6 @@
-import type { AnimalRecord, Limb } from '@/data/contract/animals'
-import type { Mobility_Form } from '@/models/entries/mobility'
+import type { AnimalRecord } from '@/data/contract/animals'
+import type { ScoredCow } from '@/models/entries/findings'
+import { limbFields, limbs, type LimbField } from '@/static/limbs'
 import { unscored } from './breeding'
 import type { Words } from './histories'
 
@@ -12,11 +13,8 @@ export function withCondition(animal: AnimalRecord, day: string, score: string |
   return { ...animal, BCSStats: { ...stats, Scores, LatestScores: Scores.slice(-1) } }
 }
 
-/** The practice's names of the feet. */
-const limbs = { LF: 'FL', RF: 'FR', LH: 'BL', RH: 'BR' } as const satisfies Partial<Record<keyof Mobility_Form, Limb>>
-
-export function withMobility({ MobilityScores }: AnimalRecord, record: Mobility_Form, { source }: Words): Partial<AnimalRecord> {
+export function withMobility({ MobilityScores }: AnimalRecord, record: Pick<ScoredCow, 'Score' | 'EventDate' | LimbField>, { source }: Words): Partial<AnimalRecord> {
   if (!record.Score) return {}
-  const FeetList = Object.entries(limbs).flatMap(([foot, limb]) => (record[foot as keyof typeof limbs] ? [limb] : []))
+  const FeetList = limbs.filter((limb) => record[limbFields[limb]])
   return { MobilityScores: [...MobilityScores, { ScoreDate: record.EventDate, Score: record.Score, Feet: FeetList.join(', '), FeetList, Source: source }] }
 }

@@ -1,11 +1,21 @@
 import { long, readDate } from '@/core/dates'
 import { resCode } from '@/core/texts'
+import { limbs, shortLimb } from '@/static/limbs'
 import { fold, patternFor } from './fields/matching'
 
 export type Cell = string | number | null | undefined
 
 /** A variable of the theme, "--due", or a colour of the record's own, "#0d5b46". */
 export type Colour = `--${string}` | `#${string}`
+
+/** For a style on the screen. */
+export const paint = (colour: Colour | null | undefined): string | undefined => (colour?.startsWith('--') ? `var(${colour})` : (colour ?? undefined))
+
+/** A few letters, on a ground of their own colour where they have one. */
+export interface Mark {
+  text: string
+  colour?: Colour
+}
 
 interface Shown<T> {
   /** The heading. */
@@ -21,6 +31,10 @@ interface Shown<T> {
   main?: true
   /** Holds sentences, and needs the room of three. */
   wide?: true
+  /** A long heading over a narrow column. */
+  slanted?: true
+  /** What there is on each foot, in the order of `limbs`. They stand two by two, as on the cow. */
+  feet?: (row: T) => readonly (Mark | null)[]
   /** Marks the cell; in the column that the rows are grouped by, the heading of the group. */
   colour?: (row: T) => Colour | null
   /** What stands below the column, in a last row that no search and no order moves. Told the rows on show. */
@@ -34,7 +48,7 @@ interface Shown<T> {
 type CellField<T> = { [K in keyof T]-?: T[K] extends Cell ? K : never }[keyof T] & string
 
 /** A column over a field of the rows, or over a value worked out from them. One list serves the screen and the documents. */
-export type Column<T> = Shown<T> & ({ key: CellField<T>; value?: undefined } | { key: string; value: (row: T) => Cell })
+export type Column<T> = Shown<T> & ({ key: CellField<T>; value?: undefined } | { key: string; value: (row: T) => Cell } | { key: string; value?: undefined; feet: NonNullable<Shown<T>['feet']> })
 
 export interface Order {
   key: string
@@ -53,8 +67,18 @@ export interface Arrangement {
 
 const valueOf = <T>(column: Column<T>, row: T): Cell => (column.value ? column.value(row) : (row[column.key as keyof T] as Cell))
 
+/** "LF 3, RH 1": for searches, and where there is no room for the cell. */
+const feetText = (marks: readonly (Mark | null)[]): string => limbs.flatMap((limb, place) => (marks[place] ? `${shortLimb(limb)} ${marks[place].text}` : [])).join(', ')
+
+/** The worst foot decides where the row stands. */
+function worstOf(marks: readonly (Mark | null)[]): number | null {
+  const scores = marks.flatMap((mark) => (mark ? Number(mark.text) || 0 : []))
+  return scores.length ? Math.max(...scores) : null
+}
+
 export function cellText<T>(column: Column<T>, row: T): string {
   if (column.text) return column.text(row)
+  if (column.feet) return feetText(column.feet(row))
   const value = valueOf(column, row)
   if (column.kind === 'date') return long(String(value ?? '')) ?? ''
   return String(value ?? '')
@@ -63,6 +87,7 @@ export function cellText<T>(column: Column<T>, row: T): string {
 export const alignOf = <T>({ align, kind }: Column<T>): 'left' | 'center' | 'right' => align ?? (kind === 'number' ? 'right' : 'left')
 
 function sortValue<T>(column: Column<T>, row: T): string | number | null {
+  if (column.feet) return worstOf(column.feet(row))
   if (!column.kind || column.kind === 'text') return cellText(column, row) || null
   const value = valueOf(column, row)
   if (value == null || value === '') return null

@@ -1,4 +1,5 @@
 import type { WallTime } from '@/core/dates'
+import type { Limb } from '@/static/limbs'
 import type { Culture } from './answers'
 
 export interface AnimalsPayload {
@@ -122,9 +123,6 @@ export interface MilkRecording {
   Urea: number | null
   Source: string
 }
-
-/** Front left and so on; also the key of its text. */
-export type Limb = 'FL' | 'FR' | 'BL' | 'BR'
 
 export interface LamenessScore {
   ScoreDate: WallTime

@@ -1,11 +1,12 @@
+import { sameId } from '@/core/ids'
 import type { DeliveryNoteRecord, NoteLine } from '../contract/tasks'
-import { NewDeliveryNote, NewDeliveryNote_ActivityItem, NewDeliveryNote_ClinicalNote, NewDeliveryNote_Prescription, NewDeliveryNote_Product, NewDeliveryNote_Service, type Table } from '../tables'
+import { NewDeliveryNote, NewDeliveryNote_ActivityItem, NewDeliveryNote_ClinicalNote, NewDeliveryNote_Prescription, NewDeliveryNote_Product, NewDeliveryNote_Service, NewDeliveryNote_SubService, type Table } from '../tables'
 import type { TaskDatabase } from './jobs'
 
 // A delivery note travels as one record with its lines in it. On the device each line has a row of its own.
 
 const tables = {
-  Products: NewDeliveryNote_Product, Services: NewDeliveryNote_Service, ClinicalNotes: NewDeliveryNote_ClinicalNote, Prescriptions: NewDeliveryNote_Prescription, ActivityItems: NewDeliveryNote_ActivityItem,
+  Products: NewDeliveryNote_Product, Services: NewDeliveryNote_Service, ClinicalNotes: NewDeliveryNote_ClinicalNote, Prescriptions: NewDeliveryNote_Prescription, ActivityItems: NewDeliveryNote_ActivityItem, SubServices: NewDeliveryNote_SubService,
 } as unknown as Readonly<Record<string, Table>>
 
 /** Rows hold these twice. The practice knows the other copy. */
@@ -19,20 +20,23 @@ const linesIn = (database: TaskDatabase, { name, owner }: Table, key: string): N
 export function readNote(database: TaskDatabase, key: string): DeliveryNoteRecord | null {
   const [row] = database.query<{ Data: string }>('SELECT iif(json_valid(Data), Data, \'{}\') AS Data FROM NewDeliveryNote WHERE UPPER(ID) = ?', [key])
   if (!row) return null
-  const { ActivityItems = [], ...lines } = Object.fromEntries(Object.entries(tables).map(([name, table]) => [name, linesIn(database, table, key)]))
+  const { ActivityItems = [], SubServices = [], ...lines } = Object.fromEntries(Object.entries(tables).map(([name, table]) => [name, linesIn(database, table, key)]))
+  const Services = lines.Services!.map((line) => ({ ...line, SubServices: SubServices.filter(({ ParentID }) => sameId(ParentID as string, line.ID)) }))
   const header = JSON.parse(row.Data) as Pick<DeliveryNoteRecord, 'IsFinalised'>
   // Whoever never decided has a draft.
-  return { ...header, IsFinalised: !!header.IsFinalised, ...(lines as Pick<DeliveryNoteRecord, 'Products' | 'Services' | 'ClinicalNotes'>), ActivityManager: { ActivityItems } }
+  return { ...header, IsFinalised: !!header.IsFinalised, ...(lines as Pick<DeliveryNoteRecord, 'Products' | 'ClinicalNotes'>), Services, ActivityManager: { ActivityItems } }
 }
 
 /** Takes back a note that the practice kept for an open task. */
 export function storeNote(database: TaskDatabase, key: string, { ActivityManager, ...note }: DeliveryNoteRecord, now: string): void {
-  const put = (table: Table, ID: string, record: object): void => {
-    const row: Readonly<Record<string, string>> = { [table.owner]: key, ID, Data: JSON.stringify(record), DateModified: now }
+  const put = (table: Table, ID: string, record: Readonly<Record<string, unknown>>): void => {
+    const row: Readonly<Record<string, string | undefined>> = { [table.owner]: key, ParentID: record.ParentID as string | undefined, ID, Data: JSON.stringify(record), DateModified: now }
     const { sql, params } = table.insertion(table.columns.map((column) => row[column]))
     database.run(sql, params)
   }
-  const lines: Readonly<Record<string, unknown>> = { ...note, ActivityItems: ActivityManager?.ActivityItems }
+  const Services = note.Services?.map(({ SubServices: _, ...line }) => line)
+  const SubServices = note.Services?.flatMap((line) => ((line.SubServices ?? []) as NoteLine[]).map((one) => ({ ...one, ParentID: line.ID })))
+  const lines: Readonly<Record<string, unknown>> = { ...note, Services, SubServices, ActivityItems: ActivityManager?.ActivityItems }
   put(NewDeliveryNote as unknown as Table, key, Object.fromEntries(Object.entries(note).filter(([name]) => !(name in tables))))
   for (const [name, table] of Object.entries(tables)) for (const line of (lines[name] ?? []) as NoteLine[]) put(table, line.ID, line)
 }

@@ -85,13 +85,20 @@ export interface PaperTable {
   title?: string
   /** Between the title and the table. */
   note?: string
-  columns: readonly { label: string; under?: string; align: 'left' | 'center' | 'right' }[]
+  columns: readonly { label: string; under?: string; align: 'left' | 'center' | 'right'; slanted?: true }[]
   lines: readonly PaperLine[]
   totals?: readonly string[] | null
 }
 
 /** The heading of a group, or a row. Colours are "#0d5b46". */
-export type PaperLine = { heading: string; colour?: string } | { heading?: undefined; cells: readonly { text: string; colour?: string }[] }
+export type PaperLine = { heading: string; colour?: string } | { heading?: undefined; cells: readonly PaperCell[] }
+
+export interface PaperCell {
+  text: string
+  colour?: string
+  /** Stand two by two in place of the text. */
+  feet?: readonly ({ text: string; colour?: string } | null)[]
+}
 
 /** Paper is light: the page's root has the light theme's colours, whatever its body shows. */
 export const paint = (colour: Colour | null | undefined): string | undefined =>
@@ -101,13 +108,18 @@ export const paint = (colour: Colour | null | undefined): string | undefined =>
 export function paperTable<T>(columns: readonly Column<T>[], lines: readonly Line<T>[], above: Pick<PaperTable, 'title' | 'note'>): Section {
   const visible = columns.filter(({ hidden }) => !hidden)
   const rows = lines.flatMap(({ row }) => (row ? [row] : []))
+  const cellOf = (column: Column<T>, row: T): PaperCell => ({
+    text: column.feet ? '' : cellText(column, row),
+    colour: paint(column.colour?.(row)),
+    feet: column.feet?.(row).map((mark) => mark && { text: mark.text, colour: paint(mark.colour) }),
+  })
   return {
     kind: 'table',
     ...above,
-    columns: visible.map((column) => ({ label: column.label, under: column.under, align: alignOf(column) })),
+    columns: visible.map((column) => ({ label: column.label, under: column.under, align: alignOf(column), slanted: column.slanted })),
     lines: lines.map((line): PaperLine =>
       line.heading === undefined
-        ? { cells: visible.map((column) => ({ text: cellText(column, line.row), colour: paint(column.colour?.(line.row)) })) }
+        ? { cells: visible.map((column) => cellOf(column, line.row)) }
         : { heading: line.heading, colour: paint(line.colour) }),
     totals: totalsOf(rows, visible),
   }

@@ -11,6 +11,7 @@ import type { Column } from '@/ui/tableRows'
 import { formOf } from '../entries/forms'
 import { proceduresOf, type Done } from '../notes/consents'
 import { prescribed, rowsOf, type NoteRow } from '../notes/rows'
+import { partArrangement, partColumns, partLines } from '../notes/subServices'
 import { amount } from '@/models/treatments/names'
 import { paperTable, type Section } from './content'
 import type { DocumentKind } from './kinds'
@@ -85,13 +86,22 @@ function byKind(rows: readonly NoteRow[], task: Task, texts: Texts): Section[] {
   ]
 }
 
+/** Of what the recording of a form consists. */
+const subServices = ({ Services }: Note, rows: readonly NoteRow[], texts: Texts): Section[] =>
+  Services.filter(({ SubServices }) => SubServices.length).flatMap((service) => {
+    const row = rows.find(({ id }) => id === service.ID)
+    const columns = partColumns(texts).filter(({ key }) => key !== partArrangement.groupBy)
+    return row ? [paperTable(columns, partLines(service, texts), { title: `${row.name} ${texts.SubServices}` })] : []
+  })
+
 function sectionsOf(task: Task, texts: Texts): Section[] {
   const [note, rules] = [task.Note, rulesOf()]
   if (!note || !rules) throw new Error('There is no delivery note')
   const rows = rowsOf(note).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, note, texts))
-  return rules.isPractice
+  const sections: Section[] = rules.isPractice
     ? [{ kind: 'facts', facts: [...visitFacts(task, texts), ...timeFacts(task, texts)] }, ...asOne(rows, texts, rules.level)]
     : [{ kind: 'facts', facts: visitFacts(task, texts) }, ...byKind(rows, task, texts)]
+  return [...sections, ...subServices(note, rows, texts)]
 }
 
 /** What was delivered, given and done, as it stands on the screen. */

@@ -127,8 +127,9 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
   const noteWhose = (typedOn: boolean): void => void (isAnybodys = (typedOn && isAnybodys) || (!edited.value && hasContent() && !isSomebody(animal.value)))
 
   /** Saves what was entered for the animal on screen, and has the form free for another one. False when that animal has to keep it. */
-  function putAway(): boolean {
-    const isWorthSaving = edited.value ? isChanged() : hasContent() && !record.value.isDefault()
+  function putAway(typedOn = false): boolean {
+    const isRecorded = hasContent() || (!typedOn && record.value.isToldByChoice)
+    const isWorthSaving = edited.value ? isChanged() : isRecorded && !record.value.isDefault()
     if (isWorthSaving) {
       if (!isValid()) return false
       const saved = toEntries()
@@ -150,11 +151,11 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
     return dataEntry(type, theirs)
   }
 
-  function turnTo(next: Chosen, typedOn: boolean): void {
+  function turnTo(next: Chosen, typedOn = false): void {
     const theirs = recordOf(next)
     skipped = unconfirmed(next, typedOn)
     if (isAnybodys) animal.value = theirs ? nobody : next
-    else if (!putAway()) return
+    else if (!putAway(typedOn)) return
     else if (theirs) show(theirs)
     else animal.value = next
     tellLeft()
@@ -170,7 +171,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
   function tellLeft(): void {
     if (!left) return skipped ? tellSkipped(skipped) : withdraw()
     const { entry, isNew } = left
-    const isFree = isNew && !edited.value && isSomebody(animal.value)
+    const isFree = isNew && !edited.value && isSomebody(animal.value) && !record.value.isToldByChoice
     tell(format(res.SavedForFORMATO0FORMATC, numberFor(animalOf(entry))), isFree ? { label: format(res.ItWasForFORMATO0FORMATC, numberFor(animal.value)), go: () => claim(entry) } : null)
   }
 
@@ -244,7 +245,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
       noteWhose(typedOn)
       left = null
       skipped = unconfirmed(animalOf(entry), typedOn)
-      if (!(isAnybodys ? await mayLeave([edits]) : putAway())) return
+      if (!(isAnybodys ? await mayLeave([edits]) : putAway(typedOn))) return
       show(entry)
       tellLeft()
     },

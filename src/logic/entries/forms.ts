@@ -8,6 +8,7 @@ import { res, type TextKey } from '@/core/texts'
 import { applyDatabaseDataForPage, type PageType } from '@/data/libraries/pages'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import type { Findings } from '@/models/entries/findings'
+import type { SubService } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
@@ -52,6 +53,8 @@ export interface EntryForm<Payload extends object> {
   report?: Report
   /** What one of these has to tell of its animal, by kind: reports gather each kind from all forms. */
   tells?: { [Kind in keyof Findings]?: (payload: Readonly<Payload>) => readonly Findings[Kind][] }
+  /** Of what recording it consists, where the delivery note tells it. */
+  subServices?: (payload: Readonly<Payload>) => readonly SubService[]
   /** What one of its entries says of treating animals, if the form takes any treatment. */
   treating?: (entry: DataEntry) => readonly Treating[]
   /** What was given and done according to one of its entries, if that is about several animals: then it is no record of treating one. */

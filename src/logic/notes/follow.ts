@@ -12,7 +12,7 @@ import { place } from '@/models/notes/place'
 import { rulesOf, type NoteRules } from '@/models/notes/rules'
 import { defaultLocation } from '@/models/notes/stock'
 import { changes, freeze } from '@/models/notes/store'
-import type { DataEntry } from '@/models/tasks/DataEntry'
+import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { syncAndGetUserDetails } from '@/models/tasks/downloads'
 import { followEntries, inTaskTurn, type EntryChange } from '@/models/tasks/entries'
 import { goOnAlone, storeBegun } from '@/models/tasks/store'
@@ -27,7 +27,7 @@ export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undef
   const [treating] = treatingOf(entry)
   return {
     ID: entry.ID, DateTimeStamp: entry.DateTimeStamp, AnimalID: treating?.ID ?? entry.Name, ManagementID: treating?.ManagementID ?? '', applications: applicationsIn(entry),
-    form: { type: entry.DataEntryType as never, name: DataEntryFormTypeNames[entry.DataEntryType] ?? '' },
+    form: { type: entry.DataEntryType as never, name: DataEntryFormTypeNames[entry.DataEntryType] ?? '', subServices: formOf(entry)?.subServices?.(payloadOf(entry)) },
   }
 }
 
@@ -63,7 +63,7 @@ const addedByHand = (note: Note): Pick<Note, 'Products' | 'Services'> => ({
   Products: note.Products.filter(({ Manual }) => Manual).map((line) => ({
     ...line, AnimalTreatMap: {}, DataEntries: [], GroupDeliveredQuantity: sum([line.GroupDeliveredQuantity, -line.AutoFullPackGroupDeliveredQuantity, line.Allotted]), AutoFullPackGroupDeliveredQuantity: 0, Allotted: 0,
   })),
-  Services: note.Services.filter(({ Manual }) => Manual).map((line) => ({ ...line, AnimalServiceMap: {}, DataEntries: [], Quantity: sum([line.Quantity, -Number(line.AutoQuantity), line.Allotted]), AutoQuantity: 0, Allotted: 0 })),
+  Services: note.Services.filter(({ Manual }) => Manual).map((line) => ({ ...line, AnimalServiceMap: {}, SubServices: [], DataEntries: [], Quantity: sum([line.Quantity, -Number(line.AutoQuantity), line.Allotted]), AutoQuantity: 0, Allotted: 0 })),
 })
 
 /**

@@ -59,6 +59,11 @@ describe('hoof trimming', () => {
     ])
     expect(table.rows[1]!.HoofTrimming).toBe(`${dmy(5)} (5 Days): Calm`)
   })
+
+  it('of some feet alone, whichever way they were named', () => {
+    const told = trimmingTable([trimmed(ago(5), 'LH'), trimmed(ago(7), 'BL'), trimmed(ago(9), 'BR')], [scored(ago(5), '3', 'BL'), scored(ago(6), '1', 'FL', 'BL'), scored(ago(8), '0')], ['BL'])!
+    expect(told.rows.map(({ Date, Limb, Mobility }) => [Date, Limb, Mobility])).toEqual([[ago(5), 'BL', '3'], [ago(6), 'FL,BL', '1'], [ago(7), 'BL', undefined]])
+  })
 })
 
 it('a second ketosis test of a day stands alone', () => {

@@ -3,6 +3,7 @@ import { calendarDays, long, startOfToday } from '@/core/dates'
 import { format, hasText, res } from '@/core/texts'
 import type { AnimalRecord, AreaScore, DatedScore, LamenessScore } from '@/data/contract/animals'
 import { DataEntryFormTypeNames } from '@/static/forms'
+import { limbOf, type Limb } from '@/static/limbs'
 import { HistoryTable, type Cell, type HistoryColumn, type HistoryRow } from './HistoryTable'
 
 const date: HistoryColumn = { key: 'Date', kind: 'date' }
@@ -73,9 +74,13 @@ const caption = (when: string, about: string): string => format('{0} ({1} {2}): 
 /** A lesion with its score from 1, light, to 4. */
 const lesion = ({ Name, Score }: { Name: string; Score: string }): string => (Score ? `${Name} (${Score})` : Name)
 
-/** What was found and done at each trimming, with the mobility scored on the same day; none while the practice has sent no list. */
-export function trimmingTable(trimmings: readonly LamenessScore[] | null, scores: readonly MobilityScore[] | null): HistoryTable | undefined {
+const limbText = (limb: string): string => named(limbOf(limb) ?? limb)
+
+/** What was found and done at each trimming, with the mobility scored on the same day; none while the practice has sent no list. With limbs, what concerns these alone. */
+export function trimmingTable(trimmings: readonly LamenessScore[] | null, mobilityScores: readonly MobilityScore[] | null, limbs: readonly Limb[] = []): HistoryTable | undefined {
   if (!Array.isArray(trimmings)) return undefined
+  const concerns = (limb: string): boolean => !limbs.length || limbs.includes(limbOf(limb)!)
+  const scores = mobilityScores?.filter(({ Feet }) => !limbs.length || (Feet ?? '').split(',').some(concerns))
   const byLimb = new Map<string, MobilityScore>()
   for (const score of scores ?? []) for (const limb of score.FeetList?.length ? score.FeetList : ['All']) byLimb.set(`${score.ScoreDate} ${limb}`, score)
   const used = new Set<MobilityScore>()
@@ -85,9 +90,9 @@ export function trimmingTable(trimmings: readonly LamenessScore[] | null, scores
     return score?.Score
   }
   const rows: HistoryRow[] = (trimmings as readonly LamenessScore[]).flatMap(({ ScoreDate, CowComment, Source, LamenessScoreLimbs }) =>
-    LamenessScoreLimbs.flatMap(({ Limb, LamenessAreas }) =>
+    LamenessScoreLimbs.filter(({ Limb }) => concerns(Limb)).flatMap(({ Limb, LamenessAreas }) =>
       LamenessAreas.map(({ Name, Diagnoses, Treatments }) => ({
-        Date: ScoreDate, HoofTrimming: caption(ScoreDate, CowComment ?? ''), Limb: named(Limb), Mobility: mobility(ScoreDate, Limb),
+        Date: ScoreDate, HoofTrimming: caption(ScoreDate, CowComment ?? ''), Limb: limbText(Limb), Mobility: mobility(ScoreDate, limbOf(Limb) ?? Limb),
         Area: Name, Diagnosis: Diagnoses.map(lesion).join(', '), Treatment: Treatments.join(','), Source,
       })),
     ),

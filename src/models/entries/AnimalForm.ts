@@ -98,6 +98,11 @@ export abstract class AnimalForm extends Model {
     return this.#isTakenOver || !this.hasAnimal()
   }
 
+  /** Whether choosing the animal has said all: nothing else needs to be entered. */
+  get isToldByChoice(): boolean {
+    return false
+  }
+
   /** Whether going on to the next animal stores it. */
   isWorthKeeping(): boolean {
     return !this.isDefault()

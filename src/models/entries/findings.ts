@@ -1,4 +1,5 @@
 import { readDate, sameDay, type WallTime } from '@/core/dates'
+import type { Named } from '@/core/values'
 import type { BreedingEventType } from '@/static/breeding'
 import type { ConditionScore } from './bodyCondition'
 import type { Foot } from './mobility'
@@ -9,6 +10,7 @@ export interface Findings {
   mobilityScores: ScoredCow
   scans: Scan
   breedingEvents: BreedingEvent
+  trimmings: Trimming
 }
 
 /** Which animal a finding is about, and the day on which it was recorded. */
@@ -29,6 +31,30 @@ export interface ScoredCow extends Found, Partial<Record<Foot, boolean>> {
   CommentNote?: string
   /** Older records have their whole comment here. */
   Comments?: string
+}
+
+/** What was found and done on the feet of a cow. */
+export interface Trimming extends Found {
+  /** In the order of `limbs`. */
+  feet: readonly TrimmedFoot[]
+  /** About the cow. */
+  comment: string
+  /** When she is to be looked at again: in so many weeks, or on a day. */
+  recheckWeeks: number | null
+  recheckDate: WallTime
+}
+
+export interface TrimmedFoot {
+  /** Why it was trimmed, if it was: the key of its text. */
+  trim?: 'Preventative' | 'Therapeutic' | 'Routine' | 'Lame'
+  /** By zone, or all in one where the form knows no zones. The trim isn't among the treatments. */
+  areas: readonly { ID: string; Name: string; lesions: readonly Lesion[]; treatments: readonly Named[] }[]
+  comments: readonly string[]
+}
+
+export interface Lesion extends Named {
+  /** From 1, light, to 4. */
+  Score: number | string
 }
 
 type Days = number | string

@@ -1,9 +1,10 @@
 import { res } from '@/core/texts'
+import { limbFields, limbs, type LimbField } from '@/static/limbs'
 import { AnimalForm, type Mapping } from './AnimalForm'
 
 /** In the order in which they are named. */
-export const feet = ['LF', 'RF', 'LH', 'RH'] as const
-export type Foot = (typeof feet)[number]
+export const feet = limbs.map((limb) => limbFields[limb])
+export type Foot = LimbField
 
 /** What may be noted beside a score. */
 export interface MobilityNotes extends Record<Foot, boolean> {

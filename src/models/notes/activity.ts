@@ -5,7 +5,7 @@ import type { LibraryStep, LookupPair } from '@/data/libraries/lookups'
 import { DataEntryFormTypes } from '@/static/forms'
 import { getPracticeProductName, getProductName, keyify, type ProductChoice } from '../treatments/names'
 import { ofEntry, type Application } from '../treatments/treating'
-import type { Note } from './note'
+import type { Note, SubService } from './note'
 import { pairsOf } from './pairs'
 import { place, type Brought } from './place'
 import type { NoteRules } from './rules'
@@ -46,11 +46,13 @@ export interface ActivityItem {
   readonly Dispensed: string | null
   /** The order type that counts. */
   readonly Delivery: string
+  /** Of having recorded a form. */
+  readonly SubServices: readonly SubService[]
 }
 
 export const blankItem: ActivityItem = {
   ID: '', Type: 'Product', DataEntryID: '', DataEntryType: 0, AnimalID: '', ManagementID: '', TreatmentProtocolID: '', StepID: '', Name: '', Quantity: 0, Units: null, Date: '', BatchNo: '', Expiration: '',
-  Standard: null, Practice: null, Override: null, Dispensed: null, Delivery: '',
+  Standard: null, Practice: null, Override: null, Dispensed: null, Delivery: '', SubServices: [],
 }
 
 /** What it is charged as. */
@@ -117,7 +119,7 @@ export function decide(record: ActivityRecord, held: readonly ActivityItem[], li
     // The same object needs no writing.
     return JSON.stringify(now) === JSON.stringify(before) ? before! : now
   })
-  return [held.find((item) => !isTreatable(item)) ?? formItem(record), ...items]
+  return [withSubServices(held.find((item) => !isTreatable(item)) ?? formItem(record), record), ...items]
 }
 
 const typeOf = ({ kind }: Application): ActivityType => (kind === 'product' ? 'Product' : 'Procedure')
@@ -136,7 +138,11 @@ function withTodaysKeys(held: readonly ActivityItem[], { applications }: Activit
   })
 }
 
-const formItem = ({ ID, DateTimeStamp, form }: ActivityRecord): ActivityItem => ({ ...blankItem, ID: newGuid(), Type: 'DataEntry', DataEntryID: ID, DataEntryType: form.type, Name: form.name, Date: DateTimeStamp })
+function withSubServices(item: ActivityItem, { form: { subServices = [] } }: ActivityRecord): ActivityItem {
+  return JSON.stringify(item.SubServices) === JSON.stringify(subServices) ? item : { ...item, SubServices: subServices }
+}
+
+const formItem = ({ ID, DateTimeStamp, form }: ActivityRecord): ActivityItem => ({ ...blankItem, ID: newGuid(), Type: 'DataEntry', DataEntryID: ID, DataEntryType: form.type, Name: form.name, Date: DateTimeStamp, SubServices: form.subServices ?? [] })
 
 function itemOf(record: ActivityRecord, application: Application, lists: Lists): ActivityItem {
   const { protocol, step, totalQuantity, Units, time, BatchNo, Expiration } = application

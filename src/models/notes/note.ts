@@ -62,6 +62,21 @@ export interface DN_Product extends Allotted {
 /** A record's part of a service: how much in all, and each application that has a place of its own. */
 export type ServiceMap = Readonly<Record<string, { readonly quantity: number; readonly [protocol: string]: unknown }>>
 
+/** Of what the recording of a form consists, such as trimming a number of feet. */
+export interface SubService {
+  /** The group in which it stands. */
+  readonly Service: Named
+  readonly ChildService: Named | null
+  readonly Quantity: number
+}
+
+export interface DN_SubService extends SubService {
+  readonly ID: string
+  /** Of its service. */
+  readonly ParentID: string
+  readonly AnimalServiceMap: Readonly<Record<string, { readonly quantity: number }>>
+}
+
 /** Work that the practice charges for: a procedure, the recording of a form, or a service added by hand. */
 export interface DN_Service extends Allotted {
   readonly ID: string
@@ -79,6 +94,7 @@ export interface DN_Service extends Allotted {
   readonly Units: Named | null
   /** Deleted by the user. It stays, or the next record would bring it back. */
   readonly IsHidden: boolean
+  readonly SubServices: readonly DN_SubService[]
 }
 
 export interface DN_ClinicalNote {
@@ -156,7 +172,7 @@ export const newProduct = (fields: Partial<DN_Product> = {}): DN_Product => ({
 })
 
 export const newService = (fields: Partial<DN_Service> = {}): DN_Service => ({
-  ID: newGuid(), Position: 0, AnimalServiceMap: {}, Manual: false, IsProcedure: false, Service: null, CaseID: '', DataEntries: [], Advice: '', Quantity: '', AutoQuantity: '', Allotted: 0, AllottedBy: [], Units: null, IsHidden: false, ...fields,
+  ID: newGuid(), Position: 0, AnimalServiceMap: {}, Manual: false, IsProcedure: false, Service: null, CaseID: '', DataEntries: [], Advice: '', Quantity: '', AutoQuantity: '', Allotted: 0, AllottedBy: [], Units: null, IsHidden: false, SubServices: [], ...fields,
 })
 
 // ---------------------------------------------------------------- quantities

@@ -151,3 +151,17 @@ test('a visit of 300 treated animals is worked out in one go', () => {
   for (let index = 0; index < 300; index++) note = place(note, `e${index}`, undefined, record(`treatment P${index % 40} 1 B${index % 7}`, `treatment1 Q${index % 50} 2`, `treatment2 R 3`), standard)
   expect([groupsOf(note).length, groupsOf(note).reduce((all, { total }) => all + total, 0)]).toEqual([280 + 50 + 1, 300 * 6])
 })
+
+test('of what a form consists stands below its service, each record with its part', () => {
+  const trimmed = (feet: number, ...treatments: string[]): Brought => ({
+    applications: [],
+    form: { type: DataEntryFormTypes.Lameness, name: 'Hoof Trimming', subServices: ['Feet', ...treatments].map((ID, index) => ({ Service: { ID: 'S', Name: '' }, ChildService: { ID, Name: ID }, Quantity: index ? 1 : feet })) },
+  })
+  const parts = ({ Services }: Note): string[] => Services.flatMap(({ Quantity, SubServices }) => [`${Quantity}`, ...SubServices.map((one) => `${one.ChildService!.Name} ${one.Quantity}`)])
+  const one = place(newNote(), 'a', undefined, trimmed(2, 'Trim', 'Trim'), standard)
+  const two = place(one, 'b', undefined, trimmed(1, 'Block'), standard)
+  expect([one, two].map(parts)).toEqual([['1', 'Feet 2', 'Trim 2'], ['2', 'Feet 3', 'Trim 2', 'Block 1']])
+  expect(place(two, 'b', trimmed(1, 'Block'), trimmed(1, 'Block'), standard).Services).toBe(two.Services)
+  const corrected = place(two, 'a', trimmed(2, 'Trim', 'Trim'), trimmed(1, 'Trim'), standard)
+  expect([corrected, place(corrected, 'a', trimmed(1, 'Trim'), undefined, standard)].map(parts)).toEqual([['2', 'Feet 2', 'Trim 1', 'Block 1'], ['1', 'Feet 1', 'Block 1']])
+})

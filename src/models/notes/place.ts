@@ -1,11 +1,12 @@
 import { dayStart } from '@/core/dates'
-import { emptyGuid, sameId } from '@/core/ids'
+import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
+import { groupBy } from '@/core/values'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
 import { getPracticeProductName, getProductDescription, getProductId, getProductName, keyify } from '../treatments/names'
 import type { Application } from '../treatments/treating'
 import { isAllottedBy, withAllotted } from './allotted'
-import { lineOf, newProduct, newService, nextPosition, sum, type DN_Product, type DN_Service, type Header, type Note, type ServiceMap } from './note'
+import { lineOf, newProduct, newService, nextPosition, sum, type DN_Product, type DN_Service, type DN_SubService, type Header, type Note, type ServiceMap, type SubService } from './note'
 import { pairsOf } from './pairs'
 import { keyOf, Lines } from './productLines'
 import type { NoteRules } from './rules'
@@ -14,6 +15,7 @@ import type { NoteRules } from './rules'
 export interface FormService {
   type: OneOf<typeof DataEntryFormTypes>
   name: string
+  subServices?: readonly SubService[]
 }
 
 /** What one record brings onto the note. */
@@ -127,6 +129,7 @@ interface Item {
   quantity: number
   protocol?: string
   step?: string
+  subServices?: readonly SubService[]
 }
 
 /** Whole herds, udders and samples are charged otherwise than by the form. */
@@ -137,7 +140,7 @@ function itemsOf({ applications, charged = applications, form }: Brought): Item[
     const data = (Product && typeof Product === 'object' && Product.data) || emptyGuid()
     return { data, value: name, isProcedure: true, quantity: totalQuantity, protocol, step }
   })
-  return form && !uncharged.has(form.type) ? [{ data: form.type, value: form.name, isProcedure: false, quantity: 1 }, ...procedures] : procedures
+  return form && !uncharged.has(form.type) ? [{ data: form.type, value: form.name, isProcedure: false, quantity: 1, subServices: form.subServices }, ...procedures] : procedures
 }
 
 const isTyped = (data: string | number): boolean => sameId(String(data), emptyGuid())
@@ -162,10 +165,36 @@ function placeServices(note: Note, entry: string, items: readonly Item[], { isPr
 
 function withItems(line: DN_Service, entry: string, items: readonly Item[] | undefined): DN_Service {
   const part = items && partOf(items)
-  if (part && JSON.stringify(part) === JSON.stringify(line.AnimalServiceMap[entry])) return line
-  const others = Object.fromEntries(Object.entries(line.AnimalServiceMap).filter(([one]) => one !== entry))
-  const AnimalServiceMap: ServiceMap = part ? { ...others, [entry]: part } : others
-  return { ...line, AnimalServiceMap, DataEntries: Object.keys(AnimalServiceMap), ...chargeOf(line, AnimalServiceMap) }
+  const SubServices = placeSubServices(line, entry, items?.flatMap(({ subServices = [] }) => subServices) ?? [])
+  if (part && JSON.stringify(part) === JSON.stringify(line.AnimalServiceMap[entry])) return SubServices === line.SubServices ? line : { ...line, SubServices }
+  const AnimalServiceMap: ServiceMap = withPart(line.AnimalServiceMap, entry, part)
+  return { ...line, AnimalServiceMap, SubServices, DataEntries: Object.keys(AnimalServiceMap), ...chargeOf(line, AnimalServiceMap) }
+}
+
+const withPart = <Part>(map: Readonly<Record<string, Part>>, entry: string, part: Part | undefined): Readonly<Record<string, Part>> => {
+  const others = Object.fromEntries(Object.entries(map).filter(([one]) => one !== entry))
+  return part ? { ...others, [entry]: part } : others
+}
+
+const keyOfSubService = ({ Service, ChildService }: Pick<SubService, 'Service' | 'ChildService'>): string => upper(keyify(Service.ID, ChildService?.ID))
+
+/** The record's part of each. One that no record tells of any more goes. */
+function placeSubServices({ ID, SubServices }: DN_Service, entry: string, given: readonly SubService[]): readonly DN_SubService[] {
+  const left = groupBy(given, keyOfSubService)
+  const take = (key: string): number => {
+    const quantity = sum((left.get(key) ?? []).map(({ Quantity }) => Quantity))
+    left.delete(key)
+    return quantity
+  }
+  const withEntry = (one: DN_SubService, quantity: number): DN_SubService => {
+    if (quantity === (one.AnimalServiceMap[entry]?.quantity ?? 0)) return one
+    const AnimalServiceMap = withPart(one.AnimalServiceMap, entry, quantity ? { quantity } : undefined)
+    return { ...one, AnimalServiceMap, Quantity: sum(Object.values(AnimalServiceMap).map((part) => part.quantity)) }
+  }
+  const kept = SubServices.map((one) => withEntry(one, take(keyOfSubService(one)))).filter(({ Quantity }) => Quantity)
+  const added = [...left].map(([key, [first]]) => withEntry({ ...first!, ID: newGuid(), ParentID: ID, AnimalServiceMap: {}, Quantity: 0 }, take(key)))
+  const now = [...kept, ...added]
+  return now.length === SubServices.length && now.every((one, index) => one === SubServices[index]) ? SubServices : now
 }
 
 /** The user may charge for more than was recorded. */

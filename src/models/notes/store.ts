@@ -1,11 +1,12 @@
 import { localText } from '@/core/dates'
 import { RecordError } from '@/core/errors'
+import { sameId } from '@/core/ids'
 import { load } from '@/core/model'
-import { NewDeliveryNote, NewDeliveryNote_ActivityItem, NewDeliveryNote_ClinicalNote, NewDeliveryNote_Product, NewDeliveryNote_Service } from '@/data/tables'
+import { NewDeliveryNote, NewDeliveryNote_ActivityItem, NewDeliveryNote_ClinicalNote, NewDeliveryNote_Product, NewDeliveryNote_Service, NewDeliveryNote_SubService } from '@/data/tables'
 import type { Statement, Value } from '@/data/store'
 import { getDeliveryNoteLevel, getDeliveryNoteMode } from '../treatments/mode'
 import { readItem, storedItem } from './activityRow'
-import { getGroupKey, newNote, newProduct, newService, quantityOf, sum, type DN_ClinicalNote, type DN_Service, type Header, type Note } from './note'
+import { getGroupKey, newNote, newProduct, newService, quantityOf, sum, type DN_ClinicalNote, type DN_Service, type DN_SubService, type Header, type Note } from './note'
 import { packSizesOf } from './packs'
 
 /** A note that is put together never changes. Frozen, it also stays plain data inside a record that screens watch. */
@@ -13,8 +14,16 @@ export const freeze = (note: Note): Note => Object.freeze(note)
 
 // ---------------------------------------------------------------- stored lines
 
-type Line = Readonly<{ ID: string }>
-type List = Exclude<keyof Note, 'header'>
+type Line = Readonly<{ ID: string; ParentID?: string }>
+
+/** The lines of a note by their tables. */
+interface Lists extends Omit<Note, 'header'> {
+  SubServices: readonly DN_SubService[]
+}
+type List = keyof Lists
+
+const listOf = <Name extends List>(note: Note | null, name: Name): Lists[Name] =>
+  (name === 'SubServices' ? note?.Services.flatMap(({ SubServices }) => SubServices) : note?.[name as keyof Note]) as Lists[Name] ?? []
 
 interface OlderService extends Partial<DN_Service> {
   _Quantity?: number
@@ -33,9 +42,10 @@ const readHeader = (stored: Partial<Header> & { Notes?: string }): Header => loa
 /** The practice knows each edited field a second time, under its name with "_" before it. */
 const twice = (line: object): object => ({ ...line, ...Object.fromEntries(Object.entries(line).map(([name, value]) => [`_${name}`, value])), IsValid: [], Underscore: {} })
 
-const lists: { readonly [Name in List]: { table: typeof NewDeliveryNote_Product | typeof NewDeliveryNote_ClinicalNote; read: (stored: object) => Note[Name][number]; stored: (line: Note[Name][number]) => object } } = {
+const lists: { readonly [Name in List]: { table: typeof NewDeliveryNote_Product | typeof NewDeliveryNote_SubService; read: (stored: object) => Lists[Name][number]; stored: (line: Lists[Name][number]) => object } } = {
   Products: { table: NewDeliveryNote_Product, read: (stored) => load(newProduct({ MigrationNo: 0 }), stored), stored: (line) => ({ ...twice({ ...line, PackSizes: packSizesOf(line.Product) }), GroupKey: getGroupKey(line), Quantity: quantityOf(line) }) },
-  Services: { table: NewDeliveryNote_Service, read: readService, stored: twice },
+  Services: { table: NewDeliveryNote_Service, read: readService, stored: ({ SubServices: _, ...line }) => twice(line) },
+  SubServices: { table: NewDeliveryNote_SubService, read: (stored) => load<DN_SubService>({ ID: '', ParentID: '', Service: { ID: '', Name: '' }, ChildService: null, AnimalServiceMap: {}, Quantity: 0 }, stored), stored: (line) => line },
   ClinicalNotes: { table: NewDeliveryNote_ClinicalNote, read: (stored) => load<DN_ClinicalNote>({ ID: '', Note: '', ClientNote: false, Position: 0 }, stored), stored: twice },
   ActivityItems: { table: NewDeliveryNote_ActivityItem, read: readItem, stored: storedItem },
 }
@@ -58,24 +68,25 @@ export async function loadNote(task: string): Promise<Note | null> {
   if (!row) return null
   const parts = await Promise.all(names.map(async (name) => [name, (await lists[name].table.load(task)).reverse().flatMap((line) => readRow<unknown>(line, lists[name].read))] as const))
   const [header = newNote().header] = readRow(row, readHeader)
-  return freeze({ header, ...(Object.fromEntries(parts) as unknown as Omit<Note, 'header'>) })
+  const { SubServices, ...lines } = Object.fromEntries(parts) as unknown as Lists
+  const Services = lines.Services.map((line) => ({ ...line, SubServices: SubServices.filter(({ ParentID }) => sameId(ParentID, line.ID)) }))
+  return freeze({ header, ...lines, Services })
 }
 
 // ---------------------------------------------------------------- what an edit writes
 
-const params = (line: Line, task: string, stored: object): Value[] => [task, line.ID, JSON.stringify(stored), localText()]
-
 function lineChanges<Name extends List>(name: Name, task: string, before: Note | null, after: Note): Statement[] {
   const { table, stored } = lists[name]
-  const [old, now] = [before?.[name] ?? [], after[name]] as readonly [readonly Line[], readonly Line[]]
+  const [old, now] = [listOf(before, name), listOf(after, name)] as readonly [readonly Line[], readonly Line[]]
   if (old === now) return []
   const [kept, left] = [new Set(old), new Set(now.map(({ ID }) => ID))]
-  const columns = table.columns.filter((column) => column !== 'ParentID')
+  const valueOf = (line: Line): Readonly<Record<string, Value>> => ({ DeliveryNoteID: task, ParentID: line.ParentID ?? null, ID: line.ID, Data: JSON.stringify(stored(line as never)), DateModified: localText() })
+  const insertion = `INSERT INTO ${table.name} (${table.columns.join(', ')}) VALUES (${table.columns.map(() => '?').join(', ')}) ON CONFLICT (ID) DO UPDATE SET Data = excluded.Data, DateModified = excluded.DateModified`
   return [
-    ...now.filter((line) => !kept.has(line)).map((line) => ({
-      sql: `INSERT INTO ${table.name} (${columns.join(', ')}) VALUES (?, ?, ?, ?) ON CONFLICT (ID) DO UPDATE SET Data = excluded.Data, DateModified = excluded.DateModified`,
-      params: params(line, task, stored(line as never)),
-    })),
+    ...now.filter((line) => !kept.has(line)).map((line) => {
+      const values = valueOf(line)
+      return { sql: insertion, params: table.columns.map((column) => values[column]!) }
+    }),
     ...old.filter(({ ID }) => !left.has(ID)).map(({ ID }) => ({ sql: `DELETE FROM ${table.name} WHERE UPPER(ID) = UPPER(?)`, params: [ID] })),
   ]
 }

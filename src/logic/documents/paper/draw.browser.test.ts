@@ -190,3 +190,16 @@ test('a page that somebody gets by itself has the head again, and who signed sta
   expect(first!.pictures.map(({ width }) => Math.round(width))).toEqual([188])
   expect(wordsOf(second!)).toEqual(['Hill Vets', 'Consent', 'Dehorning'])
 })
+
+test('four feet stand two by two below turned headings, also those of 300 cows', async () => {
+  const lesions = Array.from({ length: 22 }, (_, index) => `Interdigital lesion ${index}`)
+  const columns = [{ label: 'Animal', align: 'left' as const }, ...lesions.map((label) => ({ label, align: 'left' as const, slanted: true as const })), { label: 'Comments', align: 'left' as const }, { label: 'Recheck', align: 'left' as const }]
+  const feet = ['1', '2', null, '4'].map((text) => text && { text, colour: '#f0ad4e' }) as { text: string }[]
+  const lines = Array.from({ length: 300 }, (_, cow): PaperLine => ({ cells: [{ text: `UK${cow}` }, ...lesions.map(() => ({ text: '', feet })), { text: 'Lame behind' }, { text: '' }] }))
+  const pages = await read({ orientation: 'l', sections: [{ kind: 'table', columns, lines }] })
+  expect(pages.flatMap(wordsOf).filter((text) => text.startsWith('UK')).length).toBe(300)
+  expect(wordsOf(pages[1]!)).toEqual(expect.arrayContaining(lesions))
+  const [first, second, last] = ['1', '2', '4'].map((text) => pages[0]!.texts.find((written) => written.text === text)!.left)
+  expect(second! - first!).toBeGreaterThan(5)
+  expect(last).toBeCloseTo(second!, 0)
+})

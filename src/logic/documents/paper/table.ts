@@ -1,5 +1,5 @@
 import { autoTable, type CellDef, type CellHookData, type Row, type RowInput, type Styles, type UserOptions } from 'jspdf-autotable'
-import type { PaperLine, PaperTable } from '../content'
+import type { PaperCell, PaperLine, PaperTable } from '../content'
 import { headingsOver } from '@/ui/tableRows'
 import { edge, slate, type Sheet } from './sheet'
 
@@ -8,11 +8,16 @@ const beside = 0.8
 /** A coloured square before the text, as on the screen. */
 const mark = { size: 0.75, gap: 0.5 }
 const headHeight = 28
+/** One of four feet, and the turn of a heading over a narrow column. */
+const foot = 1.3
+const slant = 60
 /** How far the table's library writes figures above the middle of their line. */
 const raised = 0.09
 
-const cellsIn = ({ lines }: PaperTable, column: number): { text: string; colour?: string }[] =>
+const cellsIn = ({ lines }: PaperTable, column: number): PaperCell[] =>
   lines.flatMap((line) => (line.heading === undefined && line.cells[column] ? [line.cells[column]] : []))
+
+const hasFeet = (table: PaperTable, column: number): boolean => cellsIn(table, column).some(({ feet }) => feet)
 
 const isMarked = (table: PaperTable, column: number): boolean => cellsIn(table, column).some(({ colour }) => colour)
 
@@ -25,8 +30,9 @@ function longestWord(sheet: Sheet, texts: readonly string[]): number {
 /** Wide tables get smaller letters, so that words stay whole. */
 function sizeFor(sheet: Sheet, table: PaperTable): number {
   sheet.style('bold')
-  const widths = table.columns.map(({ label }, column) => {
-    const texts = [label, table.totals?.[column] ?? '', ...cellsIn(table, column).map(({ text }) => text)]
+  const widths = table.columns.map(({ label, slanted }, column) => {
+    if (hasFeet(table, column)) return 2 * foot + beside
+    const texts = [slanted ? '' : label, table.totals?.[column] ?? '', ...cellsIn(table, column).map(({ text }) => text)]
     return longestWord(sheet, texts) + 2 * beside + (isMarked(table, column) ? mark.size + mark.gap : 0)
   })
   sheet.style('normal')
@@ -35,11 +41,12 @@ function sizeFor(sheet: Sheet, table: PaperTable): number {
 }
 
 /** At most, as if all columns were equally wide: those of long texts are wider. */
-export function heightOf(sheet: Sheet, { columns, lines, totals }: PaperTable): number {
+export function heightOf(sheet: Sheet, table: PaperTable): number {
+  const { columns, lines, totals } = table
   const width = (sheet.width - 2 * edge) / columns.length - 2 * beside * 9
   sheet.doc.setFontSize(9)
-  const rows = lines.map((line) => (line.heading === undefined ? 8 + 11 * Math.max(...line.cells.map(({ text }) => Math.ceil(sheet.doc.getTextWidth(text) / width) || 1)) : 58))
-  return rows.reduce((sum, height) => sum + height, headHeight + (headingsOver(columns).length ? 20 : 0) + (totals ? 20 : 0))
+  const rows = lines.map((line) => (line.heading === undefined ? 8 + 11 * Math.max(...line.cells.map(({ text, feet }) => (feet ? 2 : Math.ceil(sheet.doc.getTextWidth(text) / width) || 1))) : 58))
+  return rows.reduce((sum, height) => sum + height, headHeightOf(sheet, table, 9) + (headingsOver(columns).length ? 20 : 0) + (totals ? 20 : 0))
 }
 
 const aligned = (texts: readonly string[], { columns }: PaperTable): CellDef[] =>
@@ -55,17 +62,47 @@ function drawMark({ doc }: Sheet, cell: CellHookData['cell'], colour: string): v
   doc.setFillColor(colour).setDrawColor(255).setLineWidth(0.5).roundedRect(start, firstLine - size / 2, size, size, size / 4, size / 4, 'DF')
 }
 
+/** Two by two, each in its colour. */
+function drawFeet({ doc }: Sheet, { x, y, width, height, styles: { fontSize } }: CellHookData['cell'], feet: NonNullable<PaperCell['feet']>): void {
+  if (!feet.some(Boolean)) return
+  const size = foot * fontSize
+  const [left, top] = [x + width / 2 - size, y + height / 2 - size]
+  doc.setDrawColor('#b5bec6').setLineWidth(0.4)
+  for (const [place, found] of feet.entries()) {
+    const [boxX, boxY] = [left + (place % 2) * size, top + Math.floor(place / 2) * size]
+    doc.setFillColor(found?.colour ?? '#ffffff').rect(boxX, boxY, size, size, 'DF')
+    if (found) doc.text(found.text, boxX + size / 2, boxY + size / 2 + raised * fontSize, { align: 'center', baseline: 'middle' })
+  }
+}
+
+/** Once the row has its ground: a long word lies over the next columns. */
+function drawSlanted({ doc }: Sheet, { columns }: PaperTable, { cells, height }: Row): void {
+  for (const [column, { label, slanted }] of columns.entries()) {
+    const cell = cells[column]
+    if (slanted && cell) doc.text(label, cell.x + (cell.width + cell.styles.fontSize) / 2, cell.y + height - 4, { angle: slant })
+  }
+}
+
+/** Of the longest heading that is turned. */
+function headHeightOf(sheet: Sheet, { columns }: PaperTable, fontSize: number): number {
+  const longest = Math.max(0, ...columns.map(({ label, slanted }) => (slanted ? sheet.doc.getStringUnitWidth(label) * fontSize : 0)))
+  return Math.max(headHeight, longest * Math.sin((slant * Math.PI) / 180) + 12)
+}
+
 function paddingOf(fontSize: number, marked: boolean): Record<'top' | 'bottom' | 'left' | 'right', number> {
   const left = marked ? beside + mark.size + mark.gap : beside
   return { top: 3 + 2 * raised * fontSize, bottom: 3, left: left * fontSize, right: beside * fontSize }
 }
 
-function look(table: PaperTable, fontSize: number): UserOptions {
-  const columns = table.columns.map(({ align }, column) => [column, { halign: align, cellPadding: paddingOf(fontSize, isMarked(table, column)) }])
+function look(sheet: Sheet, table: PaperTable, fontSize: number): UserOptions {
+  const columns = table.columns.map(({ align }, column) => {
+    const hasRoom = hasFeet(table, column) && { cellWidth: (2 * foot + beside) * fontSize, minCellHeight: 2 * foot * fontSize + 5 }
+    return [column, { halign: align, cellPadding: paddingOf(fontSize, isMarked(table, column)), ...hasRoom }]
+  })
   return {
     theme: 'plain',
     styles: { font: 'Inter', fontSize, textColor: 0, cellPadding: paddingOf(fontSize, false), minCellHeight: 18, valign: 'middle' },
-    headStyles: { fillColor: slate, textColor: 255, fontStyle: 'bold', minCellHeight: headHeight, lineColor: slate, lineWidth: 0.5 },
+    headStyles: { fillColor: slate, textColor: 255, fontStyle: 'bold', minCellHeight: headHeightOf(sheet, table, fontSize), lineColor: slate, lineWidth: 0.5 },
     bodyStyles: { fillColor: 255, lineColor: '#d3d9de', lineWidth: { bottom: 0.5 } },
     alternateRowStyles: { fillColor: 245 },
     footStyles: { fontStyle: 'bold', lineColor: slate, lineWidth: { top: 1 } },
@@ -96,12 +133,12 @@ export function drawTable(sheet: Sheet, table: PaperTable): void {
   let next = 0
   let goingOn: GroupLine | undefined
   autoTable(sheet.doc, {
-    ...look(table, fontSize),
+    ...look(sheet, table, fontSize),
     startY: sheet.y,
     margin: { top: 20, bottom: 20, left: edge, right: edge },
     rowPageBreak: 'avoid',
     showFoot: 'lastPage',
-    head: [...(over.length ? [over.map(({ text, span }): CellDef => ({ content: text, colSpan: span, styles: { halign: 'center', minCellHeight: 20 } }))] : []), aligned(table.columns.map(({ label }) => label), table), ...(group ? [rowOf(group, table, fontSize)] : [])],
+    head: [...(over.length ? [over.map(({ text, span }): CellDef => ({ content: text, colSpan: span, styles: { halign: 'center', minCellHeight: 20 } }))] : []), aligned(table.columns.map(({ label, slanted }) => (slanted ? '' : label)), table), ...(group ? [rowOf(group, table, fontSize)] : [])],
     body: table.lines.map((line) => rowOf(line, table, fontSize)),
     foot: table.totals ? [aligned(table.totals, table)] : [],
     willDrawPage: ({ table: { head, body } }) => {
@@ -119,8 +156,10 @@ export function drawTable(sheet: Sheet, table: PaperTable): void {
     didDrawCell: ({ section, row, column, cell }) => {
       if (section === 'body') next = Math.max(next, row.index + 1)
       const line = isRepeated(row) ? goingOn : section === 'body' ? table.lines[row.index] : undefined
-      const colour = isHeading(line) ? line.colour : line?.cells[column.index]?.colour
+      const { colour, feet } = isHeading(line) ? { colour: line.colour } : (line?.cells[column.index] ?? {})
       if (colour) drawMark(sheet, cell, colour)
+      if (feet) drawFeet(sheet, cell, feet)
+      if (section === 'head' && row.index === Number(over.length > 0) && column.index === table.columns.length - 1) drawSlanted(sheet, table, row)
     },
     didDrawPage: ({ cursor }) => {
       sheet.y = cursor!.y + 28

@@ -1,0 +1,33 @@
+import type { WallTime } from '@/core/dates'
+import { mergeLookupComments } from '@/core/values'
+import type { AnimalRecord, LamenessScore } from '@/data/contract/animals'
+import type { Lameness_Form } from '@/models/entries/claws'
+import { feetOf, hasData, type StoredTrimming } from '@/models/entries/trimming'
+import { limbs } from '@/static/limbs'
+import { listOf } from '../demo/texts'
+import type { Words } from './histories'
+import { withMobility } from './scores'
+
+type TrimmedLimb = LamenessScore['LamenessScoreLimbs'][number]
+
+/** Adds what was found and done on a cow's feet on one day. */
+export function withLimbs({ LamenessScores }: AnimalRecord, ScoreDate: WallTime, CowComment: string, LamenessScoreLimbs: TrimmedLimb[], { source }: Words): Partial<AnimalRecord> {
+  return LamenessScoreLimbs.length ? { LamenessScores: [...LamenessScores, { ScoreDate, Initials: '', CowComment, Source: source, LamenessScoreLimbs }] } : {}
+}
+
+export function withClaws(animal: AnimalRecord, record: Pick<Lameness_Form, 'Score'> & StoredTrimming, words: Words): Partial<AnimalRecord> {
+  const comments = listOf('Lameness.CowComments', 'en').map(({ ID, Name }) => ({ ID, Name: words.say(Name) }))
+  const trimmed = feetOf(record).flatMap((foot, place): TrimmedLimb[] => (!hasData(foot) ? [] : [{
+    Limb: limbs[place]!,
+    Recheck: record.RecheckDate || null,
+    LamenessAreas: foot.Area!.map(({ Name, Diagnoses, Treatments }) => ({
+      Name: words.say(Name),
+      Diagnoses: Diagnoses.map((one) => ({ Name: words.say(one.Name), Score: String(one.Score) })),
+      Treatments: Treatments.map((one) => words.say(one.Name)),
+    })),
+  }]))
+  return {
+    ...withLimbs(animal, record.EventDate, mergeLookupComments(record.CowComments ?? [], record.CowCommentNote ?? '', comments), trimmed, words),
+    ...withMobility(animal, { Score: record.Score, EventDate: record.EventDate }, words),
+  }
+}
