@@ -2,6 +2,7 @@ import type { Page } from 'playwright'
 import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
 import type { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
+import type { Login } from '../practice/settings'
 
 /** How a kind of record is entered and found again. */
 export interface Form<Payload = object> {
@@ -11,6 +12,10 @@ export interface Form<Payload = object> {
   /** Two animals get the first two; the third one corrects the first. View Data shows them as they stand here. */
   values: readonly [string, string, string]
   enter(app: Page, value: string): Promise<void>
+  /** Answers what the form asks once on each visit. */
+  begin?(app: Page): Promise<void>
+  /** Who has the form; the first vet has most of them. */
+  login?: Login
   /** The value again, from what the practice holds. */
   held(payload: Payload): unknown
   /** The value itself stores it and goes on to the next animal. */
@@ -29,10 +34,11 @@ export const tapInMenu = (app: Page, name: string): Promise<void> => app.locator
 export const nextCow = (app: Page) => () => app.locator('.tiles .tile').first().click()
 
 /** Records a value for each animal that is chosen, from the visit's menu and back to it. Gives what the visit holds now. */
-export async function record(app: Page, { name, enter, atOnce }: Form, values: readonly string[], choose: (place: number) => Promise<void> = nextCow(app)): Promise<Entered[]> {
+export async function record(app: Page, { name, enter, atOnce, begin }: Form, values: readonly string[], choose: (place: number) => Promise<void> = nextCow(app)): Promise<Entered[]> {
   const entered: Entered[] = []
   await tapInMenu(app, 'Enter Data')
   await tapInMenu(app, name)
+  await begin?.(app)
   for (const [place, value] of values.entries()) {
     await choose(place)
     const details = await app.locator('.animal > p').innerText()
@@ -66,7 +72,12 @@ export async function recordAndCorrect(app: Page, form: Form, choose?: (place: n
 
 export async function complete(app: Page): Promise<void> {
   await tapInMenu(app, 'Complete Task')
-  for (const answer of ['Discard Delivery Note', 'Complete']) await app.getByRole('alertdialog').getByRole('button', { name: answer }).click()
+  const answer = (name: string) => app.getByRole('alertdialog').getByRole('button', { name })
+  const [discard, done] = [answer('Discard Delivery Note'), answer('Complete')]
+  await discard.or(done).waitFor()
+  // Not every vet has begun a note.
+  if (await discard.isVisible()) await discard.click()
+  await done.click()
   await app.getByText('Syncing Task: ').first().waitFor()
 }
 

@@ -1,13 +1,23 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
+import type { DataEntryRecord } from '@/data/contract/tasks'
 import type { HeatService_Form } from '@/models/entries/breedingEvents'
+import type { Dermatitis_Form } from '@/models/entries/dermatitis'
 import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
+import type { StandingIndex } from '@/models/entries/standingIndex'
+import type { FarmDynamic } from '@/models/entries/trimmingSession'
 import type { Fertility_Form } from '@/models/entries/scanning'
 import { feetOf, worstOn, type StoredTrimming } from '@/models/entries/trimming'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
 import { complete, enteredOn, recordAndCorrect, tap, tapInMenu, type Form } from './entries'
 import { logIn, openDevice, openPractice } from './harness'
+
+/** Of one foot, which the buttons below it are about. */
+const onFoot = async (app: Page, name: string): Promise<void> => {
+  await app.getByRole('group', { name: 'Limbs' }).getByRole('button', { name: /^RH/ }).click()
+  await tap(app, name)
+}
 
 async function scan(app: Page, days: string): Promise<void> {
   const field = app.getByRole('textbox', { name: 'Days Pregnant' })
@@ -36,6 +46,8 @@ const shortNames = ['LF', 'RF', 'LH', 'RH']
 /** A new form joins with a line. */
 const forms: readonly Form[] = [
   { name: 'Breeding Events', type: DataEntryFormTypes.HeatService, values: ['Heat', 'Service', 'Calving'], enter: tap, held: ({ Data }) => Data.map(({ Type }) => Type) } satisfies Form<HeatService_Form>,
+  { name: 'Digital Dermatitis Scoring', type: DataEntryFormTypes.Dermatitis, values: ['M1', 'M4', 'M3'], begin: (app) => tap(app, 'Save'), enter: onFoot, held: ({ RH }) => RH.Score, reportTab: 'Digital Dermatitis Overview' } satisfies Form<Dermatitis_Form>,
+  { name: 'Hoof Trimming', type: DataEntryFormTypes.FarmDynamic, login: demoLogins.vet2, values: ['Block', 'Bandage', 'NSAID'], enter: onFoot, held: ({ BR }) => BR.Treatments.at(-1)!.Name, reportTab: 'Hoof Trimming' } satisfies Form<FarmDynamic>,
   { name: 'General Notes', type: DataEntryFormTypes.GeneralNotes, values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'], enter: fill('Notes'), held: ({ Notes }) => Notes } satisfies Form<GeneralNotes_Form>,
   { name: 'Hoof Trimming', type: DataEntryFormTypes.Lameness, values: ['LH 3', 'RF 1', 'LH 4'], enter: scoreClaw, held: (record) => feetOf(record).flatMap((foot, place) => (worstOn(foot) ? `${shortNames[place]} ${worstOn(foot)}` : [])).join(), reportTab: 'Hoof Trimming' } satisfies Form<StoredTrimming>,
   { name: 'Scanning & PD', type: DataEntryFormTypes.Fertility, values: ['61 Days', '75 Days', '62 Days'], enter: scan, held: ({ Days }) => `${Days} Days`, reportTab: 'Pregnant' } satisfies Form<Fertility_Form>,
@@ -43,9 +55,10 @@ const forms: readonly Form[] = [
 
 test.each(forms)('$name: entered, corrected, reported and sent', async (form) => {
   const practice = await openPractice()
-  const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID)
+  const login = form.login ?? demoLogins.vet
+  const { ID } = await practice.tasks.create(login.username, practice.held('client')[0]!.ID)
   const { page: app } = await openDevice(`${practice.url}/vet/`)
-  await logIn(app)
+  await logIn(app, login)
   await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
   const entered = await recordAndCorrect(app, form)
 
@@ -59,4 +72,46 @@ test.each(forms)('$name: entered, corrected, reported and sent', async (form) =>
   await complete(app)
   const held = () => practice.held('task').find((task) => task.ID === ID)!
   await expect.poll(() => enteredOn(held(), forms)).toEqual(entered)
+})
+
+test('Standing Index: counted, corrected, reported and sent, and its shed offered on the next visit', async () => {
+  const practice = await openPractice()
+  const client = practice.held('client')[0]!.ID
+  const [first, second] = [await practice.tasks.create(demoLogins.vet.username, client), await practice.tasks.create(demoLogins.vet.username, client)]
+  const { page: app } = await openDevice(`${practice.url}/vet/`)
+  await logIn(app)
+  const count = async (visit: number | string): Promise<void> => {
+    await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), visit)
+    await tapInMenu(app, 'Enter Data')
+    await tapInMenu(app, 'Standing Index')
+  }
+  await count(first!.ID)
+  await app.getByRole('textbox', { name: 'Shed' }).fill('North')
+  await app.getByRole('dialog').getByRole('button', { name: 'Save' }).click()
+  await app.getByLabel('Lying', { exact: true }).getByRole('textbox').fill('6')
+  for (let cow = 0; cow < 3; cow++) await tap(app, 'Standing +1')
+  await app.getByText('33.33 %').waitFor()
+  await tap(app, 'Done')
+  await tap(app, 'OK')
+
+  await tapInMenu(app, 'View Data')
+  await tapInMenu(app, 'Standing Index')
+  await app.getByRole('row').filter({ hasText: 'North: 33.33' }).getByRole('button', { name: 'Edit' }).click()
+  await tap(app, 'Hours since last milking +1')
+  await tap(app, 'Save')
+  await tap(app, 'Close')
+  await tapInMenu(app, 'Back')
+  await tapInMenu(app, 'Reports')
+  await tapInMenu(app, 'Standing Index')
+  await app.getByText('Hours since last milking: 1').filter({ hasText: 'For best results' }).waitFor()
+  await tap(app, 'Cancel')
+  await tapInMenu(app, 'Back')
+  await complete(app)
+  const sheds = () => (practice.held('task').find(({ ID }) => ID === first!.ID)!.DataEntries as DataEntryRecord[]).map(({ Payload }) => (JSON.parse(Payload) as StandingIndex).Sheds.map(({ Name, StandingIndex: index }) => [Name, index]))
+  await expect.poll(sheds).toEqual([[['North', '33.33']]])
+
+  await count(second!.ID)
+  await tap(app, 'Add Shed')
+  await app.getByRole('dialog').getByRole('button', { name: 'North', exact: true }).click()
+  await app.getByRole('heading', { name: 'North' }).waitFor()
 })

@@ -9,6 +9,7 @@ import { DataEntryFormTypes as types } from '@/static/forms'
 import { withEvents, withScan } from './breeding'
 import { withClaws } from './feet'
 import type { Words } from './histories'
+import { withDermatitis, withSession } from './scoredFeet'
 import { withCondition, withMobility } from './scores'
 import { examinationIn, treatmentsIn } from './treatments'
 
@@ -33,4 +34,6 @@ export const forms: Readonly<Record<number, Teaching>> = {
   }),
   [types.HeatService]: (animal, { Data }: HeatService_Form, words) =>
     Data.reduce((scored, { Date, BCS }) => withCondition(scored, Date, BCS, words), withEvents(animal, Data, words)),
+  [types.Dermatitis]: withDermatitis,
+  [types.FarmDynamic]: withSession,
 }

@@ -1,4 +1,4 @@
-import { res, type TextKey } from '@/core/texts'
+import { hasText, res, type TextKey, type Texts } from '@/core/texts'
 import type { Named } from '@/core/values'
 import type { Option } from './options'
 
@@ -60,6 +60,17 @@ export const fd_LimbComments: readonly Pick<Named, 'Name'>[] = [{ Name: 'Existin
 /** Why a hoof was trimmed, kept among its treatments: one of the two. */
 export const fd_routineTrim: Named = { ID: '1B073711-0CFB-4E5D-A202-F085EDBFEA88', Name: 'Routine Trim' }
 export const fd_lameTrim: Named = { ID: '14D1D322-C60A-414C-BA41-B0F237C2619E', Name: 'Lame Trim' }
+
+/** How far digital dermatitis has got, as who trims sees it. */
+export const fd_DermatitisStages = [{ Name: 'Active', colour: '#ff0000' }, { Name: 'Healing', colour: '#61210b' }, { Name: 'Dormant', colour: '#000000' }, { Name: 'Recurring', colour: '#444444' }] as const
+
+const listed = [fd_CommonDiagnoses, fd_OtherDiagnoses, fd_Treatments, fd_LimbComments, [fd_routineTrim, fd_lameTrim], fd_DermatitisStages].flat().map(({ Name }) => Name)
+
+/** Records hold the English names of these lists. Any other text is somebody's own. */
+export function hoofText(name: string, texts: Texts = res): string {
+  const key = name.replace(/[^A-Za-z]/g, '')
+  return listed.includes(name) && hasText(key) ? texts[key] : name
+}
 
 /** The names of the claw zones, by their IDs in upper case. Some zones are drawn in two parts with an ID each. */
 export const footAreaResMap: Readonly<Record<string, TextKey | undefined>> = {

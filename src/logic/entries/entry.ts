@@ -216,6 +216,8 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
     problems,
     attempts,
     edited,
+    /** All of this form, the newest last. */
+    entries,
     animal,
     group: toRef(entryState, 'currentGroup'),
     isMoving,

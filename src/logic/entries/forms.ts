@@ -31,6 +31,8 @@ export interface EntryForm<Payload extends object> {
   /** The number under which entries are stored. */
   type: OneOf<typeof DataEntryFormTypes>
   title: TextKey
+  /** Of its page, for practices that call it otherwise. */
+  pageTitle?: () => string
   /** "#BCS"; with an entry's ID behind it, the form opens that one. */
   route: `#${string}`
   page: NonNullable<Route['page']>
@@ -71,6 +73,8 @@ export interface FormParts<Form extends AnimalForm> {
   facts?: Component
   /** What the form does with a typed `text` that is no animal's number. */
   typed?: Component
+  /** Below the fields, told all `entries` of the visit. Its event `open` with an entry's ID opens that one. */
+  soFar?: Component
 }
 
 /** A form about one animal at a time: `EntryPage` does everything but the fields. */
@@ -92,12 +96,12 @@ export interface AnimalEntryForm<Form extends AnimalForm> extends Omit<EntryForm
 export type AnyForm = EntryForm<object>
 export type ReportingForm = AnyForm & { report: Report }
 /** Of any payload. */
-type Registered = Pick<AnyForm, 'type' | 'title' | 'route' | 'page'>
+type Registered = Pick<AnyForm, 'type' | 'title' | 'pageTitle' | 'route' | 'page'>
 const forms: AnyForm[] = []
 
 export function registerForm<Form extends Registered>(form: Form): Form {
   forms.push(form as unknown as AnyForm)
-  const route: Route = { page: form.page, title: () => res[form.title], enter: (id, { redirect }) => enter(form as unknown as AnyForm, id, redirect) }
+  const route: Route = { page: form.page, title: () => form.pageTitle?.() ?? res[form.title], enter: (id, { redirect }) => enter(form as unknown as AnyForm, id, redirect) }
   addRoute(form.route, route)
   addRoute(`${form.route}/`, route)
   return form

@@ -2,6 +2,7 @@
 import { calendarDays, long, startOfToday } from '@/core/dates'
 import { format, hasText, res } from '@/core/texts'
 import type { AnimalRecord, AreaScore, DatedScore, LamenessScore } from '@/data/contract/animals'
+import { dermatitisScoreHelper } from '@/static/dermatitis'
 import { DataEntryFormTypeNames } from '@/static/forms'
 import { limbOf, type Limb } from '@/static/limbs'
 import { HistoryTable, type Cell, type HistoryColumn, type HistoryRow } from './HistoryTable'
@@ -38,7 +39,7 @@ export const weightsTable = (weighings: AnimalRecord['HeightWeights']): HistoryT
 export const dermatitisTable = (scores: AnimalRecord['DDS']): HistoryTable =>
   new HistoryTable(
     [date, text('Foot'), text('Score'), text('Details'), text('ActualSize'), text('Comments')],
-    (scores ?? []).map(({ Date, Foot, Score, Details, ActualSize, Comments }) => ({ Date, Foot: Foot && hasText(Foot) ? res[Foot] : '', Score, Details, ActualSize, Comments })),
+    (scores ?? []).map(({ Date, Foot, Score, Details, ActualSize, Comments }) => ({ Date, Foot: Foot && hasText(Foot) ? res[Foot] : '', Score: dermatitisScoreHelper.tryTranslateFromName(Score), Details, ActualSize, Comments })),
     undefined,
     { wide: 'phone' },
   )

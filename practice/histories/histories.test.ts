@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { DataEntryFormTypes as types } from '@/static/forms'
+import { blankAnimal } from '../demo/herds'
+import { forms } from './forms'
+import type { Words } from './histories'
+
+const words: Words = { say: (english) => `(${english})`, source: 'Practice' }
+const EventDate = '2027-01-05T00:00:00.0000000'
+const blank = { LimbComment: '', Diagnoses: [], Treatments: [], DDS: null }
+const unscored = { Score: '', Details: [], ActualSize: 0, Comments: '' }
+
+test.each([
+  {
+    form: types.FarmDynamic,
+    payload: { EventDate, CowComment: 'Slow', RecheckDate: 2, FL: blank, FR: blank, BL: { ...blank, Diagnoses: [{ ID: 'U', Name: 'Sole Ulcer', Score: 3 }], Treatments: [{ ID: '14D1D322-C60A-414C-BA41-B0F237C2619E', Name: 'Lame Trim' }, { ID: 'B', Name: 'Block' }] }, BR: blank },
+    teaches: {
+      LamenessScores: [{
+        ScoreDate: EventDate, Initials: '', CowComment: 'Slow', Source: 'Practice',
+        LamenessScoreLimbs: [{ Limb: 'BL', Recheck: '2027-01-19T00:00:00.0000000', LamenessAreas: [{ Name: '', Diagnoses: [{ Name: '(Sole Ulcer)', Score: '3' }], Treatments: ['(Lame Trim)', '(Block)'] }] }],
+      }],
+    },
+  },
+  {
+    form: types.Dermatitis,
+    payload: { EventDate, MobilityScore: '2', LF: unscored, RF: unscored, LH: { Score: 'M3', Details: [{ Name: 'Flat' }], ActualSize: 2, Comments: 'dry' }, RH: unscored },
+    teaches: {
+      DDS: [{ Date: EventDate, Foot: 'BLHoof', Score: 'M3', Details: '(Flat)', ActualSize: '2 cm', Comments: 'dry' }],
+      MobilityScores: [{ ScoreDate: EventDate, Score: '2', Feet: '', FeetList: [], Source: 'Practice' }],
+    },
+  },
+])('form $form teaches the practice about a cow’s feet', ({ form, payload, teaches }) => {
+  expect(forms[form]!(blankAnimal as never, payload as never, words)).toEqual(teaches)
+})

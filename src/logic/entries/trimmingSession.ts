@@ -1,0 +1,62 @@
+import { computed, ref, watch } from 'vue'
+import type { Problems } from '@/models/entries/AnimalForm'
+import { trimOn, type SessionTrim } from '@/models/entries/sessionFeet'
+import type { FarmDynamic } from '@/models/entries/trimmingSession'
+import { isLimbGroup, limbs, limbsIn, type Limb, type LimbGroup } from '@/static/limbs'
+
+/** Looking at the history, or recording. */
+export type Mode = 'H' | 'D'
+
+/** In which a cow begins, until the app is closed. */
+const startMode = ref<Mode>('D')
+
+/** What the limb buttons do to the cow on screen: several feet are trimmed at one tap, lesions belong to one foot. */
+export function useTrimming(record: () => FarmDynamic, problems: () => Problems) {
+  const mode = ref<Mode>('D')
+  /** What is worked on. */
+  const current = ref<Limb | LimbGroup | null>(null)
+  /** Whose history is listed. */
+  const listed = ref<Limb | LimbGroup>('ALL')
+  /** Of the foot that is chosen first. */
+  const firstTrim = ref<SessionTrim | undefined>('Routine')
+
+  const trimOf = (code: Limb | LimbGroup): SessionTrim | undefined => trimOn(record()[limbsIn(code)[0]!])
+
+  watch(record, (now) => {
+    current.value = limbs.find((limb) => !now[limb].isBlank()) ?? null
+    mode.value = now.isWorthKeeping() ? 'D' : startMode.value
+    listed.value = 'ALL'
+    firstTrim.value = 'Routine'
+  }, { immediate: true })
+  watch(problems, (now) => (current.value = limbs.find((limb) => now[limb]) ?? current.value))
+
+  /** The feet are trimmed for the reason of those before; a group leaves the others untrimmed. */
+  function choose(code: Limb | LimbGroup): void {
+    const before = current.value
+    const reason = before ? (trimOf(before) === 'Lame' ? 'Lame' : 'Routine') : firstTrim.value
+    current.value = code
+    if (!before || isLimbGroup(code)) for (const limb of limbsIn(code)) record()[limb].setTrim(reason)
+    if (isLimbGroup(code)) for (const limb of limbs) if (!limbsIn(code).includes(limb)) record()[limb].setTrim(undefined)
+  }
+
+  return {
+    mode,
+    startMode,
+    listed: computed(() => limbsIn(listed.value)),
+    chosen: computed(() => (mode.value === 'H' ? [listed.value] : current.value ? [current.value] : [])),
+    /** Only one foot has lesions of its own. */
+    limb: computed(() => (current.value && !isLimbGroup(current.value) ? current.value : null)),
+    trim: computed(() => (current.value ? trimOf(current.value) : firstTrim.value)),
+
+    tapLimb(code: Limb | LimbGroup): void {
+      if (mode.value === 'H') listed.value = code
+      else choose(code)
+    },
+
+    tapTrim(reason: SessionTrim): void {
+      const next = current.value && trimOf(current.value) === reason ? undefined : reason
+      if (current.value) for (const limb of limbsIn(current.value)) record()[limb].setTrim(next)
+      else firstTrim.value = firstTrim.value === reason ? undefined : reason
+    },
+  }
+}

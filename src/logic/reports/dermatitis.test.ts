@@ -1,0 +1,21 @@
+import { readFile } from 'node:fs/promises'
+import { beforeAll, expect, it, vi } from 'vitest'
+import { _setRes, res } from '@/core/texts'
+import { Dermatitis_Form } from '@/models/entries/dermatitis'
+import type { Task } from '@/models/tasks/Task'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { parts } from './dermatitis'
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
+  await _setRes('en')
+})
+
+it('tells how much of a herd is ill, counting only cows whose feet were scored', () => {
+  const cows = ['M0', 'M0', 'M1', 'M2 White', 'M4', ''].map((Score) => JSON.parse(new Dermatitis_Form({ Yield: '30', Extra: true, Total: '40', LH: { Score }, RF: { Score: Score && 'M0' } }).toPayload()) as Dermatitis_Form)
+  const above = parts(cows, res, {} as Task)[0]!.above!
+  expect(above.flatMap((one) => (one.kind === 'shares' ? [[one.parts[0]!.text, one.parts[0]!.colour]] : []))).toEqual([['60%', '--waiting'], ['67%', '--due']])
+  expect(above.flatMap((one) => (one.kind === 'facts' ? one.facts.map(({ value }) => value) : []))).toEqual(['5', '13%', '2 (40%)', '1 (20%)', '2 (40%)'])
+})
