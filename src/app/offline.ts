@@ -9,6 +9,6 @@ export async function workOffline(): Promise<void> {
     navigator.serviceWorker.addEventListener('controllerchange', () => location.reload(), { once: true })
     waiting.postMessage('take over')
   }
-  // The other edition may have brought in the newer version: this page's files are gone then.
-  window.addEventListener('vite:preloadError', () => void (hasEdits() || restartAt('#Home')))
+  // The other edition may have brought in the newer version: this page's files are gone then. Without a network only what is kept here comes back.
+  window.addEventListener('vite:preloadError', () => void (hasEdits() || !(navigator.onLine || navigator.serviceWorker.controller) || restartAt('#Home')))
 }

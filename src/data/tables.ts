@@ -116,13 +116,10 @@ export const Medicines = new Table('Medicines', ofUser, userRecord)
 export const Deleted_Medicines = new Table('Deleted_Medicines', ofUser, userRecord)
 export const Disposed_Medicines = new Table('Disposed_Medicines', ofUser, userRecord)
 
-/**
- * `Copies`: which states of the task the practice may know, see `copiesIn`; answers may have been lost. `Received`: the records of an
- * open visit that the practice has too. `Withdrawn`: the office has deleted it, and it is still here for what was recorded on it.
- */
+/** `Copies`: which states of the task the practice may know, see `copiesIn`. `Withdrawn`: the office has deleted it, and it is still here for what was recorded on it. */
 export const Tasks = new Table(
   'Tasks',
-  ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty', 'Due', 'Edited', 'Copies', 'Received', 'Withdrawn'],
+  ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty', 'Due', 'Edited', 'Copies', 'Withdrawn'],
   { ...userRecord, copies: true, indexes: ['TaskManagerID, Scheduled', 'TaskManagerID, Due', 'Dirty, Complete', 'UPPER(TaskID)'] },
 )
 export const DataEntries = new Table('DataEntries', ofTask, taskRecord)

@@ -1,3 +1,4 @@
+import type { WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import type { TaskFields, TaskRecord } from './contract/tasks'
 
@@ -22,11 +23,21 @@ export function taskColumns(task: Partial<TaskFields>) {
   }
 }
 
-/** The copies of a task that the device has sent or received: the `DateModified` of a complete one, what was recorded on an open one. */
-export const copiesIn = (column: unknown): Readonly<Record<string, string | Partial<TaskRecord> | null>> => JSON.parse(String(column ?? '{}')) as Record<string, string>
+/** A task as the practice has it, or may have it: answers may have been lost. */
+export interface TaskCopy {
+  /** What was recorded, as long as the device may have to compare. */
+  recorded?: Partial<TaskRecord>
+  /** The `DateModified` of a complete one. */
+  completed?: WallTime
+  /** The practice has said that it has this one. */
+  isHeld?: boolean
+}
+
+/** The copies of a task that the device has sent or received, by their names; the latest comes last. */
+export const copiesIn = (column: unknown): Readonly<Record<string, TaskCopy>> => JSON.parse(String(column ?? '{}')) as Record<string, TaskCopy>
 
 /** The `DateModified` of those that were complete, or of these among them. */
-export function completedCopies(column: unknown, names?: readonly string[]): string[] {
+export function completedCopies(column: unknown, names?: readonly string[]): WallTime[] {
   const copies = copiesIn(column)
-  return (names ?? Object.keys(copies)).map((name) => copies[name]).filter((copy) => typeof copy === 'string')
+  return (names ?? Object.keys(copies)).flatMap((name) => copies[name]?.completed ?? [])
 }

@@ -27,6 +27,12 @@ export function readNote(database: TaskDatabase, key: string): DeliveryNoteRecor
   return { ...header, IsFinalised: !!header.IsFinalised, ...(lines as Pick<DeliveryNoteRecord, 'Products' | 'ClinicalNotes'>), Services, ActivityManager: { ActivityItems } }
 }
 
+/** Puts another note in place of a task's. */
+export function replaceNote(database: TaskDatabase, key: string, note: DeliveryNoteRecord, now: string): void {
+  for (const { name, owner } of Object.values(tables)) database.run(`DELETE FROM ${name} WHERE UPPER(${owner}) = ?`, [key])
+  storeNote(database, key, note, now)
+}
+
 /** Takes back a note that the practice kept for an open task. */
 export function storeNote(database: TaskDatabase, key: string, { ActivityManager, ...note }: DeliveryNoteRecord, now: string): void {
   const put = (table: Table, ID: string, record: Readonly<Record<string, unknown>>): void => {

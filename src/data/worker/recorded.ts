@@ -65,6 +65,15 @@ export type Recorded = Partial<TaskRecord>
 
 export const readRecorded = (database: TaskDatabase, key: string): Recorded => Object.fromEntries(recordedKinds.map(({ slot, read }) => [slot, read(database, key)]))
 
+/** Everything but the delivery note, by its IDs: what the note charges comes from there. */
+export function entriesIn(recorded: Recorded): ReadonlyMap<string, string> {
+  const lines = ({ slot, line }: RecordedKind): [string, string][] => {
+    const found = recorded[slot] ?? []
+    return ((Array.isArray(found) ? found : Object.values(found).flat()) as Line[]).map((record) => [upper(String(record[line])), JSON.stringify(record)])
+  }
+  return new Map(recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes').flatMap(lines))
+}
+
 export function storeRecorded(database: TaskDatabase, key: string, recorded: Recorded, now: string): void {
   for (const { slot, store } of recordedKinds) if (recorded[slot]) store(database, key, recorded[slot] as never, now)
 }

@@ -33,7 +33,7 @@ beforeAll(async () => {
   })
   // What was deleted still lies in free pages, and must not come back.
   database.run("DELETE FROM DataEntries WHERE UPPER(TaskID) = 'TASK 7' OR rowid BETWEEN 5000 AND 5200")
-  database.run(...(Object.values(Tasks.insertion(['U', 'T', '{"a":"é"}', '', -5, 1.5, 2 ** 40, null, '', false, null, null, null, null, null])) as [string, []]))
+  database.run(...(Object.values(Tasks.insertion(['U', 'T', '{"a":"é"}', '', -5, 1.5, 2 ** 40, null, '', false, null, null, null, null])) as [string, []]))
   all = database.query<{ row: number }>('SELECT rowid AS row FROM DataEntries ORDER BY rowid').map(({ row }) => row)
   const stat = database.query<{ name: string; pagetype: string; pageno: number; ncell: number }>('SELECT name, pagetype, pageno, ncell FROM dbstat ORDER BY name, path')
   pagesOf = (table, kind) => stat.filter(({ name, pagetype }) => name === table && pagetype === kind).map(({ pageno }) => pageno)
@@ -62,6 +62,6 @@ test.each([
   for (const fill of [0, 0x5a, 0xff]) {
     const { entries, tasks } = recoverFrom(damaged, fill)
     expect(entries).toEqual(all.filter((rowid) => !lost.has(rowid)))
-    expect(tasks).toEqual([['U', 'T', '{"a":"é"}', '', -5, 1.5, 2 ** 40, null, '', 'false', null, null, null, null, null]])
+    expect(tasks).toEqual([['U', 'T', '{"a":"é"}', '', -5, 1.5, 2 ** 40, null, '', 'false', null, null, null, null]])
   }
 })

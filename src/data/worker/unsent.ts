@@ -2,13 +2,19 @@ import type { TaskFields } from '../contract/tasks'
 import { upper } from '@/core/ids'
 import { ownsAnything } from '../owned'
 import { Tasks, type Row, type Table } from '../tables'
+import { copiesIn } from '../taskRow'
 import type { TaskDatabase } from './jobs'
 import { readRecorded } from './recorded'
 
 type TaskRow = Row<(typeof Tasks)['columns']>
 
 const holdsRecords = ownsAnything(Tasks as unknown as Table)
-const recorded = (database: TaskDatabase, { ID }: Pick<TaskRow, 'ID'>): string => JSON.stringify(readRecorded(database, String(ID)))
+
+/** The practice has the open visit as it is here. */
+function isHeld(database: TaskDatabase, { ID, Copies }: TaskRow): boolean {
+  const last = Object.values(copiesIn(Copies)).at(-1)
+  return !!last?.isHeld && JSON.stringify(last.recorded) === JSON.stringify(readRecorded(database, String(ID)))
+}
 
 /** A visit of which the practice doesn't have everything, and whose log-in sends the rest. */
 export interface UnsentVisit {
@@ -23,7 +29,7 @@ export function* unsentVisits(database: TaskDatabase, user: string): Generator<v
   )
   return rows.flatMap((row) => {
     const task = JSON.parse(row.Data) as TaskFields
-    const isDone = row.Complete === 'true' || (!!row.holds && row.Received !== recorded(database, row))
+    const isDone = row.Complete === 'true' || (!!row.holds && !isHeld(database, row))
     if (!isDone && row.Dirty !== 'true') return []
     // Whoever planned it for a colleague may send what they have changed.
     return [{ task, user: !isDone && upper(task.CreatedByUserID) === user ? user : upper(String(row.TaskManagerID)) }]
@@ -33,6 +39,11 @@ export function* unsentVisits(database: TaskDatabase, user: string): Generator<v
 /** The practice has these open visits as they are here, unless the office has just deleted one. */
 export function* visitsTaken(database: TaskDatabase, keys: readonly string[]): Generator<void, void> {
   for (const ID of keys) {
-    database.run("UPDATE Tasks SET Received = ?, Dirty = 'false', Edited = '{}', Data = json_set(Data, '$.Dirty', json('false')) WHERE ID = ? AND Withdrawn IS NULL", [recorded(database, { ID }), ID])
+    const [row] = database.query<TaskRow>('SELECT * FROM Tasks WHERE ID = ? AND Withdrawn IS NULL', [ID])
+    const copies = copiesIn(row?.Copies)
+    const [last] = Object.keys(copies).slice(-1)
+    if (!last) continue
+    const Copies = JSON.stringify({ ...copies, [last]: { ...copies[last], isHeld: true } })
+    database.run("UPDATE Tasks SET Copies = ?, Dirty = 'false', Edited = '{}', Data = json_set(Data, '$.Dirty', json('false')) WHERE ID = ?", [Copies, ID])
   }
 }

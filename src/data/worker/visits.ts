@@ -7,9 +7,11 @@ import type { InParts } from '../server'
 import { deletionWithOwned, moveOwned, ownsAnything } from '../owned'
 import type { Value } from '../statements'
 import { Tasks, type Row, type Table } from '../tables'
-import { completedCopies, copiesIn, ofNote, taskColumns, taskKey } from '../taskRow'
+import { completedCopies, copiesIn, ofNote, taskColumns, taskKey, type TaskCopy } from '../taskRow'
 import { itemsOf } from './cut'
-import { newSince, readRecorded, storeRecorded, type Recorded } from './recorded'
+import { replaceNote } from './notes'
+import { entriesIn, newSince, readRecorded, storeRecorded, type Recorded } from './recorded'
+import { unitedNote } from './unitedNotes'
 import type { TaskDatabase } from './jobs'
 
 // The user's tasks, as the practice sends them. (What the worker itself has to do is in `tasks.ts`.)
@@ -83,15 +85,14 @@ const rowsNamed = (database: TaskDatabase, id: string | number, user: string): T
 /** The practice has the completed task as it is here, though its answer was lost. */
 const isTaken = (row: TaskRow, copies: string[]): boolean => row.Complete === 'true' && completedCopies(row.Copies, copies).includes(String(row.DateModified))
 
-/** Somebody may have done the visit without recording anything else. */
+/** Somebody may have done the visit without recording anything else: the practice has to hear of it once. */
 const holdsUnsent = (database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[]): boolean =>
-  !row.SyncDate && !isTaken(row, copies) && (row.Complete === 'true' || row.ID === merge.open || holdsRecords(database, row, copies))
+  !row.SyncDate && !isTaken(row, copies) && (row.ID === merge.open || holdsRecords(database, row, copies) || (row.Complete === 'true' && !completedCopies(row.Copies, copies).length))
 
-/** What was recorded when device and practice last had the same of an open task. */
+/** What was recorded when device and practice last had the same of a task. */
 function sharedRecords({ Copies }: TaskRow, copies: string[]): Recorded | null {
-  const known = copiesIn(Copies)
-  const last = Object.keys(known).findLast((name) => copies.includes(name) && known[name] && typeof known[name] === 'object')
-  return last ? (known[last] as Recorded) : null
+  const known = Object.entries(copiesIn(Copies)).filter(([name]) => copies.includes(name))
+  return known.findLast(([, { recorded }]) => recorded)?.[1].recorded ?? null
 }
 
 /** What came from the practice is the device's own only once it was changed here. */
@@ -140,13 +141,14 @@ function takeOver(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, co
   if (shared) moveNew(database, row, shared, merge)
   const isCorrected = holdsRecords(database, row, copies)
   if (!isCorrected) remove(database, row)
-  update(database, row, incoming, 'others')
+  // What an open form still shows is compared with what it saves.
+  update(database, row, incoming, 'others', isCorrected || row.ID === merge.open)
   if (isCorrected) sendAgain(database, row, merge)
   return row.Complete === 'true' || row.ID === merge.open
 }
 
 /** The practice's word on a task that the device has. */
-function update(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, word: Word): void {
+function update(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, word: Word, keepsRecords = word === 'older'): void {
   const own = JSON.parse(row.Data) as TaskFields
   // What the practice holds is older: the device's state stays, and its next completion brings what has changed.
   const news = word === 'older' ? { ...incoming, Complete: own.Complete, DateTimeComplete: own.DateTimeComplete, SyncDate: null } : incoming
@@ -158,21 +160,27 @@ function update(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, word
   if (word === 'current') task.Dirty = unheard.length > 0
   // What the practice has complete can't be opened here again.
   if (news.SyncDate) Object.assign(task, { Complete: news.Complete, DateTimeComplete: news.DateTimeComplete ?? task.DateTimeComplete })
-  // Of a visit on which other devices have recorded too, the practice sends what has become of it.
-  if (word === 'current' && !unheard.length && incoming.DataEntries) {
+  // Of a visit on which other devices have recorded too, the practice sends what has become of it: also when that changes later.
+  if (incoming.SyncDate && incoming.DataEntries && !keepsRecords && !unheard.length) {
     remove(database, row)
     storeRecorded(database, String(row.ID), incoming, task.DateModified)
   }
-  put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited, Withdrawn: null })
+  put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited, Copies: word === 'current' ? namesAlone(row) : row.Copies, Withdrawn: null })
 }
+
+/** Nobody compares a settled task's records any more. */
+const namesAlone = ({ Copies }: TaskRow): string => JSON.stringify(Object.fromEntries(Object.entries(copiesIn(Copies)).map(([name, { completed }]) => [name, { completed }])))
 
 /** New records go on in a task of their own. */
 function moveNew(database: TaskDatabase, row: TaskRow, shared: Recorded, merge: TasksMerge): void {
-  const added = newSince(shared, readRecorded(database, String(row.ID)))
+  const now = readRecorded(database, String(row.ID))
+  const added = newSince(shared, now)
   if (!added) return
   storeRecorded(database, putOwnTask(database, reopened(row), merge), added, merge.now)
-  // Its totals counted them too.
-  storeRecorded(database, String(row.ID), { DeliveryNotes: shared.DeliveryNotes }, merge.now)
+  const { DeliveryNotes: left } = readRecorded(database, String(row.ID))
+  const { DeliveryNotes: before } = shared
+  // Lines that were there before may charge them too.
+  if (left && before) replaceNote(database, String(row.ID), unitedNote([before, left, before], [entriesIn(shared), entriesIn(now), new Map([...entriesIn(added), ...entriesIn(shared)])]), merge.now)
 }
 
 /** The note of its own has to be finalised. */
@@ -203,9 +211,8 @@ function add(database: TaskDatabase, key: string, incoming: TaskRecord, copies: 
   if (incoming.SyncDate) return
   storeRecorded(database, key, incoming, now)
   if (!copies.length) return
-  const recorded = readRecorded(database, key)
-  const shared = Object.fromEntries(copies.map((name) => [name, name === copies.at(-1) ? recorded : null]))
-  database.run('UPDATE Tasks SET Copies = ?, Received = ? WHERE ID = ?', [JSON.stringify(shared), JSON.stringify(recorded), key])
+  const last: TaskCopy = { recorded: readRecorded(database, key), isHeld: true }
+  database.run('UPDATE Tasks SET Copies = ? WHERE ID = ?', [JSON.stringify(Object.fromEntries(copies.map((name) => [name, name === copies.at(-1) ? last : {}]))), key])
 }
 
 function put(database: TaskDatabase, row: Readonly<Record<string, Value>>): void {

@@ -1,7 +1,7 @@
 import type { CopyName } from '../contract/actions'
 import type { Envelope, TaskRecord } from '../contract/tasks'
 import { newGuid } from '@/core/ids'
-import { copiesIn } from '../taskRow'
+import { copiesIn, type TaskCopy } from '../taskRow'
 import { readRecorded, type Recorded } from './recorded'
 import type { TaskDatabase } from './jobs'
 
@@ -29,11 +29,17 @@ export function* encodeTasks(database: TaskDatabase, envelope: Envelope, going: 
   return new TextEncoder().encode(body.join('&')).buffer
 }
 
-/** Noted before the copy goes, because its answer may be lost: what the practice has can then be told from what others have recorded. */
+/**
+ * Noted before the copy goes, because its answer may be lost: what the practice has can then be told from what others have recorded.
+ * One that goes again as it was keeps its name.
+ */
 function nameCopy(database: TaskDatabase, { key, task: { Complete, DateModified } }: Going, recorded: Recorded): CopyName {
   const [row] = database.query<{ Copies: string | null }>('SELECT Copies FROM Tasks WHERE ID = ?', [key])
   const before = copiesIn(row?.Copies)
-  const name = newGuid()
-  database.run('UPDATE Tasks SET Copies = ? WHERE ID = ?', [JSON.stringify({ ...before, [name]: Complete ? DateModified : recorded }), key])
-  return { name, follows: Object.keys(before) }
+  const copy: TaskCopy = Complete ? { recorded, completed: DateModified } : { recorded }
+  const [last = ''] = Object.keys(before).slice(-1)
+  const isKnown = JSON.stringify({ ...before[last], isHeld: undefined }) === JSON.stringify(copy)
+  const name = isKnown ? last : newGuid()
+  if (!isKnown) database.run('UPDATE Tasks SET Copies = ? WHERE ID = ?', [JSON.stringify({ ...before, [name]: copy }), key])
+  return { name, follows: Object.keys(before).filter((one) => one !== name) }
 }

@@ -131,7 +131,7 @@ test('a visit stays reported when the practice’s older copy comes, and the pra
   expect((await _getTaskModel(Brisvo))!.IsReported).toBe(true)
 
   // Sent after the visit had gone, and before its confirmation.
-  await write([{ sql: "UPDATE Tasks SET Complete = 'true', Copies = json_object('copy', DateModified)", params: [] }], '')
+  await write([{ sql: "UPDATE Tasks SET Complete = 'true', Copies = json_object('copy', json_object('completed', DateModified))", params: [] }], '')
   Object.assign(older, { Complete: true, DateTimeComplete: '2027-01-05T10:00', SyncDate: '2027-01-05T10:01' })
   await receive()
   const [task] = await read<{ Dirty: string; Edited: string }>('SELECT Dirty, Edited FROM Tasks')

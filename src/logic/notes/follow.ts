@@ -114,7 +114,7 @@ export const editNote = (task: Task, edit: (note: Note) => Note, text?: string):
   inTaskTurn(async () => {
     if (!task.Note) return
     const { ProcessMode } = task.Note.header
-    const before = (await goOnAlone(task)) ? newNote({ ProcessMode }) : task.Note
+    const before = (await goOnAlone(task)) ? (task.Note ?? newNote({ ProcessMode })) : task.Note
     const note = edit(before)
     if (note !== before) await saveNote(task, note, text)
   })

@@ -37,7 +37,8 @@ export const inTaskTurn = <T>(work: () => Promise<T>): Promise<T> => inTurn('ent
 export const changeEntries = (task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> => inTaskTurn(() => store(task, changes, editNote))
 
 async function store(task: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
-  if (await goOnAlone(task)) return store(task, wanted.flatMap(({ after }) => (after ? [{ after }] : [])), editNote)
+  // A corrected record may have gone on in another task of its own: it moves here.
+  if (await goOnAlone(task)) return store(task, wanted.flatMap(({ before, after }) => [...(before ? [{ before }] : []), ...(after ? [{ after }] : [])]), editNote)
   if (completesItself() && !takesRecords(task) && wanted.every(({ before }) => !before)) await beginAnew(task)
   if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
   // Whoever deleted it meanwhile meant it: a correction must not bring it back unseen.

@@ -49,10 +49,13 @@ function rowOf(task: Task, entry: DataEntry): { table: Table; values: Record<str
   return { table: home.table, values: { ...shared, [home.table.owner]: home.owner(task), Type: entry.Row ?? null, Name: entry.Name, Data: entry.Payload } }
 }
 
-/** Adds or corrects an entry. A correction keeps its place in the order: the animal after the one recorded last comes next. */
+/**
+ * Adds or corrects an entry. A correction keeps its place in the order: the animal after the one recorded last comes next. It also
+ * stays with its task, which may have gone on under another key while it was being saved.
+ */
 export function storing(task: Task, entry: DataEntry): Statement {
   const { table: { name, columns }, values } = rowOf(task, entry)
-  const updates = columns.filter((column) => column !== 'ID').map((column) => `${column} = excluded.${column}`)
+  const updates = columns.filter((column) => column !== 'ID' && column !== 'TaskID').map((column) => `${column} = excluded.${column}`)
   return {
     sql: `INSERT INTO ${name} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')}) ON CONFLICT (ID) DO UPDATE SET ${updates.join(', ')}`,
     params: columns.map((column) => values[column] ?? null),

@@ -31,7 +31,7 @@ beforeEach(async () => {
     visit('ANN', 'Herd visit'), entry('Herd visit'),
     visit('ANN', 'Nothing recorded'),
     visit('ANN', 'Accepted', { Complete: 'true', SyncDate: '2027-01-05' }), entry('Accepted'),
-    visit('ANN', 'Sent by a reset', { Received: JSON.stringify({ DataEntries: [{ ID: '1' }], DeliveryNotes: null }) }), entry('Sent by a reset'),
+    visit('ANN', 'Sent by a reset', { Copies: JSON.stringify({ reset: { recorded: { DataEntries: [{ ID: '1' }], DeliveryNotes: null }, isHeld: true } }) }), entry('Sent by a reset'),
     put(Emails, { UserID: 'ANN', ID: 'E', Data: { emails: 'a@farm.example' } }),
     put(Clients, { PracticeID: 'P', ID: 'C', FullName: 'Carol Hill', Dirty: 'true', Data: { UserID: 'farmer' } }),
   ], '')

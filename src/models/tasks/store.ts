@@ -7,17 +7,18 @@ import { res } from '@/core/texts'
 import { session } from '@/core/session'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { editRecord, editsOf } from '@/data/fields'
-import { deletionWithOwned, moveOwned, readWithOwned } from '@/data/owned'
+import { deletionWithOwned, readWithOwned } from '@/data/owned'
 import { Batch, inBatch, read, write, type Value } from '@/data/store'
 import { DataEntries, Tasks, type Table } from '@/data/tables'
 import { countRecords, tasksChanged } from '@/data/tasks'
 import { copiesIn, ofNote, taskColumns } from '@/data/taskRow'
 import { platform } from '@/platform'
 import { _getClient } from '../clients/store'
+import { newNote, type Note } from '../notes/note'
 import { changes as noteChanges, loadNote } from '../notes/store'
 import { finishedElsewhere, taskModel } from './current'
 import { storedEntry } from './DataEntry'
-import { loadFromHomes, withEntries } from './homes'
+import { deletion, loadFromHomes, storing, withEntries } from './homes'
 import { completesItself, TaskCompleteInFlightDate } from './state'
 import { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
@@ -78,12 +79,20 @@ export async function goOnAlone(task: Task): Promise<boolean> {
   })
   // Saved while the device was just hearing of it.
   const late = task.DataEntries.filter((entry) => !before.DataEntries.includes(entry))
-  const Note = task.Note && task.Note !== before.Note ? { ...task.Note, header: { ...task.Note.header, PrescriptionNo: null } } : null
-  await write([insertionOf(own), ...(late.length ? moveOwned(table, task.getID(), own.getID()) : []), ...(Note ? noteChanges(own.getID(), null, Note) : [])])
+  const Note = task.Note && task.Note !== before.Note ? addedTo(before.Note, task.Note) : null
+  const moved = late.flatMap((entry) => [deletion(entry), storing(own, entry)])
+  await write([insertionOf(own), ...moved, ...(Note ? [...noteChanges(task.getID(), Note, newNote(Note.header)), ...noteChanges(own.getID(), null, Note)] : [])])
   finishedElsewhere.delete(toRaw(task))
   Object.assign(task, own.stored(), { DataEntries: late, Note, otherRecords: own.otherRecords })
   await tasksWereStored()
   return true
+}
+
+/** The lines that are new on a note. What its records are charged for is worked out anew, as for another way to charge. */
+function addedTo(before: Note | null, { header, ...lists }: Note): Note {
+  const known = new Set(Object.values({ ...before, header: [] }).flatMap((lines) => lines.map(({ ID }) => ID)))
+  const added = Object.entries(lists).map(([name, lines]) => [name, lines.filter(({ ID }) => !known.has(ID))])
+  return { header: { ...header, PrescriptionNo: null, ProcessMode: '' }, ...(Object.fromEntries(added) as Omit<Note, 'header'>) }
 }
 
 /** What is about to be written belongs to a task that may only have been begun. */

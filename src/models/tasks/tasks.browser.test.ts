@@ -285,6 +285,25 @@ test('a completion whose answer was lost is neither doubled nor does it swallow 
   expect(uploads).toEqual([])
 })
 
+test.each([
+  ['nothing', [], []],
+  ['another completion', [(task: Task) => complete(task, 20)], []],
+  ['a record', [(task: Task) => changeEntries(task, [{ after: note('b') }])], ['{"Notes":"b"}']],
+] as const)('a visit that the practice has, opened again and given to a colleague: what goes on here is %s that came later', async (_, steps, left) => {
+  await receive({ Tasks: [visit(1)] })
+  const task = (await _getTaskModel(1))!
+  await changeEntries(task, [{ after: note('a') }])
+  await complete(task, 10)
+  online = isAnswerLost = true
+  await drain(completedTasks)
+  online = false
+  const { copies } = uploads.at(-1)!
+  await saveTask(task, { Complete: false, DateTimeComplete: null })
+  for (const step of steps) await step(task)
+  await receive({ ReassignedTasks: [1], Copies: { G1: [copies.G1!.name] } })
+  expect(await Promise.all((await keys()).map(entriesOf))).toEqual(left.length ? [left] : [])
+})
+
 test('what the practice has accepted is closed at once, and goes again when somebody was faster', async () => {
   await receive({ Tasks: [visit(1)] })
   const open = (taskModel.value = (await _getTaskModel(1))!)
@@ -425,6 +444,23 @@ test('records that came from the practice go back only as far as they were chang
   online = true
   await drain(completedTasks)
   expect(uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [task], copies }) => [task!.ID, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G2!.follows])).toEqual([[2, ['{"Notes":"bull"}'], ['reset']]])
+})
+
+test('a corrected dose goes to the visit that another device has completed, without what a new record has added to its line', async () => {
+  const [cow, calf] = [note('10 ml'), note('4 ml')]
+  const line = (doses: Record<string, number>) => {
+    const GroupDeliveredQuantity = Object.values(doses).reduce((all, dose) => all + dose, 0)
+    return { ID: 'L', GroupKey: 'Iodine', Dispensed: 'Administered', GroupDeliveredQuantity, AnimalTreatMap: Object.fromEntries(Object.entries(doses).map(([id, quantity]) => [id, { p: { s: { quantity } } }])) }
+  }
+  const named = (...names: string[]) => ({ Copies: { G1: names } })
+  await receive({ Tasks: [visit(1, { DataEntries: [cow], DeliveryNotes: { IsFinalised: false, Products: [line({ [cow.ID]: 10 })], Services: [], ClinicalNotes: [] } })], ...named('reset') })
+  const task = (await _getTaskModel(1))!
+  await changeEntries(task, [{ before: task.DataEntries[0], after: { ...cow, Payload: '{"Notes":"5 ml"}' } }, { after: calf }])
+  await NewDeliveryNote_Product.put(['G1', 'L', JSON.stringify(line({ [cow.ID]: 5, [calf.ID]: 4 })), ''])
+  await receive({ Tasks: [completedElsewhere(1)], ...named('reset', 'phone') })
+  online = true
+  await drain(completedTasks)
+  expect(uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [sent] }) => sent!.DeliveryNotes!.Products)).toEqual([[line({ [cow.ID]: 5 })]])
 })
 
 test('a visit that another device knows better comes back after it was deleted, and the vet is told', async () => {

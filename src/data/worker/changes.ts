@@ -1,0 +1,33 @@
+import { upper } from '@/core/ids'
+
+// What two sides have made of the same record since they last had it in common.
+
+export type Json = Record<string, unknown>
+
+export const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
+
+const saysNothing = (value: unknown): boolean => value === undefined || value === null || value === '' || value === false || (Array.isArray(value) && !value.length)
+
+export const isSame = (one: unknown, other: unknown): boolean => (saysNothing(one) && saysNothing(other)) || JSON.stringify(one) === JSON.stringify(other)
+
+/** Field by field, and lists line by line: `line` tells these apart. Where both sides have changed the same, the one that the practice hears of last counts. */
+export function changed(held: unknown, sent: unknown, base: unknown, line: string): unknown {
+  if (isSame(sent, base)) return held
+  if (isSame(held, base)) return sent
+  if (Array.isArray(held) && Array.isArray(sent)) return changedLines(held, sent, Array.isArray(base) ? base : [], line)
+  if (!isRecord(held) || !isRecord(sent)) return sent
+  const before = isRecord(base) ? base : {}
+  const fields = Object.keys({ ...held, ...sent }).map((name) => [name, changed(held[name], sent[name], before[name], line)] as const)
+  return Object.fromEntries(fields.filter(([, value]) => value !== undefined))
+}
+
+function changedLines(held: unknown[], sent: unknown[], base: unknown[], line: string): unknown[] {
+  const keyOf = (item: unknown): string => (isRecord(item) ? upper(String(item[line])) : JSON.stringify(item))
+  const byKey = (list: unknown[]): ReadonlyMap<string, unknown> => new Map(list.map((item) => [keyOf(item), item]))
+  const [there, now, before] = [byKey(held), byKey(sent), byKey(base)]
+  return [...new Set([...there.keys(), ...now.keys()])].map((key) => changedLine(there.get(key), now.get(key), before.get(key), line)).filter((item) => item !== undefined)
+}
+
+/** An entry's payload tells of its animal too: it only changes as a whole. */
+const changedLine = (held: unknown, sent: unknown, base: unknown, line: string): unknown =>
+  isRecord(sent) && 'Payload' in sent && !isSame(sent, base) ? sent : changed(held, sent, base, line)

@@ -1,0 +1,121 @@
+import type { DeliveryNoteRecord, NoteLine } from '../contract/tasks'
+import { newGuid, upper } from '@/core/ids'
+import { groupBy, rounded } from '@/core/values'
+import { changed, isRecord, type Json } from './changes'
+
+// Two devices charge what they have recorded on lines that both of them may have changed. A line holds applications of many
+// records: those of each record come from the device whose record counts, and all quantities follow from them.
+
+/** What the practice holds, what a device has, and what both had in common. */
+export type States<T> = readonly [held: T, sent: T, base: T]
+type Note = DeliveryNoteRecord | null | undefined
+/** What was recorded, by its IDs. */
+export type Entries = ReadonlyMap<string, string>
+
+const charging = { Products: 'AnimalTreatMap', Services: 'AnimalServiceMap' } as const
+type Charging = keyof typeof charging
+
+/** What one record has brought onto one line. */
+interface Share {
+  entry: string
+  line: string
+  kind: string
+  part: unknown
+}
+
+/** Applications that differ in this never share a line. */
+const kindOf = ({ GroupKey, Dispensed, ChildPrescription }: NoteLine): string => JSON.stringify([GroupKey, Dispensed, ChildPrescription].map((value) => value ?? ''))
+
+const partsOn = (line: NoteLine | undefined, name: Charging): [string, unknown][] => Object.entries((line?.[charging[name]] ?? {}) as Json)
+
+const sharesIn = (lines: readonly NoteLine[], name: Charging): ReadonlyMap<string, Share[]> =>
+  groupBy(lines.flatMap((line) => partsOn(line, name).map(([entry, part]): Share => ({ entry, line: upper(line.ID), kind: kindOf(line), part }))), ({ entry }) => upper(entry))
+
+/** Of each record as it counts now. */
+function countedShares(shares: States<ReadonlyMap<string, Share[]>>, entries: States<Entries>): Share[] {
+  const isSents = (id: string): boolean => {
+    const [held, sent, base] = entries.map((all) => all.get(id))
+    if (sent !== base || held !== base) return sent !== base
+    return JSON.stringify(shares[1].get(id)) !== JSON.stringify(shares[2].get(id))
+  }
+  return [...new Set([...shares[0].keys(), ...shares[1].keys()])].flatMap((id) => shares[isSents(id) ? 1 : 0].get(id) ?? [])
+}
+
+/** Lines name each edited field a second time, with "_" before it. */
+const withFields = (line: NoteLine, fields: Json): NoteLine =>
+  ({ ...line, ...Object.fromEntries(Object.entries(fields).flatMap(([name, value]) => [name, `_${name}`].filter((one) => one in line).map((one) => [one, value]))) })
+
+function unitedLines(name: Charging, lists: States<readonly NoteLine[]>, entries: States<Entries>): NoteLine[] {
+  const shares = groupBy(countedShares(lists.map((list) => sharesIn(list, name)) as unknown as States<ReadonlyMap<string, Share[]>>, entries), ({ line }) => line)
+  const ids = new Set([...lists[0], ...lists[1]].map(({ ID }) => upper(ID)))
+  return [...ids].flatMap((id) => {
+    const [held, sent, base] = lists.map((list) => list.find(({ ID }) => upper(ID) === id))
+    return splitLine(name, changed(held, sent, base, 'ID') as NoteLine | undefined, [held, sent, base], shares.get(id) ?? [])
+  })
+}
+
+/** One device may have given the line another batch, while the other one has added to it from the former. */
+function splitLine(name: Charging, line: NoteLine | undefined, states: States<NoteLine | undefined>, shares: readonly Share[]): NoteLine[] {
+  const isByHand = !!line && (!!line.Manual || !states.some((state) => partsOn(state, name).length))
+  const kinds = new Map([...(line && (isByHand || shares.some(({ kind }) => kind === kindOf(line))) ? [[kindOf(line), [] as Share[]] as const] : []), ...groupBy(shares, ({ kind }) => kind)])
+  return [...kinds].map(([kind, parts], index) => {
+    const from = [line, states[1], states[0]].find((one) => one && kindOf(one) === kind)!
+    const own = index ? withFields({ ...from, ID: newGuid() }, { Manual: false }) : from
+    return withFields(own, { ID: own.ID, [charging[name]]: Object.fromEntries(parts.map(({ entry, part }) => [entry, part])), DataEntries: parts.map(({ entry }) => entry) })
+  })
+}
+
+// ---------------------------------------------------------------- quantities
+
+const sum = (numbers: readonly number[]): number => rounded(numbers.reduce((all, one) => all + one, 0))
+
+/** Of an application, or of all that a record has brought. */
+const quantityIn = (part: unknown): number => (!isRecord(part) ? 0 : 'quantity' in part ? Number(part.quantity) || 0 : sum(Object.values(part).map(quantityIn)))
+const quantityOn = (line: NoteLine, name: Charging): number => sum(partsOn(line, name).map(([, part]) => quantityIn(part)))
+
+/** What was recorded, and what each device has added to that by hand. */
+const charged = (recorded: number, [held, sent, base]: States<number>): number => Math.max(0, sum([recorded, held, sent, -base]))
+
+/** Whether it has left the practice. */
+const isDelivered = ({ Dispensed }: NoteLine): boolean => Dispensed === 'Dispensed' || Dispensed === 'Administered'
+
+/** The fields that say how much is charged, worked out anew. `recorded` gives how much of it records tell. */
+function withQuantities(line: NoteLine, names: readonly string[], recorded: (list: readonly NoteLine[]) => number, lines: readonly NoteLine[], states: States<readonly NoteLine[]>): NoteLine {
+  const beyond = (list: readonly NoteLine[], name: string): number => (list[0] ? sum([Number(list[0][name]) || 0, -recorded(list)]) : 0)
+  const isSaid = (name: string): boolean => line[name] !== null && line[name] !== undefined && line[name] !== ''
+  return withFields(line, Object.fromEntries(names.filter(isSaid).map((name) => [name, charged(recorded(lines), states.map((list) => beyond(list, name)) as unknown as States<number>)])))
+}
+
+function productsOf(lists: States<readonly NoteLine[]>, entries: States<Entries>): NoteLine[] {
+  const lines = unitedLines('Products', lists, entries)
+  const delivered = (group: readonly NoteLine[]): number => sum(group.filter(isDelivered).map((line) => quantityOn(line, 'Products')))
+  return lines.map((line) => {
+    const groupIn = (list: readonly NoteLine[]): NoteLine[] => list.filter(({ GroupKey }) => GroupKey === line.GroupKey)
+    const own = withFields(line, { Quantity: quantityOn(line, 'Products') })
+    // Each line names what is charged for its whole group.
+    return line.GroupKey ? withQuantities(own, ['GroupDeliveredQuantity', 'AutoFullPackGroupDeliveredQuantity'], delivered, groupIn(lines), lists.map(groupIn) as unknown as States<NoteLine[]>) : own
+  })
+}
+
+const servicesOf = (lists: States<readonly NoteLine[]>, entries: States<Entries>): NoteLine[] =>
+  unitedLines('Services', lists, entries).map((line) => {
+    const same = (list: readonly NoteLine[]): NoteLine[] => list.filter(({ ID }) => upper(ID) === upper(line.ID))
+    return withQuantities(line, ['Quantity', 'AutoQuantity'], (list) => sum(list.map((one) => quantityOn(one, 'Services'))), [line], lists.map(same) as unknown as States<NoteLine[]>)
+  })
+
+// ---------------------------------------------------------------- the whole note
+
+const texts = ['ClientNotes', 'PracticeNotes']
+
+/** Nobody's text takes the place of another's. */
+function joinedText(held: string, sent: string, base: string): string {
+  if (sent === base || held.includes(sent)) return held
+  return base && held.includes(base) ? held.replace(base, () => sent) : held + sent
+}
+
+export function unitedNote(notes: States<Note>, entries: States<Entries>): DeliveryNoteRecord {
+  const note = changed(...notes, 'ID') as DeliveryNoteRecord
+  const joined = texts.filter((name) => note[name]).map((name) => [name, joinedText(...(notes.map((one) => String(one?.[name] ?? '')) as unknown as States<string>))])
+  const linesIn = (name: Charging): States<readonly NoteLine[]> => notes.map((one) => one?.[name] ?? []) as unknown as States<NoteLine[]>
+  return { ...note, ...Object.fromEntries(joined), Products: productsOf(linesIn('Products'), entries), Services: servicesOf(linesIn('Services'), entries) }
+}
