@@ -475,6 +475,14 @@ test('the next visit finds on its animals what the last ones have recorded', asy
 
   await visit('second', entry(DataEntryFormTypes.Fertility, served, { ...none, Pregnant: true, Days: 40, Sex: [{ ID: 'F' }, { ID: 'M' }], RecheckRequired: false }))
   expect((await herd(time)).find(({ ID }) => ID === served.ID)!.FertilityStats).toMatchObject({ Result: '+', DaysPregnant: 40, Conception: day(40), Scans: [{ Multiple: ['Female', 'Male'] }, ...served.FertilityStats!.Scans!] })
+
+  await visit('third',
+    entry(DataEntryFormTypes.TCM, scored, { ...none, CalvedDate: day(10), Lactation: 5, BCS: null, SampleType: 'Blood', Threshold: '1.2', BHBA: '1.4', Twins: true, Preventions: [{ Name: 'Bolus', Date: day(1) }] }),
+    entry(DataEntryFormTypes.BackFat, scored, { Result: '12.5', LastCalved: 10 }))
+  const followed = (await herd(time)).find(({ ID }) => ID === scored.ID)!
+  expect(followed.TCMStats).toMatchObject({ Lactation: 5, Historic_Twins: true })
+  expect([followed.TCMStats!.KetoTable.at(-1), followed.TCMStats!.Preventions.at(-1), followed.TCMStats!.Diagnoses.at(-1)]).toMatchObject([{ Date: day(0), Result: 1.4, Threshold: 1.2, DIM: 10 }, { Date: day(1), Name: 'Bolus', DIM: 9 }, { Name: 'Jumeaux' }])
+  expect([followed.LastBackFat, followed.BCSStats!.BackFat!.at(-1)]).toEqual([12.5, { Score: 12.5, DIM: 10 }])
 })
 
 test('an upload whose answer was lost is held once, however often it comes', async () => {

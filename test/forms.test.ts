@@ -1,6 +1,7 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { DataEntryRecord } from '@/data/contract/tasks'
+import type { BackFat } from '@/models/entries/backFat'
 import type { HeatService_Form } from '@/models/entries/breedingEvents'
 import type { Dermatitis_Form } from '@/models/entries/dermatitis'
 import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
@@ -8,6 +9,7 @@ import type { StandingIndex } from '@/models/entries/standingIndex'
 import type { FarmDynamic } from '@/models/entries/trimmingSession'
 import type { Fertility_Form } from '@/models/entries/scanning'
 import { feetOf, worstOn, type StoredTrimming } from '@/models/entries/trimming'
+import type { TCM_Form } from '@/models/entries/transition'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
 import { complete, enteredOn, recordAndCorrect, tap, tapInMenu, type Form } from './entries'
@@ -19,10 +21,21 @@ const onFoot = async (app: Page, name: string): Promise<void> => {
   await tap(app, name)
 }
 
+/** Once the form is there. A second tap would take the answer back. */
+async function choose(app: Page, answer: string): Promise<void> {
+  const button = app.getByRole('button', { name: answer, exact: true })
+  if ((await button.getAttribute('aria-pressed')) === 'false') await button.click()
+}
+
 async function scan(app: Page, days: string): Promise<void> {
-  const field = app.getByRole('textbox', { name: 'Days Pregnant' })
-  if (!(await field.isVisible())) await tap(app, 'Pregnant')
-  await field.fill(String(parseInt(days)))
+  await choose(app, 'Pregnant')
+  await app.getByRole('textbox', { name: 'Days Pregnant' }).fill(String(parseInt(days)))
+}
+
+async function testMilk(app: Page, reading: string): Promise<void> {
+  await app.getByRole('button', { name: /^Keto Test/ }).click()
+  await choose(app, 'Milk')
+  await choose(app, reading)
 }
 
 /** "LH 3": a sole ulcer. The foot may have one already. */
@@ -51,6 +64,8 @@ const forms: readonly Form[] = [
   { name: 'General Notes', type: DataEntryFormTypes.GeneralNotes, values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'], enter: fill('Notes'), held: ({ Notes }) => Notes } satisfies Form<GeneralNotes_Form>,
   { name: 'Hoof Trimming', type: DataEntryFormTypes.Lameness, values: ['LH 3', 'RF 1', 'LH 4'], enter: scoreClaw, held: (record) => feetOf(record).flatMap((foot, place) => (worstOn(foot) ? `${shortNames[place]} ${worstOn(foot)}` : [])).join(), reportTab: 'Hoof Trimming' } satisfies Form<StoredTrimming>,
   { name: 'Scanning & PD', type: DataEntryFormTypes.Fertility, values: ['61 Days', '75 Days', '62 Days'], enter: scan, held: ({ Days }) => `${Days} Days`, reportTab: 'Pregnant' } satisfies Form<Fertility_Form>,
+  { name: 'Transition Cow Monitoring', type: DataEntryFormTypes.TCM, values: ['200', '50', '1000'], enter: testMilk, held: ({ Result }) => Result, reportTab: 'Animal overview' } satisfies Form<TCM_Form>,
+  { name: 'Back Fat', type: DataEntryFormTypes.BackFat, values: ['12.5', '14', '16.25'], enter: fill('Back Fat'), held: ({ Result }) => Result } satisfies Form<BackFat>,
 ]
 
 test.each(forms)('$name: entered, corrected, reported and sent', async (form) => {

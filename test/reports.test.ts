@@ -6,12 +6,12 @@ import type { EmailRecord } from '@/data/contract/queues'
 import { demoLogins } from '../practice/settings'
 import { logIn, openDevice, openPractice } from './harness'
 
-/** What the first page of a document says. */
 async function textOf(attachment: EmailRecord['attachment']): Promise<string> {
   const reading = getDocument({ data: new Uint8Array(Buffer.from(String(attachment).split('base64,')[1]!, 'base64')) })
-  const { items } = await (await (await reading.promise).getPage(1)).getTextContent()
+  const file = await reading.promise
+  const pages = await Promise.all(Array.from({ length: file.numPages }, async (_, index) => (await file.getPage(index + 1)).getTextContent()))
   await reading.destroy()
-  return items.map((item) => ('str' in item ? item.str : '')).join('|')
+  return pages.flatMap(({ items }) => items.map((item) => ('str' in item ? item.str : ''))).join('|')
 }
 
 const score = (ID: string) => ({ ID: newGuid(), DataEntryType: 6, DateTimeStamp: '', Known: false, Name: ID, UID: '', Payload: JSON.stringify({ ID, Score: '2.50', Stage: 'Fresh Calved' }) })

@@ -2,7 +2,7 @@ import type { AnimalLabResult, AnimalRecord, AnimalTreatment, BCSStats, Clinical
 import type { GroupRecord, Rule, RuleValue } from '@/data/contract/groups'
 import type { Culture } from '@/data/contract/answers'
 import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
-import { utcText, type WallTime } from '@/core/dates'
+import { calendarDays, utcText, type WallTime } from '@/core/dates'
 import type { Limb } from '@/static/limbs'
 import { Chance } from './chance'
 import { isDairy } from './clients'
@@ -239,18 +239,24 @@ function categoryOf(last: number, previous = 0): AnimalRecord['SCCCategory'] {
   return previous >= 200 ? 'Cured' : 'Clear'
 }
 
+/** When cows are scored, in days from calving, and what they usually carry by then. */
+const conditions = [[-96, -75, 3], [-74, -42, 3.25], [-41, -11, 3.25], [-10, -1, 3.25], [2, 15, 3], [16, 45, 2.75], [46, 75, 2.5], [76, 110, 2.5], [111, 190, 2.75], [191, 290, 3]] as const
+/** The same for back fat, in mm. */
+const backFats = [[8, 30, 15.5], [50, 75, 13], [100, 150, 12], [200, 260, 14]] as const
+
 function conditionScores({ chance, ago, say: word }: Teller, lactation: Lactation): BCSStats {
   const { calved, conceived } = lactation
-  const score = (days: number, value: number, before: number | null): DatedScore => ({ Date: ago(days, 7), Score: value, Variance: before === null ? null : Number((value - before).toFixed(2)), Source: word('Practice') })
-  const scores: DatedScore[] = []
-  const fat = calved % 15 === 0 ? 1 : 0
-  for (const [milked, usual] of [[2, 3.25], [60, 2.5], [150, 2.75], [260, 3]] as const) {
-    if (milked > calved) break
-    scores.push(score(calved - milked, Math.min(5, fat + Math.round(chance.around(usual, 0.9, 2) * 4) / 4), scores.at(-1)?.Score ?? null))
+  const measured = (occasions: typeof conditions | typeof backFats, share: number, measure: (usual: number) => number): DatedScore[] => {
+    const days = occasions.map(([from, to, usual]) => ({ milked: chance.whole(from, to), usual })).filter(({ milked }) => milked <= calved && chance.is(share))
+    const scores = days.map(({ milked, usual }) => ({ Date: ago(calved - milked, 7), Score: measure(usual), Variance: null, Source: word('Practice') }))
+    return scores.map((score, index) => (index ? { ...score, Variance: Number((score.Score - scores[index - 1]!.Score).toFixed(2)) } : score))
   }
-  const backFat = chance.is(0.2) && calved > 20 ? [score(calved - 20, chance.around(14, 5, 1), null)] : []
+  const fat = calved % 15 === 0 ? 1 : 0
+  const scores = measured(conditions, 0.45, (usual) => Math.min(5, fat + Math.round(chance.around(usual, 0.9, 2) * 4) / 4))
+  const AllBackFat = chance.is(0.2) ? measured(backFats, 0.8, (usual) => chance.around(usual, 4, 1)) : []
   return {
-    Scores: scores, AllBackFat: backFat, LatestScores: scores.slice(-1), BackFat: backFat.map(({ Score }) => ({ Score, DIM: 20 })), LastBackFat: backFat[0]?.Score ?? null,
+    Scores: scores, AllBackFat, LatestScores: scores.slice(-1), LastBackFat: AllBackFat.at(-1)?.Score ?? null,
+    BackFat: AllBackFat.map(({ Score, Date }) => ({ Score, DIM: calendarDays(ago(calved, 3), Date)! })),
     Calved: ago(calved, 3), DryOff: lastDryOff(ago, lactation), PredictedCalving: conceived === null ? null : ago(conceived - gestation),
   }
 }

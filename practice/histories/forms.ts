@@ -10,7 +10,8 @@ import { withEvents, withScan } from './breeding'
 import { withClaws } from './feet'
 import type { Words } from './histories'
 import { withDermatitis, withSession } from './scoredFeet'
-import { withCondition, withMobility } from './scores'
+import { withBackFat, withCondition, withMobility } from './scores'
+import { withTransition } from './transition'
 import { examinationIn, treatmentsIn } from './treatments'
 
 /** What a form's record changes on its animal, as later visits find it. */
@@ -28,6 +29,8 @@ export const forms: Readonly<Record<number, Teaching>> = {
     const events = eventsOnDates(record, { Calving: record.CalvingDates, Service: record.ServiceDates, Heat: record.HeatDates })
     return withScan(withEvents(withCondition(animal, record.EventDate, record.BCS, words), events, words), record, words)
   },
+  [types.TCM]: withTransition,
+  [types.BackFat]: withBackFat,
   [types.DiagnosisTreatments]: (animal, record: DiagnosisTreatment, words) => ({
     Treatments: [...animal.Treatments, ...treatmentsIn(record, words)],
     ClinicalExaminations: [...animal.ClinicalExaminations, ...examinationIn(record)],

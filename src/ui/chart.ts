@@ -71,17 +71,34 @@ type Themed = (colour: string) => string
 /** The colours as an element has them: the page's root always has those for white paper. */
 export const coloursOf = (element: Element): Themed => (colour) => (colour.startsWith('--') ? getComputedStyle(element).getPropertyValue(colour).trim() : colour)
 
-/** On a line each, so that narrow charts leave none out. */
-const inLines = (word: string | undefined): string[] => (word ?? '').split(' ')
+interface Drawn {
+  chart: { width: number }
+}
+
+/** Without room side by side they stand upright: a phone leaves none out. */
+const isNarrow = ({ chart }: Drawn, words: readonly string[]): boolean => chart.width / words.length < 90
+
+/** They stand at whole numbers, between the ends of the axis. */
+const wordTicks = (words: readonly string[]) => ({
+  stepSize: 1,
+  autoSkip: false,
+  minRotation: (scale: Drawn) => (isNarrow(scale, words) ? 90 : 0),
+  maxRotation: 90,
+  callback(this: Drawn, value: number | string) {
+    const word = words[Number(value) - 1] ?? ''
+    return isNarrow(this, words) ? word : word.split(' ')
+  },
+})
 
 const axis = (themed: Themed, { title, min, max, step, words }: Axis, hasGrid: boolean) => ({
   min: min ?? (words && 0.5), max: max ?? (words && words.length + 0.5),
   title: { display: !!title, text: title, color: themed('--muted'), font: { size: 15 } },
   ticks: {
     stepSize: step, color: themed('--muted'), font: { size: 14 },
-    ...(words && { stepSize: 1, autoSkip: false, callback: (value: number | string) => (Number.isInteger(value) ? inLines(words[Number(value) - 1]) : '') }),
+    // Otherwise a quarter would show as 0.3.
+    format: { minimumFractionDigits: 0, maximumFractionDigits: 2 },
+    ...(words && wordTicks(words)),
   },
-  // The words stand at whole numbers, between the ends of the axis.
   ...(words && { afterBuildTicks: (scale: { ticks: { value: number }[] }) => void (scale.ticks = words.map((_, index) => ({ value: index + 1 }))) }),
   grid: { display: hasGrid, color: themed('--line') },
   border: { color: themed('--line') },
@@ -89,6 +106,9 @@ const axis = (themed: Themed, { title, min, max, step, words }: Axis, hasGrid: b
 
 /** No larger than a fingertip, or forty cows of one day would cover the others. */
 const radiusOf = ({ of }: Point): number => Math.min(16, 4 * Math.sqrt(of?.length || 1))
+
+/** A spot on the edge shows whole. */
+const spill = 16
 
 /** Where a record lies in a chart. */
 export function pointOf({ series }: Pick<Drawing, 'series'>, record: object): { point: Point; series: Series } | null {
@@ -99,13 +119,26 @@ export function pointOf({ series }: Pick<Drawing, 'series'>, record: object): { 
   return null
 }
 
+/** Where several records share a spot, each lets those below it show: a herd has hundreds on a few days. */
+const spotColour = (points: readonly Point[], ink: string): string => (points.some(({ of }) => of && of.length > 1) ? `${ink}a6` : ink)
+
+function datasetOf(kind: Drawing['kind'], { label = '', colour, points, values, colours, shows }: Series, index: number, themed: Themed): object {
+  const ink = themed(colour ?? seriesColour(index))
+  const fill = colours?.map(themed)
+  if (kind === 'doughnut') return { label, data: [...(values ?? [])], borderColor: themed('--card'), backgroundColor: fill ?? usual.map(themed), borderWidth: 2 }
+  if (kind === 'bar') return { label, data: [...(values ?? [])], backgroundColor: fill ?? ink, borderWidth: 0 }
+  const hasSpots = !!points?.some(({ of }) => of)
+  return {
+    label, data: [...(points ?? [])], borderColor: ink, backgroundColor: spotColour(points ?? [], ink), borderWidth: 2, showLine: shows !== 'points',
+    pointRadius: shows === 'line' ? 0 : hasSpots ? points!.map(radiusOf) : 3, pointBorderWidth: 1, pointHitRadius: 16, clip: spill,
+    // The last one lies on top.
+    order: -index,
+  }
+}
+
 /** The chart as its library takes it. */
 export function configure({ kind, series, categories, bars, x, y, legend = true, tip }: Drawing, themed: Themed): ChartConfiguration {
-  const datasets = series.map(({ label, colour, points, values, colours, shows }, index) => {
-    const ink = themed(colour ?? seriesColour(index))
-    const fill = colours?.map(themed) ?? (kind === 'doughnut' ? usual.map(themed) : ink)
-    return { label: label ?? '', data: [...(points ?? values ?? [])], borderColor: kind === 'doughnut' ? themed('--card') : ink, backgroundColor: fill, showLine: kind === 'scatter' && shows !== 'points', pointRadius: shows === 'line' ? 0 : points?.some(({ of }) => of) ? points.map(radiusOf) : 3, pointHitRadius: 16, borderWidth: kind === 'bar' ? 0 : 2 }
-  })
+  const datasets = series.map((one, index) => datasetOf(kind, one, index, themed))
   const isLying = bars === 'lying'
   const stacked = bars === 'stacked'
   return {
@@ -118,7 +151,7 @@ export function configure({ kind, series, categories, bars, x, y, legend = true,
       ...(isLying && { indexAxis: 'y' }),
       ...(kind !== 'doughnut' && { scales: { x: { ...axis(themed, x ?? { title: '' }, isLying), stacked }, ...((y ?? isLying) && { y: { ...axis(themed, y ?? { title: '' }, !isLying), stacked } }) } }),
       plugins: {
-        legend: { display: legend && (kind === 'doughnut' || (series.length > 1 && series.some(({ label }) => label))), labels: { filter: ({ text }) => !!text, color: themed('--ink'), font: { size: 15 }, boxWidth: 14, boxHeight: 14 } },
+        legend: { display: legend && (kind === 'doughnut' || (series.length > 1 && series.some(({ label }) => label))), reverse: kind === 'scatter', labels: { filter: ({ text }) => !!text, color: themed('--ink'), font: { size: 15 }, boxWidth: 14, boxHeight: 14 } },
         tooltip: { displayColors: false, ...(tip && { callbacks: { title: () => '', label: (item) => tip(kind === 'scatter' ? item.parsed.x! : item.label, isLying ? item.parsed.x! : item.parsed.y!, series[item.datasetIndex]!) } }) },
       },
     },

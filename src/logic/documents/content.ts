@@ -32,8 +32,8 @@ export type Section =
   | { kind: 'facts'; facts: readonly { label: string; value: string }[] }
   | ({ kind: 'table' } & PaperTable)
   | Shares
-  /** A PNG or JPEG as a data URL, as large as fits into the box. */
-  | { kind: 'picture'; image: string; width: number; height: number }
+  /** A PNG or JPEG as a data URL, as large as fits into the box. Its title stays with it. */
+  | { kind: 'picture'; title?: string; image: string; width: number; height: number }
   /** Two side by side, each with its parts named beside it. */
   | { kind: 'doughnuts'; doughnuts: readonly Doughnut[] }
   /** Two side by side under their titles. */

@@ -1,7 +1,9 @@
 import type { Texts } from '@/core/texts'
 import { getStageNumber, stages, tryTranslateKey } from '@/models/clients/lactation'
 import type { ConditionScore } from '@/models/entries/bodyCondition'
+import { conditionDoughnut } from './doughnuts'
 import { animalColumns, tableOf, type Parts } from './report'
+import { byStage, scoreGraph } from './scoreGraph'
 
 const stageOf = ({ Stage }: ConditionScore): number => getStageNumber(Stage ?? '')
 
@@ -14,11 +16,16 @@ const averages = (scores: readonly ConditionScore[], texts: Texts): { label: str
 
 export const parts: Parts<ConditionScore> = (scores, texts) => [{
   title: 'AnimalOverview',
-  above: [{ kind: 'heading', text: texts.AverageScore }, { kind: 'facts', facts: averages(scores, texts) }],
+  above: [
+    { kind: 'charts', charts: [conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, scores.map(({ Score }) => ({ BCS: Score })))] },
+    { kind: 'heading', text: texts.AverageScore },
+    { kind: 'facts', facts: averages(scores, texts) },
+  ],
   tables: [tableOf<ConditionScore>({
     rows: scores,
     groupBy: 'Stage',
     orders: [{ key: 'ID' }],
+    charts: (shown) => [scoreGraph(byStage(texts), texts, scores, shown)],
     columns: [
       { key: 'Stage', label: texts.Stage, kind: 'number', value: stageOf, text: ({ Stage }) => tryTranslateKey(Stage || 'Unknown', texts) },
       ...animalColumns(texts),

@@ -7,6 +7,7 @@ interface Slice {
   count: number
 }
 
+export const exactShare = (count: number, total: number): string => `${((100 * count) / (total || 1)).toFixed(2)}%`
 const counted = (count: number, total: number): string => `${count} (${Math.round((count * 100) / (total || 1))}%)`
 
 /** A doughnut whose legend counts: "Fresh Cow - 1 (17%)", unless it is told otherwise. The title may have a place for the total. */
@@ -31,8 +32,11 @@ const conditionColours = [
 /** Of a score as it is stored, "2.50". */
 export const getBCSColor = (score: string): string | undefined => (/^\d\.\d\d$/.test(score) ? conditionColours[Number(score) * 4 - 1] : undefined)
 
-/** How many animals have each body condition score. */
-export function conditionDoughnut(title: string, scored: readonly { BCS?: string | null }[]): ReportChart {
-  const counts = tally(scored.flatMap(({ BCS }) => BCS || []))
-  return doughnut(title, [...counts.keys()].sort().map((score) => ({ label: score, colour: getBCSColor(score) ?? '#bdbdbd', count: counts.get(score)! })))
+/** As it is stored here; other texts stay as they came. */
+const asScore = (text: string): string => (Number(text) ? Number(text).toFixed(2) : text)
+
+/** How many animals have each body condition score, and how many have none if that has a name. */
+export function conditionDoughnut(title: string, scored: readonly { BCS?: string | null }[], unscored = '', tell = counted): ReportChart {
+  const counts = tally(scored.flatMap(({ BCS }) => (BCS ? asScore(BCS) : unscored || [])))
+  return doughnut(title, [...counts.keys()].sort().map((score) => ({ label: score, colour: getBCSColor(score) ?? '#bdbdbd', count: counts.get(score)! })), tell)
 }

@@ -165,8 +165,8 @@ const halfBox = { width: 270, height: 180 }
 
 async function plainChart({ title, drawing, large }: ReportChart, side: Side): Promise<Section[]> {
   const box = large ? largeBox : usualBox
-  const picture: Section[] = [{ kind: 'heading', text: title }, { kind: 'picture', image: (await chartPicture(drawing, box))!, ...box }]
-  return large && side === 'p' ? [{ kind: 'page', orientation: 'l' }, ...picture, { kind: 'page', orientation: side }] : picture
+  const picture: Section = { kind: 'picture', title, image: (await chartPicture(drawing, box))!, ...box }
+  return large && side === 'p' ? [{ kind: 'page', orientation: 'l' }, picture, { kind: 'page', orientation: side }] : [picture]
 }
 
 async function chartSections(charts: readonly ReportChart[], side: Side): Promise<Section[]> {

@@ -44,6 +44,7 @@ export abstract class AnimalForm extends Model {
   /** As the herd's list has it now. One that has left the herd since stays as it was chosen. */
   readonly Animal = derived(() => _getAnimal(this.UID) ?? (sameId(this.#chosen?.ID, this.UID) ? this.#chosen : undefined))
 
+  #stored: object = {}
   #chosen: Animal | undefined
   #isTakenOver = false
   /** What another device has stored that may run a newer version: a correction keeps it. */
@@ -51,9 +52,16 @@ export abstract class AnimalForm extends Model {
 
   protected restore(payload: object): void {
     const { Animal: chosen, ...fields } = payload as { Animal?: Animal }
+    this.#stored = payload
     this.#chosen = chosen
     load(this, fields)
     this.#unknown = Object.fromEntries(Object.entries(fields).filter(([key]) => !(key in this)))
+  }
+
+  /** What the record was stored with, as long as it is about the same animal. */
+  protected asStored(): Partial<this> {
+    const stored = this.#stored as Partial<this>
+    return sameId(stored.UID, this.UID) ? stored : {}
   }
 
   /** Starts on the animal of the form before. That alone is nothing to be stored: nobody has chosen it here. */

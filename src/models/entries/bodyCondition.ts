@@ -1,30 +1,15 @@
-import { dayStart, type WallTime } from '@/core/dates'
 import { derived } from '@/core/model'
 import type { DatedScore } from '@/data/contract/animals'
-import { getKeyForRes, stageByDay } from '@/models/clients/lactation'
-import { AnimalForm, type Mapping } from './AnimalForm'
-import { dateInForce } from './dateInForce'
+import type { Mapping } from './AnimalForm'
+import { CalvingForm } from './CalvingForm'
 
 /** A body condition score, with the stage of lactation to which it belongs. */
-export class BCS_Form extends AnimalForm {
+export class BCS_Form extends CalvingForm {
   /** "0.25" to "5.00". */
   Score: string | null = null
   Comments = ''
-  /** Calvings and dryings off that the practice doesn't know yet, in the order in which they were added. */
-  CalvingDates: WallTime[] = []
-  DryDates: WallTime[] = []
 
   readonly Stats = derived(() => this.Animal?.BCSStats)
-  readonly LastCalvedDate = derived(() => (this.Stats ? (this.Stats.Calved ?? null) : ''))
-  readonly LastDryDate = derived(() => (this.Stats ? this.Stats.DryOff : ''))
-  readonly Calving = derived(() => dateInForce(this.LastCalvedDate, this.CalvingDates, this.EventDate))
-  readonly DryingOff = derived(() => dateInForce(this.LastDryDate, this.DryDates, this.EventDate))
-  readonly CalvedDate = derived(() => this.Calving.date)
-  readonly Calved = derived(() => this.Calving.days)
-  readonly DryDate = derived(() => this.DryingOff.date)
-  /** Empty for a cow that has calved since. */
-  readonly DryOff = derived(() => (this.Calved !== '' && this.Calved < Number(this.DryingOff.days) ? '' : this.DryingOff.days))
-  readonly Stage = derived(() => getKeyForRes(stageByDay(this.EventDate, this.CalvedDate, this.DryDate, this.Stats?.PredictedCalving, this.Animal)))
   /** Oldest first. */
   readonly LatestScores = derived<DatedScore[]>(() => (this.Stats?.LatestScores ?? []).toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)))
 
@@ -33,24 +18,8 @@ export class BCS_Form extends AnimalForm {
     this.restore(payload)
   }
 
-  addCalvedDate(day: WallTime): void {
-    this.CalvingDates.push(dayStart(day)!)
-  }
-
-  addDryDate(day: WallTime): void {
-    this.DryDates.push(dayStart(day)!)
-  }
-
-  removeFromCalvingDates(day: WallTime): void {
-    this.CalvingDates = this.CalvingDates.filter((date) => date !== day)
-  }
-
-  removeFromDryDates(day: WallTime): void {
-    this.DryDates = this.DryDates.filter((date) => date !== day)
-  }
-
   override isDefault(): boolean {
-    return super.isDefault() && !this.Score && !this.Comments && !this.CalvingDates.length && !this.DryDates.length
+    return super.isDefault() && !this.Score && !this.Comments
   }
 
   toPayload(): string {

@@ -1,6 +1,8 @@
 import { readDate, sameDay, type WallTime } from '@/core/dates'
 import type { Named } from '@/core/values'
 import type { BreedingEventType } from '@/static/breeding'
+import type { KetoTest } from '@/static/ketosis'
+import type { DiseaseName } from '@/static/transition'
 import type { ConditionScore } from './bodyCondition'
 import type { Foot } from './mobility'
 
@@ -11,6 +13,7 @@ export interface Findings {
   scans: Scan
   breedingEvents: BreedingEvent
   trimmings: Trimming
+  ketosisTests: TestedCow
 }
 
 /** Which animal a finding is about, and the day on which it was recorded. */
@@ -95,6 +98,17 @@ export type Scan = Readonly<Found & Partial<{
   Comments: string
   RecheckRequired: boolean
 }>>
+
+/** A cow in the weeks around her calving, with one ketosis test or none. A cow with several is told of as often. */
+export interface TestedCow extends Found, KetoTest, Partial<Record<DiseaseName, boolean>> {
+  CalvedDate: WallTime
+  DryDate: WallTime
+  Stage: string | null
+  Lactation?: number | string | null
+  BCS: string | null
+  Preventions?: readonly { Name: string; Date: WallTime }[]
+  Comments: string
+}
 
 /** A calving, heat, service or drying off. */
 export interface BreedingEvent extends Found {

@@ -2,14 +2,14 @@ import { calendarDays, dayStart, minusDays, minusMonths, sameDay, wholeDays, typ
 import { newGuid, sameId } from '@/core/ids'
 import { derived } from '@/core/model'
 import { session } from '@/core/session'
-import { format, hasText, res, type TextKey } from '@/core/texts'
-import { TryParseInt } from '@/core/values'
+import { format, res } from '@/core/texts'
 import { clientOfTask } from '@/models/clients/current'
 import type { Animal } from '@/models/clients/animals'
 import { stageByDay } from '@/models/clients/lactation'
 import { problemsOf, restoreProtocols, startOtherwise, updateSelectedProtocolIDs, type PD_Protocol } from '@/models/treatments/protocols'
 import { AnimalForm, type Mapping, type Problems } from './AnimalForm'
 import { dateInForce } from './dateInForce'
+import { known, type Known } from './known'
 
 /** What a cow was found to be, or why she wasn't scanned. Each has details of its own. */
 export type Section = 'Pregnant' | 'NotPregnant' | 'FreshCow' | 'RepeatBreeder'
@@ -42,47 +42,6 @@ const details: Record<Section, readonly (keyof Fertility_Form)[]> = {
   NotPregnant: findings,
   FreshCow: [...findings, ...ketoTest],
   RepeatBreeder: [...findings, ...ketoTest],
-}
-
-/** What the practice knows of a cow, as far as a scan needs it. */
-interface Known {
-  FertilityTag: string
-  LastCalvedDate: WallTime
-  LastHeatDate: WallTime
-  DryDate: WallTime
-  /** Since the last calving. */
-  Services: number
-  Served: readonly WallTime[]
-  LastScan: number
-  /** "+" with the days since the conception; before them, the number of foetuses if there are several. */
-  Result: string
-  /** The keys of their texts, where the last scan told the foetuses apart. */
-  Foetuses: readonly TextKey[]
-  LastProtocol: string
-  /** Since the conception. */
-  Conceived: number | ''
-}
-
-function known({ FertilityStats: stats, BCSStats, Tag }: Partial<Animal>, day: WallTime): Known {
-  const since = (date: WallTime | null | undefined): number | '' => calendarDays(date, day) ?? ''
-  const isPregnant = stats?.Result === '+'
-  const Conceived = isPregnant ? since(stats.Conception) : ''
-  const Foetuses = isPregnant ? (stats.Scans?.[0]?.Multiple ?? []).filter(hasText) : []
-  // The practice shows this text as markup.
-  const marker = Foetuses.length > 1 && Conceived !== '' ? `<span class="calve-superscript">${Foetuses.length}</span>` : ''
-  return {
-    FertilityTag: Tag ?? '',
-    LastCalvedDate: stats?.Calved ?? '',
-    LastHeatDate: stats?.Heat ?? '',
-    DryDate: BCSStats?.DryOff ?? '',
-    Services: TryParseInt(stats?.Services, 0),
-    Served: stats?.ServiceDates?.length ? stats.ServiceDates : [stats?.LastService ?? ''].filter(Boolean),
-    LastScan: since(stats?.LastScan) || 0,
-    Result: stats?.Result ? `${stats.Result}${marker}${Conceived}` : '',
-    Foetuses,
-    LastProtocol: stats?.LastProtocol || res.NA,
-    Conceived,
-  }
 }
 
 type Stored = Partial<Fertility_Form>

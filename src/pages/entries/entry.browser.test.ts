@@ -19,6 +19,7 @@ import { read, write } from '@/data/store'
 import { _getAnimal, updateLookup } from '@/models/clients/animals'
 import { BCS_Form } from '@/models/entries/bodyCondition'
 import type { Fertility_Form } from '@/models/entries/scanning'
+import type { TCM_Form } from '@/models/entries/transition'
 import { taskModel } from '@/models/tasks/current'
 import { registerLock } from '@/models/tasks/locks'
 import type { DataEntry } from '@/models/tasks/DataEntry'
@@ -29,6 +30,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { bodyCondition } from './bodyCondition/bodyCondition'
 import EntryPage from './EntryPage.vue'
 import './scanning/scanning'
+import './transition/transition'
 
 /** What the app asks, and the answers of the test. */
 const asked: string[] = []
@@ -249,4 +251,23 @@ test('a cow is scanned, the result corrected, and only looked at once a document
   await expect.element(page.getByRole('textbox', { name: 'Days Pregnant' })).toBeDisabled()
   await expect.element(page.getByRole('button', { name: 'Not pregnant' })).toHaveAttribute('aria-pressed', 'true')
   expect(page.getByRole('button', { name: 'Save' }).query()).toBeNull()
+})
+
+test('the scale on which cows are scored stays for the next one, also after a correction', async () => {
+  await begin('#TCM')
+  const monitored = async () => (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Payload }) => JSON.parse(Payload) as TCM_Form).map(({ BCS, BCSLevel }) => `${BCS} ${BCSLevel}`)
+  await tap('7')
+  await tap('½ scores')
+  await tap('2.5')
+  await tap('Next')
+  await tap(/^8/)
+  await tap('3.0')
+  await tap('Next')
+  await tap(/^8\s*3.00/)
+  await tap('3.5')
+  await tap('Save')
+  await tap('9')
+  await tap('4.0')
+  await tap('Next')
+  await expect.poll(monitored).toEqual(['2.50 halves', '3.50 halves', '4.00 halves'])
 })

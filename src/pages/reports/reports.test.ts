@@ -15,6 +15,9 @@ import { solutions } from '@/static/modules'
 import '../entries/bodyCondition/bodyCondition'
 import '../entries/generalNotes/generalNotes'
 
+// Only browsers draw.
+vi.mock('@/ui/chart', async (original) => ({ ...(await original<object>()), chartPicture: async () => '' }))
+
 const { BCS, GeneralNotes, Mobility } = DataEntryFormTypes
 
 beforeAll(async () => {

@@ -117,6 +117,13 @@ test('no page ends with the headings of a table whose rows are on the next', asy
   expect(new Set(pages.slice(1).map((page) => wordsOf(page).at(-1)))).toEqual(new Set([undefined, 'UK 1']))
 })
 
+test('a chart stands below its title, and a little smaller where that saves a page', async () => {
+  const chart: Section = { kind: 'picture', title: 'Graph', image: png(500, 400), width: 500, height: 400 }
+  const pages = await read({ sections: [300, 420, 460].flatMap((height): Section[] => [{ kind: 'page' }, { kind: 'picture', image: png(10, height), width: 10, height }, chart]) })
+  const charts = pages.flatMap((page) => page.pictures.filter(({ width }) => width > 10).map(({ height }) => [Math.round(height), wordsOf(page).includes('Graph'), page.pictures.length]))
+  expect(charts).toEqual([[400, true, 2], [329, true, 2], [400, true, 1]])
+})
+
 test('a small visit has its charts and short tables on one page', async () => {
   const doughnuts = (count: number): Section => ({
     kind: 'doughnuts',

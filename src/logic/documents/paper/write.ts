@@ -13,6 +13,7 @@ type Troubles = string[]
 /** Below less than this, nothing new begins on a page. */
 const least = 160
 const lineHeight = 15
+const headingHeight = 28
 const muted = '#55655e'
 const legendHeight = 13
 
@@ -62,7 +63,7 @@ function drawHeading(sheet: Sheet, text: string, room = least): void {
   sheet.style('bold', slate)
   writePdfLines(sheet.doc, text, edge, sheet.y, sheet.width - 2 * edge, { size: 17, least: 11, baseline: 'top' })
   sheet.style('normal')
-  sheet.y += 28
+  sheet.y += headingHeight
 }
 
 function drawText(sheet: Sheet, text: string): void {
@@ -129,11 +130,17 @@ function drawScale(sheet: Sheet, words: readonly string[], room: number): void {
   sheet.y += 14
 }
 
-function drawPicture(sheet: Sheet, { image, width, height }: Of<'picture'>): void {
-  const room = { width: Math.min(width, sheet.width - 2 * edge), height: Math.min(height, sheet.height - 60) }
+/** A picture that would just not fit is made that much smaller: half an empty page looks worse. */
+const leastScale = 0.75
+
+function drawPicture(sheet: Sheet, { title, image, width, height }: Of<'picture'>): void {
+  const around = 20 + (title ? headingHeight : 0)
+  const wanted = Math.min(height, sheet.height - 40 - around)
+  const left = sheet.height - sheet.y - around
   const natural = sheet.sizeOf(image)
-  const size = scaleWidthOverHeightRatio(natural.width / natural.height, room.width, room.height)
-  sheet.need(size.height + 20)
+  const size = scaleWidthOverHeightRatio(natural.width / natural.height, Math.min(width, sheet.width - 2 * edge), left < leastScale * wanted ? wanted : Math.min(wanted, left))
+  sheet.need(size.height + around)
+  if (title) drawHeading(sheet, title)
   sheet.place(image, { ...size, x: (sheet.width - size.width) / 2, y: sheet.y })
   sheet.y += size.height + 25
 }

@@ -1,0 +1,19 @@
+import type { Texts } from '@/core/texts'
+import { maxBFLine, minBFLine, type BackFatLine } from '@/static/backFat'
+import type { Drawing, Series } from '@/ui/chart'
+
+/** Every tenth day is as smooth as every day. */
+const edge = ({ data }: BackFatLine): Series => ({ colour: '--muted', shows: 'line', points: data.filter(({ x }) => x % 10 === 0) })
+const band = [edge(minBFLine), edge(maxBFLine)]
+
+/** Back fat by days in milk, with the band in which it should lie. The thinnest cow has to show too. */
+export function backFatChart(measured: readonly Series[], texts: Texts): Drawing {
+  const least = Math.min(10, ...measured.flatMap(({ points = [] }) => points.map(({ y }) => y)))
+  return {
+    kind: 'scatter',
+    x: { title: texts.DaysInMilk, min: 0, max: 360, step: 30 },
+    y: { title: texts.BackFatMm, min: Math.max(0, 2 * Math.floor(least / 2)), max: 38, step: 2 },
+    series: [...measured, ...band],
+    tip: (x, y) => `${x} ${texts.Days} - ${y} ${texts.MilimetersShorthand}`,
+  }
+}

@@ -1,0 +1,56 @@
+import { calendarDays, type WallTime } from '@/core/dates'
+import { hasText, res, type TextKey } from '@/core/texts'
+import { TryParseInt } from '@/core/values'
+import type { Animal } from '@/models/clients/animals'
+
+/** What the practice knows of a cow on a day. */
+export interface Known {
+  FertilityTag: string
+  LastCalvedDate: WallTime
+  LastHeatDate: WallTime
+  DryDate: WallTime
+  /** Since the last calving. */
+  Services: number
+  Served: readonly WallTime[]
+  LastScan: number
+  /** "+" with the days since the conception; before them, the number of foetuses if there are several. */
+  Result: string
+  /** The keys of their texts, where the last scan told the foetuses apart. */
+  Foetuses: readonly TextKey[]
+  LastProtocol: string
+  /** Since the conception. */
+  Conceived: number | ''
+}
+
+export function known({ FertilityStats: stats, BCSStats, Tag }: Partial<Animal>, day: WallTime): Known {
+  const since = (date: WallTime | null | undefined): number | '' => calendarDays(date, day) ?? ''
+  const isPregnant = stats?.Result === '+'
+  const Conceived = isPregnant ? since(stats.Conception) : ''
+  const Foetuses = isPregnant ? (stats.Scans?.[0]?.Multiple ?? []).filter(hasText) : []
+  // The practice shows this text as markup.
+  const marker = Foetuses.length > 1 && Conceived !== '' ? `<span class="calve-superscript">${Foetuses.length}</span>` : ''
+  return {
+    FertilityTag: Tag ?? '',
+    LastCalvedDate: stats?.Calved ?? '',
+    LastHeatDate: stats?.Heat ?? '',
+    DryDate: BCSStats?.DryOff ?? '',
+    Services: TryParseInt(stats?.Services, 0),
+    Served: stats?.ServiceDates?.length ? stats.ServiceDates : [stats?.LastService ?? ''].filter(Boolean),
+    LastScan: since(stats?.LastScan) || 0,
+    Result: stats?.Result ? `${stats.Result}${marker}${Conceived}` : '',
+    Foetuses,
+    LastProtocol: stats?.LastProtocol || res.NA,
+    Conceived,
+  }
+}
+
+/** A cow's figures on the day of a record, in days. */
+export interface CowFigures {
+  Calved: number
+  LastHeat: number
+  LastService: number
+  Services: number
+  LastScan: number
+  Known: Pick<Known, 'Foetuses'>
+  Result: string
+}

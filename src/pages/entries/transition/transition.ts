@@ -1,0 +1,48 @@
+import { isAccessible } from '@/core/session'
+import { res } from '@/core/texts'
+import { findings } from '@/logic/entries/forms'
+import { defineReport } from '@/logic/reports/report'
+import { eventsOnDates, type TestedCow } from '@/models/entries/findings'
+import type { TCM_Form } from '@/models/entries/transition'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+import { optionText } from '@/static/options'
+import { reportType } from '@/static/reports'
+import { registerAnimalForm } from '../animalForm'
+
+const samples = [{ value: 'Blood', keyValue: 'Blood' }, { value: 'Milk', keyValue: 'Milk' }] as const
+
+function readingOf({ SampleType, BHBA, Result }: Readonly<TCM_Form>): string {
+  if (SampleType === 'Blood') return BHBA
+  return SampleType === 'Milk' ? Result : ''
+}
+
+export const transition = registerAnimalForm<TCM_Form>({
+  type: DataEntryFormTypes.TCM,
+  title: 'TransitionCowMonitoring',
+  route: '#TCM',
+  isAvailable: () => isAccessible(solutions.TCM),
+  async load() {
+    const [{ TCM_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/transition'), import('./Transition.vue'), import('./TransitionFacts.vue')])
+    return { make: (payload) => new TCM_Form(payload), fields, facts }
+  },
+  label: (payload) => payload.BCS || readingOf(payload) || '–',
+  columns: () => [
+    { key: 'SampleType', label: res.Sample, value: ({ payload }) => optionText(samples, payload.SampleType ?? '') },
+    { key: 'Result', label: res.Result, kind: 'number', value: ({ payload }) => readingOf(payload) },
+  ],
+  report: defineReport<TestedCow>({
+    type: reportType.TCM,
+    name: 'TransitionCowMonitoring',
+    route: '#TCMReport',
+    orientation: 'l',
+    title: (texts) => texts.TransitionCowMonitoringReport,
+    rows: (task) => findings(task, 'ketosisTests'),
+    load: () => import('@/logic/reports/transition'),
+  }),
+  tells: {
+    conditionScores: ({ BCS, ...payload }) => (BCS ? [{ ...payload, Score: BCS }] : []),
+    breedingEvents: (payload) => eventsOnDates(payload, { 'Calving': payload.CalvingDates, 'Dry Off': payload.DryDates }),
+    ketosisTests: (payload) => [{ ...payload, Reading: readingOf(payload) }],
+  },
+})
