@@ -446,6 +446,7 @@ test('the next visit finds on its animals what the last ones have recorded', asy
   await visit('first',
     entry(DataEntryFormTypes.BCS, scored, { ...none, Score: '2.75', DryDates: [day(1)] }),
     entry(DataEntryFormTypes.Mobility, scored, { Score: '2', LF: true, RH: true }),
+    entry(DataEntryFormTypes.CalfHealth, scored, { HW: { NewWeighings: [{ WeighDate: day(3), Weight: '520.5', Stage: 'Adult', Notes: '' }, { WeighDate: day(0), Weight: '' }] }, CALVINGS: [] }),
     entry(DataEntryFormTypes.HeatService, served, { Data: [{ Type: 'Service', Date: day(0), BullName: 'Rex' }] }),
     // Told in the wrong order, and the calving by two forms.
     entry(DataEntryFormTypes.Fertility, calved, { ...none, Pregnant: null, ServiceDates: [day(2)], CalvingDates: [day(60)], RecheckRequired: true }),
@@ -463,6 +464,7 @@ test('the next visit finds on its animals what the last ones have recorded', asy
   expect([...changed.keys()].sort(), 'nobody else comes again').toEqual([scored.ID, served.ID, calved.ID].sort())
   expect(changed.get(scored.ID)).toMatchObject({
     BCSStats: { LatestScores: [{ Date: day(0), Score: 2.75, Source: 'Cabinet' }], DryOff: day(1) }, FertilityStats: { DryOff: day(1), Result: '+' }, FertilityStatus: 'Tarissement',
+    HeightWeights: [...scored.HeightWeights, { WeighDate: day(3), Weight: 520.5, Height: null, Stage: 'Adulte' }],
     MobilityScores: [...scored.MobilityScores, { ScoreDate: day(0), Score: '2', FeetList: ['FL', 'BR'] }, { ScoreDate: day(0), Score: '1', FeetList: [] }],
     LamenessScores: [...scored.LamenessScores, { ScoreDate: day(0), CowComment: 'Lame', LamenessScoreLimbs: [{ Limb: 'BR', LamenessAreas: [{ Name: 'Sole (4)', Diagnoses: [{ Name: 'Ulcère de la sole', Score: '3' }], Treatments: ['Talonnette'] }] }] }],
     Treatments: [...scored.Treatments, { Treatment: 'Udderol', TreatmentReason: 'Mastitis', StartDate: day(0), EndDate: day(-2), Recurrances: 3, Confirmed: true }],

@@ -31,7 +31,7 @@ export const tap = (app: Page, name: string): Promise<void> => app.getByRole('bu
 /** The page under the visit's menu has some of the same buttons. Behind some names stands a count. */
 export const tapInMenu = (app: Page, name: string): Promise<void> => app.locator('.task-menu').getByRole('button', { name: new RegExp(`^${name}( \\d+)?$`) }).click()
 
-export const nextCow = (app: Page) => () => app.locator('.tiles .tile').first().click()
+export const nextCow = (app: Page) => () => app.locator('.tiles .tile:not(.recorded)').first().click()
 
 /** Records a value for each animal that is chosen, from the visit's menu and back to it. Gives what the visit holds now. */
 export async function record(app: Page, { name, enter, atOnce, begin }: Form, values: readonly string[], choose: (place: number) => Promise<void> = nextCow(app)): Promise<Entered[]> {

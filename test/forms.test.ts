@@ -3,8 +3,11 @@ import { expect, test } from 'vitest'
 import type { DataEntryRecord } from '@/data/contract/tasks'
 import type { BackFat } from '@/models/entries/backFat'
 import type { HeatService_Form } from '@/models/entries/breedingEvents'
+import type { CalfHealth } from '@/models/entries/calfHealth'
+import type { CalfWatch } from '@/models/entries/calfWatch'
 import type { Dermatitis_Form } from '@/models/entries/dermatitis'
 import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
+import type { HeightsAndWeight_Form } from '@/models/entries/heightsWeights'
 import type { StandingIndex } from '@/models/entries/standingIndex'
 import type { FarmDynamic } from '@/models/entries/trimmingSession'
 import type { Fertility_Form } from '@/models/entries/scanning'
@@ -52,12 +55,23 @@ async function scoreClaw(app: Page, value: string): Promise<void> {
   await tap(app, `Score ${score}`)
 }
 
-const fill = (field: string) => (app: Page, text: string): Promise<void> => app.getByRole('textbox', { name: field }).fill(text)
+const fill = (field: string) => (app: Page, text: string): Promise<void> => app.getByRole('textbox', { name: field, exact: true }).fill(text)
+
+async function weighCalf(app: Page, weight: string): Promise<void> {
+  await tap(app, 'Weight')
+  const dialog = app.getByRole('dialog', { name: 'Weight' })
+  await dialog.getByRole('textbox', { name: 'Weight', exact: true }).fill(weight)
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  await dialog.waitFor({ state: 'hidden' })
+}
 
 const shortNames = ['LF', 'RF', 'LH', 'RH']
 
 /** A new form joins with a line. */
 const forms: readonly Form[] = [
+  { name: 'Calf Health', type: DataEntryFormTypes.CalfHealth, values: ['82.5', '95.5', '84.5'], enter: weighCalf, held: ({ HW }) => HW.NewWeighings[0]!.Weight } satisfies Form<CalfHealth>,
+  { name: 'Calf Watch', type: DataEntryFormTypes.CalfWatch, values: ['82.5', '95.5', '84.5'], enter: weighCalf, held: ({ HW }) => HW.Weight } satisfies Form<CalfWatch>,
+  { name: 'Heights & Weights', type: DataEntryFormTypes.HeightsWeights, values: ['182.5', '195.5', '184.5'], enter: fill('Weight'), held: ({ Weight }) => Weight } satisfies Form<HeightsAndWeight_Form>,
   { name: 'Breeding Events', type: DataEntryFormTypes.HeatService, values: ['Heat', 'Service', 'Calving'], enter: tap, held: ({ Data }) => Data.map(({ Type }) => Type) } satisfies Form<HeatService_Form>,
   { name: 'Digital Dermatitis Scoring', type: DataEntryFormTypes.Dermatitis, values: ['M1', 'M4', 'M3'], begin: (app) => tap(app, 'Save'), enter: onFoot, held: ({ RH }) => RH.Score, reportTab: 'Digital Dermatitis Overview' } satisfies Form<Dermatitis_Form>,
   { name: 'Hoof Trimming', type: DataEntryFormTypes.FarmDynamic, login: demoLogins.vet2, values: ['Block', 'Bandage', 'NSAID'], enter: onFoot, held: ({ BR }) => BR.Treatments.at(-1)!.Name, reportTab: 'Hoof Trimming' } satisfies Form<FarmDynamic>,

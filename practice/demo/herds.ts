@@ -71,14 +71,19 @@ function makeAnimal(holding: HoldingRecord, index: number, culture: Culture, cal
   const chance = new Chance(`${holding.ID}/${index}`)
   const teller: Teller = { chance, ago: (...when) => calendar.ago(...when), say: (english) => say(english, culture), product: (substance) => productName(substance, culture) }
   const dairy = isDairy(holding.ID)
-  const kind = index === 0 || chance.is(0.6) ? 'cow' : chance.is(0.04) ? 'bull' : 'young'
+  const newborn = newbornAt(holding.Animals - index)
+  const kind = !newborn && (index === 0 || chance.is(0.6)) ? 'cow' : !newborn && chance.is(0.04) ? 'bull' : 'young'
   const identity = { ...blankAnimal, ...makeIdentity(teller, holding, index, dairy, kind) }
   if (kind === 'cow') return { ...identity, ...cowHistory(teller, dairy) }
+  if (newborn) return { ...identity, DOB: teller.ago(newborn.age, 5), HeightWeights: newborn.isWeighed ? weighings(teller, newborn.age).slice(0, 1) : [] }
   const born = kind === 'bull' ? chance.whole(700, 2200) : chance.whole(3, 720)
   // Every farm has calves that need watching.
   const age = kind === 'young' && index % 8 === 5 ? 1 + (born % 30) : born
   return { ...identity, DOB: teller.ago(age, 5), HeightWeights: weighings(teller, age), ...(age < 60 && chance.is(0.2) && { Treatments: [treatment(teller, Math.min(age - 1, 20), 'Electrolytes', 'Scour', 3)] }) }
 }
+
+/** The last animals of each herd are calves that have to be weighed: some for the first time, some again at weaning. */
+const newbornAt = (place: number): { age: number; isWeighed: boolean } | undefined => (place < 1 || place > 6 ? undefined : place > 3 ? { age: 4 * place - 12, isWeighed: false } : { age: 56 + 5 * place, isWeighed: true })
 
 function makeIdentity({ chance, ago }: Teller, holding: HoldingRecord, index: number, dairy: boolean, kind: 'cow' | 'bull' | 'young'): Partial<AnimalRecord> {
   const breeds = dairy ? ['HF', 'HF', 'HF', 'AY', 'JE', 'MRI'] : ['AA', 'CH', 'LIM', 'SIM']
@@ -147,14 +152,15 @@ function cowHistory(teller: Teller, dairy: boolean): Partial<AnimalRecord> {
   const backFat = condition.AllBackFat.at(-1)
   const breeding = fertility(teller, lactation)
   const johnes = chance.is(0.35) ? (chance.is(0.05) ? '2' : chance.is(0.06) ? '1' : '0') : null
+  const age = calved + 760 + (number - 1) * interval
   return {
-    DOB: ago(calved + 760 + (number - 1) * interval, 4),
+    DOB: ago(age, 4),
     DateIn: chance.is(0.1) ? ago(calved + 200) : null,
     Johnes: johnes,
     BCSStats: condition,
     LastBackFat: backFat?.Score ?? null,
     LastBackFatDate: backFat?.Date ?? null,
-    HeightWeights: dairy ? [] : weighings(teller, 900),
+    HeightWeights: dairy ? [] : weighings(teller, age),
     ICSCCStats: recordings,
     SCCCategory: last ? categoryOf(last.Result, previous?.Result) : null,
     DryOffSCC: dried === null ? null : (last?.Result ?? null),

@@ -1,8 +1,11 @@
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { BCS_Form } from '@/models/entries/bodyCondition'
 import type { HeatService_Form } from '@/models/entries/breedingEvents'
+import type { CalfHealth } from '@/models/entries/calfHealth'
+import type { CalfWatch } from '@/models/entries/calfWatch'
 import { eventsOnDates } from '@/models/entries/findings'
 import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
+import type { HeightsAndWeight_Form } from '@/models/entries/heightsWeights'
 import type { Fertility_Form } from '@/models/entries/scanning'
 import type { DiagnosisTreatment } from '@/models/entries/treatment'
 import { DataEntryFormTypes as types } from '@/static/forms'
@@ -13,6 +16,7 @@ import { withDermatitis, withSession } from './scoredFeet'
 import { withBackFat, withCondition, withMobility } from './scores'
 import { withTransition } from './transition'
 import { examinationIn, treatmentsIn } from './treatments'
+import { calvingsIn, withWeighings } from './weighings'
 
 /** What a form's record changes on its animal, as later visits find it. */
 type Teaching<Payload = never> = (animal: AnimalRecord, payload: Readonly<Payload>, words: Words) => Partial<AnimalRecord>
@@ -39,4 +43,7 @@ export const forms: Readonly<Record<number, Teaching>> = {
     Data.reduce((scored, { Date, BCS }) => withCondition(scored, Date, BCS, words), withEvents(animal, Data, words)),
   [types.Dermatitis]: withDermatitis,
   [types.FarmDynamic]: withSession,
+  [types.HeightsWeights]: (animal, record: HeightsAndWeight_Form, words) => withWeighings(animal, [{ ...record, WeighDate: record.EventDate }], words),
+  [types.CalfHealth]: (animal, record: CalfHealth, words) => withEvents(withWeighings(animal, record.HW.NewWeighings, words), calvingsIn(record), words),
+  [types.CalfWatch]: (animal, record: CalfWatch, words) => withEvents(withWeighings(animal, [{ ...record.HW, WeighDate: record.EventDate }], words), calvingsIn(record), words),
 }

@@ -11,6 +11,12 @@ export function TryParseFloat<T>(value: unknown, fallback: T): number | T {
   return Number(value)
 }
 
+/** A number that records keep as it was typed. NaN is what was typed and is none: that can't be saved. */
+export type Typed = string | number
+
+/** 0 says as little as nothing. */
+export const isEntered = (number: Typed): boolean => Number.isNaN(number) || TryParseFloat(number, 0) !== 0
+
 /** 3 × 2.2 is 6.6, and not 6.6000000000000005. */
 export const rounded = (number: number): number => Math.round(number * 1e6) / 1e6
 

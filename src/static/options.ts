@@ -12,6 +12,9 @@ export function optionText(options: readonly Option[], value: string, texts: Tex
   return option ? texts[option.keyValue] : value
 }
 
+/** The key of a stored answer's text, which records keep beside it: null without an answer, none for one that the list doesn't know. */
+export const keyOf = (options: readonly Option[], value: string): TextKey | null | undefined => (value ? options.find((option) => option.value === value)?.keyValue : null)
+
 /** An entry of a picker that shows its name and gives its ID. */
 export interface Choice<ID extends string | number> {
   ID: ID

@@ -47,6 +47,8 @@ export interface Picking {
   byTap?: boolean
   /** Nobody but the herd's own animals will do. */
   knownOnly?: boolean
+  /** A typed number only counts once somebody goes on from it. */
+  whole?: boolean
   /** Those that wait: they aren't offered again. */
   queue?: readonly { UID: string }[]
   /**
@@ -129,8 +131,11 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   }
 
   function identify(typedOn: boolean): void {
-    if (!picking.byTap) choose(typed.value ? named() : before, typedOn)
+    if (!picking.byTap && !picking.whole) choose(typed.value ? named() : before, typedOn)
   }
+
+  /** Whom the card shows: the typed number's animal before it is chosen, too. */
+  const shown = computed(() => (picking.whole && typed.value ? named() : chosen.value))
 
   // The form has gone on to another animal.
   watch(chosen, (now) => picking.byTap || isSameAnimal(now, answered) || (text.value = ''), { flush: 'sync' })
@@ -138,7 +143,7 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   watch(lookupState, () => text.value && identify(true))
   void loadGroups().catch(BrisvoErrorHandler)
 
-  const animal = computed(() => _getAnimal(chosen.value.UID))
+  const animal = computed(() => _getAnimal(shown.value.UID))
   const pool = computed(() => animalsIn(group.value))
   const herd = computed(() => getFilteredAnimals('', false, true, pool.value))
   const marks = computed(() => new Map(recorded().map((entry) => [upper(entry.UID), entry])))
@@ -170,6 +175,7 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
 
   return {
     text,
+    shown,
     animal,
     animals,
     last: computed(() => {
@@ -191,14 +197,24 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
     take(tapped: Animal): void {
       const typedOn = !!text.value
       text.value = ''
-      choose(chosenBy(tapped), typedOn)
+      choose(chosenBy(tapped), typedOn && !picking.whole)
     },
 
     takeUnknown(): void {
       const id = typed.value
       if (doesUnknownIDMatchExistingAnimal(id)) return toast.again('warning', res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID)
       text.value = ''
-      choose({ ...nobody, ID: id }, true)
+      choose({ ...nobody, ID: id }, !picking.whole)
+    },
+
+    /** From here on the number belongs to what is entered below it. True while it isn't settled yet whose that is. */
+    goOn(): boolean {
+      const next = shown.value
+      if (picking.byTap || (!picking.whole && !isSomebody(next))) return false
+      const isOpen = !isSameAnimal(next, chosen.value)
+      text.value = ''
+      if (isOpen && isSomebody(next)) choose(next)
+      return isOpen
     },
   }
 }

@@ -39,7 +39,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
   const isMoving = shallowRef(false)
   /** What a new record starts with. */
   let carried = {}
-  const { record, attempts, problems, animal, isChanged, hasContent, adjust, isValid: isComplete, startOver } = useRecord(blank)
+  const { record, part, attempts, problems, animal, isChanged, isDefault, hasContent, isWorthKeeping, adjust, joinPart, isValid: isComplete, startOver } = useRecord(blank)
 
   const first = id ? findDataEntry(task, id) : recordOf(animal.value)
   if (first) show(first)
@@ -48,7 +48,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
   function blank(): Form {
     const form = make(carried).takeOver(entryState.currentAnimalUID, entryState.currentAnimalID)
     setCurrentDateTime()
-    form.EventDate = dayOf(form)
+    form.moveTo(dayOf(form))
     return form
   }
 
@@ -69,7 +69,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
   }
 
   /** What came along from the animal before is nothing that somebody entered here. */
-  const isFilled = (): boolean => (!!edited.value || !record.value.isDefault()) && isChanged()
+  const isFilled = (): boolean => (!!edited.value || !isDefault()) && isChanged()
 
   const edits: TypedWork = { isChanged: isFilled, cancel: discard }
   guardEdits(edits)
@@ -129,7 +129,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
   /** Saves what was entered for the animal on screen, and has the form free for another one. False when that animal has to keep it. */
   function putAway(typedOn = false): boolean {
     const isRecorded = hasContent() || (!typedOn && record.value.isToldByChoice)
-    const isWorthSaving = edited.value ? isChanged() : isRecorded && !record.value.isDefault()
+    const isWorthSaving = edited.value ? isChanged() : isRecorded && !isDefault()
     if (isWorthSaving) {
       if (!isValid()) return false
       const saved = toEntries()
@@ -205,6 +205,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
   }
 
   async function askWhose(next: Chosen): Promise<Chosen> {
+    if (!joinPart()) return animal.value
     const answer = await choose(res.WhichAnimalIsThisFor, [next, animal.value].map(numberFor))
     if (answer === 0) animal.value = next
     if (answer === 1) turnTo(next, false)
@@ -213,6 +214,9 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
 
   return {
     record,
+    part,
+    joinPart,
+    isReady: isComplete,
     problems,
     attempts,
     edited,
@@ -226,6 +230,8 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
     /** It can only be looked at. */
     isLocked: computed(() => !!edited.value && isFinal()),
     isCorrection: computed(() => !!edited.value),
+    /** It goes to another animal only after a question, for which a number has to be whole. */
+    isAsking: computed(() => otherAnimal === 'asks' && !edited.value && isSomebody(animal.value) && hasContent()),
     recorded: computed((): RecordedAnimal[] => entries.value.map((entry) => ({ ...animalOf(entry), text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
 
     /** What was entered stays with its animal. Gives the one on screen then. `typedOn`: the one before was only the beginning of a number. */
@@ -254,7 +260,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
 
     /** Moves on at once: on a slow device the next animal is tapped while this one is being stored. */
     next(): void {
-      if (record.value.isWorthKeeping()) {
+      if (isWorthKeeping()) {
         if (!isValid()) return
         put(...toEntries())
       }
@@ -266,7 +272,9 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
     /** Nothing is asked and nothing stored when nothing was entered. */
     async done(): Promise<void> {
       await settle()
-      if (isFilled() && (!record.value.ValidityCheck() || (await ask(res.AreYouSure, res.OK, res.Cancel)))) {
+      const leftOut = part.value?.isLeftOut && part.value.isChanged() ? part.value : null
+      if (isFilled() && (!record.value.ValidityCheck() || (await ask(leftOut ? res.AreYouSureCurrentEventHasNotBeenSaved : res.AreYouSure, res.OK, res.Cancel)))) {
+        leftOut?.cancel()
         if (!(await save())) return
       } else if (isFilled()) return
       passOn(nobody)

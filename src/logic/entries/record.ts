@@ -1,7 +1,16 @@
 import { computed, shallowRef } from 'vue'
+import type { TypedWork } from '@/core/leaving'
 import { _getAnimal } from '@/models/clients/animals'
 import type { AnimalForm, Problems } from '@/models/entries/AnimalForm'
 import type { Chosen } from './animalSelector'
+
+/** A part of a record that is edited by itself. What was typed in it counts as entered, and joins the record before that is saved. */
+export interface OpenPart extends TypedWork {
+  /** False when something in it has to be corrected first. */
+  join(): boolean
+  /** Done leaves it out, and asks before. */
+  isLeftOut: boolean
+}
 
 /**
  * One editing session: a record about an animal, and what somebody has entered in it. It knows no task, no page and no
@@ -15,8 +24,13 @@ export function useRecord<Form extends AnimalForm>(make: () => Form) {
   const blank = shallowRef<string | null>(untouched)
   /** To save it. From the first one on, what is wrong shows. */
   const attempts = shallowRef(0)
+  const part = shallowRef<OpenPart | null>(null)
 
-  const hasContent = (): boolean => payload.value !== blank.value
+  const isPartChanged = (): boolean => !!part.value?.isChanged()
+  const hasContent = (): boolean => payload.value !== blank.value || isPartChanged()
+
+  /** False when what is open can't be saved as it is. */
+  const joinPart = (): boolean => !isPartChanged() || part.value!.join()
 
   /** Another animal or day is nothing that somebody has recorded. */
   function adjust(change: (record: Form) => void): void {
@@ -27,10 +41,13 @@ export function useRecord<Form extends AnimalForm>(make: () => Form) {
 
   return {
     record,
+    part,
     attempts,
     problems: computed((): Problems => (attempts.value ? record.value.problems() : {})),
     /** Whether it says anything else than at its beginning. */
-    isChanged: (): boolean => payload.value !== untouched,
+    isChanged: (): boolean => payload.value !== untouched || isPartChanged(),
+    isDefault: (): boolean => record.value.isDefault() && !isPartChanged(),
+    isWorthKeeping: (): boolean => record.value.isWorthKeeping() || isPartChanged(),
     /** Whether there is more in it than its animal, and what came along from the one before. */
     hasContent,
     adjust,
@@ -41,12 +58,15 @@ export function useRecord<Form extends AnimalForm>(make: () => Form) {
       set: ({ UID, ID }) => adjust((one) => one.addAnimal(_getAnimal(UID), ID)),
     }),
 
+    joinPart,
+
     isValid(): boolean {
       attempts.value++
-      return record.value.ValidityCheck()
+      return joinPart() && record.value.ValidityCheck()
     },
 
     startOver(next: Form = make()): void {
+      part.value = null
       record.value = next
       untouched = blank.value = payload.value
       attempts.value = 0

@@ -7,7 +7,7 @@ import type { TypedWork } from '@/core/leaving'
 import { res } from '@/core/texts'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import type { AnimalForm, ChildDataEntry } from '@/models/entries/AnimalForm'
-import { rewritten } from '@/models/entries/children'
+import { rewritten, treatedOn } from '@/models/entries/children'
 import { DiagnosisTreatment } from '@/models/entries/treatment'
 import type { Note } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
@@ -79,6 +79,8 @@ export async function openTreatment(request: TreatmentRequest): Promise<void> {
  */
 function timeFor(request: TreatmentRequest): WallTime {
   const { parent } = request
+  const day = parent && treatedOn(parent)
+  if (day && !sameDay(day, parent.EventDate)) return dayEnd(day) ?? ''
   const entry = parent && request.stored && findDataEntry(taskModel.value!, request.stored)
   if (!entry) return recordingDate(true)
   if (isOfNow(entry, parent)) return localText()

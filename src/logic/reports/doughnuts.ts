@@ -10,6 +10,9 @@ interface Slice {
 export const exactShare = (count: number, total: number): string => `${((100 * count) / (total || 1)).toFixed(2)}%`
 const counted = (count: number, total: number): string => `${count} (${Math.round((count * 100) / (total || 1))}%)`
 
+/** "33.33% (2)". */
+export const share = (count: number, all: number): string => `${count ? ((100 * count) / all).toFixed(2) : 0}% (${count})`
+
 /** A doughnut whose legend counts: "Fresh Cow - 1 (17%)", unless it is told otherwise. The title may have a place for the total. */
 export function doughnut(title: string, slices: readonly Slice[], tell = counted): ReportChart {
   const total = slices.reduce((sum, { count }) => sum + count, 0)

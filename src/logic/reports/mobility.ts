@@ -8,7 +8,7 @@ import { feet } from '@/models/entries/mobility'
 import type { MobilityCategory, MobilityScale, MobilityScore } from '@/static/mobility'
 import { seriesColour, type Drawing } from '@/ui/chart'
 import { sortRows, type Colour, type Column } from '@/ui/tableRows'
-import { doughnut } from './doughnuts'
+import { doughnut, share } from './doughnuts'
 import { animalColumns, tableOf, tally, type Parts, type ReportPart } from './report'
 
 /** A cow with what her scores together say; without a category when she isn't one of the herd, or has no score. */
@@ -67,8 +67,6 @@ function judge(cow: ScoredCow, days: ScoringDays, scale: MobilityScale): JudgedC
   const category = scale.categories.find(({ dataKey }) => dataKey === key)
   return { ...cow, category, earlier: judgedOn(scores, category?.previousCount ?? 0) }
 }
-
-const share = (count: number, all: number): string => `${count ? ((100 * count) / all).toFixed(2) : 0}% (${count})`
 
 const countScore = (cows: readonly ScoredCow[], { dataKey }: MobilityScore): number => cows.filter(({ Score }) => String(Score) === dataKey).length
 

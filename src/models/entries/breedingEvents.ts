@@ -5,12 +5,9 @@ import { derived, load, Model } from '@/core/model'
 import { res } from '@/core/texts'
 import type { BreedingEventType } from '@/static/breeding'
 import { calfHealthOptions, calvingCodes, cowHealthOptions } from '@/static/calving'
-import type { Option } from '@/static/options'
+import { keyOf } from '@/static/options'
 import { AnimalForm, type Mapping, type Problems } from './AnimalForm'
 import { latestFirst } from './findings'
-
-/** None for a value that its list doesn't know. */
-const keyOf = (options: readonly Option[], value: string): string | null | undefined => (value ? options.find((option) => option.value === value)?.keyValue : null)
 
 /** A calving, heat, service or drying off. */
 export class HeatService_Data extends Model {

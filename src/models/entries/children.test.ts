@@ -32,3 +32,11 @@ test.each([
   const [change] = followingParent({ DataEntries: [added] } as unknown as Task, { ...score, EventDate: now })
   expect(change?.after && payloadOf<AnimalForm>(change.after).EventDate).toBe(expected)
 })
+
+test('a treatment goes by its own day where the form asks for one', () => {
+  const follow = (treated: string) => {
+    const [change] = followingParent({ DataEntries: [entry] } as unknown as Task, { ...score, UID: treatment.UID, ID: treatment.ID, EventDate: day(13), TREATMENT: { Date: treated } })
+    return change?.after && payloadOf<AnimalForm>(change.after).EventDate
+  }
+  expect([day(10), day(9), ''].map(follow)).toEqual([undefined, day(9, '17:35'), day(13, '17:35')])
+})

@@ -7,8 +7,11 @@ import type { AnimalForm, ChildDataEntry } from './AnimalForm'
 
 // A treatment that was added from another form is an entry of its own. The other one holds a link to it.
 
-/** Some forms take no children, and store no list of them. */
-type Parent = Pick<AnimalForm, 'UID' | 'ID' | 'ManagementID' | 'EventDate'> & Partial<Pick<AnimalForm, 'ChildDataEntries'>>
+/** Some forms take no children, and store no list of them; some ask for the day of the treatment. */
+type Parent = Pick<AnimalForm, 'UID' | 'ID' | 'ManagementID' | 'EventDate'> & Partial<Pick<AnimalForm, 'ChildDataEntries'>> & { TREATMENT?: { Date: WallTime } }
+
+/** The day of the treatments that were added to a record. */
+export const treatedOn = ({ EventDate, TREATMENT }: Pick<Parent, 'EventDate' | 'TREATMENT'>): WallTime => TREATMENT?.Date || EventDate
 
 /** An entry with another payload. */
 export const rewritten = (entry: DataEntry, payload: Pick<AnimalForm, 'UID' | 'ID'>): EntryChange => ({
@@ -20,9 +23,11 @@ export const rewritten = (entry: DataEntry, payload: Pick<AnimalForm, 'UID' | 'I
  * Its children go where it goes: to another animal, to a day that somebody has chosen. What was corrected in a child alone
  * stays as long as the form keeps its animal and day; `before` is what the form said until now.
  */
-export function followingParent(task: Task, { UID, ID, ManagementID, EventDate, ChildDataEntries = [] }: Parent, before?: Parent): EntryChange[] {
+export function followingParent(task: Task, parent: Parent, before?: Parent): EntryChange[] {
+  const { UID, ID, ManagementID, ChildDataEntries = [] } = parent
+  const EventDate = treatedOn(parent)
   const isMoved = !before || !sameId(before.UID, UID) || before.ID !== ID
-  const isOtherDay = !before || !sameDay(before.EventDate, EventDate)
+  const isOtherDay = !before || !sameDay(treatedOn(before), EventDate)
   if ((!isMoved && !isOtherDay) || isHeldByDocument(task)) return []
   const isByClock = !before && sameDay(EventDate, localText())
   return ChildDataEntries.flatMap(({ DataEntryID }) => {

@@ -14,6 +14,7 @@ export interface Findings {
   breedingEvents: BreedingEvent
   trimmings: Trimming
   ketosisTests: TestedCow
+  weighings: Measured
 }
 
 /** Which animal a finding is about, and the day on which it was recorded. */
@@ -123,6 +124,19 @@ export interface BreedingEvent extends Found {
   CalfHealth?: string
   Method?: string
   BullName?: string
+}
+
+/** How heavy or how tall an animal was. */
+export interface Measured extends Found {
+  /** Empty where the form doesn't ask. */
+  DOB: WallTime
+  /** In cm and kg, as typed. */
+  Height: string
+  Weight: string
+  /** Of its growth, by name; the ID names it in every language. */
+  Stage: string
+  StageId?: string | null
+  Notes: string
 }
 
 /** What the forms that only note dates have in common. */

@@ -1,5 +1,6 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
+import { isEntered } from '@/core/values'
 import { treatingOf } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { DiagnosisTreatment } from '@/models/entries/treatment'
@@ -35,6 +36,7 @@ export const diagnosisTreatments = registerAnimalForm<DiagnosisTreatment>({
   takesTreatments: false,
   isLocked: isHeldByDocument,
   treating: (entry) => [treatingOfDiagnosis(entry)],
+  tells: { weighings: ({ Weight, Notes, ...payload }) => (isEntered(Weight ?? '') ? [{ ...payload, Weight: String(Weight), Notes: Notes ?? '', DOB: '', Height: '', Stage: '' }] : []) },
   report: defineReport<DataEntry>({
     type: reportType.DiagnosisTreatment,
     name: 'DiagnosisTreatment',

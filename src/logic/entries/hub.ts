@@ -1,0 +1,147 @@
+import { computed, onScopeDispose, shallowRef, watch, type Component, type InjectionKey, type Ref } from 'vue'
+import { sameDay, type WallTime } from '@/core/dates'
+import { toast } from '@/core/dialogs'
+import { entryState } from '@/core/entryState'
+import { Draft } from '@/core/model'
+import { isOn } from '@/core/session'
+import { res, type TextKey } from '@/core/texts'
+import { lookupState } from '@/models/clients/animalStore'
+import { groupOf, membersOf } from '@/models/clients/groups'
+import type { Problems } from '@/models/entries/AnimalForm'
+import type { Part, PartedForm } from '@/models/entries/parts'
+import { solutions } from '@/static/modules'
+import type { OpenPart } from './record'
+import type { ChildRequest } from './treatmentDialog'
+
+/** One of the things that a hub records. */
+export interface Kind<Form extends PartedForm = PartedForm> {
+  /** The part of the record that holds it, or a list of such parts. */
+  key: keyof Form & string
+  title: TextKey
+  /** They are given the part as `record`, and its `problems`. */
+  fields: Component
+  /** Of what a list consists. */
+  listOf?: new () => Part
+  /** Asked before something is taken out of a list. */
+  removal?: TextKey
+  /** The animal can be treated from here. */
+  treats?: true
+}
+
+/** A form that records several kinds of things about an animal, each by itself. */
+export interface Hub<Form extends PartedForm = PartedForm> {
+  kinds: (record: Form) => readonly Kind<Form>[]
+  /** The management group with whose animals it opens, and what it says when that has none. */
+  group?: { ID: string; none: TextKey }
+  /** The next animal begins with the same kind. Other hubs return to their menu. */
+  keepsKind?: true
+}
+
+/** What the page around a hub does for it. */
+export interface HubHost {
+  /** What is open, so that it is saved with the rest and never lost. */
+  part: Ref<OpenPart | null>
+  /** Somebody has come to correct one record. */
+  isFixed: boolean
+  /** Says on the page what the record lacks to take anything. */
+  isReady: () => boolean
+  /** How its animal can be treated, if it can. */
+  treating: Ref<(ChildRequest & { locked: boolean }) | null>
+}
+
+export const hubHost: InjectionKey<HubHost> = Symbol('hub')
+
+/** Forgets the kind of record, so that one component serves them all. */
+export const kindsOf = <Form extends PartedForm>({ kinds }: Hub<Form>, record: Form): readonly Kind[] => kinds(record) as unknown as readonly Kind[]
+
+/** Offers the animals of a group for as long as the form is open. Who belongs to it is known once the herd is there. */
+export function useOpeningGroup({ ID, none }: NonNullable<Hub['group']>): void {
+  const before = entryState.currentGroup
+  let isDecided = false
+
+  function decide(): void {
+    if (isDecided || lookupState.value !== 'ready' || !isOn(solutions.ManagementGroups) || !groupOf(ID)) return
+    isDecided = true
+    if (membersOf(ID).length) entryState.currentGroup = ID
+    else toast.warning(res[none])
+  }
+  watch([lookupState, () => groupOf(ID)], decide, { immediate: true })
+  onScopeDispose(() => void (entryState.currentGroup = before))
+}
+
+const valueOf = (record: PartedForm, { key }: Kind): unknown => record[key as keyof PartedForm]
+
+export const eventsOf = (record: PartedForm, kind: Kind): readonly Part[] => (kind.listOf ? (valueOf(record, kind) as Part[]) : [])
+
+export const holdsSomething = (record: PartedForm, kind: Kind): boolean => (kind.listOf ? eventsOf(record, kind).length > 0 : !(valueOf(record, kind) as Part).isBlank())
+
+/** A kind that is being edited. Of a list it is the last part, or a new one; the record holds nothing of it before Save. */
+export class OpenKind implements OpenPart {
+  private readonly part: Part
+  private readonly draft: Draft<Part>
+  private readonly attempts = shallowRef(0)
+  readonly problems = computed((): Problems => (this.attempts.value ? this.pending.problems() : {}))
+
+  constructor(
+    readonly kind: Kind,
+    private readonly record: PartedForm,
+    readonly isLeftOut: boolean,
+    isAnother = false,
+  ) {
+    const last = isAnother ? undefined : eventsOf(record, kind).at(-1)
+    this.part = kind.listOf ? (last ?? new kind.listOf().tell(record)) : (valueOf(record, kind) as Part)
+    this.draft = new Draft(this.part)
+    this.pending.tell(record)
+  }
+
+  get pending(): Part {
+    return this.draft.pending
+  }
+
+  /** Those of its list that aren't edited now. */
+  get others(): Part[] {
+    return eventsOf(this.record, this.kind).filter((part) => part !== this.part)
+  }
+
+  isChanged(): boolean {
+    return this.draft.isChanged()
+  }
+
+  cancel(): void {
+    this.part.keepOf(this.pending)
+    this.draft.cancel()
+  }
+
+  /** The record is of another day. */
+  follow(): void {
+    if (this.isChanged()) this.pending.tell(this.record)
+    else this.draft.cancel()
+  }
+
+  join(): boolean {
+    this.attempts.value++
+    const isStored = !this.kind.listOf || this.others.length < eventsOf(this.record, this.kind).length
+    const isEmptied = isStored && this.pending.isBlank()
+    if (!isEmptied && !this.isValid()) return false
+    this.draft.commit()
+    if (this.kind.listOf) this.put([...this.others, ...(isEmptied ? [] : [this.part])])
+    this.record.joined(this.part)
+    return true
+  }
+
+  private isValid(): boolean {
+    if (Object.keys(this.pending.problems()).length) return false
+    const dayOf = (part: Part): WallTime => (part as Part & { Date?: WallTime }).Date ?? ''
+    if (!this.others.some((other) => sameDay(dayOf(other), dayOf(this.pending)))) return true
+    toast.again('warning', res.DateHasAlreadyBeenAdded)
+    return false
+  }
+
+  remove(part: Part): void {
+    this.put(eventsOf(this.record, this.kind).filter((one) => one !== part))
+  }
+
+  private put(events: Part[]): void {
+    Object.assign(this.record, { [this.kind.key]: events })
+  }
+}

@@ -1,0 +1,102 @@
+import type { WallTime } from '@/core/dates'
+import { emptyGuid, sameId } from '@/core/ids'
+import { derived, load } from '@/core/model'
+import { res } from '@/core/texts'
+import type { Named } from '@/core/values'
+import { calfHealthDxJSON } from '@/data/libraries/lookups'
+import { calfDiseases, diseaseIDs, disposalMethods } from '@/static/calfHealth'
+import { optionText, type Option } from '@/static/options'
+import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '../clients/animalIDs'
+import type { Problems } from './AnimalForm'
+import { Part } from './parts'
+
+const named = (options: readonly Option[]) => options.map(({ value }) => ({ value, text: optionText(options, value) }))
+
+/** How a calf left the herd. */
+export class CH_DEATHS extends Part {
+  /** What could be chosen, as records have always kept it. */
+  readonly Reasons = derived(() => named(calfDiseases))
+  readonly Methods = derived(() => named(disposalMethods))
+  Method = ''
+  DateOut: WallTime = ''
+  /** Of a calf that died. It stays when something else is chosen, and no report tells it then. */
+  Reason = ''
+
+  constructor(stored?: object) {
+    super()
+    load(this, stored)
+  }
+
+  override isBlank(): boolean {
+    return !this.Method && !this.DateOut && !this.Reason
+  }
+}
+
+/** What is known of a calf that isn't in the herd's list. */
+export class CH_UNKNOWN extends Part {
+  ManagementID = ''
+  Sex = ''
+  DOB: WallTime = ''
+  DAM_ID = ''
+  /** The empty ID for a dam that was typed. */
+  DAM_UID = emptyGuid()
+
+  constructor(stored?: object) {
+    super()
+    load(this, stored)
+  }
+
+  override isBlank(): boolean {
+    return !this.Sex && !this.DOB && !this.DAM_ID
+  }
+
+  override problems(): Problems {
+    return findTypedAnimal(this.ManagementID) || doesUnknownIDMatchExistingAnimal(this.ManagementID) ? { ManagementID: res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID } : {}
+  }
+}
+
+const other = (): Named => ({ ID: emptyGuid(), Name: res.Other })
+
+/** What a calf can have, in the practice's words. */
+export const calfDiagnoses = (): Named[] => [...calfHealthDxJSON.value, other()]
+
+/** Older records have the disease in English in place of a diagnosis. */
+function diagnosisFor(reason: string): Named | undefined {
+  const ID = diseaseIDs[reason]
+  return reason === 'Other' ? other() : ID ? { ID, Name: optionText(calfDiseases, reason) } : undefined
+}
+
+/** What ails a calf. How it is treated is an entry of its own, from the same day. */
+export class CH_TREATMENT extends Part {
+  Date: WallTime = ''
+  Diagnosis: Named | undefined = undefined
+  readonly CalfHealthDiagnoses = derived(calfDiagnoses)
+
+  constructor({ Reason = '', ...stored }: Partial<CH_TREATMENT> & { Reason?: string } = {}) {
+    super()
+    load(this, stored)
+    const known = this.Diagnosis ?? diagnosisFor(Reason)
+    // In the language on screen. One that the practice no longer has stays.
+    this.Diagnosis = calfDiagnoses().find(({ ID }) => sameId(ID, known?.ID)) ?? known
+  }
+
+  override isBlank(): boolean {
+    return !this.Date && !this.Diagnosis
+  }
+}
+
+/** When an animal was treated, and why. */
+export class BF_TREATMENT extends Part {
+  Date: WallTime = ''
+  Reason = ''
+  readonly _Reason = derived(() => this.Reason)
+
+  constructor(stored?: object) {
+    super()
+    load(this, stored)
+  }
+
+  override isBlank(): boolean {
+    return !this.Date && !this.Reason
+  }
+}

@@ -1,0 +1,110 @@
+import { calendarDays, dayStart, minusDays, short, type WallTime } from '@/core/dates'
+import { emptyGuid } from '@/core/ids'
+import { derived, Model } from '@/core/model'
+import { res } from '@/core/texts'
+import type { Animal } from '../clients/animals'
+import { AnimalForm, type Problems } from './AnimalForm'
+
+/**
+ * One of the things that a form records about an animal, entered by itself: its weight, a blood test. What is being edited is a copy
+ * made of stored data, so a part is told its day and its animal, and doesn't know its record.
+ */
+export abstract class Part extends Model {
+  /** On which day it was recorded, and on which animal. */
+  Recorded: WallTime = ''
+  Whose = emptyGuid()
+
+  tell({ EventDate, UID }: Pick<AnimalForm, 'EventDate' | 'UID'>): this {
+    this.Recorded = EventDate
+    this.Whose = UID
+    return this
+  }
+
+  /** Its record is about another animal now: what came from the herd's list goes with the one before, what was typed stays. */
+  changeAnimal(_now: Animal | null, _before: Animal | null): void {}
+
+  /** What stays of edits that are dropped. */
+  keepOf(_dropped: this): void {}
+
+  /** Nothing has been entered. */
+  abstract isBlank(): boolean
+
+  problems(): Problems {
+    return {}
+  }
+}
+
+/** These a part is stored without. */
+export const toldNames = ['Recorded', 'Whose'] as const
+
+/** An event with a day of its own, counted back from the recording. */
+export abstract class DatedPart extends Part {
+  Date: WallTime = ''
+  readonly Days = derived(() => calendarDays(this.Date, this.Recorded))
+  Comment = ''
+  readonly Name = derived(() => `${short(this.Date) ?? ''} (${this.Days ?? ''} days)`)
+
+  increaseDays(): void {
+    this.setDaysBefore((this.Days ?? -1) + 1)
+  }
+
+  decreaseDays(): void {
+    this.setDaysBefore(Math.max(0, (this.Days ?? 0) - 1))
+  }
+
+  private setDaysBefore(days: number): void {
+    this.Date = minusDays(dayStart(this.Recorded), days) ?? ''
+  }
+
+  override isBlank(): boolean {
+    return !this.Date && !this.Comment
+  }
+
+  override problems(): Problems {
+    if (!this.Date) return { Date: res.DateIsRequired }
+    return (this.Days ?? 0) < 0 ? { Date: res.AnEventCannotBeLaterThanItsRecording } : {}
+  }
+}
+
+/** A record that is made of parts. */
+export abstract class PartedForm extends AnimalForm {
+  abstract parts(): readonly Part[]
+
+  /** One of them was saved, and others may follow from it. */
+  joined(_part: Part): void {}
+
+  private tellParts(): void {
+    for (const part of this.parts()) part.tell(this)
+  }
+
+  protected override restore(payload: object): void {
+    super.restore(payload)
+    this.tellParts()
+  }
+
+  override takeOver(uid: string, id: string | null): this {
+    super.takeOver(uid, id)
+    this.changeParts(null)
+    return this
+  }
+
+  override addAnimal(animal: Animal | null, id = ''): void {
+    const before = this.Animal
+    super.addAnimal(animal, id)
+    this.changeParts(before ?? null)
+  }
+
+  private changeParts(before: Animal | null): void {
+    for (const part of this.parts()) part.changeAnimal(this.Animal ?? null, before)
+    this.tellParts()
+  }
+
+  override moveTo(time: WallTime): void {
+    super.moveTo(time)
+    this.tellParts()
+  }
+
+  override isDefault(): boolean {
+    return super.isDefault() && this.parts().every((part) => part.isBlank())
+  }
+}

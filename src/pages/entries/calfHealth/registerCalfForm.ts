@@ -1,0 +1,31 @@
+import { isAccessible } from '@/core/session'
+import { res } from '@/core/texts'
+import type { AnimalEntryForm } from '@/logic/entries/forms'
+import { defineReport, type Report } from '@/logic/reports/report'
+import type { CalfForm } from '@/models/entries/calfForm'
+import { payloadOf } from '@/models/tasks/DataEntry'
+import { entriesOf } from '@/models/tasks/entries'
+import { registerAnimalForm } from '../animalForm'
+
+interface CalfConfiguration<Form extends CalfForm> extends Pick<AnimalEntryForm<Form>, 'type' | 'title' | 'route' | 'load' | 'takesTreatments'> {
+  module: number
+  /** What the calf weighs now; empty when nobody has weighed it. */
+  weightOf: (payload: Readonly<Form>) => string
+  report: Pick<Report<Readonly<Form>>, 'type' | 'title' | 'route' | 'load'>
+}
+
+/** Calf health and calf watch are one form and one report. */
+export const registerCalfForm = <Form extends CalfForm>({ module, weightOf, report, ...form }: CalfConfiguration<Form>): AnimalEntryForm<Form> =>
+  registerAnimalForm<Form>({
+    ...form,
+    isAvailable: () => isAccessible(module),
+    libraries: 'CalfHealth',
+    otherAnimal: 'asks',
+    label: (payload) => weightOf(payload) || '✓',
+    columns: () => [
+      { key: 'Weight', label: res.WeightKg, kind: 'number', value: ({ payload }) => weightOf(payload) },
+      { key: 'ZST', label: res.ZST, kind: 'number', value: ({ payload }) => payload.ZST.Result },
+      { key: 'TotalProtein', label: res.TotalProtein, kind: 'number', value: ({ payload }) => payload.PROTEIN.Result },
+    ],
+    report: defineReport<Readonly<Form>>({ ...report, name: 'CalfWatch', orientation: 'l', rows: (task) => entriesOf(task, form.type).map((entry) => payloadOf<Form>(entry)) }),
+  })
