@@ -70,7 +70,10 @@ export const shownAs = ({ UID, ID }: Chosen): Pick<Animal, 'ManagementID' | 'Ani
 export function ageOf({ DOB }: Animal): string {
   const day = entryState.currentDateTime || startOfToday()
   const age = ageWords(DOB, day)
-  return age ? `${isPhone() ? age : format(res.FORMATO0FORMATCOld, age)} (${withUnit(calendarDays(DOB, day)!, 'day')})` : ''
+  if (!age) return ''
+  const days = withUnit(calendarDays(DOB, day)!, 'day')
+  const words = isPhone() ? age : format(res.FORMATO0FORMATCOld, age)
+  return age === days ? words : `${words} (${days})`
 }
 
 export const chosenBy = ({ ID, AnimalID }: Animal): Chosen => ({ UID: ID, ID: AnimalID })
