@@ -88,7 +88,7 @@ async function mergeHerds(): Promise<{ total: number; waits: number[] }> {
       }
     })()
     const start = performance.now()
-    await page.work('mergeAnimals', answer, { clients: [`HERD${herd}`], full: true, saveDate: `${herd}`, now: '' })
+    await page.work('mergeAnimals', answer, { clients: [`HERD${herd}`], full: true, user: 'VET', saveDate: `${herd}`, now: '' })
     result.total += performance.now() - start
     goesOn = false
     await tapping

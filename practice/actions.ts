@@ -28,7 +28,7 @@ export const actions: { [A in Exclude<Action, OpenAction | 'upload'>]: (office: 
   GetClientData: (office, user, fields) => ({ time: now(office), ClientData: mayUse(office, user, list(fields.clients, 'clients')).flatMap((client) => office.demo.clientData(client)) }),
   GetAnimals: (office, user, fields) => ({
     time: now(office),
-    ...animalsFor(office, user, mayUse(office, user, list(fields.clients, 'clients')), fields.full === true ? -Infinity : since(fields), text(fields, 'culture')),
+    ...animalsFor(office, user, mayUse(office, user, list(fields.clients, 'clients')), fields.full === true ? -Infinity : since(fields), text(fields, 'culture'), fields.allGroups === true),
   }),
   GetAlerts: (office, user, fields) => ({ time: now(office), ...alertsFor(office, user, since(fields)) }),
   GetLibrary: (office, _user, fields) => ({ time: now(office), Libraries: librariesFor(office, text(fields, 'cultures'), since(fields), false) }),

@@ -61,8 +61,8 @@ export function clientsFor({ store }: Office, user: User, since: number): Client
 
 // ---------------------------------------------------------------- animals
 
-export function animalsFor(office: Office, user: User, clients: ClientRecord[], since: number, culture: Culture): AnimalsPayload {
-  const herds = clients.map((client) => herdOf(office, user, client, culture, since))
+export function animalsFor(office: Office, user: User, clients: ClientRecord[], since: number, culture: Culture, allGroups = false): AnimalsPayload {
+  const herds = clients.map((client) => herdOf(office, user, client, culture, since, allGroups))
   return {
     AnimalsList: herds.flatMap((herd) => herd.live),
     HistoricList: herds.flatMap((herd) => herd.historic),
@@ -71,9 +71,9 @@ export function animalsFor(office: Office, user: User, clients: ClientRecord[], 
   }
 }
 
-function herdOf(office: Office, user: User, client: ClientRecord, culture: Culture, since: number): { live: HoldingEntry[]; historic: HoldingEntry[] } {
+function herdOf(office: Office, user: User, client: ClientRecord, culture: Culture, since: number, allGroups: boolean): { live: HoldingEntry[]; historic: HoldingEntry[] } {
   const corrections = correctionsOf(office, client)
-  const groups = [...office.store.all('group')].filter((group) => group.owner === client.UserID.toUpperCase() && group.changed > since)
+  const groups = [...office.store.all('group')].filter((group) => group.owner === client.UserID.toUpperCase() && (allGroups || group.changed > since))
   const isNew = office.demo.begun > since
   const updates = updatesFor(office, client)
   const recorded = recordedOn(office, client)

@@ -195,7 +195,11 @@ test('what one device sends, another finds after a restart, and nothing else', a
   const herd = await second.ask('GetAnimals', { clients: [client.ID], since: second.time, full: false, culture: 'en' })
   expect(herd.AnimalsList.flatMap((entry) => entry.Animals)).toEqual([{ ...cow!, ManagementID: '4711' }])
   expect(herd.PreviousHistoricAnimals).toEqual([{ ID: sold!.ID }])
-  expect(herd.AnimalsList.flatMap((entry) => entry.Groups.map(({ Criteria }) => JSON.parse(Criteria) as object))).toEqual([group, { id: 'g2', UserID: client.UserID, DateModified: '', Historic: true }])
+  const groupsIn = (answer: AnimalsPayload) => answer.AnimalsList.flatMap((entry) => entry.Groups.map(({ Criteria }) => JSON.parse(Criteria) as object))
+  const visible = [group, { id: 'g2', UserID: client.UserID, DateModified: '', Historic: true }]
+  expect(groupsIn(herd)).toEqual(visible)
+  const news = { clients: [client.ID], since: herd.time, full: false, culture: 'en' }
+  expect([await second.ask('GetAnimals', news), await second.ask('GetAnimals', { ...news, allGroups: true })].map(groupsIn)).toEqual([[], visible])
 })
 
 test('what is edited on two devices and in the office holds, whatever comes twice or late', async () => {

@@ -55,6 +55,8 @@ test('two vets add a cow each to the same group without a signal, and both have 
 
   await Promise.all([phone, tablet].map(({ context }) => context.setOffline(false)))
   await expect.poll(() => membersAt(practice, 'Chronic cell counts'), { timeout: 40_000 }).toBe(count + 2)
+  const { children, total } = practice.held('group').find(({ name }) => name === 'Chronic cell counts')!
+  expect([children.length, total]).toEqual([count + 2, count + 2])
   await openGroups(phone.page, client)
   await groupsOn(phone.page).getByRole('listitem').filter({ hasText: `Chronic cell counts${count + 2} animals` }).click()
 

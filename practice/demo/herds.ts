@@ -46,7 +46,7 @@ const lists: { name: string; GroupBy?: string; holds: (animal: AnimalRecord, cal
 const groupID = (client: ClientRecord, name: string): string => idOf(`group ${client.ID} ${name}`)
 
 const plainGroup = {
-  templateName: 'group-template', total: 0, Basic: false, UptoDate: false, Visible: true, Historic: false, Mating: false, StartDate: null, EndDate: null, GroupBy: '', animals: [],
+  templateName: 'group-template', total: 0, Basic: false, UptoDate: false, Visible: true, Historic: false, Mating: false, StartDate: null, EndDate: null, GroupBy: '', animals: [], _StartDate: null, _EndDate: null,
 } satisfies Partial<GroupRecord>
 
 /** The client's lists that have members, as groups of picked animals, and one that follows its rules. */
@@ -71,7 +71,8 @@ function makeAnimal(holding: HoldingRecord, index: number, culture: Culture, cal
   const chance = new Chance(`${holding.ID}/${index}`)
   const teller: Teller = { chance, ago: (...when) => calendar.ago(...when), say: (english) => say(english, culture), product: (substance) => productName(substance, culture) }
   const dairy = isDairy(holding.ID)
-  const newborn = newbornAt(holding.Animals - index)
+  // The smallest herd has a cow.
+  const newborn = index ? newbornAt(holding.Animals - index) : undefined
   const kind = !newborn && (index === 0 || chance.is(0.6)) ? 'cow' : !newborn && chance.is(0.04) ? 'bull' : 'young'
   const identity = { ...blankAnimal, ...makeIdentity(teller, holding, index, dairy, kind) }
   if (kind === 'cow') return { ...identity, ...cowHistory(teller, dairy) }

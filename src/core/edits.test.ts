@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { changedParts, mergeRecord } from './edits'
 
 const cow = (number: number): string => `00000000-0000-4000-8000-00000000000${number}`
-const farm = { Phone: '1', Email: 'a', Favourite: false, Address: { Line1: 'Lane', Line2: '' }, Solutions: [1, 2], animals: [cow(1), cow(2)], Holdings: [{ ID: 'h1', Name: 'Home', Area: 'East' }, { ID: 'h2', Name: 'Hill', Area: '' }], DateModified: 'before', Dirty: false }
+const farm = { Phone: '1', Email: 'a', Favourite: false, Address: { Line1: 'Lane', Line2: '' }, Solutions: [1, 2], animals: [cow(1), cow(2)], children: [{ value: { data: cow(1) } }], Holdings: [{ ID: 'h1', Name: 'Home', Area: 'East' }, { ID: 'h2', Name: 'Hill', Area: '' }], DateModified: 'before', Dirty: false }
 type Farm = typeof farm
 const [home, hill] = farm.Holdings as [Farm['Holdings'][0], Farm['Holdings'][0]]
 const barn = { ID: 'new', Name: 'Barn', Area: '' }
@@ -16,6 +16,7 @@ test.each<[what: string, here: Partial<Farm>, parts: string[], there: Partial<Fa
   ['a holding is edited here and dropped there', { Holdings: [{ ...home, Name: 'Yard' }, hill] }, ['Holdings.H1.Name'], { Holdings: [] }, { Holdings: [{ ...home, Name: 'Yard' }] }],
   ['a holding is removed here and edited there', { Holdings: [home] }, ['Holdings.H2'], { Holdings: [home, { ...hill, Name: 'Mill' }] }, { Holdings: [home] }],
   ['of a list of IDs one is added here, one there, and one taken out', { animals: [cow(2), cow(3)] }, [`animals.${cow(1)}`, `animals.${cow(3)}`], { animals: [cow(1), cow(2), cow(4)] }, { animals: [cow(2), cow(3), cow(4)] }],
+  ['a rule for an animal each', { children: [...farm.children, { value: { data: cow(2) } }] }, [`children.${cow(2)}`], { children: [...farm.children, { value: { data: cow(3) } }] }, { children: [cow(1), cow(2), cow(3)].map((data) => ({ value: { data } })) }],
   ['a list without records changes as a whole', { Solutions: [1] }, ['Solutions'], { Solutions: [1, 2, 3], Phone: '3' }, { Solutions: [1], Phone: '3' }],
 ])('%s', (_, here, parts, there, merged) => {
   const own = { ...farm, ...here }

@@ -3,7 +3,8 @@ import { upper } from './ids'
 /**
  * What was edited here since the practice last had a record: each part with the ID of the save that changed it last.
  * A part is a field, "Phone", a field of a record inside, "Address.Line1", or of one in a list, which its ID finds:
- * "Holdings.<ID>.Name". In a list of IDs each is a part: "animals.<ID>". The empty part is the record itself.
+ * "Holdings.<ID>.Name". In a list of IDs each is a part, "animals.<ID>", and so is each rule that names an animal. The
+ * empty part is the record itself.
  */
 export type Edits = Readonly<Record<string, string>>
 
@@ -41,10 +42,11 @@ type Inside = ReadonlyMap<string, unknown>
 
 const guid = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
 
-/** An ID in a list of IDs is its own. */
+/** An ID in a list of IDs is its own. A rule goes by the animal that was chosen for it. */
 const idOf = (item: unknown): string => {
   if (typeof item === 'string') return guid.test(item) ? upper(item) : ''
-  return upper(String((item as { ID?: string | number } | null)?.ID ?? ''))
+  const { ID, value } = (item ?? {}) as { ID?: string | number; value?: { data?: string } | null }
+  return upper(String(ID ?? value?.data ?? ''))
 }
 
 /** The fields of a record, or what a list holds by its IDs. Null for everything that only changes as a whole. */

@@ -17,8 +17,11 @@ export interface Actions {
   GetClients: { request: Since; answer: Download & ClientsPayload }
   /** The practice's figures on these clients' herds. */
   GetClientData: { request: { clients: string[] }; answer: Download & { ClientData: ClientDataRecord[] } }
-  /** `full` brings every live animal of these clients whatever `since` says, so that those it lacks can be removed. */
-  GetAnimals: { request: Since & { clients: string[]; full: boolean; culture: Culture }; answer: Download & AnimalsPayload }
+  /**
+   * `full` brings every live animal of these clients whatever `since` says, so that those it lacks can be removed.
+   * `allGroups` does so for groups: not everybody who uses a device may see the same ones.
+   */
+  GetAnimals: { request: Since & { clients: string[]; full: boolean; allGroups?: boolean; culture: Culture }; answer: Download & AnimalsPayload }
   GetAlerts: { request: Since; answer: Download & AlertsPayload }
   /** Libraries unchanged since the date come with empty lists. `cultures` are joined by commas; locale codes are taken too. */
   GetLibrary: { request: Since & { cultures: string }; answer: Download & { Libraries: Libraries } }

@@ -56,6 +56,6 @@ export interface GroupRecord extends RuleSet {
   /** IDs of the members, in upper case. */
   animals: string[]
   /** The period once more, which others read here. */
-  _StartDate?: string | null
-  _EndDate?: string | null
+  _StartDate: string | null
+  _EndDate: string | null
 }

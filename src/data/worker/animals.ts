@@ -15,6 +15,8 @@ export interface AnimalsMerge {
   full: boolean
   /** The payload is part of an answer that was looked at before. */
   isPart?: boolean
+  /** For whom it was asked. */
+  user: string
   /** Marks the rows of this download. */
   saveDate: DublinTime
   now: WallTime
@@ -29,6 +31,9 @@ export interface MergedAnimals {
 
 /** Where the practice's time of a client's last complete download is kept. */
 export const animalsMark = (clientID: string, culture: string): string => `Animals ${clientID.toUpperCase()} ${culture}`
+
+/** Where it is kept whose groups of a client the device has: others may not see the same ones. */
+export const groupsMark = (clientID: string): string => `Animals ${clientID.toUpperCase()} groups`
 
 /** A slice is written when it has taken this long, so that no tap waits for it. */
 const sliceTime = 15
@@ -63,6 +68,8 @@ export function* mergeAnimals(database: TaskDatabase, answer: ArrayBuffer, merge
   yield* inSlices(rows, store, () => (waiting = waitingIn(database, 'Modified_Animals')))
   yield
   mergeGroups(database, payload.AnimalsList)
+  const answered = new Set([...merge.clients, ...payload.AnimalsList.map(({ ClientID }) => ClientID)])
+  for (const client of answered) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [groupsMark(client), merge.user])
   if (merge.full) changed += removeUnseen(database, merge)
   const counts = countAnimals(database, payload, merge)
   if (payload.time) for (const client of merge.clients) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [animalsMark(client, payload.Culture), payload.time])

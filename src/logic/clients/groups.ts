@@ -1,8 +1,8 @@
 import { computed, shallowRef } from 'vue'
-import { localText } from '@/core/dates'
+import { localText, utcText } from '@/core/dates'
 import { ask, askToDelete, toast } from '@/core/dialogs'
 import { mayLeave, type TypedWork } from '@/core/leaving'
-import { sameId, upper } from '@/core/ids'
+import { emptyGuid, sameId, upper } from '@/core/ids'
 import { Draft } from '@/core/model'
 import { isPhone } from '@/core/screen'
 import { res } from '@/core/texts'
@@ -41,6 +41,9 @@ export function openGroupsOf(client: Client): Promise<void> {
 const newRule = () => ruleOn(conditionFields[0]!, '==')
 
 const newGroup = (): GroupRecord => groupRecord({ UserID: groupsOwner(), children: [newRule()], selectedLogicalOperator: operatorOf('&&') })
+
+/** Rules within others. Older versions read them as a group of their own that nobody has saved. */
+export const newRuleSet = (): GroupRecord => ({ ...newGroup(), id: emptyGuid(), DateModified: utcText() })
 
 const treeOf = ({ children, selectedLogicalOperator }: GroupRecord): string => JSON.stringify([children, selectedLogicalOperator])
 

@@ -79,7 +79,7 @@ it('offers the ten after the animal recorded last, what the next digit may bring
   expect(offers().split(' ')).toHaveLength(65)
   // Somebody has deleted it.
   group.value = 'gone'
-  expect(offers().split(' ')).toHaveLength(130)
+  expect(offers()).toBe('121 122 123 124 125 126 127 128 129 130')
 })
 
 it('puts the tiles of a divided group under its headings, and in one list otherwise', () => {

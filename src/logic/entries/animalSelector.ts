@@ -11,7 +11,7 @@ import { removeHyphensSpacesAndLowerCase } from '@/core/values'
 import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '@/models/clients/animalIDs'
 import { _getAnimal, getAnimalsByManagementID, getFilteredAnimals, type Animal } from '@/models/clients/animals'
 import { lookupState } from '@/models/clients/animalStore'
-import { animalsIn, loadGroups } from '@/models/clients/groups'
+import { animalsIn, groupOf, loadGroups } from '@/models/clients/groups'
 import { arrange, type Column } from '@/ui/tableRows'
 
 /** Whom a record is about: a known animal, an unknown one that has an ID alone, or nobody yet. */
@@ -172,7 +172,7 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   const animals = computed(() => {
     // A single letter fits too many.
     if (typed.value.length > 1) return getFilteredAnimals(typed.value, false, false, pool.value)
-    const next = group.value ? herd.value.filter(isOffered) : following(herd.value, recorded(), isOffered)
+    const next = groupOf(group.value) ? herd.value.filter(isOffered) : following(herd.value, recorded(), isOffered)
     return wearers.value.length ? [...wearers.value, ...next.filter((one) => !wearers.value.includes(one))] : next
   })
 

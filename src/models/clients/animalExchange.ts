@@ -16,7 +16,7 @@ import { read, work, write } from '@/data/store'
 import { GlobalInfo, Modified_Animals, type Row } from '@/data/tables'
 import { permissions } from '@/data/user/permissions'
 import { settings } from '@/data/user/settings'
-import { animalsMark, type MergedAnimals } from '@/data/worker/animals'
+import { animalsMark, groupsMark, type MergedAnimals } from '@/data/worker/animals'
 import { ANIMALLOAD } from '@/static/clients'
 import type { OneOf } from '@/static/options'
 import { expectAnimals, getAnimalsLastModifiedDate, loadLookup, lookupOwner, refreshLookup } from './animalStore'
@@ -35,6 +35,8 @@ interface Herds {
   source: ArrayBuffer
   clients: readonly string[]
   full: boolean
+  /** For whom it was asked. */
+  user: string
   /** Of the log-in's answer. */
   isPart?: boolean
 }
@@ -65,9 +67,11 @@ async function lastDownload(clientID: string): Promise<UtcTime | null> {
 async function fetchHerd(clientID: string, anew = false): Promise<Herds> {
   const since = anew ? null : await lastDownload(clientID)
   const clients = [upper(clientID)]
+  const user = session.currentUser
+  const allGroups = (await GlobalInfo.find([groupsMark(clientID)]))?.Value !== user
   // Always all holdings: what a full download lacks is removed.
-  const source = await postForBytes('GetAnimals', { clients, since, full: !since, culture: libraryCulture() })
-  return { source, clients, full: !since }
+  const source = await postForBytes('GetAnimals', { clients, since, full: !since, allGroups, culture: libraryCulture() })
+  return { source, clients, full: !since, user }
 }
 
 /** Fetches and stores what is new of a herd. */
@@ -171,7 +175,7 @@ export const todaysAnimals = registerIncoming<{ herds: Herds[] }>({
     for (const client of await clientsOfVisits()) await inTurn(turn, () => updateHerd(client, !since))
     return { practice: 1, time, herds: [] }
   },
-  fromLogin: ({ MyAnimals }) => ({ herds: [{ source: MyAnimals, clients: [], full: false, isPart: true }] }),
+  fromLogin: ({ MyAnimals }) => ({ herds: [{ source: MyAnimals, clients: [], full: false, user: session.currentUser, isPart: true }] }),
   async store({ herds }) {
     for (const herd of herds) await storeHerds(herd)
   },

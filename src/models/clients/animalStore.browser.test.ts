@@ -36,7 +36,7 @@ let downloads = 0
 async function merge(payload: Partial<AnimalsPayload>, full = false) {
   const answer = { practice: 1, time: '2027-01-02T00:00:00.000Z', AnimalsList: [], HistoricList: [], PreviousHistoricAnimals: [], Culture: 'en', ...payload }
   const saveDate = `download ${++downloads}`
-  const merged = await work('mergeAnimals', new TextEncoder().encode(JSON.stringify(answer)).buffer, { clients: ['C1'], full, saveDate, now: 'now' })
+  const merged = await work('mergeAnimals', new TextEncoder().encode(JSON.stringify(answer)).buffer, { clients: ['C1'], full, user: 'VET', saveDate, now: 'now' })
   return { ...merged, saveDate }
 }
 

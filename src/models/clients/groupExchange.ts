@@ -7,15 +7,22 @@ import { session } from '@/core/session'
 import type { GroupRecord } from '@/data/contract/groups'
 import { registerOutgoing } from '@/data/exchange'
 import { editsAccepted, queueEdits } from '@/data/fields'
-import { allRows, drain, ownRows, rowsOfAll, waitingRows } from '@/data/outbox'
+import { drain, ownRows, waitingRows } from '@/data/outbox'
 import { post } from '@/data/server'
 import { read, write } from '@/data/store'
 import { Management_Groups, Sync_Management_Groups, type Row } from '@/data/tables'
 import { mergedAnimals, updateHerd } from './animalExchange'
 import { loadGroups } from './groups'
 
-/** A vet sends what colleagues have left behind on the device too; a farmer may change only their own groups. */
-const edited = waitingRows(Sync_Management_Groups, (table) => (session.isBrisvo ? allRows() : ownRows(table)))
+/**
+ * A vet sends what colleagues have left behind on the device too, but not what they keep to themselves: the practice gives
+ * that back to whoever has sent it. A farmer may change only their own groups.
+ */
+const shared = (): string => (session.isBrisvo ? "Data ->> 'Visible'" : 'FALSE')
+const edited = waitingRows(Sync_Management_Groups, (table) => {
+  const { sql, params } = ownRows(table)
+  return { sql: `${sql} OR ${shared()}`, params }
+})
 
 /** Changed and deleted groups, one for each request. */
 export const groupQueue = registerOutgoing<Row<(typeof Sync_Management_Groups)['columns']>>({
@@ -28,13 +35,15 @@ export const groupQueue = registerOutgoing<Row<(typeof Sync_Management_Groups)['
   },
   ...edited,
   async send([row]) {
-    const group = JSON.parse(row!.Data) as GroupRecord
+    const saved = JSON.parse(row!.Data) as GroupRecord
+    // A colleague may have added animals too.
+    const group = { ...saved, total: saved.animals.length }
     tryAddBreadcrumb('SyncManagementGroups', group.id)
     await post('SyncManagementGroups', { groups: { Groups: [group] }, edits: { [group.id]: JSON.parse(String(row!.Edited)) as Edits }, userID: session.currentUser })
   },
   accepted: ([row]) => write(editsAccepted(Sync_Management_Groups, row!), ''),
   name: ({ Data }) => (JSON.parse(Data) as GroupRecord).name,
-  everybodys: () => rowsOfAll(Sync_Management_Groups, session.isBrisvo),
+  everybodys: () => read(`SELECT *, CASE WHEN ${shared()} THEN '' ELSE UPPER(UserID) END AS Owner FROM Sync_Management_Groups ORDER BY rowid`),
 })
 
 /** Whose groups were changed. Groups come with the animals. */
@@ -47,14 +56,15 @@ async function clientsOfGroups(): Promise<string[]> {
 /** Stores a group and sends it. `before` is what the user began with: what others have changed since stays. Gives the group's ID. */
 export async function storeGroup(group: GroupRecord, before: GroupRecord): Promise<string> {
   const id = group.id || newGuid()
-  const record = { ...group, id, DateModified: utcText() }
+  const whole = { ...group, _StartDate: group.StartDate, _EndDate: group.EndDate }
+  const record = { ...whole, id, DateModified: utcText() }
   const data = JSON.stringify(record)
   const key = upper(id)
   // A colleague may have deleted it meanwhile: what is saved now counts again.
   const isNew = !(await Management_Groups.find([upper(group.UserID), key]))
   await write([
     ...(isNew ? [Management_Groups.insertion([upper(group.UserID), key, data, record.DateModified])] : []),
-    ...queueEdits(Management_Groups, Sync_Management_Groups, [session.currentUser, key], data, isNew ? [''] : changedParts(before, group), record.DateModified),
+    ...queueEdits(Management_Groups, Sync_Management_Groups, [session.currentUser, key], data, isNew ? [''] : changedParts(before, whole), record.DateModified),
   ])
   await loadGroups()
   void drain(groupQueue)

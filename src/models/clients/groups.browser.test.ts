@@ -13,7 +13,7 @@ import { solutions } from '@/static/modules'
 import { emptyLookup, updateLookup } from './animals'
 import { Client } from './Client'
 import { currentClient } from './current'
-import { deleteGroup, storeGroup } from './groupExchange'
+import { deleteGroup, groupQueue, storeGroup } from './groupExchange'
 import { groupRecord, groups, loadGroups, membersOf, offeredGroups, totals } from './groups'
 import { ruleOn } from './rules'
 
@@ -77,4 +77,15 @@ test('only a group that is kept up to date follows its rules; others go by their
   const named = await storeGroup(groupRecord({ ...tree, name: 'c' }), none)
   updateLookup([animal(cow(1), { BreedCode: 'HF' }), animal(cow(2)), animal(cow(3), { Groups: [named] })])
   expect([follows, listed, named].map(numbers)).toEqual(['1', '2', '3'])
+})
+
+test('a group that a vet keeps to themselves goes up with their own log-in alone', async () => {
+  const none = groupRecord({})
+  await storeGroup(groupRecord({ name: 'mine', UserID: 'farmer', animals: [cow(1)] }), none)
+  await storeGroup(groupRecord({ name: 'ours', UserID: 'farmer', animals: [cow(1)], Visible: true }), none)
+  const waiting = async () => (await groupQueue.next!([])).map((row) => groupQueue.name!(row))
+  expect([await groupQueue.count!(), (await groupQueue.everybodys!()).map(({ Owner }) => Owner)]).toEqual([2, ['VET', '']])
+  session.currentUser = 'COLLEAGUE'
+  expect([await groupQueue.count!(), await waiting()]).toEqual([1, ['ours']])
+  session.currentUser = 'VET'
 })

@@ -27,7 +27,7 @@ export interface Group {
 
 const blank: GroupRecord = {
   id: '', templateName: 'group-template', children: [], selectedLogicalOperator: undefined, name: '', total: '', Basic: false, UptoDate: false, Visible: false, Historic: false,
-  Mating: false, StartDate: null, EndDate: null, GroupBy: '', DateModified: '', UserID: '', animals: [],
+  Mating: false, StartDate: null, EndDate: null, GroupBy: '', DateModified: '', UserID: '', animals: [], _StartDate: null, _EndDate: null,
 }
 
 /** A group with these fields, in the order in which others store it. */
