@@ -34,6 +34,9 @@ it.each<[label: string, comparison: Comparison, value: RuleValue, second: RuleVa
   ['Colour', '<', 'z', '', animal({ Colour: undefined }), false],
   ['Dob', '==', day('2024-06-03'), '', cow, true],
   ['Dob', '==', '2024-06-02T22:00:00.000Z', '', cow, true],
+  // Chosen in Athens and in Dublin.
+  ['Dob', '==', '2024-06-02T21:00:00.000Z', '', cow, true],
+  ['Dob', '==', '2024-06-02T23:00:00.000Z', '', cow, true],
   ['Dob', '<', day('2024-06-03'), '', cow, false],
   ['LastService', '==', day('2027-06-03'), '', cow, true],
   ['LastService', '(>= x && <= y)', day('2027-06-03'), day('2027-06-03'), cow, true],

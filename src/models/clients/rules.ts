@@ -134,7 +134,8 @@ function compareTexts({ read }: Readable, comparison: Comparison, first: RuleVal
 /** By the day: the hour of a service makes no difference, nor where the rule was made. */
 function compareDays({ read }: Readable, comparison: Comparison, first: RuleValue, second: RuleValue): Fits | null {
   const dayOf = (date: unknown): number => Math.floor(wallOf(date as DateText | null) / dayLength)
-  const [x, y] = [dayOf(first), dayOf(second)]
+  // Stored as the moment at which the day begins where somebody chose it: elsewhere that may be late on the day before.
+  const [x, y] = [first, second].map((chosen) => Math.round(wallOf(chosen as DateText | null) / dayLength)) as [number, number]
   if (comparison === 'indexOf' || Number.isNaN(x) || (comparison === between && Number.isNaN(y))) return null
   return (animal, now) => tests[comparison](dayOf(read(animal, now)), x, y)
 }
