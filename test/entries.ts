@@ -20,6 +20,10 @@ export interface Form<Payload = object> {
   held(payload: Payload): unknown
   /** The value itself stores it and goes on to the next animal. */
   atOnce?: boolean
+  /** Leads back to the menu, where Done alone doesn't. */
+  end?(app: Page): Promise<void>
+  /** The report that tells of it, unless that has the form's own name. */
+  report?: string
   /** Where its report names the animals, unless it begins with them. */
   reportTab?: string
 }
@@ -34,7 +38,7 @@ export const tapInMenu = (app: Page, name: string): Promise<void> => app.locator
 export const nextCow = (app: Page) => () => app.locator('.tiles .tile:not(.recorded)').first().click()
 
 /** Records a value for each animal that is chosen, from the visit's menu and back to it. Gives what the visit holds now. */
-export async function record(app: Page, { name, enter, atOnce, begin }: Form, values: readonly string[], choose: (place: number) => Promise<void> = nextCow(app)): Promise<Entered[]> {
+export async function record(app: Page, { name, enter, atOnce, begin, end }: Form, values: readonly string[], choose: (place: number) => Promise<void> = nextCow(app)): Promise<Entered[]> {
   const entered: Entered[] = []
   await tapInMenu(app, 'Enter Data')
   await tapInMenu(app, name)
@@ -47,6 +51,7 @@ export async function record(app: Page, { name, enter, atOnce, begin }: Form, va
     if (!atOnce) await tap(app, 'Next')
   }
   await tap(app, 'Done')
+  await end?.(app)
   return entered
 }
 

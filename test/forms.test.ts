@@ -2,6 +2,7 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { DataEntryRecord } from '@/data/contract/tasks'
 import type { BackFat } from '@/models/entries/backFat'
+import { countEvents, type Beef } from '@/models/entries/beefFindings'
 import type { HeatService_Form } from '@/models/entries/breedingEvents'
 import type { CalfHealth } from '@/models/entries/calfHealth'
 import type { CalfWatch } from '@/models/entries/calfWatch'
@@ -65,10 +66,30 @@ async function weighCalf(app: Page, weight: string): Promise<void> {
   await dialog.waitFor({ state: 'hidden' })
 }
 
+/** The animal gets as many events as the text says. */
+async function noteEvents(app: Page, events: string): Promise<void> {
+  for (const kind of ['Heat', 'Service', 'Body Condition Score'].slice(0, parseInt(events))) {
+    const button = app.locator('.kinds').getByRole('button', { name: kind })
+    if (await button.locator('.q-icon').count()) continue
+    const dialog = app.getByRole('dialog', { name: kind })
+    // It opens by itself when the last animal had the same.
+    if (!(await dialog.isVisible())) await button.click()
+    await dialog.getByRole('button', { name: /^(Today|3\.00)$/ }).click()
+    await dialog.getByRole('button', { name: 'Save', exact: true }).click()
+    await dialog.waitFor({ state: 'hidden' })
+  }
+}
+
+const beef: Pick<Form<Beef>, 'name' | 'values' | 'enter' | 'held'> = {
+  name: 'Beef Fertility', values: ['1 Event(s)', '2 Event(s)', '3 Event(s)'], enter: noteEvents, held: (record) => `${countEvents(record)} Event(s)`,
+}
+
 const shortNames = ['LF', 'RF', 'LH', 'RH']
 
 /** A new form joins with a line. */
 const forms: readonly Form[] = [
+  { ...beef, type: DataEntryFormTypes.BeefFertility, begin: (app) => app.getByRole('tab', { name: 'Record' }).click(), reportTab: 'Heat' } satisfies Form<Beef>,
+  { ...beef, type: DataEntryFormTypes.NewBeefFertility, login: demoLogins.vet2, begin: (app) => tap(app, 'Add Service Dates'), end: (app) => tap(app, 'Done'), report: 'Breeding Events' } satisfies Form<Beef>,
   { name: 'Calf Health', type: DataEntryFormTypes.CalfHealth, values: ['82.5', '95.5', '84.5'], enter: weighCalf, held: ({ HW }) => HW.NewWeighings[0]!.Weight } satisfies Form<CalfHealth>,
   { name: 'Calf Watch', type: DataEntryFormTypes.CalfWatch, values: ['82.5', '95.5', '84.5'], enter: weighCalf, held: ({ HW }) => HW.Weight } satisfies Form<CalfWatch>,
   { name: 'Heights & Weights', type: DataEntryFormTypes.HeightsWeights, values: ['182.5', '195.5', '184.5'], enter: fill('Weight'), held: ({ Weight }) => Weight } satisfies Form<HeightsAndWeight_Form>,
@@ -92,7 +113,7 @@ test.each(forms)('$name: entered, corrected, reported and sent', async (form) =>
   const entered = await recordAndCorrect(app, form)
 
   await tapInMenu(app, 'Reports')
-  await tapInMenu(app, form.name)
+  await tapInMenu(app, form.report ?? form.name)
   if (form.reportTab) await app.getByRole('tab', { name: form.reportTab, exact: true }).click()
   for (const [, animal] of entered) await app.getByRole('main').getByText(animal).first().waitFor()
   await tap(app, 'Cancel')

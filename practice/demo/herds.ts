@@ -61,7 +61,19 @@ export function makeGroups(client: ClientRecord, herd: readonly AnimalRecord[], 
   })
   const name = 'Dry off within two weeks'
   const children = [rule('moment().diff(moment($.DryOffDue), "days")', 'Dry-off due (days)', 'int', '(>= x && <= y)', -14, 0)]
-  return [...picked, { ...common, id: groupID(client, name).toLowerCase(), name, UptoDate: true, children, selectedLogicalOperator: { ID: '&&', Value: 'AND' } }]
+  return [...picked, ...matingGroups(client, herd, calendar), { ...common, id: groupID(client, name).toLowerCase(), name, UptoDate: true, children, selectedLogicalOperator: { ID: '&&', Value: 'AND' } }]
+}
+
+/** The grown cows of a suckler herd run with the bull. */
+function matingGroups(client: ClientRecord, herd: readonly AnimalRecord[], calendar: Calendar): GroupRecord[] {
+  if (!herd.some(({ BreedType }) => BreedType !== 'Dairy')) return []
+  const name = 'Cows with the bull'
+  const children = [rule('$.Sex', 'Sex', 'string', '==', 'Female'), rule('moment().diff(moment($.DOB), "months")', 'Age (months)', 'int', '(>= x && <= y)', 36, 96)]
+  const [StartDate, EndDate] = [calendar.ago(40), calendar.ago(-23)]
+  return [{
+    ...plainGroup, DateModified: utcText(calendar.start), UserID: client.UserID, id: groupID(client, name).toLowerCase(), name, UptoDate: true, Mating: true, StartDate, EndDate, _StartDate: StartDate, _EndDate: EndDate,
+    children: [{ templateName: 'group-template', name: 'mating', children, selectedLogicalOperator: { ID: '&&', Value: 'AND' } }], selectedLogicalOperator: { ID: '||', Value: 'OR' },
+  }]
 }
 
 const rule = (ID: string, Value: string, Type: string, comparison: string, value: RuleValue, secondaryValue: RuleValue = ''): Rule =>
@@ -75,7 +87,7 @@ function makeAnimal(holding: HoldingRecord, index: number, culture: Culture, cal
   const newborn = index ? newbornAt(holding.Animals - index) : undefined
   const kind = !newborn && (index === 0 || chance.is(0.6)) ? 'cow' : !newborn && chance.is(0.04) ? 'bull' : 'young'
   const identity = { ...blankAnimal, ...makeIdentity(teller, holding, index, dairy, kind) }
-  if (kind === 'cow') return { ...identity, ...cowHistory(teller, dairy) }
+  if (kind === 'cow') return { ...identity, ...cowHistory(teller, dairy), ...(!dairy && index % 9 === 4 && { FinalLactation: true }) }
   if (newborn) return { ...identity, DOB: teller.ago(newborn.age, 5), HeightWeights: newborn.isWeighed ? weighings(teller, newborn.age).slice(0, 1) : [] }
   const born = kind === 'bull' ? chance.whole(700, 2200) : chance.whole(3, 720)
   // Every farm has calves that need watching.

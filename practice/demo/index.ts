@@ -59,13 +59,14 @@ const levels: number[] = [solutions.OperatorDeliveryNote, solutions.Communicator
 
 /**
  * The second vet charges the practice's own products and scores mobility from 1 to 5, everybody else charges standard ones and scores as
- * the practice does. The first vet records lesions on the zones of the claws, everybody else trims in sessions.
+ * the practice does. The first vet records lesions on the zones of the claws, everybody else trims in sessions. The second vet goes
+ * through suckler herds task by task.
  */
 function modulesOf(userID: string, level: number): number[] {
-  const { FrenchDeliveryNotes, InternationalMobility, FarmDynamic } = solutions
+  const { FrenchDeliveryNotes, InternationalMobility, FarmDynamic, NewBeefFertility } = solutions
   if (userID === firstVet) return modulesOf('', level).filter((module) => module !== FarmDynamic)
-  const own = userID === secondVet ? [levels[level - 1], InternationalMobility] : []
-  return Object.values(solutions).filter((module) => own.includes(module) || ![...levels, FrenchDeliveryNotes, InternationalMobility].includes(module))
+  const own = userID === secondVet ? [levels[level - 1], InternationalMobility, NewBeefFertility] : []
+  return Object.values(solutions).filter((module) => own.includes(module) || ![...levels, FrenchDeliveryNotes, InternationalMobility, NewBeefFertility].includes(module))
 }
 
 const logo = readFileSync(new URL('./logo.png', import.meta.url)).toString('base64')

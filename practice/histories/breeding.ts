@@ -1,6 +1,6 @@
 import type { AnimalRecord, BCSStats, FertilityStats } from '@/data/contract/animals'
 import { dayStart, minusDays, sameDay, type WallTime } from '@/core/dates'
-import type { Fertility_Form } from '@/models/entries/scanning'
+import type { Scan } from '@/models/entries/findings'
 import type { HeatService_Data } from '@/models/entries/breedingEvents'
 import type { BreedingEventType } from '@/static/breeding'
 import type { Words } from './histories'
@@ -61,9 +61,10 @@ const servedOn = (dates: WallTime[]): Partial<FertilityStats> => ({ ServiceDates
 
 const sexes: Readonly<Record<string, string>> = { F: 'Female', M: 'Male' }
 
-export function withScan(animal: AnimalRecord, record: Fertility_Form, words: Words): AnimalRecord {
+export function withScan(animal: AnimalRecord, record: Scan, words: Words): AnimalRecord {
   const stats = animal.FertilityStats ?? blank
-  const { EventDate, Pregnant, Days, RecheckRequired } = record
+  const { EventDate, Pregnant = null, RecheckRequired = false } = record
+  const Days = Number(record.Days) || 0
   const LastProtocol = (record.TreatmentProtocolNames ?? []).filter(Boolean).join(', ')
   const isLatest = EventDate > (latest(stats.LastScan, stats.Calved) ?? '')
   if (Pregnant === null) return isLatest ? settled(animal, { ...stats, RecheckRequired, LastProtocol: LastProtocol || stats.LastProtocol }, words) : animal

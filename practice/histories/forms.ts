@@ -1,4 +1,5 @@
 import type { AnimalRecord } from '@/data/contract/animals'
+import { eventsIn, scanIn, type Beef } from '@/models/entries/beefFindings'
 import type { BCS_Form } from '@/models/entries/bodyCondition'
 import type { HeatService_Form } from '@/models/entries/breedingEvents'
 import type { CalfHealth } from '@/models/entries/calfHealth'
@@ -20,6 +21,13 @@ import { calvingsIn, withWeighings } from './weighings'
 
 /** What a form's record changes on its animal, as later visits find it. */
 type Teaching<Payload = never> = (animal: AnimalRecord, payload: Readonly<Payload>, words: Words) => Partial<AnimalRecord>
+
+/** Both forms for suckler herds store the same. */
+function withBeef(animal: AnimalRecord, record: Beef, words: Words): AnimalRecord {
+  const scored = withCondition(animal, record.EventDate, record.BCS?.Score ?? null, words)
+  const weighed = record.HW ? withWeighings(scored, [{ ...record.HW, WeighDate: record.EventDate }], words) : scored
+  return scanIn(record).reduce((known, scan) => withScan(known, scan, words), withEvents(weighed, eventsIn(record), words))
+}
 
 /** Each form has its line. */
 export const forms: Readonly<Record<number, Teaching>> = {
@@ -45,5 +53,7 @@ export const forms: Readonly<Record<number, Teaching>> = {
   [types.FarmDynamic]: withSession,
   [types.HeightsWeights]: (animal, record: HeightsAndWeight_Form, words) => withWeighings(animal, [{ ...record, WeighDate: record.EventDate }], words),
   [types.CalfHealth]: (animal, record: CalfHealth, words) => withEvents(withWeighings(animal, record.HW.NewWeighings, words), calvingsIn(record), words),
+  [types.BeefFertility]: withBeef,
+  [types.NewBeefFertility]: withBeef,
   [types.CalfWatch]: (animal, record: CalfWatch, words) => withEvents(withWeighings(animal, [{ ...record.HW, WeighDate: record.EventDate }], words), calvingsIn(record), words),
 }

@@ -25,6 +25,8 @@ export interface Rule {
 
 export interface RuleSet {
   templateName: 'group-template'
+  /** Only those of mating groups are named. */
+  name?: string
   children: (Rule | RuleSet)[]
   /** "&&" or "||" */
   selectedLogicalOperator?: Chosen

@@ -12,7 +12,7 @@ const laboratory = [library.LabTest_Packages, library.LabTest_SampleReasons]
 /** The libraries that each kind of screen reads. A new screen adds its line. */
 export const pageTypes = {
   Animals: [library.Animal_DisposalMethods],
-  BeefFertility: fertility,
+  BeefFertility: [...fertility, ...treating, library.HW_Stages],
   CalfHealth: [library.Diagnoses_CalfHealth, library.CalfHealth_ColostrumPurpose, library.CalfHealth_ColostrumMethod, library.HW_Stages],
   CaseBook: [...treating, library.DorVex_Diagnoses],
   DeliveryNote: [...treating, library.StandardProducts_ActiveSubstances, library.DxTx_Diagnoses, library.Lameness_Treatments],

@@ -1,4 +1,4 @@
-import { computed, ref, watch, type Ref } from 'vue'
+import { computed, ref, watch, type InjectionKey, type Ref } from 'vue'
 import { ageWords, calendarDays, startOfToday } from '@/core/dates'
 import { toast } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
@@ -30,6 +30,9 @@ const plain = removeHyphensSpacesAndLowerCase
 
 /** An unknown animal goes by what was typed for it. */
 export const isSameAnimal = (one: Chosen, other: Chosen): boolean => (isKnown(one) || isKnown(other) ? sameId(one.UID, other.UID) : plain(one.ID) === plain(other.ID))
+
+/** Told to the form's fields: a number is being typed, whose animal may be another one with the next digit. */
+export const isNumberOpen: InjectionKey<Readonly<Ref<boolean>>> = Symbol('number')
 
 /** What the open form has recorded during this visit. */
 export interface RecordedAnimal extends Chosen {

@@ -29,7 +29,7 @@ const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
  * What every form about one animal does: it starts on the animal of the form before, saves and goes on to the next one, opens
  * what was recorded already, and never loses what was typed, nor gives it to another animal unseen.
  */
-export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRepeatable, otherAnimal }: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
+export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed, isRepeatable, otherAnimal }: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
   const task = taskModel.value!
   /** Those of animals before may still be on their way to the disk; the list goes on from them at once. */
   const { entries, put, store, save: settle } = useEntriesAtOnce(task, type)
@@ -68,6 +68,12 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
     show(null)
   }
 
+  /** Begins anew, with a record that has this already. */
+  function begin(next: object): void {
+    carried = next
+    show(null)
+  }
+
   /** What came along from the animal before is nothing that somebody entered here. */
   const isFilled = (): boolean => (!!edited.value || !isDefault()) && isChanged()
 
@@ -87,9 +93,21 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
   /** Asked at every turn: a document may have become final since the form was opened. */
   const isFinal = (): boolean => !!isLocked?.(task, edited.value ? { ID: edited.value.ID, payload: record.value } : undefined)
 
+  /** Of some entries a document tells only a part. */
+  const isPartlyFinal = (): boolean => !!fixed && !!edited.value && isFinal()
+
+  function isFixedChanged(): boolean {
+    const before = make(JSON.parse(edited.value!.Payload) as object)
+    return ['UID', 'EventDate', ...fixed!].some((field) => JSON.stringify(before[field as keyof Form]) !== JSON.stringify(record.value[field as keyof Form]))
+  }
+
+  const refusal = (): Error => new PlatformError(res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
+
   function isValid(): boolean {
-    if (isFinal()) throw new PlatformError(res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
-    return isComplete()
+    if (isFinal() && !isPartlyFinal()) throw refusal()
+    const isReady = isComplete()
+    if (isReady && isPartlyFinal() && isFixedChanged()) throw refusal()
+    return isReady
   }
 
   /** New ones, or the newer state of the one that is being corrected. Whoever deleted that meanwhile meant it. */
@@ -228,7 +246,9 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
     /** Whose the record was until it was moved. */
     movedFrom: computed(() => (edited.value && !isSameAnimal(animalOf(edited.value), animal.value) ? numberFor(animalOf(edited.value)) : '')),
     /** It can only be looked at. */
-    isLocked: computed(() => !!edited.value && isFinal()),
+    isLocked: computed(() => !!edited.value && isFinal() && !isPartlyFinal()),
+    /** What of it can only be looked at. */
+    fixed: computed(() => (isPartlyFinal() ? fixed! : [])),
     isCorrection: computed(() => !!edited.value),
     /** It goes to another animal only after a question, for which a number has to be whole. */
     isAsking: computed(() => otherAnimal === 'asks' && !edited.value && isSomebody(animal.value) && hasContent()),
@@ -269,8 +289,10 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
       free()
     },
 
-    /** Nothing is asked and nothing stored when nothing was entered. */
-    async done(): Promise<void> {
+    begin,
+
+    /** Nothing is asked and nothing stored when nothing was entered. It may go on with something else on the same form. */
+    async done(goOn?: () => void): Promise<void> {
       await settle()
       const leftOut = part.value?.isLeftOut && part.value.isChanged() ? part.value : null
       if (isFilled() && (!record.value.ValidityCheck() || (await ask(leftOut ? res.AreYouSureCurrentEventHasNotBeenSaved : res.AreYouSure, res.OK, res.Cancel)))) {
@@ -278,6 +300,10 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, isRep
         if (!(await save())) return
       } else if (isFilled()) return
       passOn(nobody)
+      if (goOn) {
+        begin({})
+        return goOn()
+      }
       entryState.currentGroup = null
       await leave(`#TaskManager/${task.getID()}`)
     },

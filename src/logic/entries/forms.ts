@@ -19,6 +19,7 @@ import type { OneOf } from '@/static/options'
 import type { Column } from '@/ui/tableRows'
 import type { Report } from '../reports/report'
 import { dayOfVisit } from '../tasks/visitDay'
+import type { Preparation } from './halves'
 
 /** One thing that was recorded, as View Data lists it: an entry, or a part of a larger record. */
 export interface Item<Payload> {
@@ -50,6 +51,8 @@ export interface EntryForm<Payload extends object> {
   remove?: (task: Task, id: string) => Promise<void>
   /** What a finalised document has made unchangeable can only be looked at; without an item, whether nothing may be added. */
   isLocked?: (task: Task, item?: Item<Payload>) => boolean
+  /** What such a document fixes beside the animal and the day, where that isn't the whole entry: the rest can still be corrected. */
+  fixed?: readonly (keyof Payload & string)[]
   /** The libraries that its fields offer. */
   libraries?: PageType
   report?: Report
@@ -75,6 +78,8 @@ export interface FormParts<Form extends AnimalForm> {
   typed?: Component
   /** Below the fields, told all `entries` of the visit. Its event `open` with an entry's ID opens that one. */
   soFar?: Component
+  /** What comes before the animals. */
+  preparation?: Preparation
 }
 
 /** A form about one animal at a time: `EntryPage` does everything but the fields. */

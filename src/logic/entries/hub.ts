@@ -28,6 +28,16 @@ export interface Kind<Form extends PartedForm = PartedForm> {
   treats?: true
 }
 
+/** What somebody goes through the herd for. It is chosen before the animals. */
+export interface HubTask<Form extends PartedForm = PartedForm> {
+  /** Records keep it as their `MenuType`. */
+  key: string
+  title: TextKey
+  /** The management group with whose animals it begins. */
+  group: string
+  kinds: readonly (keyof Form & string)[]
+}
+
 /** A form that records several kinds of things about an animal, each by itself. */
 export interface Hub<Form extends PartedForm = PartedForm> {
   kinds: (record: Form) => readonly Kind<Form>[]
@@ -35,6 +45,8 @@ export interface Hub<Form extends PartedForm = PartedForm> {
   group?: { ID: string; none: TextKey }
   /** The next animal begins with the same kind. Other hubs return to their menu. */
   keepsKind?: true
+  /** One of them is chosen first. Without any, all kinds are offered. */
+  tasks?: readonly HubTask<Form>[]
 }
 
 /** What the page around a hub does for it. */
@@ -43,6 +55,8 @@ export interface HubHost {
   part: Ref<OpenPart | null>
   /** Somebody has come to correct one record. */
   isFixed: boolean
+  /** Which kinds can only be looked at. */
+  lockedKinds: Ref<readonly string[]>
   /** Says on the page what the record lacks to take anything. */
   isReady: () => boolean
   /** How its animal can be treated, if it can. */
@@ -50,9 +64,6 @@ export interface HubHost {
 }
 
 export const hubHost: InjectionKey<HubHost> = Symbol('hub')
-
-/** Forgets the kind of record, so that one component serves them all. */
-export const kindsOf = <Form extends PartedForm>({ kinds }: Hub<Form>, record: Form): readonly Kind[] => kinds(record) as unknown as readonly Kind[]
 
 /** Offers the animals of a group for as long as the form is open. Who belongs to it is known once the herd is there. */
 export function useOpeningGroup({ ID, none }: NonNullable<Hub['group']>): void {
@@ -144,4 +155,13 @@ export class OpenKind implements OpenPart {
   private put(events: Part[]): void {
     Object.assign(this.record, { [this.kind.key]: events })
   }
+}
+
+/** What is offered: on a task its kinds, and those of another one in which there is something. */
+export function kindsOf<Form extends PartedForm>(hub: Hub<Form>, record: Form): readonly Kind[] {
+  const all = hub.kinds(record) as unknown as readonly Kind[]
+  const task = hub.tasks?.find(({ key }) => key === (record as { MenuType?: string }).MenuType)
+  if (!task) return all
+  const offered = task.kinds.flatMap((key) => all.find((kind) => kind.key === key) ?? [])
+  return [...offered, ...all.filter((kind) => !offered.includes(kind) && holdsSomething(record, kind))]
 }

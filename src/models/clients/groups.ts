@@ -14,7 +14,7 @@ import { solutions } from '@/static/modules'
 import { routineGroupNames } from '@/static/routineGroups'
 import { _getAnimal, animalsLookup, type Animal } from './animals'
 import { getCurrentClient } from './current'
-import { fits, operatorOf, ruleOn } from './rules'
+import { fits, operatorOf, ruleOn, type Tree } from './rules'
 
 export interface Group {
   /** In lower case. */
@@ -100,7 +100,7 @@ const named = computed(() => {
 })
 
 /** The animals of the lookup that fit the rules now. */
-export const findByRules = (tree: Pick<RuleSet, 'children' | 'selectedLogicalOperator'>): readonly Animal[] => animalsLookup.value.filter(fits(tree, now.value) ?? (() => false))
+export const findByRules = (tree: Tree): readonly Animal[] => animalsLookup.value.filter(fits(tree, now.value) ?? (() => false))
 
 export function findMembers(group: GroupRecord): readonly Animal[] {
   if (group.UptoDate) return findByRules(group)

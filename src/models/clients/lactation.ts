@@ -1,6 +1,7 @@
 import { localText, onTheWall, type DateText } from '@/core/dates'
 import { res, type TextKey, type Texts } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
+import words from '../../../locale/stages.json'
 
 interface StageEntry {
   /** The place on a chart's axis. */
@@ -38,9 +39,12 @@ export const getNumForKey = (key: string): number | null => find((stage) => stag
 
 export const getResForNum = (num: number | string): Stage['res'] | null => find((stage) => stage.num === Number(num))?.res ?? null
 
-export const getNumForTranslatedKey = (text: string): number | null => find((stage) => res[stage.res] === text)?.num ?? null
+/** Some records keep a stage in the language in which they were made. */
+export const stageInWords = (text: string): Stage | null => find((stage) => Object.values(words[stage.res]).includes(text))
 
-/** The place of a stored stage, which some records keep in the language in which they were made. */
+export const getNumForTranslatedKey = (text: string): number | null => stageInWords(text)?.num ?? null
+
+/** The place of a stored stage, by its key or its words. */
 export const getStageNumber = (text: string): number => getNumForKey(text) ?? getNumForTranslatedKey(text) ?? 1
 
 type Maybe = DateText | null | undefined

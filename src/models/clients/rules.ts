@@ -7,6 +7,7 @@ import type { Rule, RuleSet, RuleValue } from '@/data/contract/groups'
 import { between, conditionComparisons, conditionFields, logicalOperators, type Comparison, type ConditionField, type Unit } from '@/static/conditions'
 import type { Animal } from './animalStats'
 import { stageByDay } from './lactation'
+import { matingRulesOf, type MatingRules } from './mating'
 
 // ---------------------------------------------------------------- reading
 
@@ -174,7 +175,8 @@ function fitsRule({ selectedField, selectedComparison, value, secondaryValue }: 
 
 export const isRuleSet = (item: Rule | RuleSet): item is RuleSet => item.templateName === 'group-template'
 
-type Tree = Pick<RuleSet, 'children' | 'selectedLogicalOperator'>
+/** The rules of a group. */
+export type Tree = Pick<RuleSet, 'children' | 'selectedLogicalOperator'> & { Mating?: boolean }
 
 function fitsSet({ children, selectedLogicalOperator }: Tree): Fits | null {
   const parts = (children ?? []).map((child) => (isRuleSet(child) ? fitsSet(child) : fitsRule(child))).filter((part) => part !== null)
@@ -185,9 +187,17 @@ function fitsSet({ children, selectedLogicalOperator }: Tree): Fits | null {
     : (animal, now) => parts.every((part) => part(animal, now))
 }
 
+/** To a mating group belongs who meets its criteria or was added, and wasn't taken out. */
+function fitsMating({ criteria, added, kept }: MatingRules): Fits | null {
+  const [meets, wasAdded, wasKept] = [criteria, added, kept].map((rules) => (rules ? fitsSet(rules) : null))
+  if (!meets && !wasAdded) return null
+  return (animal, now) => (!!meets?.(animal, now) || !!wasAdded?.(animal, now)) && (wasKept?.(animal, now) ?? true)
+}
+
 /** Tells who belongs. Rules without a value take no part; null when none does, and then nobody belongs. */
 export function fits(tree: Tree, now: WallTime): ((animal: Animal) => boolean) | null {
-  const part = fitsSet(tree)
+  const mating = tree.Mating ? matingRulesOf(tree) : null
+  const part = mating ? fitsMating(mating) : fitsSet(tree)
   return part && ((animal) => part(animal, now))
 }
 

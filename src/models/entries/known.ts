@@ -44,11 +44,14 @@ export function known({ FertilityStats: stats, BCSStats, Tag }: Partial<Animal>,
   }
 }
 
-/** A cow's figures on the day of a record, in days. */
+/** Days; 0 when it never happened. Who knows more says it in words. */
+type Since = number | string
+
+/** A cow's figures on the day of a record. */
 export interface CowFigures {
-  Calved: number
-  LastHeat: number
-  LastService: number
+  Calved: Since
+  LastHeat: Since
+  LastService: Since
   Services: number
   LastScan: number
   Known: Pick<Known, 'Foetuses'>

@@ -88,13 +88,20 @@ export function treatingOfDiagnosis(entry: DataEntry): Treating {
   }
 }
 
-/** Of an entry whose form takes protocols alone, begun some days after its event. None without a protocol. */
-export function treatingOfProtocols(entry: DataEntry): Treating[] {
-  const { UID, ID, ManagementID, EventDate, Delay, TreatmentProtocolIDs, ...payload } = payloadOf<AnimalForm & { Protocols?: readonly StoredProtocol[]; TreatmentProtocolIDs?: readonly (string | null)[]; Delay?: number | string }>(entry)
-  const Protocols = payload.Protocols?.length ? payload.Protocols : libraryProtocols(TreatmentProtocolIDs ?? [])
+/** Protocols as an entry holds them. */
+export interface Planned {
+  Protocols?: readonly StoredProtocol[]
+  TreatmentProtocolIDs?: readonly (string | null)[]
+  Delay?: number | string
+}
+
+/** Of an entry whose form takes protocols alone, begun some days after its event. None without a protocol. They may lie in a part of it. */
+export function treatingOfProtocols(entry: DataEntry, planned: Planned = payloadOf<Planned>(entry)): Treating[] {
+  const { UID, ID, ManagementID, EventDate } = payloadOf<AnimalForm>(entry)
+  const Protocols = planned.Protocols?.length ? planned.Protocols : libraryProtocols(planned.TreatmentProtocolIDs ?? [])
   if (!Protocols.length) return []
   const start = EventDate || entry.DateTimeStamp
-  return [{ ...untreated, DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, UID, ID, ManagementID, EventDate: start, Protocols, ProtocolStartDate: laterBy(start, number(Delay), 'Days') }]
+  return [{ ...untreated, DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, UID, ID, ManagementID, EventDate: start, Protocols, ProtocolStartDate: laterBy(start, number(planned.Delay), 'Days') }]
 }
 
 /** One dose of a product, or one procedure, with its time. */

@@ -4,4 +4,5 @@ const named = (from: number, to: number) => scores(from, to, 0.25).map(({ Name }
 
 /** These stand at hand; the scale goes from 0.25 to 5. */
 export const usualScores = named(2, 4)
-export const otherScores = named(0.25, 5).filter(({ ID }) => !usualScores.some((score) => score.ID === ID))
+export const allScores = named(0.25, 5)
+export const otherScores = allScores.filter(({ ID }) => !usualScores.some((score) => score.ID === ID))

@@ -1,0 +1,70 @@
+import { readFile } from 'node:fs/promises'
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { dayjs, localText } from '@/core/dates'
+import { _setRes } from '@/core/texts'
+import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
+import { emptyLookup, updateLookup } from '@/models/clients/animals'
+import { groupRecord } from '@/models/clients/groups'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { blankAnimal } from '../../../practice/demo/herds'
+import { MatingEditor } from './matingGroups'
+
+const born = (months: number): string => localText(dayjs().subtract(months, 'month'))
+const on = (day: string): string => `${day}T00:00:00.0000000`
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
+  await _setRes('en')
+})
+
+beforeEach(() => {
+  emptyLookup()
+  const animal = (ID: string, Calved: string | null, more: Partial<AnimalRecord> = {}) =>
+    structuredClone<AnimalRecord>({ ...blankAnimal, ID, ManagementID: ID, AnimalID: `UK ${ID}`, Sex: 'Female', DOB: born(60), FertilityStats: { Calved } as FertilityStats, ...more })
+  updateLookup([
+    animal('1', on('2027-04-02')), animal('2', on('2027-06-20')), animal('3', on('2027-07-01')), animal('4', on('2027-02-01'), { FinalLactation: true }),
+    animal('5', null, { DOB: born(30) }), animal('6', null, { Sex: 'Bull' }),
+  ])
+})
+
+const numbers = ({ members }: MatingEditor): string => members.map(({ ID }) => ID).join('')
+/** As a device reads it that has got the group. */
+const reopened = (editor: MatingEditor): MatingEditor => new MatingEditor(groupRecord(JSON.parse(JSON.stringify(editor.toGroup())) as object))
+
+it('takes those that calved in these months, and whom else the user lets in', () => {
+  const editor = new MatingEditor()
+  expect(numbers(editor)).toBe('')
+  Object.assign(editor.pending, { Sex: 'Female', CalvingFrom: on('2027-04-01'), CalvingTo: on('2027-06-01') })
+  const found = [numbers(editor)]
+  editor.pending.FinalLactation = true
+  found.push(numbers(editor))
+  editor.pending.NoCalving = true
+  found.push(numbers(editor))
+  expect(found).toEqual(['12', '124', '1245'])
+
+  editor.add([{ ID: '6' }])
+  editor.remove({ ID: '2' })
+  expect([numbers(editor), numbers(reopened(editor))]).toEqual(['1456', '1456'])
+  expect({ ...reopened(editor).pending }).toEqual({ ...editor.pending })
+  editor.add([{ ID: '2' }])
+  editor.remove({ ID: '6' })
+  expect([numbers(editor), editor.pending.added, editor.pending.removed]).toEqual(['1245', [], []])
+})
+
+it('has those in their final lactation among all others, unless they alone are wanted', () => {
+  const editor = new MatingEditor()
+  editor.pending.FinalLactation = true
+  expect(numbers(editor)).toBe('4')
+  editor.pending.Sex = 'Female'
+  expect(numbers(editor)).toBe('12345')
+})
+
+it('says where a range lacks an end, and counts it only with both', () => {
+  const editor = new MatingEditor()
+  Object.assign(editor.pending, { Sex: 'All', AgeFrom: 24 })
+  expect([numbers(editor), Object.keys(editor.problems.value)]).toEqual(['123456', ['AgeTo']])
+  editor.pending.AgeTo = 36
+  expect([numbers(editor), editor.problems.value]).toEqual(['5', {}])
+})

@@ -1,0 +1,131 @@
+import { calendarDays, minusDays, type WallTime } from '@/core/dates'
+import { derived } from '@/core/model'
+import { res } from '@/core/texts'
+import { isEntered } from '@/core/values'
+import { weighed } from '../clients/growth'
+import { stageByDay } from '../clients/lactation'
+import { BF_BCS, BF_DRY, BF_HEAT, BF_SERVICE, BullPeriods, GrowingWeight } from './beefEvents'
+import { BF_SCAN, type StoredWords } from './beefScan'
+import { BF_TREATMENT } from './calfEvents'
+import { BF_CALVING } from './calving'
+import { dateInForce, type DateInForce } from './dateInForce'
+import { known, type Known } from './known'
+import { PartedForm, type DatedPart, type Part } from './parts'
+import { isChosen } from './ScanForm'
+
+/** What the practice knew when the entry was stored, with what was entered then. */
+function knownThen({ EventDate = '', FertilityTag = '', CalvedDate = '', HeatDate = '', Services = 0, LastService = 0, LastScan = 0, Result = '', LastProtocol = '' }: Partial<BeefForm>): Known {
+  const Served = LastService ? [minusDays(EventDate, LastService)!] : []
+  return { ...known({}, ''), FertilityTag, LastCalvedDate: CalvedDate, LastHeatDate: HeatDate, Services, Served, LastScan, Result, LastProtocol }
+}
+
+const datesOf = (events: readonly DatedPart[]): WallTime[] => events.map(({ Date }) => Date).filter(Boolean)
+
+/** All that is noted on one animal of a suckler herd, and how she stands with it. */
+export abstract class BeefForm extends PartedForm {
+  override UseTime = true
+  DataID: string | null = null
+  BCS = new BF_BCS()
+  SCAN = new BF_SCAN()
+  HW = new GrowingWeight()
+  CALVING: BF_CALVING[] = []
+  HEAT: BF_HEAT[] = []
+  SERVICE: BF_SERVICE[] = []
+  /** Offered as weaning. */
+  DRY: BF_DRY[] = []
+  BULL = new BullPeriods()
+  TREATMENT = new BF_TREATMENT()
+
+  protected abstract readonly words: StoredWords
+
+  /** While her herd isn't on the device, and once she has left it, the entry tells. */
+  readonly Known = derived((): Known => (this.Animal || !this.asStored().UID ? known(this.Animal ?? {}, this.EventDate) : knownThen(this.asStored())))
+  readonly FertilityTag = derived(() => this.Known.FertilityTag)
+
+  readonly Calving = derived(() => this.#inForce(this.Known.LastCalvedDate, this.CALVING))
+  readonly CalvedDate = derived(() => this.Calving.date)
+  readonly LastCalved = derived(() => this.Calving.days || 0)
+  readonly Heat = derived(() => this.#inForce(this.Known.LastHeatDate, this.HEAT))
+  readonly HeatDate = derived(() => this.Heat.date)
+  readonly LastHeat = derived(() => this.Heat.days || 0)
+  readonly Weaning = derived((): DateInForce => this.#inForce(this.Animal?.FertilityStats?.DryOff ?? this.asStored().DryDate, this.DRY))
+  readonly DryDate = derived((): WallTime => this.Weaning.date)
+  readonly LastDry = derived(() => this.Weaning.days || 0)
+  /** As the practice counts them. */
+  readonly Services = derived(() => this.Known.Services)
+  readonly LastService = derived(() => calendarDays([...this.Known.Served, ...datesOf(this.SERVICE)].sort().at(-1), this.EventDate) || 0)
+
+  /** What was found now says more than what is known. */
+  readonly LastScan = derived(() => (this.SCAN.Pregnant === null ? this.Known.LastScan : 0))
+  readonly Result = derived((): string => {
+    const { Pregnant, Days } = this.SCAN
+    // With several calves, their number lies in it as markup.
+    if (Pregnant === null) return this.Known.Result.replace(/<.*>/, '')
+    if (Pregnant) return `+${Days || ''}`
+    return this.#protocols() ? `-${this.words.Tx}` : '-'
+  })
+  readonly RecheckRequired = derived((): boolean => (this.SCAN.Pregnant === null ? !!this.Animal?.FertilityStats?.RecheckRequired : this.SCAN.RecheckRequired))
+  readonly LastProtocol = derived((): string => {
+    const name = this.SCAN.Pregnant === null ? this.Known.LastProtocol : this.#protocols()
+    return !name || name === res.NA ? this.words.NA : name
+  })
+
+  readonly LastWeight = derived((): number | string => (isEntered(this.HW.Weight) ? this.HW.Weight : (weighed(this.Animal?.HeightWeights).at(-1)?.Weight ?? 0)))
+  readonly LastBCS = derived((): string | number => {
+    const latest = (this.Animal?.BCSStats?.Scores ?? []).toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)).at(-1)
+    return this.BCS.Score ?? latest?.Score.toFixed(2) ?? 0
+  })
+  readonly Stage = derived((): string => {
+    const { DryOff, PredictedCalving } = this.Animal?.BCSStats ?? {}
+    return res[stageByDay(this.EventDate, this.CalvedDate, DryOff, PredictedCalving, this.Animal)]
+  })
+  readonly DLWG = derived(() => this.HW.DLWG)
+  readonly DLWGP = derived(() => this.HW.DLWGP)
+
+  #inForce(official: WallTime | null | undefined, events: readonly DatedPart[]): DateInForce {
+    return dateInForce(official, datesOf(events), this.EventDate)
+  }
+
+  #protocols(): string {
+    return this.SCAN.TreatmentProtocolNames.filter(isChosen).join(', ')
+  }
+
+  protected override restore({ BCS, SCAN, HW, CALVING, HEAT, SERVICE, DRY, BULL, TREATMENT, ...fields }: Partial<BeefForm>): void {
+    this.BCS = new BF_BCS(BCS)
+    this.SCAN = new BF_SCAN(SCAN)
+    this.HW = new GrowingWeight(HW)
+    this.CALVING = (CALVING ?? []).map((stored) => new BF_CALVING(stored))
+    this.HEAT = (HEAT ?? []).map((stored) => new BF_HEAT(stored))
+    this.SERVICE = (SERVICE ?? []).map((stored) => new BF_SERVICE(stored))
+    this.DRY = (DRY ?? []).map((stored) => new BF_DRY(stored))
+    this.BULL = new BullPeriods(BULL as unknown as readonly object[] | undefined)
+    this.TREATMENT = new BF_TREATMENT(TREATMENT)
+    super.restore(fields)
+  }
+
+  events(): readonly DatedPart[] {
+    return [...this.CALVING, ...this.HEAT, ...this.SERVICE, ...this.DRY]
+  }
+
+  override parts(): readonly Part[] {
+    return [this.BCS, this.SCAN, this.HW, ...this.events(), this.BULL, this.TREATMENT]
+  }
+
+  override joined(part: Part): void {
+    if (part === this.SCAN) this.SCAN.saved()
+    // A service that was added or taken away changes what the scan can count from.
+    this.SCAN.tell(this)
+  }
+
+  /** Their names are stored as texts. */
+  protected inWords(): object {
+    const named = (events: readonly DatedPart[]): object[] => events.map((event) => ({ ...event, Name: event.Name.replace(/\(.*\)/, `(${this.words.days(event.Days ?? '')})`) }))
+    return { SCAN: this.SCAN.inWords(this.words), CALVING: named(this.CALVING), HEAT: named(this.HEAT), SERVICE: named(this.SERVICE), DRY: named(this.DRY) }
+  }
+}
+
+/** In the order in which they are stored. */
+export const animalKeys = ['UID', 'ManagementID', 'ID', 'EventDate', '_AnimalID', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'ChildDataEntries', 'AnimalSelector', 'DataID'] as const satisfies readonly (keyof BeefForm)[]
+export const statisticKeys = [
+  'CalvedDate', 'LastCalved', 'Services', 'LastService', 'LastHeat', 'HeatDate', 'LastDry', 'DryDate', 'LastScan', 'Result', 'RecheckRequired', 'FertilityTag', 'LastProtocol', 'LastWeight', 'LastBCS',
+] as const satisfies readonly (keyof BeefForm)[]

@@ -1,0 +1,72 @@
+import { isAccessible, isOn } from '@/core/session'
+import { format, res } from '@/core/texts'
+import { isEntered } from '@/core/values'
+import '@/logic/entries/bulls'
+import type { AnimalEntryForm } from '@/logic/entries/forms'
+import { defineReport } from '@/logic/reports/report'
+import type { BeefForm } from '@/models/entries/BeefForm'
+import { beefFindings, countEvents, type Beef } from '@/models/entries/beefFindings'
+import type { BeefFertility } from '@/models/entries/beefFertility'
+import type { NewBeefFertility } from '@/models/entries/newBeefFertility'
+import { payloadOf } from '@/models/tasks/DataEntry'
+import { entriesOf } from '@/models/tasks/entries'
+import { isHeldByDocument } from '@/models/tasks/locks'
+import { treatingOfProtocols, type Planned } from '@/models/treatments/treating'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+import { reportType } from '@/static/reports'
+import { registerAnimalForm } from '../animalForm'
+
+/** The scan's result, else the weight. Without either, a tick. */
+function inShort({ SCAN, HW }: Beef): string {
+  if (SCAN?.Pregnant) return `+${SCAN.Days || ''}`
+  if (SCAN?.Pregnant === false) return 'PD−'
+  return HW && isEntered(HW.Weight) ? `${HW.Weight} kg` : '✓'
+}
+
+/** Both forms record the same, each in its own way through the herd. */
+const common = {
+  title: 'BeefFertility',
+  libraries: 'BeefFertility',
+  isTimed: true,
+  isLocked: isHeldByDocument,
+  fixed: ['SCAN'],
+  label: inShort,
+  columns: () => [{ key: 'NumberOfEvents', label: res.NumberOfEvents, kind: 'number', value: ({ payload }) => countEvents(payload), text: ({ payload }) => format(res.FORMATO0FORMATCEventS, countEvents(payload)) }],
+  treating: (entry) => treatingOfProtocols(entry, payloadOf<{ SCAN?: Planned }>(entry).SCAN ?? {}),
+  tells: beefFindings,
+} satisfies Partial<AnimalEntryForm<BeefForm>>
+
+export const newBeefFertility = registerAnimalForm<NewBeefFertility>({
+  ...common,
+  type: DataEntryFormTypes.NewBeefFertility,
+  route: '#NewBeefFertility',
+  isAvailable: () => isAccessible(solutions.NewBeefFertility),
+  otherAnimal: 'asks',
+  async load() {
+    const [{ NewBeefFertility }, { default: fields }, { default: facts }, { default: content }] = await Promise.all([import('@/models/entries/newBeefFertility'), import('./NewBeefFertility.vue'), import('./BeefFacts.vue'), import('./BeefTasks.vue')])
+    return { make: (payload) => new NewBeefFertility(payload), fields, facts, preparation: { content } }
+  },
+})
+
+export const beefFertility = registerAnimalForm<BeefFertility>({
+  ...common,
+  type: DataEntryFormTypes.BeefFertility,
+  route: '#BeefFertility',
+  // Who has the newer form sees that one alone.
+  isAvailable: () => isAccessible(solutions.BeefFertility) && !isAccessible(solutions.NewBeefFertility),
+  async load() {
+    const [{ BeefFertility }, { default: fields }, { default: facts }, { default: content }] = await Promise.all([import('@/models/entries/beefFertility'), import('./BeefFertility.vue'), import('./BeefFacts.vue'), import('./MatingGroups.vue')])
+    const preparation = isOn(solutions.ManagementGroups) ? { title: 'MatingGroups', content } as const : undefined
+    return { make: (payload) => new BeefFertility(payload), fields, facts, preparation }
+  },
+  report: defineReport<Beef>({
+    type: reportType.BeefFertility,
+    name: 'BeefFertility',
+    route: '#BeefFertilityReport',
+    orientation: 'p',
+    title: (texts) => texts.BeefFertilityReport,
+    rows: (task) => entriesOf(task, DataEntryFormTypes.BeefFertility).map((entry) => payloadOf<Beef>(entry)),
+    load: () => import('@/logic/reports/beefFertility'),
+  }),
+})
