@@ -133,10 +133,18 @@ function compareTexts({ read }: Readable, comparison: Comparison, first: RuleVal
 }
 
 /** By the day: the hour of a service makes no difference, nor where the rule was made. */
+/**
+ * A day is stored as the moment at which it begins where somebody chose it: elsewhere that may be late on the day before, at a
+ * full hour. The end of a range is the last moment of its day.
+ */
+function chosenDay(chosen: RuleValue): number {
+  const wall = wallOf(chosen as DateText | null)
+  return wall % 3_600_000 ? Math.floor(wall / dayLength) : Math.round(wall / dayLength)
+}
+
 function compareDays({ read }: Readable, comparison: Comparison, first: RuleValue, second: RuleValue): Fits | null {
   const dayOf = (date: unknown): number => Math.floor(wallOf(date as DateText | null) / dayLength)
-  // Stored as the moment at which the day begins where somebody chose it: elsewhere that may be late on the day before.
-  const [x, y] = [first, second].map((chosen) => Math.round(wallOf(chosen as DateText | null) / dayLength)) as [number, number]
+  const [x, y] = [chosenDay(first), chosenDay(second)]
   if (comparison === 'indexOf' || Number.isNaN(x) || (comparison === between && Number.isNaN(y))) return null
   return (animal, now) => tests[comparison](dayOf(read(animal, now)), x, y)
 }
