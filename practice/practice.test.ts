@@ -443,7 +443,7 @@ test('the next visit finds on its animals what the last ones have recorded', asy
   const day = (ago: number) => `${dayjs().subtract(ago, 'day').format('YYYY-MM-DD')}T00:00:00.0000000`
   let count = 0
   const entry = (DataEntryType: number, { ID: UID }: AnimalRecord, payload: object) =>
-    ({ ID: `e${++count}`, DataEntryType, UID, DateTimeStamp: `${day(0).slice(0, 17)}0${count}.0000000`, Payload: JSON.stringify({ UID, EventDate: day(0), Comments: '', ...payload }) })
+    ({ ID: `e${++count}`, DataEntryType, UID, DateTimeStamp: `${day(0).slice(0, 17)}${String(count).padStart(2, '0')}.0000000`, Payload: JSON.stringify({ UID, EventDate: day(0), Comments: '', ...payload }) })
   const visit = (ID: string, ...DataEntries: object[]) => vet.post('SyncAllCompleted', { taskList: { Tasks: [newTask(ID, { ClientID: client, Complete: true, DataEntries })] } })
   const none = { CalvingDates: [], ServiceDates: [], HeatDates: [], DryDates: [] }
 
@@ -484,9 +484,11 @@ test('the next visit finds on its animals what the last ones have recorded', asy
 
   await visit('third',
     entry(DataEntryFormTypes.TCM, scored, { ...none, CalvedDate: day(10), Lactation: 5, BCS: null, SampleType: 'Blood', Threshold: '1.2', BHBA: '1.4', Twins: true, Preventions: [{ Name: 'Bolus', Date: day(1) }] }),
+    entry(DataEntryFormTypes.TCM, calved, { ...none, CalvingDates: [day(10)], CalvedDate: day(10), Lactation: calved.TCMStats!.Lactation + 1, BCS: null, Preventions: [] }),
     entry(DataEntryFormTypes.BackFat, scored, { Result: '12.5', LastCalved: 10 }))
   const followed = (await herd(time)).find(({ ID }) => ID === scored.ID)!
   expect(followed.TCMStats).toMatchObject({ Lactation: 5, Historic_Twins: true })
+  expect((await herd(time)).find(({ ID }) => ID === calved.ID)!.TCMStats!.Lactation, 'she has calved once more').toBe(calved.TCMStats!.Lactation + 2)
   expect([followed.TCMStats!.KetoTable.at(-1), followed.TCMStats!.Preventions.at(-1), followed.TCMStats!.Diagnoses.at(-1)]).toMatchObject([{ Date: day(0), Result: 1.4, Threshold: 1.2, DIM: 10 }, { Date: day(1), Name: 'Bolus', DIM: 9 }, { Name: 'Jumeaux' }])
   expect([followed.LastBackFat, followed.BCSStats!.BackFat!.at(-1)]).toEqual([12.5, { Score: 12.5, DIM: 10 }])
 

@@ -27,7 +27,7 @@ export function makeHerd(client: ClientRecord, culture: Culture, calendar: Calen
     // The numbers on the cows' necks go on from one yard to the next.
     if (place) for (const animal of herd) animal.ManagementID &&= String(Number(animal.ManagementID) + 1000 * place)
     const dams = herd.filter(({ FertilityStats: stats }) => stats)
-    for (const animal of herd) if (!animal.FertilityStats) animal.DamID = new Chance(animal.ID).pick(dams).AnimalID
+    if (dams.length) for (const animal of herd) if (!animal.FertilityStats) animal.DamID = new Chance(animal.ID).pick(dams).AnimalID
     for (const animal of herd.slice(0, holding.Animals)) animal.Groups = lists.filter(({ holds }) => holds(animal, calendar)).map(({ name }) => groupID(client, name).toLowerCase())
     for (const animal of herd.slice(0, holding.Animals)) animal.TrackedTreatments = plannedTreatments(animal, calendar, culture)
     for (const animal of herd.slice(holding.Animals)) letGo(animal, calendar, culture)

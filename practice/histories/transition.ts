@@ -32,7 +32,8 @@ export function withTransition(animal: AnimalRecord, record: Readonly<TCM_Form>,
       ...stats,
       // Cysts come and go.
       ...Object.fromEntries(found.filter((name) => name !== 'CysticOvaries').map((name) => [`Historic_${name}`, true])),
-      Lactation: Number(record.Lactation) || stats.Lactation,
+      // The number from before a new calving was shown, not said.
+      Lactation: (Number(record.Lactation) !== followed.TCMStats.Lactation && Number(record.Lactation)) || stats.Lactation,
       Preventions: [...stats.Preventions, ...record.Preventions.map(({ Name, Date }) => ({ ...on(Date || EventDate), Name }))],
       Diagnoses: [...stats.Diagnoses, ...found.map((name) => ({ ...on(EventDate), Name: words.say(names[name]) }))],
       KetoTable: isTested ? [...stats.KetoTable, { ...on(EventDate), SampleType: words.say(SampleType!), Result: Number(Reading), Threshold: SampleType === 'Blood' ? Number(Threshold) : 200 }] : stats.KetoTable,

@@ -105,7 +105,7 @@ const axis = (themed: Themed, { title, min, max, step, words }: Axis, hasGrid: b
 }) as unknown as ScaleOptionsByType<'linear'>
 
 /** No larger than a fingertip, or forty cows of one day would cover the others. */
-const radiusOf = ({ of }: Point): number => Math.min(16, 4 * Math.sqrt(of?.length || 1))
+const radiusOf = ({ of }: Point): number => Math.min(16, 5 * Math.sqrt(of?.length || 1))
 
 /** A spot on the edge shows whole. */
 const spill = 16

@@ -6,13 +6,15 @@ import type { Drawing, Series } from '@/ui/chart'
 const edge = ({ data }: BackFatLine): Series => ({ colour: '--muted', shows: 'line', points: data.filter(({ x }) => x % 10 === 0) })
 const band = [edge(minBFLine), edge(maxBFLine)]
 
-/** Back fat by days in milk, with the band in which it should lie. The thinnest cow has to show too. */
+/** Back fat by days in milk, with the band in which it should lie. The thinnest and the fattest cow have to show too. */
 export function backFatChart(measured: readonly Series[], texts: Texts): Drawing {
-  const least = Math.min(10, ...measured.flatMap(({ points = [] }) => points.map(({ y }) => y)))
+  const depths = measured.flatMap(({ points = [] }) => points.map(({ y }) => y))
+  const least = Math.min(10, ...depths)
+  const most = Math.max(38, ...depths)
   return {
     kind: 'scatter',
     x: { title: texts.DaysInMilk, min: 0, max: 360, step: 30 },
-    y: { title: texts.BackFatMm, min: Math.max(0, 2 * Math.floor(least / 2)), max: 38, step: 2 },
+    y: { title: texts.BackFatMm, min: Math.max(0, 2 * Math.floor(least / 2)), max: 2 * Math.ceil(most / 2), step: 2 },
     series: [...measured, ...band],
     tip: (x, y) => `${x} ${texts.Days} - ${y} ${texts.MilimetersShorthand}`,
   }

@@ -70,7 +70,7 @@ export interface EntryForm<Payload extends object> {
 export interface FormParts<Form extends AnimalForm> {
   /** A blank record, or the one that a payload holds. */
   make: (payload?: object) => Form
-  /** Also told its `problems`, and whether it is `locked`. */
+  /** Also told its `problems`, and whether it is `locked`, where it declares them. */
   fields: Component
   /** Chips beside the animal. */
   facts?: Component

@@ -33,11 +33,11 @@ export const parts: Parts<Measured> = (cows, texts) => {
         large: true,
         drawing: {
           ...backFatChart(seriesFor(shown), texts),
-          story: ({ of = [] }) => (of as Measured[]).map((cow) => ({ title: nameOf(cow), headings: [texts.DaysInMilk, texts.BackFatMm, texts.Target], lines: [[String(cow.LastCalved), cow.Result, targetOf(cow, texts)]] })),
+          story: ({ of = [] }) => (of as Measured[]).map((cow) => ({ title: nameOf(cow), headings: [texts.DaysInMilk, texts.BackFatMm, texts.BackFatTarget], lines: [[String(cow.LastCalved), cow.Result, targetOf(cow, texts)]] })),
         },
       }],
       columns: [
-        { key: 'Target', label: texts.Target, value: (cow) => targetOf(cow, texts) },
+        { key: 'Target', label: texts.BackFatTarget, value: (cow) => targetOf(cow, texts) },
         { key: 'EventDate', label: texts.EventDate, kind: 'date' },
         ...animalColumns(texts),
         { key: 'Result', label: texts.Result, kind: 'number', main: true, colour: colourOf },

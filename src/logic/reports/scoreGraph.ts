@@ -1,4 +1,4 @@
-import { calendarDays, long, readDate, startOfToday, type WallTime } from '@/core/dates'
+import { calendarDays, long, readDate, sameDay, startOfToday, type WallTime } from '@/core/dates'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import type { BCSStats } from '@/data/contract/animals'
@@ -126,9 +126,7 @@ function spotsAroundCalving(cow: GraphedCow): Spot[] {
     return x === null || Number.isNaN(Number(score)) ? [] : [{ x, score: Number(score) }]
   }
   const before = (cow.history?.Scores ?? []).flatMap(({ Date, Score }) => spot(Date, Score))
-  const own = isScore(cow.Score) ? spot(cow.EventDate, cow.Score) : []
-  // The practice may have sent this one back.
-  return [...before, ...own.filter(({ x, score }) => !before.some((one) => one.x === x && one.score === score))]
+  return [...before, ...(isScore(cow.Score) ? spot(cow.EventDate, cow.Score) : [])]
 }
 
 /** A cow shows whole or not at all, by where she stands on the day of her record. */
@@ -136,7 +134,7 @@ export const aroundCalving = (title: string, texts: Texts): ScoreGraph<GraphedCo
   title,
   x: { title: texts.DaysPrePostCalving, min: -transition, max: transition, step: 10 },
   averages: [
-    { at: -90, label: `≤80 ${texts.DaysPreCalving}`, holds: between(-Infinity, -80) },
+    { at: -90, label: `≥80 ${texts.DaysPreCalving}`, holds: between(-Infinity, -80) },
     { at: -55, label: texts.Between40Amp70DaysPreCalving, holds: between(-70, -40) },
     { at: 0, label: `10 ${texts.DaysPrePostCalving}`, holds: between(-10, 10) },
     { at: 60, label: texts.Between50Amp70DaysPostCalving, holds: between(50, 70) },
@@ -145,6 +143,10 @@ export const aroundCalving = (title: string, texts: Texts): ScoreGraph<GraphedCo
   spots: spotsAroundCalving,
   isDrawn: (cow) => between(-transition, transition)(calendarDays(calvingOf(cow), cow.EventDate) ?? Infinity),
 })
+
+/** The practice may have sent the visit's own scores back, and some were corrected since. */
+const withoutDay = <History extends Pick<BCSStats, 'Scores'>>(history: History | undefined, day: WallTime): History | undefined =>
+  history && { ...history, Scores: (history.Scores ?? []).filter(({ Date }) => !sameDay(Date, day)) }
 
 /** The herd's scored cows, each with her last score of this visit. */
 export function scoredHerd(scores: readonly ConditionScore[]): GraphedCow[] {
@@ -155,7 +157,7 @@ export function scoredHerd(scores: readonly ConditionScore[]): GraphedCow[] {
   }
   for (const { UID, ID, ManagementID, EventDate: day, Score, CalvedDate, DryDate } of scores.filter(({ Score: score }) => isScore(score))) {
     const key = sameId(UID, emptyGuid()) ? ID : upper(UID)
-    const cow = { ID, ManagementID, EventDate: day, Score, CalvedDate, DryDate, history: cows.get(key)?.history }
+    const cow = { ID, ManagementID, EventDate: day, Score, CalvedDate, DryDate, history: withoutDay(cows.get(key)?.history, day) }
     if (calvingOf(cow)) cows.set(key, cow)
   }
   return [...cows.values()]

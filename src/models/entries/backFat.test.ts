@@ -9,8 +9,8 @@ import { BackFat, type Measurement, type Totals } from './backFat'
 const EventDate = '2027-04-10T00:00:00.0000000'
 const ago = (days: number): WallTime => new Date(Date.UTC(2027, 3, 10 - days)).toISOString().replace('Z', '0000')
 
-function enterCow(calved: number | null, measured: Measurement[] = []): void {
-  const FertilityStats = { Calved: calved === null ? null : ago(calved), ServiceDates: [], Services: 0 } as never
+function enterCow(calved: number | null, measured: Measurement[] = [], scanned = {}): void {
+  const FertilityStats = { Calved: calved === null ? null : ago(calved), ServiceDates: [], Services: 0, ...scanned } as never
   updateLookup([{ ...structuredClone(blankAnimal), ID: 'C0', AnimalID: 'UK 1', ManagementID: '1', FertilityStats, BCSStats: { Scores: [], AllBackFat: [], LatestScores: [], BackFat: measured, DryOff: null, PredictedCalving: null } }])
 }
 
@@ -35,6 +35,19 @@ it.each<[calved: number | null, result: string, score: string | null]>([
 ])('%s days after calving, "%s" mm is %s', (calved, result, score) => {
   enterCow(calved)
   expect(measure(result).Score).toBe(score)
+})
+
+it('counts from a calving that another form of the visit has recorded, unless that came later', () => {
+  enterCow(300)
+  const record = new BackFat({}, undefined, () => [ago(10), ago(-1)])
+  record.EventDate = EventDate
+  record.addAnimal(_getAnimal('C0'))
+  expect([record.LastCalved, record.Stage]).toEqual([10, 'FreshCalved'])
+})
+
+it('stores a pregnancy by its days, with twins too', () => {
+  enterCow(110, [], { Result: '+', Conception: ago(45), Scans: [{ Multiple: ['Female', 'Male'] }] })
+  expect(measure('12').ScanResult).toBe('+45')
 })
 
 it('draws a new measurement among the earlier ones, and takes it away with its number', () => {

@@ -271,3 +271,19 @@ test('the scale on which cows are scored stays for the next one, also after a co
   await tap('Next')
   await expect.poll(monitored).toEqual(['2.50 halves', '3.50 halves', '4.00 halves'])
 })
+
+test('a prevention that was only typed goes with its cow', async () => {
+  await begin('#TCM')
+  const prevented = async () => (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Name, Payload }) => [Name.slice(-2), ...(JSON.parse(Payload) as TCM_Form).Preventions.map((one) => one.Name)])
+  const type = async (name: string) => {
+    await tap(/Ketosis prevention/)
+    await userEvent.fill(page.getByRole('textbox', { name: 'Ketosis prevention treatment' }), name)
+  }
+  await tap('7')
+  await type('Bolus')
+  await tap(/^8/)
+  await type('Drench')
+  await tap(/Ketosis prevention/)
+  await tap('Next')
+  await expect.poll(prevented).toEqual([['06', 'Bolus'], ['07', 'Drench']])
+})

@@ -105,13 +105,13 @@ test('the herd’s graph draws a cow whole or not at all, with her last score of
   expect(spots(await historic(scanned, monitored))).toEqual([[5, 3, 1], [20, 3.25, 1]])
   expect(spots(await historic(scanned, [TCM, { ID: 'fresh' }]))).toEqual([[5, 3, 1], [20, 2.25, 1]])
   expect(spots(await historic([BCS, { ID: 'again', Score: '2.00', CalvedDate: ago(3) }])), 'from the calving that the form knows').toEqual([[3, 2, 1], [5, 3, 1]])
-  // The practice has sent the visit's score back.
-  animalsLookup.value = [known('fresh', 20, { 0: 3.25, 15: 3 })]
-  expect(average(await historic(monitored))).toEqual([[0, 3]])
+  // The practice has sent the visit's scores back, and the last one was corrected since.
+  animalsLookup.value = [known('fresh', 20, { 0: 2.25, 15: 3 })]
+  expect(spots(await historic(scanned, monitored))).toEqual([[5, 3, 1], [20, 3.25, 1]])
 
   const strangers = await historic(...['A', 'B'].map((ID): Entered => [TCM, { ID, UID: '00000000-0000-0000-0000-000000000000', BCS: '2.00', CalvedDate: ago(7) }]))
   const { path, lines } = strangers.drawing.story!({ x: 5, y: 3, of: [strangers.drawing.series[0]!.points!.find(({ x }) => x === 5)!.of![0]!] }, strangers.drawing.series[0]!)[0]!
-  expect([spots(strangers), path!.map(({ x }) => x), lines.length]).toEqual([[[5, 3, 1], [7, 2, 2], [20, 3.25, 1]], [5, 20], 3])
+  expect([spots(strangers), path!.map(({ x }) => x), lines.length]).toEqual([[[5, 3, 1], [7, 2, 2], [20, 2.25, 1]], [5, 20], 3])
 })
 
 test('a search in the score report leaves the average of all, in the document’s language too', async () => {

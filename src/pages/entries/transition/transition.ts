@@ -26,7 +26,7 @@ export const transition = registerAnimalForm<TCM_Form>({
     const [{ TCM_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/transition'), import('./Transition.vue'), import('./TransitionFacts.vue')])
     return { make: (payload) => new TCM_Form(payload), fields, facts }
   },
-  label: (payload) => payload.BCS || readingOf(payload) || '–',
+  label: (payload) => payload.BCS || readingOf(payload) || '✓',
   columns: () => [
     { key: 'SampleType', label: res.Sample, value: ({ payload }) => optionText(samples, payload.SampleType ?? '') },
     { key: 'Result', label: res.Result, kind: 'number', value: ({ payload }) => readingOf(payload) },
