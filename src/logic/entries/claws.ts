@@ -1,4 +1,5 @@
 import { computed, ref, shallowRef, watch } from 'vue'
+import { backCloses } from '@/core/back'
 import { ask } from '@/core/dialogs'
 import { format, res } from '@/core/texts'
 import type { Named } from '@/core/values'
@@ -29,6 +30,7 @@ export function useClaws(record: () => Lameness_Form) {
   const lastArea = shallowRef<Named | null>(null)
   /** Whose history is listed; without any, that of all. */
   const listed = ref<readonly Limb[]>([])
+  backCloses(() => !!area.value, () => void (area.value = null))
 
   function choose(next: Limb | null, zone: Named | null = null): void {
     limb.value = next
@@ -109,8 +111,10 @@ export function useClaws(record: () => Lameness_Form) {
       if (!foot.Preventative) choose(foot.Name, isLamenessUnknownClaw(ID) ? null : { ID, Name })
     },
 
+    /** Turned off, it leaves a chosen cow as she is, and the next one untrimmed. */
     async trimAllByDefault(isOn: boolean): Promise<void> {
       record().DefaultPreventative = isOn
+      if (!isOn && !record().hasAnimal()) for (const { Name, Preventative } of record().feet) if (Preventative) record().deletePreventativeHoof(Name)
       if (isOn) for (const one of limbsIn('ALL').toReversed()) if (!record().foot(one).Preventative) await trim(one)
     },
   }

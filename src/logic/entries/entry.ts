@@ -63,6 +63,12 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed
     startOver(entry ? make(JSON.parse(entry.Payload) as object) : blank())
   }
 
+  /** What was set for all animals holds after that record, too. */
+  function showRecorded(entry: DataEntry): void {
+    if (!edited.value && isDefault()) carried = record.value.carriedOver()
+    show(entry)
+  }
+
   function free(): void {
     passOn(nobody)
     show(null)
@@ -174,7 +180,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed
     skipped = unconfirmed(next, typedOn)
     if (isAnybodys) animal.value = theirs ? nobody : next
     else if (!putAway(typedOn)) return
-    else if (theirs) show(theirs)
+    else if (theirs) showRecorded(theirs)
     else animal.value = next
     tellLeft()
   }
@@ -274,7 +280,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed
       left = null
       skipped = unconfirmed(animalOf(entry), typedOn)
       if (!(isAnybodys ? await mayLeave([edits]) : putAway(typedOn))) return
-      show(entry)
+      showRecorded(entry)
       tellLeft()
     },
 

@@ -1,7 +1,7 @@
 import { computed, ref, shallowRef, triggerRef } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { ask, askToDelete, toast } from '@/core/dialogs'
-import { CurrentDateNotTaskDateWarning, entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
+import { CurrentDateNotTaskDateWarning, entryState, recordingDate, setCurrentDateTime, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { guardEdits } from '@/core/leaving'
 import { appRouting } from '@/core/routing'
@@ -32,6 +32,7 @@ function useShedNames(client: string, loaded: () => void) {
 export function useStandingIndex(id: string | null) {
   const task = taskModel.value!
   const before = id ? findDataEntry(task, id) : undefined
+  if (!before) setCurrentDateTime()
   const begin = (): StandingIndex => new StandingIndex(before && (JSON.parse(before.Payload) as object))
   const record = shallowRef(begin())
   const current = shallowRef<StandingIndexShed | null>(record.value.Sheds[0] ?? null)

@@ -27,6 +27,7 @@ test.each<[Tap[], string]>([
   [['FL', 'FR', 'Routine'], 'RR--'],
   [['FL', 'Lame', 'FRONT'], 'LL--'],
   [['Lame', 'BL'], '--L-'],
+  [['Routine'], 'RRRR'],
 ])('taps on %j trim the feet %s', (taps, trimmed) => {
   const record = new FarmDynamic()
   const { tapLimb, tapTrim } = useTrimming(() => record, () => ({}))

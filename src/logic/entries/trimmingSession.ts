@@ -17,8 +17,8 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems)
   const current = ref<Limb | LimbGroup | null>(null)
   /** Whose history is listed. */
   const listed = ref<Limb | LimbGroup>('ALL')
-  /** Of the foot that is chosen first. */
-  const firstTrim = ref<SessionTrim | undefined>('Routine')
+  /** The foot that is chosen first was trimmed because she is lame. */
+  const isLame = ref(false)
 
   const trimOf = (code: Limb | LimbGroup): SessionTrim | undefined => trimOn(record()[limbsIn(code)[0]!])
 
@@ -26,14 +26,14 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems)
     current.value = limbs.find((limb) => !now[limb].isBlank()) ?? null
     mode.value = now.isWorthKeeping() ? 'D' : startMode.value
     listed.value = 'ALL'
-    firstTrim.value = 'Routine'
+    isLame.value = false
   }, { immediate: true })
   watch(problems, (now) => (current.value = limbs.find((limb) => now[limb]) ?? current.value))
 
   /** The feet are trimmed for the reason of those before; a group leaves the others untrimmed. */
   function choose(code: Limb | LimbGroup): void {
     const before = current.value
-    const reason = before ? (trimOf(before) === 'Lame' ? 'Lame' : 'Routine') : firstTrim.value
+    const reason = (before ? trimOf(before) === 'Lame' : isLame.value) ? 'Lame' : 'Routine'
     current.value = code
     if (!before || isLimbGroup(code)) for (const limb of limbsIn(code)) record()[limb].setTrim(reason)
     if (isLimbGroup(code)) for (const limb of limbs) if (!limbsIn(code).includes(limb)) record()[limb].setTrim(undefined)
@@ -46,17 +46,21 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems)
     chosen: computed(() => (mode.value === 'H' ? [listed.value] : current.value ? [current.value] : [])),
     /** Only one foot has lesions of its own. */
     limb: computed(() => (current.value && !isLimbGroup(current.value) ? current.value : null)),
-    trim: computed(() => (current.value ? trimOf(current.value) : firstTrim.value)),
+    trim: computed(() => (current.value ? trimOf(current.value) : isLame.value ? 'Lame' : undefined)),
 
     tapLimb(code: Limb | LimbGroup): void {
       if (mode.value === 'H') listed.value = code
       else choose(code)
     },
 
+    /** A routine trim without a word about feet was one of all feet. */
     tapTrim(reason: SessionTrim): void {
-      const next = current.value && trimOf(current.value) === reason ? undefined : reason
-      if (current.value) for (const limb of limbsIn(current.value)) record()[limb].setTrim(next)
-      else firstTrim.value = firstTrim.value === reason ? undefined : reason
+      if (!current.value) {
+        isLame.value = reason === 'Lame' && !isLame.value
+        return reason === 'Routine' ? choose('ALL') : undefined
+      }
+      const next = trimOf(current.value) === reason ? undefined : reason
+      for (const limb of limbsIn(current.value)) record()[limb].setTrim(next)
     },
   }
 }

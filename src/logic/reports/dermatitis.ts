@@ -86,7 +86,7 @@ const footColumns = (foot: (typeof feet)[number], texts: Texts): Column<Cow>[] =
   return [
     column('Score', texts.Score, ({ Score }) => dermatitisScoreHelper.tryTranslateFromName(Score, texts)),
     column('Details', texts.Details, ({ Details }) => Details.map(({ Name }) => dermatitisScoreHelper.tryTranslateFromName(Name, texts)).join(', ')),
-    column('ActualSize', texts.ActualSize, ({ ActualSize }) => (ActualSize ? `${ActualSize} ${texts.Cm}` : '')),
+    column('ActualSize', texts.ActualSize, ({ ActualSize, Details }) => (ActualSize && Details.length ? `${ActualSize} ${texts.Cm}` : '')),
     column('Comments', texts.Comments, ({ Comments }) => Comments),
   ]
 }

@@ -108,8 +108,9 @@ function footMaps(cows: readonly Trimming[], kind: TrimmingKind, texts: Texts): 
         ...filledColumns(cows, [
           { key: 'LimbComments', label: texts.LimbComments, value: (cow) => notesOn(cow, kind, texts) },
           { key: 'comment', label: texts.CowComments },
-          { key: 'recheckDate', label: texts.Recheck, kind: 'date', text: recheckText },
         ]),
+        // Always there: the long headings before it lean over it.
+        { key: 'recheckDate', label: texts.Recheck, kind: 'date', text: recheckText },
       ],
     })],
   }

@@ -207,6 +207,12 @@ export class Lameness_Form extends AnimalForm {
     if (!foot.Area.some(({ Treatments }) => Treatments.some(isLamenessTrim))) foot.insertTrim(false)
   }
 
+  /** So many weeks count from the day of the record. */
+  override moveTo(time: WallTime): void {
+    super.moveTo(time)
+    if (this.RecheckWeeks) this.setRecheckWeeks(this.RecheckWeeks)
+  }
+
   setRecheckWeeks(weeks: number | null): void {
     this.RecheckWeeks = weeks
     this.RecheckDate = (weeks && minusDays(dayStart(this.EventDate), -7 * weeks)) || ''

@@ -62,7 +62,19 @@ it('a foot that a farmer found healthy is still so when its record is corrected'
   const record = new Dermatitis_Form()
   record.RF.setDD(false)
   const { RF, LF } = reopened(record)
-  expect([RF.DD, RF.Score, LF.DD, LF.Score]).toEqual([false, 'M0', true, ''])
+  expect([RF.DD, RF.Score, LF.DD, LF.Score]).toEqual([false, 'M0', null, ''])
+})
+
+it('a lesion that a farmer has told of isn’t left out for want of its description', () => {
+  session.isBrisvo = false
+  const record = new Dermatitis_Form()
+  record.LH.setDD(true)
+  expect([record.isWorthKeeping(), Object.keys(record.LH.problems()), record.LF.problems()]).toEqual([true, ['colour', 'size', 'profile'], {}])
+})
+
+it('a vet’s size without a stage is no record', () => {
+  const record = new Dermatitis_Form({ LH: { ActualSize: 3 } })
+  expect(record.isWorthKeeping()).toBe(false)
 })
 
 it('keeps a cow of whom only something else was noted', () => {

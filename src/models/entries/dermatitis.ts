@@ -40,21 +40,22 @@ export class Dermatitis_Hoof extends Model {
   /** In cm. */
   ActualSize = 0
   Comments = ''
-  /** Whether a farmer sees a lesion. Not stored: a foot without one has the stage M0. */
-  DD: boolean
+  /** Whether a farmer sees a lesion; null until that is told. Not stored: a foot without one has the stage M0. */
+  DD: boolean | null
 
   constructor(stored: object = {}) {
     super()
     load(this, stored)
-    this.DD = this.Score !== 'M0'
+    this.DD = this.Score ? this.Score !== 'M0' : null
   }
 
   has(detail: string): boolean {
     return this.Details.some(({ Name }) => Name === detail)
   }
 
+  /** A vet's size says something only with its stage, which may have been taken back. */
   isDescribed(): boolean {
-    return !!this.Score || !!this.Details.length || !!this.ActualSize || !!this.Comments
+    return !!this.Score || !!this.Details.length || (!session.isBrisvo && (!!this.DD || !!this.ActualSize)) || !!this.Comments
   }
 
   /** A second time takes it back. Size and comment stay. */
@@ -69,9 +70,9 @@ export class Dermatitis_Hoof extends Model {
   }
 
   /** Begins the description anew. */
-  setDD(hasLesion: boolean): void {
+  setDD(hasLesion: boolean | null): void {
     Object.assign(this, { DD: hasLesion, Details: [], ActualSize: 0, Comments: '' })
-    this.setStage(hasLesion ? undefined : stageNamed('M0'))
+    this.setStage(hasLesion === false ? stageNamed('M0') : undefined)
   }
 
   toggleColour(Name: string): void {
@@ -103,7 +104,7 @@ export class Dermatitis_Hoof extends Model {
   private missingLooks(): Partial<Record<'size' | 'colour' | 'profile', string>> {
     const hasColour = lesionColours.some(({ name }) => this.has(name))
     const hasProfile = lesionProfiles.some(({ name }) => this.has(name))
-    if (!this.DD || (!hasColour && !hasProfile && !this.ActualSize)) return {}
+    if (!this.DD) return {}
     return {
       ...(!hasColour && { colour: res.ColourIsRequired }),
       ...(!this.ActualSize && { size: res.SizeIsRequired }),
@@ -112,6 +113,7 @@ export class Dermatitis_Hoof extends Model {
   }
 
   private followLooks(): void {
+    this.DD = this.Details.length > 0 || this.ActualSize > 0 || null
     this.setStage(stageByLooks(this.Details.map(({ Name }) => Name), this.ActualSize))
   }
 

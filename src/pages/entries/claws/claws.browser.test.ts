@@ -117,6 +117,13 @@ test('with Default Trim on, every chosen cow is trimmed, and one on the way to h
   expect(asked).toEqual([])
 })
 
+test('Default Trim stays on while another cow is corrected, and trims no cow once it is off', async () => {
+  await tap(/^7\s/, 'LF', 'Next', page.getByText('Default Trim'), page.getByRole('switch'), /^7\s/, 'RF', 'Save', /^8\s/, 'Next')
+  await expect.poll(recorded).toEqual(['07 T T - -', '08 P P P P'])
+  await tap(page.getByRole('switch'), /^9\s/, 'Next', 'Done')
+  expect(await recorded()).toHaveLength(2)
+})
+
 test('a foot is emptied only after a question, unless it holds nothing but its trim', async () => {
   await tap(/^7\s/, 'LF', /^LF/, 'LF', 'Inner Claw Sole (4)', 'Sole ulcer', 'Score 4', 'Next Area', 'Preventative')
   expect(asked).toEqual([])
