@@ -224,6 +224,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed
   function moveTo(next: Chosen): void {
     const theirs = recordOf(next)
     if (theirs && theirs.ID !== edited.value?.ID) return refuse(next)
+    if (!joinPart()) return
     animal.value = next
     isMoving.value = false
   }

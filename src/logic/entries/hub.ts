@@ -114,6 +114,11 @@ export class OpenKind implements OpenPart {
     return eventsOf(this.record, this.kind).filter((part) => part !== this.part)
   }
 
+  /** Its list has it already. */
+  get isListed(): boolean {
+    return eventsOf(this.record, this.kind).includes(this.part)
+  }
+
   isChanged(): boolean {
     return this.draft.isChanged()
   }
@@ -131,8 +136,7 @@ export class OpenKind implements OpenPart {
 
   join(): boolean {
     this.attempts.value++
-    const isStored = !this.kind.listOf || this.others.length < eventsOf(this.record, this.kind).length
-    const isEmptied = isStored && this.pending.isBlank()
+    const isEmptied = (!this.kind.listOf || this.isListed) && this.pending.isEmptied()
     if (!isEmptied && !this.isValid()) return false
     this.draft.commit()
     if (this.kind.listOf) this.put([...this.others, ...(isEmptied ? [] : [this.part])])
@@ -148,7 +152,8 @@ export class OpenKind implements OpenPart {
     return false
   }
 
-  remove(part: Part): void {
+  /** Without a word, the one that is being edited. */
+  remove(part = this.part): void {
     this.put(eventsOf(this.record, this.kind).filter((one) => one !== part))
   }
 

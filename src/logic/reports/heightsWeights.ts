@@ -22,7 +22,7 @@ interface Row extends Measured {
 function weighingsOf({ UID, DOB, EventDate, Weight }: Measured): Weighing[] {
   const own = DOB && weightIn(Weight) ? [{ WeighDate: EventDate, Weight }] : []
   // The practice may have sent it back since.
-  const known = (_getAnimal(UID)?.HeightWeights ?? []).filter((weighing) => !own.some((one) => weightIn(one.Weight) === weighing.Weight && sameDay(one.WeighDate, weighing.WeighDate)))
+  const known = (_getAnimal(UID)?.HeightWeights ?? []).filter((weighing) => !own.some((one) => weightIn(one.Weight) === weightIn(weighing.Weight) && sameDay(one.WeighDate, weighing.WeighDate)))
   return weighed<Weighing>([...known, ...own])
 }
 

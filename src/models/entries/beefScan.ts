@@ -113,6 +113,10 @@ export class BF_SCAN extends ScanForm implements Part {
     return this.Pregnant === null && !this.Comments && !this.RecheckRequired && !chosen.some((ids) => ids.some(isChosen))
   }
 
+  isEmptied(): boolean {
+    return this.isBlank()
+  }
+
   /** Whose it is, its record says. */
   override hasAnimal(): boolean {
     return true

@@ -1,4 +1,4 @@
-import type { WallTime } from '@/core/dates'
+import { dayStart, sameDay, type WallTime } from '@/core/dates'
 import { emptyGuid, sameId } from '@/core/ids'
 import { derived, load } from '@/core/model'
 import { res } from '@/core/texts'
@@ -7,7 +7,7 @@ import { calfHealthDxJSON } from '@/data/libraries/lookups'
 import { calfDiseases, diseaseIDs, disposalMethods } from '@/static/calfHealth'
 import { optionText, type Option } from '@/static/options'
 import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '../clients/animalIDs'
-import type { Problems } from './AnimalForm'
+import type { AnimalForm, Problems } from './AnimalForm'
 import { Part } from './parts'
 
 const named = (options: readonly Option[]) => options.map(({ value }) => ({ value, text: optionText(options, value) }))
@@ -50,6 +50,10 @@ export class CH_UNKNOWN extends Part {
     return !this.Sex && !this.DOB && !this.DAM_ID
   }
 
+  override isEmptied(): boolean {
+    return this.isBlank() && !this.ManagementID
+  }
+
   override problems(): Problems {
     return findTypedAnimal(this.ManagementID) || doesUnknownIDMatchExistingAnimal(this.ManagementID) ? { ManagementID: res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID } : {}
   }
@@ -66,9 +70,18 @@ function diagnosisFor(reason: string): Named | undefined {
   return reason === 'Other' ? other() : ID ? { ID, Name: optionText(calfDiseases, reason) } : undefined
 }
 
-/** What ails a calf. How it is treated is an entry of its own, from the same day. */
-export class CH_TREATMENT extends Part {
+abstract class TreatedPart extends Part {
   Date: WallTime = ''
+
+  /** Given on the day of the recording, it goes along when that is corrected. */
+  override tell(record: Pick<AnimalForm, 'EventDate' | 'UID'>): this {
+    if (sameDay(this.Date, this.Recorded)) this.Date = dayStart(record.EventDate) ?? ''
+    return super.tell(record)
+  }
+}
+
+/** What ails a calf. How it is treated is an entry of its own, from the same day. */
+export class CH_TREATMENT extends TreatedPart {
   Diagnosis: Named | undefined = undefined
   readonly CalfHealthDiagnoses = derived(calfDiagnoses)
 
@@ -86,8 +99,7 @@ export class CH_TREATMENT extends Part {
 }
 
 /** When an animal was treated, and why. */
-export class BF_TREATMENT extends Part {
-  Date: WallTime = ''
+export class BF_TREATMENT extends TreatedPart {
   Reason = ''
   readonly _Reason = derived(() => this.Reason)
 

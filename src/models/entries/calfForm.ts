@@ -1,4 +1,5 @@
 import type { WallTime } from '@/core/dates'
+import { emptyGuid, sameId } from '@/core/ids'
 import { derived } from '@/core/model'
 import type { Animal } from '../clients/animals'
 import { gainOf, weightIn, type Growth } from '../clients/growth'
@@ -35,9 +36,9 @@ export abstract class CalfForm extends PartedForm {
     return [this.HW, this.ZST, this.PROTEIN, this.DEATHS, this.UNKNOWN, ...this.CALVINGS]
   }
 
-  /** Without a record of its own it can be described here. */
+  /** Without a record of its own it can be described here. One that has left the herd since has one. */
   isUnregistered(): boolean {
-    return !!this.ID && !this.Animal
+    return !!this.ID && sameId(this.UID, emptyGuid())
   }
 
   override takeOver(uid: string, id: string | null): this {

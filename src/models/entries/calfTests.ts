@@ -96,6 +96,10 @@ export class CH_COLOSTRUM extends Part {
     return this.Result === '' && !this.Cow && this.Volume === ''
   }
 
+  override isEmptied(): boolean {
+    return this.isBlank() && !this.PurposeID && !this.MethodID
+  }
+
   override problems(): Problems {
     const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
     const volume = this.Volume === '' ? missing(res.VolumeFedIn6Hours) : TryParseFloat(this.Volume, 0) === 0 ? format(res.FORMATO0FORMATCMustBeGreaterThanFORMATO1FORMATC, res.VolumeFedIn6Hours, 0) : numberProblem(this.Volume, { min: 0 })

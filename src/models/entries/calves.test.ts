@@ -98,6 +98,17 @@ it('knows an unregistered calf by its details', () => {
   expect(record.UNKNOWN.DOB).toBe(on('04-02'))
 })
 
+it('moves a treatment along with its record, unless it was given on another day', () => {
+  calf('1')
+  for (const [given, moved] of [['05-10', '05-08'], ['05-07', '05-07']] as const) {
+    const record = recordOf(CalfHealth, '1')
+    record.TREATMENT.Date = on(given)
+    const corrected = reopened(record)
+    corrected.moveTo(on('05-08'))
+    expect(corrected.TREATMENT.Date).toBe(on(moved))
+  }
+})
+
 it('judges blood and first milk', () => {
   const judge = (Test: typeof CH_ZST | typeof CH_PROTEIN, results: number[]) => results.map((Result) => new Test({ Result: String(Result) }).Interpretation.split(' ')[0])
   expect(judge(CH_ZST, [0, -1, 9.99, 10, 19.99, 20])).toEqual(['', '', 'low', 'medium', 'medium', 'high'])

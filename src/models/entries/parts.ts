@@ -29,6 +29,11 @@ export abstract class Part extends Model {
   /** Nothing has been entered. */
   abstract isBlank(): boolean
 
+  /** Nothing is left in it that would have to be complete. */
+  isEmptied(): boolean {
+    return this.isBlank()
+  }
+
   problems(): Problems {
     return {}
   }

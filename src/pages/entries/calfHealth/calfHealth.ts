@@ -14,6 +14,6 @@ registerCalfForm<CalfHealth>({
     return { make: (payload) => new CalfHealth(payload), fields, facts }
   },
   // Older records have one weight alone.
-  weightOf: ({ HW }) => String(HW._NewWeighingsToDisplay?.[0]?.Weight || ((HW as { Weight?: string }).Weight ?? '')),
+  weightOf: ({ HW }) => String(HW?._NewWeighingsToDisplay?.[0]?.Weight || ((HW as { Weight?: string } | undefined)?.Weight ?? '')),
   report: { type: reportType.CalfHealth, route: '#CalfHealthReport', title: (texts) => texts.CalfHealthReport, load: () => import('@/logic/reports/calfHealth') },
 })

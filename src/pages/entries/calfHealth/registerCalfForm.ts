@@ -24,8 +24,8 @@ export const registerCalfForm = <Form extends CalfForm>({ module, weightOf, repo
     label: (payload) => weightOf(payload) || '✓',
     columns: () => [
       { key: 'Weight', label: res.WeightKg, kind: 'number', value: ({ payload }) => weightOf(payload) },
-      { key: 'ZST', label: res.ZST, kind: 'number', value: ({ payload }) => payload.ZST.Result },
-      { key: 'TotalProtein', label: res.TotalProtein, kind: 'number', value: ({ payload }) => payload.PROTEIN.Result },
+      { key: 'ZST', label: res.ZST, kind: 'number', value: ({ payload }) => payload.ZST?.Result },
+      { key: 'TotalProtein', label: res.TotalProtein, kind: 'number', value: ({ payload }) => payload.PROTEIN?.Result },
     ],
     report: defineReport<Readonly<Form>>({ ...report, name: 'CalfWatch', orientation: 'l', rows: (task) => entriesOf(task, form.type).map((entry) => payloadOf<Form>(entry)) }),
   })

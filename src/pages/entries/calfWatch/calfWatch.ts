@@ -14,6 +14,6 @@ registerCalfForm<CalfWatch>({
     const [{ CalfWatch }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/calfWatch'), import('./CalfWatch.vue'), import('../calfHealth/CalfFacts.vue')])
     return { make: (payload) => new CalfWatch(payload), fields, facts }
   },
-  weightOf: ({ HW }) => String(HW.Weight ?? ''),
+  weightOf: ({ HW }) => String(HW?.Weight ?? ''),
   report: { type: reportType.CalfWatch, route: '#CalfWatchReport', title: (texts) => texts.CalfWatchReport, load: () => import('@/logic/reports/calfWatch') },
 })

@@ -35,5 +35,5 @@ registerAnimalForm<HeightsAndWeight_Form>({
     rows: (task) => findings(task, 'weighings'),
     load: () => import('@/logic/reports/heightsWeights'),
   }),
-  tells: { weighings: ({ Height, Weight, ...payload }) => [{ ...payload, Height: String(Height), Weight: String(Weight) }] },
+  tells: { weighings: ({ Height, Weight, ...payload }) => [{ ...payload, Height: String(Height ?? ''), Weight: String(Weight ?? '') }] },
 })
