@@ -23,6 +23,9 @@ function fileHashes(): { plugin: Plugin; transform: ManifestTransform } {
 
 const hashes = fileHashes()
 
+/** A build with readable names keeps its modules apart too: tools reach the app's functions by them. */
+const readable: Plugin = { name: 'readable', config: ({ build }) => (String(build?.minify) === 'false' ? { build: { rolldownOptions: { output: { codeSplitting: true } } } } : {}) }
+
 /** `vite build` makes the release; `vite build --mode debug` the build with the developers' pages. */
 export default defineConfig(({ mode }) => ({
   resolve: { alias: { '@': path('./src') } },
@@ -34,6 +37,7 @@ export default defineConfig(({ mode }) => ({
     vue(),
     quasar(),
     hashes.plugin,
+    readable,
     VitePWA({
       // Two pages with a manifest each and one worker for both: only the list of files comes from the plugin.
       strategies: 'injectManifest',
@@ -52,6 +56,10 @@ export default defineConfig(({ mode }) => ({
     outDir: mode === 'production' ? 'dist' : 'dist-debug',
     target: 'es2022',
     chunkSizeWarningLimit: 1500,
-    rolldownOptions: { input: { home: path('./index.html'), vet: path('./vet/index.html'), farm: path('./farm/index.html') } },
+    rolldownOptions: {
+      input: { home: path('./index.html'), vet: path('./vet/index.html'), farm: path('./farm/index.html') },
+      // What every start loads is one file: a hundred small ones take a phone half a second.
+      output: { codeSplitting: { groups: [{ name: 'start', tags: ['$initial'], test: /^(?!.*(\.html|\/app\/(main|editions)\.ts)$)/ }] } },
+    },
   },
 }))

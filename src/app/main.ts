@@ -9,6 +9,8 @@ import { workOffline } from './offline'
 import { onDeviceReady } from './start'
 
 usePlatform(browserPlatform())
-createApp(App).use(Quasar, { plugins: { Dialog, Notify }, iconSet, config: { dark: true } }).mount('#app')
+const app = createApp(App).use(Quasar, { plugins: { Dialog, Notify }, iconSet, config: { dark: true } })
+// The database opens in its worker while the splash is drawn.
 void onDeviceReady()
+app.mount('#app')
 void workOffline().catch((failure: unknown) => console.debug('Not kept offline:', failure))

@@ -13,17 +13,18 @@ import { groupsDialog } from '@/logic/clients/groups'
 import { historyDialog } from '@/logic/clients/history'
 import { openSummary } from '@/logic/clients/summary'
 import { enterNote } from '@/logic/notes/screen'
-import { medicineBook } from '@/logic/reports/medicineBook'
 import { openCalendar } from '@/logic/tasks/calendar'
 import { enterTaskMenu } from '@/logic/tasks/menu'
 import { taskModel } from '@/models/tasks/current'
 import { platform } from '@/platform'
 import './forms'
 
+export const loadCalendar = () => import('@/pages/tasks/Tasks.vue')
+
 /** Every screen, loaded when it is first shown. */
 export function addRoutes(): void {
   const calendar: Route = {
-    page: () => import('@/pages/tasks/Tasks.vue'),
+    page: loadCalendar,
     title: () => (isPhone() ? dayInWords(new Date()) : session.isBrisvo ? res.Tasks : res.Events),
   }
   addRoute('#Login', {
@@ -46,9 +47,9 @@ export function addRoutes(): void {
   addRoute('#DeliveryNoteScratchPad', { ...note, enter: (_, context) => enterNote('activity', null, context) })
   addRoute('#DeliveryNoteProduct/', { ...note, enter: (key, context) => enterNote('product', key, context) })
   addRoute('#DeliveryNoteService/', { ...note, enter: (id, context) => enterNote('service', id, context) })
-  addRoute(medicineBook.route, {
+  addRoute('#MedicineBook', {
     page: async () => {
-      const { default: page } = await import('@/pages/reports/ReportPage.vue')
+      const [{ default: page }, { medicineBook }] = await Promise.all([import('@/pages/reports/ReportPage.vue'), import('@/logic/reports/medicineBook')])
       return { default: () => h(page, { form: { report: medicineBook }, back: '#DeliveryNote' }) }
     },
     title: () => res.MedicineBook,

@@ -14,7 +14,7 @@ import { telemetry } from '@/data/user/telemetry'
 import { completeWithNote } from '@/logic/notes/completion'
 import { followWithNote } from '@/logic/notes/follow'
 import { platform } from '@/platform'
-import { addRoutes } from './routes'
+import { addRoutes, loadCalendar } from './routes'
 import './settings'
 import { connectSpeaker } from './speaker'
 import { closeSplashScreen, splash, stopSplash } from './splash'
@@ -35,6 +35,8 @@ export async function onDeviceReady(): Promise<void> {
   completeWithNote()
   try {
     connectFeedback()
+    // Most are logged in: their first screen loads meanwhile.
+    loadCalendar().catch(() => {})
     // Both take a while, and neither needs the other.
     const [opened] = await Promise.all([
       openStore(session.isBrisvo ? 'vet' : 'farm'),

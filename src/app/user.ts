@@ -20,6 +20,7 @@ import { _getUsersData, activeUser, lastUser, loadToken, passwordFits, restartAp
 import { doors, LoginModel } from '@/logic/security/login'
 import { loadTaskManager, viewModel } from '@/models/user/TaskManager'
 import { upgradeFrom } from '@/models/user/upgrade'
+import { warmUp } from '@/pages/entries/animalForm'
 import PasswordDialog from '@/pages/security/PasswordDialog.vue'
 import { platform } from '@/platform'
 import './exchanges'
@@ -184,6 +185,8 @@ export async function endSplashLoadingSequence(): Promise<void> {
   await appRouting.run('#Home')
   closeSplashScreen(0)
   void fullUpdate()
+  // What couldn't be loaded is loaded with its page.
+  void warmUp().catch(() => {})
 }
 
 // ---------------------------------------------------------------- leaving

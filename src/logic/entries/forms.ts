@@ -86,6 +86,8 @@ export interface FormParts<Form extends AnimalForm> {
 export interface AnimalEntryForm<Form extends AnimalForm> extends Omit<EntryForm<Form>, 'page'> {
   /** With its page: most visits open few forms. */
   load: () => Promise<FormParts<Form>>
+  /** Once that is loaded. */
+  make?: FormParts<Form>['make']
   /** What an animal's tile says of its entry in a few letters: the score. */
   label: (payload: Readonly<Form>) => string
   /** Its hour counts, and can be chosen. */
