@@ -1,6 +1,9 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
+import type { BCS_Form } from '@/models/entries/bodyCondition'
+import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
+import { complete, enteredOn, record, tap, tapInMenu as tapInOpenMenu, type Form } from './entries'
 import { logIn, openDevice, openPractice, screens } from './harness'
 
 async function tapInMenu(page: Page, task: string | number, name: string, ...answers: string[]): Promise<void> {
@@ -28,4 +31,35 @@ test('a tablet that missed the phone’s work deletes none of it, and files no v
   await tablet.page.getByText('Herd visit was not deleted').waitFor()
   await tablet.page.getByText('Scanning was completed on another device').waitFor()
   expect(visits()).toEqual([['Herd visit', true], ['Scanning', true]])
+})
+
+test('a record that is open on the tablet while the phone completes the visit is corrected there, and nowhere else', async () => {
+  const form = { name: 'Body Condition Scoring', type: DataEntryFormTypes.BCS, values: ['2.75', '3.25', '3.50'], enter: tap, held: ({ Score }) => Score } satisfies Form<BCS_Form>
+  const practice = await openPractice()
+  const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
+  const scores = () => practice.held('task').filter(({ Title }) => Title.includes('Herd visit')).map((task) => [task.Complete, ...(task.DataEntries ? enteredOn(task, [form]).map(([, , score]) => score) : [])])
+  const open = (app: Page) => app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+  const { page: phone } = await openDevice(`${practice.url}/vet/`)
+  await logIn(phone)
+  await open(phone)
+  await record(phone, form, form.values.slice(0, 2))
+  await tapInOpenMenu(phone, 'Back')
+  // A reset leaves the records with the practice, and every device of the vet gets them.
+  for (const name of ['Menu', 'Settings', 'Reset Application']) await tap(phone, name)
+  await Promise.all([phone.waitForEvent('load'), phone.getByRole('alertdialog').getByRole('button', { name: 'Reset' }).click()])
+  const { context, page: tablet } = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })
+  for (const page of [phone, tablet]) await logIn(page)
+
+  await open(tablet)
+  for (const name of ['View Data', form.name]) await tapInOpenMenu(tablet, name)
+  await tablet.getByRole('dialog', { name: form.name }).getByRole('button', { name: 'Edit' }).first().click()
+  await tap(tablet, '3.50')
+  await context.setOffline(true)
+  await open(phone)
+  await complete(phone)
+  await expect.poll(scores).toEqual([[true, '2.75', '3.25']])
+  await context.setOffline(false)
+  await tablet.getByText('Herd visit was completed on another device').waitFor()
+  await tap(tablet, 'Save')
+  await expect.poll(() => scores().map((all) => all.sort())).toEqual([['3.25', '3.50', true]])
 })

@@ -10,6 +10,9 @@ export const taskKey = ({ Brisvo, ID }: Partial<Pick<TaskFields, 'Brisvo' | 'ID'
 /** Begins the edited parts of a task that lie on its delivery note. */
 export const ofNote = 'DeliveryNotes.'
 
+/** Begins the former key of the open task in `GlobalInfo`, while a form may still be saving under it. */
+export const moveMark = 'Moved '
+
 /** The columns that repeat parts of the record, for lists and queues. */
 export function taskColumns(task: Partial<TaskFields>) {
   return {

@@ -199,6 +199,17 @@ test('a date-time dialog stays open while the form refuses its value', async () 
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 })
 
+test('what was done on another day counts from its end until an hour is tapped', async () => {
+  const state = show<string | null>(DateTimeField, { label: 'Given', recorded: true }, '2027-03-05T09:41:00.0000000')
+  const pick = async (part: 'first' | 'last', name: string) => {
+    await page.getByRole('tab')[part]().click()
+    await page.getByRole('button', { name, exact: true }).click()
+    return state.value!.slice(0, 16)
+  }
+  await page.getByLabelText('Given').click()
+  expect([await pick('first', '5 March 2027'), await pick('first', '4 March 2027'), await pick('last', '14'), await pick('first', '3 March 2027')]).toEqual(['2027-03-05T09:41', '2027-03-04T23:59', '2027-03-04T14:00', '2027-03-03T14:00'])
+})
+
 test('a time without a day counts for the nearest day on offer', async () => {
   const state = show<string | null>(DateTimeField, { label: 'Seen', max: '2026-06-05T18:00:00.0000000' }, null)
   await page.getByLabelText('Seen').click()

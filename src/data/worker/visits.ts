@@ -7,7 +7,7 @@ import type { InParts } from '../server'
 import { deletionWithOwned, moveOwned, ownsAnything } from '../owned'
 import type { Value } from '../statements'
 import { Tasks, type Row, type Table } from '../tables'
-import { completedCopies, copiesIn, ofNote, taskColumns, taskKey, type TaskCopy } from '../taskRow'
+import { completedCopies, copiesIn, moveMark, ofNote, taskColumns, taskKey, type TaskCopy } from '../taskRow'
 import { itemsOf } from './cut'
 import { replaceNote } from './notes'
 import { entriesIn, newSince, readRecorded, storeRecorded, type Recorded } from './recorded'
@@ -52,7 +52,11 @@ export interface MergedTasks {
 export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayload, 'Tasks'>, merge: TasksMerge): Generator<void, MergedTasks> {
   const result = { changed: 0, moved: {} as Record<string, string>, kept: [] as string[], finished: [] as string[] }
   const copiesOf = (key: string): string[] => payload.Copies?.[key] ?? []
-  const move = (row: TaskRow): void => void (result.moved[row.ID as string] = giveOwnTask(database, row, merge, copiesOf(String(row.ID))))
+  const move = (row: TaskRow): void => {
+    const key = giveOwnTask(database, row, merge, copiesOf(String(row.ID)))
+    result.moved[row.ID as string] = key
+    if (row.ID === merge.open) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [moveMark + row.ID, key])
+  }
   const gone = new Set(merge.deleted.map((id) => upper(String(id))))
   for (const item of itemsOf(new Uint8Array(payload.Tasks))) {
     const task = JSON.parse(decoder.decode(item)) as TaskRecord
@@ -140,8 +144,10 @@ function takeOver(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, co
   const shared = sharedRecords(row, copies)
   if (shared) moveNew(database, row, shared, merge)
   const isCorrected = holdsRecords(database, row, copies)
-  if (!isCorrected) remove(database, row)
-  // What an open form still shows is compared with what it saves.
+  // An open form may still correct what it shows.
+  if (!isCorrected && row.ID !== merge.open) remove(database, row)
+  // Whether the note counts was decided there: a draft would go up as discarded, and charge no correction.
+  if (incoming.DeliveryNotes) database.run("UPDATE NewDeliveryNote SET Data = json_set(Data, '$.IsFinalised', json(?)) WHERE UPPER(ID) = ?", [String(!!incoming.DeliveryNotes.IsFinalised), row.ID])
   update(database, row, incoming, 'others', isCorrected || row.ID === merge.open)
   if (isCorrected) sendAgain(database, row, merge)
   return row.Complete === 'true' || row.ID === merge.open

@@ -1,5 +1,5 @@
 import { computed, reactive, shallowRef } from 'vue'
-import { startOfToday, type WallTime } from '@/core/dates'
+import { dayEnd, dayStart, localText, onTheWall, sameDay, startOfToday, type WallTime } from '@/core/dates'
 import { ask, choose } from '@/core/dialogs'
 import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, PlatformError, RecordError } from '@/core/errors'
@@ -70,6 +70,14 @@ export function useTreatmentTracker(id: string | null) {
 
   const dayToSave = (): WallTime => (corrected ? correctedDay.value : recordingDate(false)) || startOfToday()
 
+  /** A correction keeps the hour as long as it keeps the day. Where nobody knows it, the end of the day counts. */
+  function timeToSave({ TreatmentID }: TrackedTreatment): WallTime {
+    if (!corrected) return recordingDate(true) || localText()
+    const said = corrected.find((update) => upper(update.TreatmentID) === upper(TreatmentID))?.StartDate
+    const hasHour = onTheWall(said) !== onTheWall(dayStart(said))
+    return said && hasHour && sameDay(said, dayToSave()) ? said : dayEnd(dayToSave())!
+  }
+
   void loadGroups().catch(BrisvoErrorHandler)
   const elsewhere = shallowRef<readonly TrackedTreatmentDTO[]>([])
   void updatesElsewhere(task).then((said) => (elsewhere.value = said)).catch(BrisvoErrorHandler)
@@ -126,7 +134,7 @@ export function useTreatmentTracker(id: string | null) {
     tried.value = true
     const given = Object.keys(problems.value).length ? null : await areGiven()
     if (given === null) return false
-    const said = selected.value.map((treatment) => updateOf({ ...treatment, Confirmed: given, Dispensed: given ? 'Administered' : treatment.Dispensed }, dayToSave()))
+    const said = selected.value.map((treatment) => updateOf({ ...treatment, Confirmed: given, Dispensed: given ? 'Administered' : treatment.Dispensed }, timeToSave(treatment)))
     if (corrected) await store(said)
     else updates.value = [...updates.value, ...said]
     recordedDay = correctedDay.value

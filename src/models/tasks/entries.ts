@@ -1,3 +1,4 @@
+import { toRaw } from 'vue'
 import { localText } from '@/core/dates'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { toast } from '@/core/dialogs'
@@ -8,10 +9,11 @@ import { inBatch, type Batch } from '@/data/store'
 import { tasksChanged } from '@/data/tasks'
 import type { Note } from '../notes/note'
 import { withLinks } from '../entries/children'
+import { finishedElsewhere, finishedVisits } from './current'
 import { findDataEntry, type DataEntry, type EntryChange } from './DataEntry'
 import { deletion, storing } from './homes'
 import { completesItself, isOpenForChanges, takesRecords } from './state'
-import { beginAnew, changeTask, goOnAlone, storeBegun } from './store'
+import { _getTaskModel, beginAnew, changeTask, goOnAlone, sendAgain, storeBegun } from './store'
 import type { Task } from './Task'
 
 export { entriesOf, findDataEntry, type EntryChange } from './DataEntry'
@@ -37,15 +39,38 @@ export const inTaskTurn = <T>(work: () => Promise<T>): Promise<T> => inTurn('ent
 export const changeEntries = (task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> => inTaskTurn(() => store(task, changes, editNote))
 
 async function store(task: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
+  const key = finishedVisits.get(toRaw(task))
+  const visit = key && wanted.some(({ before }) => before) ? await _getTaskModel(key) : null
+  const isThere = ({ before }: EntryChange): boolean => !!visit && !!before && !!findDataEntry(visit, before.ID)
+  const [there, here] = [wanted.filter(isThere), wanted.filter((change) => !isThere(change))]
+  if (!there.length) return storeHere(task, wanted, editNote)
+  await correctFinished(task, visit!, there, here.length ? undefined : editNote)
+  if (here.length) await storeHere(task, here, editNote)
+}
+
+/** Another device has completed the visit: a correction in a task of this one's own would be charged twice, and a deletion lost. */
+async function correctFinished(task: Task, visit: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
+  await commit(visit, withLinks(visit, wanted), false, editNote)
+  if (task.getID() !== visit.getID()) return
+  const { DataEntries, Note, otherRecords } = visit
+  Object.assign(task, { DataEntries, Note, otherRecords })
+  finishedElsewhere.set(toRaw(task), { DataEntries: task.DataEntries, Note: task.Note })
+}
+
+async function storeHere(task: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
   // A corrected record may have gone on in another task of its own: it moves here.
-  if (await goOnAlone(task)) return store(task, wanted.flatMap(({ before, after }) => [...(before ? [{ before }] : []), ...(after ? [{ after }] : [])]), editNote)
+  if (await goOnAlone(task)) return storeHere(task, wanted.flatMap(({ before, after }) => [...(before ? [{ before }] : []), ...(after ? [{ after }] : [])]), editNote)
   if (completesItself() && !takesRecords(task) && wanted.every(({ before }) => !before)) await beginAnew(task)
   if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
   // Whoever deleted it meanwhile meant it: a correction must not bring it back unseen.
   if (wanted.some(({ before, after }) => before && after && !findDataEntry(task, before.ID))) throw new Error(res.ThisRecordWasDeleted)
   await storeBegun(task)
-  const changes = withLinks(task, wanted)
   const reopened = task.Complete
+  await commit(task, withLinks(task, wanted), reopened, editNote)
+  if (reopened) toast.success(`${task.Title} ${res.Reopened}.`)
+}
+
+async function commit(task: Task, changes: readonly EntryChange[], reopened: boolean, editNote?: NoteEdit): Promise<void> {
   const finish: (() => void)[] = []
   await inBatch(res.Saving, async (batch) => {
     for (const { before, after } of changes) {
@@ -54,13 +79,14 @@ async function store(task: Task, wanted: readonly EntryChange[], editNote?: Note
     }
     // Its time of completion stays: the lists show it as one that still has to go.
     if (reopened) finish.push(changeTask(task, { Complete: false }, batch))
+    // The device may be hearing just now that another one has completed it.
+    batch.add(sendAgain(task))
     for (const follow of followers) finish.push((await follow(task, changes, batch, editNote)) ?? (() => {}))
   })
   task.DataEntries = changes.reduce(applied, task.DataEntries)
   task.DateModified = localText()
   for (const done of finish) done()
   tasksChanged.value++
-  if (reopened) toast.success(`${task.Title} ${res.Reopened}.`)
   // A whole herd at once would hold up the next save with a thousand of them.
   for (const { before, after } of changes.slice(0, 10)) tryAddBreadcrumb(after ? (before ? 'EditDataEntry' : 'DataEntry') : 'DeleteDataEntry', (after ?? before)!.ID)
 }

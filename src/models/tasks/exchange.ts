@@ -12,19 +12,19 @@ import { editsAccepted } from '@/data/fields'
 import { drain, waitingRows, type Selection } from '@/data/outbox'
 import { moveOwned, ownsAnything } from '@/data/owned'
 import { post, postInParts, type InParts } from '@/data/server'
-import { work, write, type Statement } from '@/data/store'
-import { Tasks, type Table } from '@/data/tables'
-import { completedCopies, ofNote } from '@/data/taskRow'
+import { read, work, write, type Statement } from '@/data/store'
+import { GlobalInfo, Tasks, type Table } from '@/data/tables'
+import { completedCopies, moveMark, ofNote } from '@/data/taskRow'
 import { tasksChanged } from '@/data/tasks'
 import { settings } from '@/data/user/settings'
 import { fetchMissingHerds } from '../clients/animalExchange'
 import { headerInsertion, loadNote } from '../notes/store'
-import { finishedElsewhere, taskModel } from './current'
+import { finishedElsewhere, finishedVisits, taskModel } from './current'
 import { inTaskTurn } from './entries'
 import { closeTask } from './open'
 import { followClient, hostOf } from './otherClient'
 import { taskToSend, type TaskRow } from './sending'
-import { _getTaskModel, goOnAlone, tasksWereStored } from './store'
+import { _getTaskModel, goOnAlone, newEntries, tasksWereStored } from './store'
 import { Task } from './Task'
 import { envelope } from '../user/envelope'
 import { viewModel } from '../user/TaskManager'
@@ -54,11 +54,15 @@ export const tasksDownload = registerIncoming<InParts<TasksPayload, 'Tasks'>>({
       mark: res.OriginalTaskReassigned,
       now: localText(),
     })
-    if (open && merged.finished.includes(open.getID())) finishedElsewhere.set(toRaw(open), held!)
+    if (open && merged.finished.includes(open.getID())) {
+      finishedElsewhere.set(toRaw(open), held!)
+      finishedVisits.set(toRaw(open), open.getID())
+    }
     for (const key of merged.kept) tryAddBreadcrumb('BrisvoAttemptedDeleteTask', key)
     for (const [from, to] of Object.entries(merged.moved)) tryAddBreadcrumb('Reassign Task', `${from} ${to}`)
     await tasksWereStored()
     await refreshOpenTask(merged.moved)
+    await finishMoves()
     if (open) await inTaskTurn(() => keepLateRecords(open))
     for (const key of merged.finished) toast.info(format(res.FORMATO0FORMATCWasCompletedOnAnotherDevice, (await _getTaskModel(key))?.Title ?? ''))
     void fetchMissingHerds().catch(RecordError)
@@ -71,7 +75,11 @@ const blankTask = (): TaskFields => ({ ...(JSON.parse(new Task({})._JSONify()) a
 /** What was saved into a task while the device was hearing that another one has completed it. */
 async function keepLateRecords(task: Task): Promise<void> {
   const held = finishedElsewhere.get(toRaw(task))
-  if (held && (task.DataEntries !== held.DataEntries || task.Note !== held.Note)) await goOnAlone(task)
+  if (!held) return
+  const { DataEntries, Note } = task
+  // Corrections are where they belong.
+  if (newEntries(task, held).length || (DataEntries === held.DataEntries && Note !== held.Note)) await goOnAlone(task)
+  else finishedElsewhere.set(toRaw(task), { DataEntries, Note })
 }
 
 /** Brings the open task to what is stored. `moved`: new keys by the old ones. */
@@ -92,6 +100,13 @@ export async function refreshOpenTask(moved: Readonly<Record<string, string>> = 
   else if (key) void tell(res.TheCurrentlySelectedTaskHasBeenReassignedToAnotherUserItHasBeenReplacedWithADedicatedTaskForYouPleaseCheckAnyScreenThatIsOpenWithUnsavedDataToEnsureItHasNotBeenLostInTheProcess, res.OK)
 }
 
+/** What was saved under the former key of a task that has moved. The app may have ended before it could follow. */
+const finishMoves = (): Promise<void> =>
+  inTaskTurn(async () => {
+    const moves = await read<{ ID: string; Value: string }>('SELECT ID, Value FROM GlobalInfo WHERE ID LIKE ?', [`${moveMark}%`])
+    await write(moves.flatMap(({ ID, Value }) => [...moveOwned(table, ID.slice(moveMark.length), Value), GlobalInfo.deletion(['ID'], [ID])]), '')
+  })
+
 /** As long as the user's settings say; at every log-in. By the practice's clock: what a wrong one here deletes would not come again. */
 async function deleteExpiredTasks(): Promise<void> {
   const now = readDate(settings.LastGetTasksDate)
@@ -103,6 +118,7 @@ async function deleteExpiredTasks(): Promise<void> {
 }
 
 registerLoader(async () => {
+  await finishMoves()
   await tasksWereStored()
   void deleteExpiredTasks().catch(RecordError)
 })

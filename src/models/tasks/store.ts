@@ -8,7 +8,7 @@ import { session } from '@/core/session'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { editRecord, editsOf } from '@/data/fields'
 import { deletionWithOwned, readWithOwned } from '@/data/owned'
-import { Batch, inBatch, read, write, type Value } from '@/data/store'
+import { Batch, inBatch, read, write, type Statement, type Value } from '@/data/store'
 import { DataEntries, Tasks, type Table } from '@/data/tables'
 import { countRecords, tasksChanged } from '@/data/tasks'
 import { copiesIn, ofNote, taskColumns } from '@/data/taskRow'
@@ -17,7 +17,7 @@ import { _getClient } from '../clients/store'
 import { newNote, type Note } from '../notes/note'
 import { changes as noteChanges, loadNote } from '../notes/store'
 import { finishedElsewhere, taskModel } from './current'
-import { storedEntry } from './DataEntry'
+import { entryKey, storedEntry, type DataEntry } from './DataEntry'
 import { deletion, loadFromHomes, storing, withEntries } from './homes'
 import { completesItself, TaskCompleteInFlightDate } from './state'
 import { Task } from './Task'
@@ -78,15 +78,29 @@ export async function goOnAlone(task: Task): Promise<boolean> {
     IsReported: false, DateModified: localText(), Dirty: true,
   })
   // Saved while the device was just hearing of it.
-  const late = task.DataEntries.filter((entry) => !before.DataEntries.includes(entry))
+  const late = newEntries(task, before)
   const Note = task.Note && task.Note !== before.Note ? addedTo(before.Note, task.Note) : null
   const moved = late.flatMap((entry) => [deletion(entry), storing(own, entry)])
-  await write([insertionOf(own), ...moved, ...(Note ? [...noteChanges(task.getID(), Note, newNote(Note.header)), ...noteChanges(own.getID(), null, Note)] : [])])
+  await write([insertionOf(own), ...moved, ...(Note ? [...noteChanges(task.getID(), task.Note, before.Note ?? newNote(Note.header)), ...noteChanges(own.getID(), null, Note)] : [])])
   finishedElsewhere.delete(toRaw(task))
   Object.assign(task, own.stored(), { DataEntries: late, Note, otherRecords: own.otherRecords })
   await tasksWereStored()
   return true
 }
+
+/** Corrected ones stay with the visit. */
+export function newEntries(task: Task, before: Pick<Task, 'DataEntries'>): DataEntry[] {
+  const known = new Set(before.DataEntries.map(entryKey))
+  return task.DataEntries.filter((entry) => !known.has(entryKey(entry)))
+}
+
+/** What is changed on a visit that the practice has complete goes there at once. Says nothing of other tasks. */
+export const sendAgain = (task: Task): Statement => ({
+  sql: `UPDATE Tasks SET SyncDate = NULL, Dirty = 'true', DateModified = ?1,
+    Data = json_set(Data, '$.SyncDate', NULL, '$.IsServerCompletePending', json('false'), '$.Dirty', json('true'), '$.DateModified', ?1)
+    WHERE ID = ?2 AND Complete = 'true' AND (coalesce(SyncDate, '') <> '' OR Data ->> 'IsServerCompletePending')`,
+  params: [localText(), task.getID()],
+})
 
 /** The lines that are new on a note. What its records are charged for is worked out anew, as for another way to charge. */
 function addedTo(before: Note | null, { header, ...lists }: Note): Note {

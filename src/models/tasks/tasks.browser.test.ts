@@ -5,12 +5,12 @@ import type { Edits } from '@/core/edits'
 import { session } from '@/core/session'
 import { pause } from '@/core/values'
 import type { CopyName } from '@/data/contract/actions'
-import type { TaskRecord } from '@/data/contract/tasks'
+import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { loadUserData } from '@/data/exchange'
 import { openStore } from '@/data/opening'
 import { drain, sendAfter } from '@/data/outbox'
 import { refusals } from '@/data/refusals'
-import { read, write } from '@/data/store'
+import { read, work, write } from '@/data/store'
 import { DataEntries, DeliveryNote, DeliveryNote_Products, NewDeliveryNote_Product, tables, type Table } from '@/data/tables'
 import { taskKey } from '@/data/taskRow'
 import { taskOverview, tasksBetween } from '@/data/tasks'
@@ -169,6 +169,18 @@ test('what is saved while a task leaves for a colleague, or was done before, isn
   const old = (await _getTaskModel(4))!
   await receive({ ReassignedTasks: [4] })
   await expect(saveTask(old, { Notes: 'Ring first' })).rejects.toThrow('G4')
+})
+
+test('what was saved just as its visit went to a colleague follows it, though the app was killed at that moment', async () => {
+  await receive({ Tasks: [visit(1)] })
+  const open = (taskModel.value = (await _getTaskModel(1))!)
+  await changeEntries(open, [{ after: note('before') }])
+  const payload = { Tasks: new TextEncoder().encode('[]').buffer, DeletedTasks: [], ReassignedTasks: [1] }
+  await work('mergeTasks', payload as never, { user: 'VET', deleted: [], open: 'G1', blank: JSON.parse(open._JSONify()) as TaskFields, mark: '', now: localText() })
+  await changeEntries(open, [{ after: note('just now') }])
+  taskModel.value = null
+  await loadUserData()
+  expect(await Promise.all((await keys()).map(entriesOf))).toEqual([['{"Notes":"before"}', '{"Notes":"just now"}']])
 })
 
 test('the log-in’s answer, older than what is sent after it, brings nothing back', async () => {
@@ -446,6 +458,43 @@ test('records that came from the practice go back only as far as they were chang
   expect(uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [task], copies }) => [task!.ID, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G2!.follows])).toEqual([[2, ['{"Notes":"bull"}'], ['reset']]])
 })
 
+test('what an open form corrects or deletes once another device has completed the visit reaches the records there, and only new ones go on alone', async () => {
+  const [cow, calf, bull] = [note('cow'), note('calf'), note('bull')]
+  const named = (...names: string[]) => ({ Copies: { G1: names } })
+  await receive({ Tasks: [visit(1, { DataEntries: [cow, calf, bull] })], ...named('reset') })
+  const open = (taskModel.value = (await _getTaskModel(1))!)
+  await receive({ Tasks: [completedElsewhere(1)], ...named('reset', 'phone') })
+  const corrected = (entry: typeof cow, Payload: string) => ({ before: entry, after: { ...entry, Payload } })
+
+  await changeEntries(open, [corrected(cow, '"5 ml"'), { before: calf }])
+  expect([await keys(), open.DataEntries.map(({ Payload }) => Payload)]).toEqual([['G1'], ['"5 ml"', '{"Notes":"bull"}']])
+  // A treatment that is added from a stored record is new, and the record links to it.
+  await changeEntries(open, [{ after: note('new') }, corrected(bull, '"linked"')])
+  await changeEntries(open, [corrected(bull, '"corrected again"')])
+  expect([(await keys()).length, await entriesOf('G1'), await entriesOf(open.getID())]).toEqual([2, ['"5 ml"', '"corrected again"'], ['{"Notes":"new"}']])
+
+  online = true
+  await drain(completedTasks)
+  expect(uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [task], copies }) => [task!.ID, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G1!.follows])).toEqual([[1, ['"5 ml"', '"corrected again"'], ['reset']]])
+  online = false
+
+  // Before, while and after the device hears of it.
+  for (const wait of [0, 2, 5, 10, 20]) {
+    const ID = 10 + wait
+    const [one, other] = [note('one'), note('other')]
+    const copies = (...names: string[]) => ({ Copies: { [`G${ID}`]: names } })
+    await receive({ Tasks: [visit(ID, { DataEntries: [one, other] })], ...copies('reset') })
+    const form = (taskModel.value = (await _getTaskModel(ID))!)
+    const before = (await keys()).length
+    const receiving = receive({ Tasks: [completedElsewhere(ID)], ...copies('reset', 'phone') })
+    await pause(wait)
+    await changeEntries(form, [corrected(one, '"just now"'), { before: other }])
+    await receiving
+    const [row] = await read('SELECT Complete, SyncDate, Dirty FROM Tasks WHERE ID = ?', [`G${ID}`])
+    expect([(await keys()).length, await entriesOf(`G${ID}`), row]).toEqual([before, ['"just now"'], { Complete: 'true', SyncDate: null, Dirty: 'true' }])
+  }
+})
+
 test('a corrected dose goes to the visit that another device has completed, without what a new record has added to its line', async () => {
   const [cow, calf] = [note('10 ml'), note('4 ml')]
   const line = (doses: Record<string, number>) => {
@@ -457,10 +506,11 @@ test('a corrected dose goes to the visit that another device has completed, with
   const task = (await _getTaskModel(1))!
   await changeEntries(task, [{ before: task.DataEntries[0], after: { ...cow, Payload: '{"Notes":"5 ml"}' } }, { after: calf }])
   await NewDeliveryNote_Product.put(['G1', 'L', JSON.stringify(line({ [cow.ID]: 5, [calf.ID]: 4 })), ''])
-  await receive({ Tasks: [completedElsewhere(1)], ...named('reset', 'phone') })
+  // The other one has finalised the note, which is a draft here.
+  await receive({ Tasks: [{ ...completedElsewhere(1), DeliveryNotes: { IsFinalised: true, Products: [], Services: [], ClinicalNotes: [] } }], ...named('reset', 'phone') })
   online = true
   await drain(completedTasks)
-  expect(uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [sent] }) => sent!.DeliveryNotes!.Products)).toEqual([[line({ [cow.ID]: 5 })]])
+  expect(uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [sent] }) => [sent!.DeliveryNotes!.IsFinalised, sent!.DeliveryNotes!.Products])).toEqual([[true, [line({ [cow.ID]: 5 })]]])
 })
 
 test('a visit that another device knows better comes back after it was deleted, and the vet is told', async () => {

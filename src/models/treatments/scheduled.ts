@@ -66,9 +66,9 @@ export const problemsOf = ({ Volume, Route, IsProduct, WithdrawalMeat, Withdrawa
   ...(IsProduct && numberProblems({ WithdrawalMeat, WithdrawalMilk }, { WithdrawalMeat: { min: 0 }, WithdrawalMilk: { min: 0 } })),
 })
 
-/** What a visit says of it, as it is stored: in this order. */
-export const updateOf = (treatment: TrackedTreatment, day: WallTime): TrackedTreatmentDTO => ({
-  AnimalID: treatment.AnimalID, TreatmentID: treatment.TreatmentID, TreatmentText: treatment.TreatmentText.value, StartDate: day, Route: treatment.Route?.Name ?? '', Volume: treatment.Volume,
+/** What a visit says of it, as it is stored: in this order. `time`: when it was given, from which withdrawal periods count. */
+export const updateOf = (treatment: TrackedTreatment, time: WallTime): TrackedTreatmentDTO => ({
+  AnimalID: treatment.AnimalID, TreatmentID: treatment.TreatmentID, TreatmentText: treatment.TreatmentText.value, StartDate: time, Route: treatment.Route?.Name ?? '', Volume: treatment.Volume,
   VolumeType: treatment.VolumeType, ProdProcName: treatment.ProdProcName, ProdProcCode: treatment.ProdProcCode, StandardProductID: treatment.TreatmentText.data || treatment.StandardProductID,
   BatchNo: treatment.BatchNo, Expiration: treatment.Expiration, WithdrawalMeat: treatment.WithdrawalMeat, WithdrawalMilk: treatment.WithdrawalMilk, Dispensed: treatment.Dispensed, Confirmed: treatment.Confirmed,
   IsProduct: treatment.IsProduct, PersonAdministered: treatment.PersonAdministered,

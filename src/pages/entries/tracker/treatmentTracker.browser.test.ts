@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { beforeAll, expect, test } from 'vitest'
 import { createApp, h, type Component } from 'vue'
 import { goBack } from '@/core/back'
-import { dayjs, minusDays, startOfToday } from '@/core/dates'
+import { dayEnd, dayjs, localText, minusDays, startOfToday } from '@/core/dates'
 import { speaker } from '@/core/dialogs'
 import { updateCurrentDateTime } from '@/core/entryState'
 import { outlets } from '@/core/errors'
@@ -69,6 +69,7 @@ test('planned treatments are confirmed together and charged once, however often 
   const task = (taskModel.value = Object.assign(new Task(), { ClientID: 'CLIENT' }))
   await addTask(task)
   const note = () => rowsOf(task.Note!).filter(({ kind }) => kind === 'product').map(({ name, quantity, quantities }) => [name, quantity, quantities])
+  const [begun, starts] = [localText(), () => trackerEntries(task).flatMap(updatesIn).map(({ StartDate }) => StartDate)]
   const said = async () => trackerEntries((await _getTaskModel(task.getID()))!).map((entry) => updatesIn(entry).map(({ TreatmentID, Confirmed }: TrackedTreatmentDTO) => `${TreatmentID} ${Confirmed}`))
 
   await appRouting.run('#TreatmentTracker')
@@ -91,14 +92,17 @@ test('planned treatments are confirmed together and charged once, however often 
   await expect.element(page.getByText('4 to save')).toBeVisible()
   await tap('Done')
   await expect.poll(said).toEqual([['3-Vitamin true', '2-Calcium true', '1-Calcium true', '4-Iodine false']])
+  expect(starts().filter((time) => time < begun || time > localText()), 'withdrawal periods count from the hour').toEqual([])
   expect(note()).toEqual([['Vitamin', 20, { Administered: 20 }], ['Calcium', 150, { Administered: 150 }]])
   expect(animalRows(task, task.Note!.Products).map(({ animal: shown, quantity }) => `${shown}: ${quantity}`).sort()).toEqual(['1 · UK 1: 100', '2 · UK 2: 50', '3 · UK 3: 20'])
 
   // It was another batch, and for one of them a mistake.
+  const given = starts().sort()
   await appRouting.run(`#TreatmentTracker/${trackerEntries(task)[0]!.ID}.2-Calcium`)
   await userEvent.fill(page.getByRole('combobox', { name: 'Person Administering' }), 'Jo')
   await tap('Save')
   await expect.poll(said).toEqual([['3-Vitamin true', '1-Calcium true', '4-Iodine false'], ['2-Calcium true']])
+  expect(starts().sort()).toEqual(given)
   expect(note()).toEqual([['Vitamin', 20, { Administered: 20 }], ['Calcium', 150, { Administered: 150 }]])
 
   const items = treatmentTracker.items!(task)
@@ -146,6 +150,9 @@ test('what is typed or ticked reaches the treatments it was meant for, and is ne
   await expect.poll(() => asked).toEqual([res.YourChangesAreNotSavedYet, res.YourChangesAreNotSavedYet])
   await tap('Done')
   await expect.poll(said).toEqual(['Selenium VIT-1 28', 'Cloprostenol  '])
+  const days = () => trackerEntries(task).flatMap(updatesIn).map(({ StartDate }) => StartDate).sort()
+  const [yesterday, today] = [dayEnd(minusDays(startOfToday(), 1)), dayEnd(startOfToday())]
+  expect(days()).toEqual([yesterday, yesterday])
   expect(asked.slice(2)).toEqual([res.DoYouWantToSaveAndConfirmTheTreatmentAsAdministeredOrJustUpdateTheTreatment])
 
   // On a phone a look leaves nothing behind.
@@ -167,6 +174,7 @@ test('what is typed or ticked reaches the treatments it was meant for, and is ne
   await expect.poll(() => asked).toEqual([res.YourChangesAreNotSavedYet])
   await tap('Save')
   await expect.poll(() => trackerEntries(task).map((entry) => payloadOf<TreatmentTrackerRecord>(entry).EventDate)).toContain(startOfToday())
+  expect(days()).toEqual([yesterday, today])
   expect(trackerEntries(task).flatMap(applicationsOfTracker).map(({ name, Route }) => `${name} ${Route?.Name}`).sort()).toEqual(['Cloprostenol Oral', 'Selenium Oral'])
   expect(failed).toEqual([])
 })
