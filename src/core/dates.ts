@@ -63,6 +63,9 @@ export const startOfToday = (): WallTime => localText(dayjs().startOf('day'))
 
 export const dayStart = (date: Maybe): WallTime | null => changed(date, (moment) => moment.startOf('day'))
 
+/** A day that others store as the moment at which it began where somebody chose it. Elsewhere that may be late on the day before. */
+export const chosenDay = (date: Maybe): WallTime | null => changed(date, (moment) => moment.add(12, 'hour').startOf('day'))
+
 /** The last minute of a day. It counts for what is given where only the day is known: from midnight, a withdrawal period would end too early. */
 export const dayEnd = (date: Maybe): WallTime | null => changed(date, (moment) => moment.endOf('day').startOf('minute'))
 
@@ -88,6 +91,9 @@ export function wholeDays(from: Maybe, to: Maybe): number | null {
   const days = (onTheWall(to) - onTheWall(from)) / 86_400_000
   return Number.isNaN(days) ? null : Math.trunc(days) || 0
 }
+
+/** Whether something happened after a day. What never happened didn't. */
+export const isLater = (date: Maybe, day: Maybe): boolean => (calendarDays(date, day) ?? 0) < 0
 
 /** Days from one date to another as a calendar counts them: who calved late last night calved a day ago. */
 export function calendarDays(from: Maybe, to: Maybe): number | null {

@@ -3,8 +3,8 @@ import { upper } from './ids'
 /**
  * What was edited here since the practice last had a record: each part with the ID of the save that changed it last.
  * A part is a field, "Phone", a field of a record inside, "Address.Line1", or of one in a list, which its ID finds:
- * "Holdings.<ID>.Name". In a list of IDs each is a part, "animals.<ID>", and so is each rule that names an animal. The
- * empty part is the record itself.
+ * "Holdings.<ID>.Name". In a list of IDs each is a part, "animals.<ID>", and so is each rule that names an animal,
+ * and each named set of rules. The empty part is the record itself.
  */
 export type Edits = Readonly<Record<string, string>>
 
@@ -42,11 +42,11 @@ type Inside = ReadonlyMap<string, unknown>
 
 const guid = /^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/i
 
-/** An ID in a list of IDs is its own. A rule goes by the animal that was chosen for it. */
+/** An ID in a list of IDs is its own. A rule goes by the animal that was chosen for it, a set of rules by its name. */
 const idOf = (item: unknown): string => {
   if (typeof item === 'string') return guid.test(item) ? upper(item) : ''
-  const { ID, value } = (item ?? {}) as { ID?: string | number; value?: { data?: string } | null }
-  return upper(String(ID ?? value?.data ?? ''))
+  const { ID, value, name } = (item ?? {}) as { ID?: string | number; value?: { data?: string } | null; name?: string }
+  return upper(String(ID ?? value?.data ?? name ?? ''))
 }
 
 /** The fields of a record, or what a list holds by its IDs. Null for everything that only changes as a whole. */

@@ -89,6 +89,24 @@ it('shows the latest event, whoever told of it', () => {
   expect([enter(record, 'HEAT', (heat) => void (heat.Comment = 'restless')), record.HEAT.length]).toEqual([false, 1])
 })
 
+it('keeps the figures of its day when it is corrected after the next calving', () => {
+  const stats = { ...none, Calved: ago(300), Heat: ago(200), ServiceDates: [ago(200)], Services: 1, LastScan: ago(100), Result: '+', Conception: ago(200) }
+  const condition = { Scores: [], AllBackFat: [], LatestScores: [], DryOff: ago(40), PredictedCalving: ago(-10) }
+  herd({ FertilityStats: stats, BCSStats: condition })
+  const record = begun(new BeefFertility())
+  enter(record, 'BCS', (score) => void (score.Score = '2.50'))
+  enter(record, 'HEAT', (heat) => void (heat.Date = ago(190)))
+  const figures = ({ CalvedDate, LastCalved, LastHeat, LastService, Services, LastScan, Result, Stage }: BeefForm): unknown[] => [CalvedDate, LastCalved, LastHeat, LastService, Services, LastScan, Result, Stage]
+  const before = figures(record)
+  const stored = JSON.parse(record.toPayload()) as BeefFertility
+  expect(before).toEqual([ago(300), 300, 190, 200, 1, 100, '+200', 'Close up Dry'])
+
+  herd({ FertilityStats: { ...none, Calved: ago(-9), Heat: ago(-30), ServiceDates: [ago(-30)], Services: 1 }, BCSStats: { ...condition, PredictedCalving: null } })
+  expect(figures(new BeefFertility(stored))).toEqual(before)
+  // Written up later: what has happened since isn't taken for what was.
+  expect(figures(begun(new NewBeefFertility())).slice(0, 7)).toEqual(['', 0, 0, 0, 0, 0, ''])
+})
+
 it('counts a pregnancy back to one service after the other, and refuses one that no scan can tell', () => {
   herd({ FertilityStats: { ...none, ServiceDates: [ago(66), ago(24)], Services: 2 } }, { FertilityStats: { ...none, ServiceDates: [ago(40)], Services: 1 } })
   const record = begun(new NewBeefFertility())

@@ -1,6 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
+import { changedParts, mergeRecord } from '@/core/edits'
 import { _setRes } from '@/core/texts'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
 import { emptyLookup, updateLookup } from '@/models/clients/animals'
@@ -51,6 +52,35 @@ it('takes those that calved in these months, and whom else the user lets in', ()
   editor.add([{ ID: '2' }])
   editor.remove({ ID: '6' })
   expect([numbers(editor), editor.pending.added, editor.pending.removed]).toEqual(['1245', [], []])
+})
+
+it('keeps the animals of a group that was picked in the groups dialog', () => {
+  const editor = new MatingEditor(groupRecord({ id: 'g', name: 'Spring', Mating: true, Basic: true, animals: ['1', '6', 'ELSEWHERE'] }))
+  expect([editor.isChanged(), numbers(editor)]).toEqual([false, '16'])
+  editor.remove({ ID: '6' })
+  expect([editor.toGroup().animals, numbers(reopened(editor))]).toEqual([['1', 'ELSEWHERE'], '1'])
+})
+
+it('keeps what two vets change by hand at the same time', () => {
+  const [a, b, c] = ['A', 'B', 'C'].map((letter) => `${letter}0000000-0000-4000-8000-000000000000`) as [string, string, string]
+  updateLookup([a, b, c].map((ID) => structuredClone<AnimalRecord>({ ...blankAnimal, ID, Sex: 'Bull', DOB: born(60) })))
+  const begun = new MatingEditor()
+  begun.add([{ ID: a }])
+  const stored = begun.toGroup()
+  const [here, there] = [new MatingEditor(stored), new MatingEditor(stored)]
+  here.add([{ ID: b }])
+  there.add([{ ID: c }])
+  const parts = changedParts(stored, here.toGroup())
+  const merged = mergeRecord(here.toGroup(), there.toGroup(), Object.fromEntries(parts.map((part) => [part, 'save'])))
+  expect(new MatingEditor(merged).members.map(({ ID }) => ID).sort()).toEqual([a, b, c])
+})
+
+it('means the same months in another country', () => {
+  const editor = new MatingEditor()
+  Object.assign(editor.pending, { CalvingFrom: on('2027-04-01'), CalvingTo: on('2027-06-01') })
+  const fromAthens = JSON.stringify(editor.toGroup()).replaceAll('T22:00:00.000Z', 'T21:00:00.000Z')
+  const elsewhere = new MatingEditor(groupRecord(JSON.parse(fromAthens) as object))
+  expect([numbers(elsewhere), elsewhere.pending.CalvingTo]).toEqual(['12', on('2027-06-01')])
 })
 
 it('has those in their final lactation among all others, unless they alone are wanted', () => {

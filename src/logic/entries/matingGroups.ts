@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { localText, readDate, utcText, type DateText, type WallTime } from '@/core/dates'
+import { chosenDay, readDate, utcText, type DateText, type WallTime } from '@/core/dates'
 import { guardEdits, mayLeave, type TypedWork } from '@/core/leaving'
 import { sameId, upper } from '@/core/ids'
 import { Draft } from '@/core/model'
@@ -7,7 +7,7 @@ import { res } from '@/core/texts'
 import type { ChosenAnimal, GroupRecord, Rule, RuleSet } from '@/data/contract/groups'
 import { _getAnimal, type Animal } from '@/models/clients/animals'
 import { storeGroup } from '@/models/clients/groupExchange'
-import { findByRules, groupRecord, groups, groupsOwner } from '@/models/clients/groups'
+import { findByRules, findMembers, groupRecord, groups, groupsOwner } from '@/models/clients/groups'
 import { asks, calvingsIn, fieldIDOf, setNamed } from '@/models/clients/mating'
 import { fieldOf, operatorOf, ruleOn } from '@/models/clients/rules'
 import type { Problems } from '@/models/entries/AnimalForm'
@@ -64,13 +64,14 @@ function rulesOf(mating: Mating): RuleSet['children'] {
 }
 
 const numberIn = (value: Rule['value']): number | null => (value === '' || value == null ? null : Number(value))
-const dayIn = (value: Rule['value'] | null): WallTime | null => {
-  const date = readDate((value || null) as DateText | null)
-  return date && localText(date.startOf('day'))
-}
+const dayIn = (value: Rule['value'] | null): WallTime | null => chosenDay(value as DateText | null)
 const animalsIn = (rules: RuleSet | undefined): string[] => (rules?.children ?? []).map((one) => upper(((one as Rule).value as ChosenAnimal | undefined)?.data))
 
-function readGroup({ name, StartDate, EndDate, children }: GroupRecord): Mating {
+/** The groups dialog can give a mating group other rules, or none: then its animals count as added by hand. */
+const pickedIn = (record: GroupRecord): string[] => (record.UptoDate || !record.animals.length ? findMembers(record).map(({ ID }) => ID) : record.animals).map(upper)
+
+function readGroup(record: GroupRecord): Mating {
+  const { name, StartDate, EndDate, children } = record
   const criteria = setNamed(children, 'mating')
   const find = (label: Parameters<typeof asks>[1]): Rule | undefined => criteria?.children.find((one): one is Rule => asks(one, label))
   const [age, calvings] = [find('AgeMonths'), criteria && calvingsIn(criteria)]
@@ -85,7 +86,7 @@ function readGroup({ name, StartDate, EndDate, children }: GroupRecord): Mating 
     CalvingFrom: dayIn(range?.value), CalvingTo: dayIn(range?.secondaryValue),
     NoCalving: !!calvings?.children.some((one) => asks(one, 'LastCalvedMonths')),
     FinalLactation: !!find('FinalLactation'),
-    added: animalsIn(setNamed(byHand, 'included')), removed: animalsIn(setNamed(byHand, 'not included')),
+    added: criteria ? animalsIn(setNamed(byHand, 'included')) : pickedIn(record), removed: animalsIn(setNamed(byHand, 'not included')),
   }
 }
 
@@ -142,8 +143,10 @@ export class MatingEditor implements TypedWork {
 
   toGroup(): GroupRecord {
     const [StartDate, EndDate] = [this.pending.StartDate, this.pending.EndDate].map(momentOf) as [string, string]
-    const animals = this.members.map(({ ID }) => upper(ID))
-    return { ...this.record, name: this.pending.name.trim(), StartDate, EndDate, _StartDate: StartDate, _EndDate: EndDate, children: rulesOf(this.pending), animals, total: animals.length }
+    // A visit holds the animals of its own holdings alone: the others stay in the group.
+    const animals = [...this.members.map(({ ID }) => upper(ID)), ...this.record.animals.filter((id) => !_getAnimal(id))]
+    const followsRules = this.record.Basic && { Basic: false, UptoDate: true }
+    return { ...this.record, ...followsRules, name: this.pending.name.trim(), StartDate, EndDate, _StartDate: StartDate, _EndDate: EndDate, children: rulesOf(this.pending), animals, total: animals.length }
   }
 
   /** False while it has no name. */

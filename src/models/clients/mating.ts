@@ -1,5 +1,5 @@
 // Who runs with the bull: a group whose rules have names, so that animals can join it or stay out of it by hand.
-import { localText, readDate, type DateText } from '@/core/dates'
+import { chosenDay, localText, readDate, type DateText } from '@/core/dates'
 import type { TextKey } from '@/core/texts'
 import type { Rule, RuleSet } from '@/data/contract/groups'
 import { conditionFields } from '@/static/conditions'
@@ -17,10 +17,10 @@ export const setNamed = (children: readonly Child[], name: string): RuleSet | un
 /** The rules about the last calving. */
 export const calvingsIn = ({ children }: Pick<RuleSet, 'children'>): RuleSet | undefined => children.filter(isSet).find((set) => asks(set.children[0], 'LastCalved'))
 
-/** A range of months goes to the end of its last one. */
+/** A range of months goes to the last day of its last one. */
 function toMonthsEnd(rule: Child): Child {
   if (!asks(rule, 'LastCalved') || !rule.secondaryValue) return rule
-  const end = readDate(rule.secondaryValue as DateText)?.endOf('month')
+  const end = readDate(chosenDay(rule.secondaryValue as DateText))?.endOf('month').startOf('day')
   return end ? { ...rule, secondaryValue: localText(end) } : rule
 }
 

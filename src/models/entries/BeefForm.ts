@@ -1,22 +1,26 @@
-import { calendarDays, minusDays, type WallTime } from '@/core/dates'
+import { calendarDays, isLater, minusDays, sameDay, type WallTime } from '@/core/dates'
 import { derived } from '@/core/model'
 import { res } from '@/core/texts'
 import { isEntered } from '@/core/values'
 import { weighed } from '../clients/growth'
-import { stageByDay } from '../clients/lactation'
+import { stageByDay, stageInWords } from '../clients/lactation'
 import { BF_BCS, BF_DRY, BF_HEAT, BF_SERVICE, BullPeriods, GrowingWeight } from './beefEvents'
 import { BF_SCAN, type StoredWords } from './beefScan'
 import { BF_TREATMENT } from './calfEvents'
 import { BF_CALVING } from './calving'
 import { dateInForce, type DateInForce } from './dateInForce'
-import { known, type Known } from './known'
+import { known, knownBy, type Known } from './known'
 import { PartedForm, type DatedPart, type Part } from './parts'
 import { isChosen } from './ScanForm'
 
-/** What the practice knew when the entry was stored, with what was entered then. */
-function knownThen({ EventDate = '', FertilityTag = '', CalvedDate = '', HeatDate = '', Services = 0, LastService = 0, LastScan = 0, Result = '', LastProtocol = '' }: Partial<BeefForm>): Known {
-  const Served = LastService ? [minusDays(EventDate, LastService)!] : []
-  return { ...known({}, ''), FertilityTag, LastCalvedDate: CalvedDate, LastHeatDate: HeatDate, Services, Served, LastScan, Result, LastProtocol }
+/** A date in force that the entry itself hadn't told. */
+const official = (date: WallTime, entered: readonly DatedPart[] = []): WallTime => (entered.some((event) => sameDay(event.Date, date)) ? '' : date)
+
+/** What the practice knew when the entry was stored. */
+function knownThen({ EventDate = '', FertilityTag = '', CalvedDate = '', HeatDate = '', Services = 0, LastService = 0, ...stored }: Partial<BeefForm>): Known {
+  const Served = [official(LastService ? minusDays(EventDate, LastService)! : '', stored.SERVICE)].filter(Boolean)
+  const { LastScan = 0, Result = '', LastProtocol = '' } = (stored.SCAN?.Pregnant ?? null) === null ? stored : {}
+  return { ...known({}, ''), FertilityTag, LastCalvedDate: official(CalvedDate, stored.CALVING), LastHeatDate: official(HeatDate, stored.HEAT), Services, Served, LastScan, Result, LastProtocol }
 }
 
 const datesOf = (events: readonly DatedPart[]): WallTime[] => events.map(({ Date }) => Date).filter(Boolean)
@@ -38,8 +42,13 @@ export abstract class BeefForm extends PartedForm {
 
   protected abstract readonly words: StoredWords
 
+  #entered: Partial<BeefForm> = {}
+
   /** While her herd isn't on the device, and once she has left it, the entry tells. */
-  readonly Known = derived((): Known => (this.Animal || !this.asStored().UID ? known(this.Animal ?? {}, this.EventDate) : knownThen(this.asStored())))
+  readonly Known = derived((): Known => {
+    const then = knownThen(this.#then())
+    return this.Animal || !this.asStored().UID ? knownBy(this.EventDate, known(this.Animal ?? {}, this.EventDate), then) : then
+  })
   readonly FertilityTag = derived(() => this.Known.FertilityTag)
 
   readonly Calving = derived(() => this.#inForce(this.Known.LastCalvedDate, this.CALVING))
@@ -48,7 +57,11 @@ export abstract class BeefForm extends PartedForm {
   readonly Heat = derived(() => this.#inForce(this.Known.LastHeatDate, this.HEAT))
   readonly HeatDate = derived(() => this.Heat.date)
   readonly LastHeat = derived(() => this.Heat.days || 0)
-  readonly Weaning = derived((): DateInForce => this.#inForce(this.Animal?.FertilityStats?.DryOff ?? this.asStored().DryDate, this.DRY))
+  readonly Weaning = derived((): DateInForce => {
+    const now = this.Animal?.FertilityStats?.DryOff
+    const { DryDate = '', DRY } = this.#then()
+    return this.#inForce(now && !isLater(now, this.EventDate) ? now : official(DryDate, DRY), this.DRY)
+  })
   readonly DryDate = derived((): WallTime => this.Weaning.date)
   readonly LastDry = derived(() => this.Weaning.days || 0)
   /** As the practice counts them. */
@@ -70,20 +83,33 @@ export abstract class BeefForm extends PartedForm {
     return !name || name === res.NA ? this.words.NA : name
   })
 
-  readonly LastWeight = derived((): number | string => (isEntered(this.HW.Weight) ? this.HW.Weight : (weighed(this.Animal?.HeightWeights).at(-1)?.Weight ?? 0)))
+  readonly LastWeight = derived((): number | string => (isEntered(this.HW.Weight) ? this.HW.Weight : (weighed(this.Animal?.HeightWeights).findLast(({ WeighDate }) => !isLater(WeighDate, this.EventDate))?.Weight ?? 0)))
   readonly LastBCS = derived((): string | number => {
-    const latest = (this.Animal?.BCSStats?.Scores ?? []).toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)).at(-1)
+    const latest = (this.Animal?.BCSStats?.Scores ?? []).filter((score) => !isLater(score.Date, this.EventDate)).toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)).at(-1)
     return this.BCS.Score ?? latest?.Score.toFixed(2) ?? 0
   })
   readonly Stage = derived((): string => {
     const { DryOff, PredictedCalving } = this.Animal?.BCSStats ?? {}
-    return res[stageByDay(this.EventDate, this.CalvedDate, DryOff, PredictedCalving, this.Animal)]
+    const kept = this.#isAsStored() && stageInWords(this.asStored().Stage!)
+    return res[kept ? kept.res : stageByDay(this.EventDate, this.CalvedDate, DryOff, PredictedCalving, this.Animal)]
   })
   readonly DLWG = derived(() => this.HW.DLWG)
   readonly DLWGP = derived(() => this.HW.DLWGP)
 
-  #inForce(official: WallTime | null | undefined, events: readonly DatedPart[]): DateInForce {
-    return dateInForce(official, datesOf(events), this.EventDate)
+  /** The entry as it was stored, with its parts. */
+  #then(): Partial<BeefForm> {
+    const stored = this.asStored()
+    return stored.UID ? { ...stored, ...this.#entered } : {}
+  }
+
+  /** The next calving that was predicted then has come: her stage can't be worked out any more. */
+  #isAsStored(): boolean {
+    const { EventDate, CalvedDate, Stage } = this.asStored()
+    return !!Stage && isLater(this.Animal?.FertilityStats?.Calved, this.EventDate) && sameDay(EventDate, this.EventDate) && CalvedDate === this.CalvedDate
+  }
+
+  #inForce(date: WallTime | null | undefined, events: readonly DatedPart[]): DateInForce {
+    return dateInForce(date, datesOf(events), this.EventDate)
   }
 
   #protocols(): string {
@@ -100,6 +126,7 @@ export abstract class BeefForm extends PartedForm {
     this.DRY = (DRY ?? []).map((stored) => new BF_DRY(stored))
     this.BULL = new BullPeriods(BULL as unknown as readonly object[] | undefined)
     this.TREATMENT = new BF_TREATMENT(TREATMENT)
+    this.#entered = { CALVING, HEAT, SERVICE, DRY, SCAN }
     super.restore(fields)
   }
 

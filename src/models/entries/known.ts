@@ -1,4 +1,4 @@
-import { calendarDays, type WallTime } from '@/core/dates'
+import { calendarDays, isLater, type WallTime } from '@/core/dates'
 import { hasText, res, type TextKey } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import type { Animal } from '@/models/clients/animals'
@@ -25,7 +25,8 @@ export interface Known {
 export function known({ FertilityStats: stats, BCSStats, Tag }: Partial<Animal>, day: WallTime): Known {
   const since = (date: WallTime | null | undefined): number | '' => calendarDays(date, day) ?? ''
   const isPregnant = stats?.Result === '+'
-  const Conceived = isPregnant ? since(stats.Conception) : ''
+  const conceived = since(stats?.Conception)
+  const Conceived = isPregnant && Number(conceived) >= 0 ? conceived : ''
   const Foetuses = isPregnant ? (stats.Scans?.[0]?.Multiple ?? []).filter(hasText) : []
   // The practice shows this text as markup.
   const marker = Foetuses.length > 1 && Conceived !== '' ? `<span class="calve-superscript">${Foetuses.length}</span>` : ''
@@ -44,6 +45,19 @@ export function known({ FertilityStats: stats, BCSStats, Tag }: Partial<Animal>,
   }
 }
 
+/** What came after a record's day says nothing of that day: there it stays with what was known then. */
+export function knownBy(day: WallTime, now: Known, then: Known): Known {
+  const onTime = (date: WallTime): boolean => !isLater(date, day)
+  const hasCalvedSince = !onTime(now.LastCalvedDate)
+  const Served = now.Served.filter(onTime)
+  return {
+    ...now,
+    ...(hasCalvedSince ? { LastCalvedDate: then.LastCalvedDate, Services: then.Services, Served: then.Served } : { Services: Math.max(0, now.Services - now.Served.length + Served.length), Served }),
+    ...(!onTime(now.LastHeatDate) && { LastHeatDate: then.LastHeatDate }),
+    ...((hasCalvedSince || now.LastScan < 0) && { LastScan: then.LastScan, Result: then.Result, LastProtocol: then.LastProtocol, Foetuses: then.Foetuses }),
+  }
+}
+
 /** Days; 0 when it never happened. Who knows more says it in words. */
 type Since = number | string
 
@@ -53,7 +67,7 @@ export interface CowFigures {
   LastHeat: Since
   LastService: Since
   Services: number
-  LastScan: number
+  LastScan: Since
   Known: Pick<Known, 'Foetuses'>
   Result: string
 }
