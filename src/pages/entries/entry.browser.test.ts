@@ -149,7 +149,13 @@ test('a form may ask for whom its record is', async () => {
   await tap(/^6\D/)
   await expect.poll(scored).toEqual([['04', '1.00']])
   await expect.element(page.getByRole('button', { name: 'Score', exact: true })).toBeVisible()
+  await tap('Score')
+  answer = 0
+  await tap('7')
   await tap('Next')
+  await expect.poll(() => asked).toHaveLength(3)
+  await tap('Next')
+  await expect.poll(scored).toEqual([['04', '1.00'], ['06', '1.00']])
 })
 
 test('a cow served since her last scan meets a protocol only after a question, whichever came first', async () => {
