@@ -492,10 +492,10 @@ test('the next visit finds on its animals what the last ones have recorded', asy
   expect([followed.TCMStats!.KetoTable.at(-1), followed.TCMStats!.Preventions.at(-1), followed.TCMStats!.Diagnoses.at(-1)]).toMatchObject([{ Date: day(0), Result: 1.4, Threshold: 1.2, DIM: 10 }, { Date: day(1), Name: 'Bolus', DIM: 9 }, { Name: 'Jumeaux' }])
   expect([followed.LastBackFat, followed.BCSStats!.BackFat!.at(-1)]).toEqual([12.5, { Score: 12.5, DIM: 10 }])
 
-  const noted = { BCS: { Score: '3.00' }, HW: { Weight: '612', Stage: '', Notes: '' }, SCAN: { Pregnant: true, Days: 40, Sex: [{ ID: 'F' }] }, HEAT: [{ Date: day(41) }, { Date: '' }], DRY: [{ Date: day(1) }] }
+  const noted = { BCS: { Score: '3.00' }, HW: { Weight: '612', Stage: '', Notes: '' }, SCAN: { Pregnant: true, Days: 40, Sex: [{ ID: 'F' }] }, HEAT: [{ Date: day(5) }, { Date: '' }], DRY: [{ Date: day(1) }] }
   await visit('fourth', entry(DataEntryFormTypes.BeefFertility, calved, noted))
   expect((await herd(time)).find(({ ID }) => ID === calved.ID)).toMatchObject({
-    BCSStats: { LatestScores: [{ Score: 3 }] }, FertilityStats: { Heat: day(41), DryOff: day(1), Result: '+', DaysPregnant: 40 }, HeightWeights: [...calved.HeightWeights, { WeighDate: day(0), Weight: 612 }],
+    BCSStats: { LatestScores: [{ Score: 3 }] }, FertilityStats: { Heat: day(5), DryOff: day(1), Result: '+', DaysPregnant: 40 }, HeightWeights: [...calved.HeightWeights, { WeighDate: day(0), Weight: 612 }],
   })
 })
 
