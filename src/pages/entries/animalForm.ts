@@ -38,6 +38,7 @@ export async function warmUp(): Promise<void> {
       await load()
     }
   } finally {
-    warmingUp = false
+    // Where one file can't be loaded, the others say so a moment later.
+    setTimeout(() => (warmingUp = false), 5000)
   }
 }
