@@ -89,6 +89,8 @@ export async function refreshOpenTask(moved: Readonly<Record<string, string>> = 
   const before = open.getID()
   const key = moved[before]
   const stored = await _getTaskModel(key ?? before)
+  // A save meanwhile has let it go on as a task of its own.
+  if (open.getID() !== before) return
   const former = hostOf(open)
   // In place: forms and dialogs over the task keep what is being typed.
   if (stored) Object.assign(open, stored.stored(), { Client: stored.Client })
