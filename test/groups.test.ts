@@ -65,8 +65,8 @@ test('two vets add a cow each to the same group without a signal, and both have 
   await expect.poll(() => membersAt(practice, 'Chronic cell counts')).toBeUndefined()
   await phone.page.getByRole('button', { name: 'Close' }).click()
   await openGroups(phone.page, client)
+  await expect.poll(() => groupsOn(phone.page).getByRole('listitem').count()).toBeGreaterThan(15)
   await expect.poll(() => groupsOn(phone.page).getByRole('listitem').filter({ hasText: 'Chronic' }).count()).toBe(0)
-  expect(await groupsOn(phone.page).getByRole('listitem').count()).toBeGreaterThan(15)
 })
 
 test('a group by rules shows its cows at once, asks before it is lost, and is there for the farmer alone until others may see it', async () => {
