@@ -29,8 +29,8 @@ function withBeef(animal: AnimalRecord, record: Beef, words: Words): AnimalRecor
   return scanIn(record).reduce((known, scan) => withScan(known, scan, words), withEvents(weighed, eventsIn(record), words))
 }
 
-/** Each form has its line. */
-export const forms: Readonly<Record<number, Teaching>> = {
+/** Each form has its line. One whose records don't lie among the entries goes by the name of their list: `'Udder.ICSCCs'`. */
+export const forms: Readonly<Record<string | number, Teaching>> = {
   [types.GeneralNotes]: ({ Notes }, { EventDate, Notes: text }: GeneralNotes_Form, { source }) => ({ Notes: [...Notes, { Date: EventDate, Notes: text, Source: source, DataEntryTypeID: types.GeneralNotes }] }),
   [types.BCS]: (animal, record: BCS_Form, words) =>
     withEvents(withCondition(animal, record.EventDate, record.Score, words), eventsOnDates({ ...record, BCS: record.Score }, { 'Calving': record.CalvingDates, 'Dry Off': record.DryDates }), words),

@@ -1,7 +1,7 @@
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { Culture } from '@/data/contract/answers'
 import type { ClientRecord } from '@/data/contract/clients'
-import type { DataEntryRecord } from '@/data/contract/tasks'
+import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import { say } from '../demo/texts'
 import { finishedVisits, type Office } from '../office'
@@ -14,8 +14,13 @@ export interface Words {
   source: string
 }
 
+/** One record about one animal, as `forms` names it. */
+interface Entry extends Pick<DataEntryRecord, 'ID' | 'UID' | 'Payload' | 'DateTimeStamp'> {
+  kind: string | number
+}
+
 interface Recorded {
-  entry: DataEntryRecord
+  entry: Entry
   isFarmers: boolean
 }
 
@@ -25,13 +30,30 @@ interface Told {
   changed: number
 }
 
+type Line = Readonly<Record<string, unknown>>
+
+/** Some records lie beside the entries of a visit, such as cell counts: `Udder.ICSCCs` is the list with this name in its slot. */
+function besideEntries(task: TaskRecord): Entry[] {
+  const lists = Object.keys(forms).filter((kind) => kind.includes('.'))
+  return lists.flatMap((kind) => {
+    const found = kind.split('.').reduce<unknown>((value, name) => (value as Line | null | undefined)?.[name], task)
+    return ((found ?? []) as Line[]).map((record): Entry => {
+      const { UID } = (record.Animal ?? record) as { UID: string }
+      const written = record.UdderDateModified ?? record.LabCaseDataDateModified ?? record.VetTechDateModified ?? ''
+      return { kind, ID: String(record.DataID ?? record.ID), UID, Payload: JSON.stringify(record), DateTimeStamp: written as string }
+    })
+  })
+}
+
+const entriesOf = (task: TaskRecord): Entry[] => [...(task.DataEntries as DataEntryRecord[]).map((entry) => ({ ...entry, kind: entry.DataEntryType })), ...besideEntries(task)]
+
 /** What finished visits have recorded on a client's animals, by their IDs. */
 export function recordedOn(office: Office, client: ClientRecord): ReadonlyMap<string, Told> {
   const animals = new Map<string, Told>()
   for (const { value, owner, changed } of finishedVisits(office, client)) {
     const isFarmers = !!office.accounts.byID(owner)?.clientID
-    for (const entry of value.DataEntries as DataEntryRecord[]) {
-      if (!forms[entry.DataEntryType] || !entry.UID || sameId(entry.UID, emptyGuid())) continue
+    for (const entry of entriesOf(value)) {
+      if (!forms[entry.kind] || !entry.UID || sameId(entry.UID, emptyGuid())) continue
       const told = animals.get(upper(entry.UID)) ?? { records: [], changed }
       animals.set(upper(entry.UID), { records: [...told.records, { entry, isFarmers }], changed: Math.max(told.changed, changed) })
     }
@@ -46,7 +68,7 @@ export const withHistory = (animal: AnimalRecord, { records }: Told, culture: Cu
 function withRecord(animal: AnimalRecord, { entry, isFarmers }: Recorded, culture: Culture): AnimalRecord {
   const inLanguage = (english: string): string => say(english, culture)
   try {
-    return { ...animal, ...forms[entry.DataEntryType]!(animal, JSON.parse(entry.Payload) as never, { say: inLanguage, source: inLanguage(isFarmers ? 'Farm' : 'Practice') }) }
+    return { ...animal, ...forms[entry.kind]!(animal, JSON.parse(entry.Payload) as never, { say: inLanguage, source: inLanguage(isFarmers ? 'Farm' : 'Practice') }) }
   } catch (error) {
     // The herd still has to reach its vets.
     console.error(`Entry ${entry.ID} can't be read: ${String(error)}`)

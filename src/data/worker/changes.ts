@@ -22,7 +22,8 @@ export function changed(held: unknown, sent: unknown, base: unknown, line: strin
 }
 
 function changedLines(held: unknown[], sent: unknown[], base: unknown[], line: string): unknown[] {
-  const keyOf = (item: unknown): string => (isRecord(item) ? upper(String(item[line])) : JSON.stringify(item))
+  // Lists within a record go by their own IDs.
+  const keyOf = (item: unknown): string => (isRecord(item) ? upper(String(item[line] ?? item.ID ?? JSON.stringify(item))) : JSON.stringify(item))
   const byKey = (list: unknown[]): ReadonlyMap<string, unknown> => new Map(list.map((item) => [keyOf(item), item]))
   const [there, now, before] = [byKey(held), byKey(sent), byKey(base)]
   return [...new Set([...there.keys(), ...now.keys()])].map((key) => changedLine(there.get(key), now.get(key), before.get(key), line)).filter((item) => item !== undefined)

@@ -1,18 +1,43 @@
-import { expect, test } from 'vitest'
-import { Udder_Data, type Table } from '../tables'
+import { beforeEach, expect, test } from 'vitest'
 import { Database, loadEngine } from './database'
-import { rowsOf } from './recorded'
+import { entriesIn, newSince, readRecorded, storeRecorded, type Recorded } from './recorded'
 import { applySchema } from './schema'
 
-test('records with a table of their own go up by their types, and come back as they were', async () => {
-  const engine = await loadEngine()
-  const database = new Database(new engine.oo1.DB(':memory:'))
-  applySchema(database, { edition: 'vet', base: '', live: '', culture: 'en', takeOver: false })
-  const udder = rowsOf(Udder_Data as unknown as Table, 'DataID', { Examinations: 0, CMTs: 2 })
-  expect(udder.read(database, 'VISIT')).toBe(null)
+let database: Database
+const now = '2027-01-05T10:00:00.0000000'
 
-  const sent = { Examinations: [{ DataID: 'a', Diagnosis: 'Mastitis' }], CMTs: [{ DataID: 'c', FL: '2' }, { DataID: 'b', FL: '1' }] }
-  for (const visit of ['VISIT', 'OTHER']) udder.store(database, visit, sent as never, '2027-01-05T10:00')
-  expect([udder.read(database, 'OTHER'), udder.read(database, 'VISIT')], 'each lies on one visit').toEqual([sent, null])
-  expect(database.query('SELECT Type, ID FROM Udder_Data ORDER BY ID')).toEqual([{ Type: 0, ID: 'A' }, { Type: 2, ID: 'B' }, { Type: 2, ID: 'C' }])
+beforeEach(async () => {
+  const engine = await loadEngine()
+  database = new Database(new engine.oo1.DB(':memory:'))
+  applySchema(database, { edition: 'vet', base: '', live: '', culture: 'en', takeOver: false })
+})
+
+const dated = { UdderDateModified: now }
+const visit: Recorded = {
+  DataEntries: [],
+  Udder: {
+    Examinations: [{ DataID: 'a', Diagnosis: 'Mastitis', ...dated }], ICSCCs: [], CMTs: [{ DataID: 'c', FL: 2, ...dated }, { DataID: 'b', FL: 'T', ...dated }], Treatments: [], DryOffs: [],
+    Lab: { DataID: 'l', Tests: [{ ID: 't' }], ...dated, Results: [{ DataID: 'r', SampleID: '1', ...dated }] },
+    Protocols: [{ DataID: 'p', ...dated, Steps: [{ DataID: 's', ParentID: 'P', ...dated }] }, { DataID: 'q', ...dated, Steps: [] }],
+  },
+  LabTest: { DataID: 'k', Tests: [{ ID: 't' }], LabCaseDataDateModified: now, Results: [{ DataID: 'm', LabCaseDataDateModified: now }, { DataID: 'n', LabCaseDataDateModified: now }] },
+  VetTech: { ID: 'V', EventDate: now, AllVetTechs: [{ ID: 'W', VetTechDateModified: now }] },
+  DeliveryNotes: null,
+}
+
+test('records with a table of their own go up by their kinds, and come back as they were', () => {
+  expect(readRecorded(database, 'VISIT')).toEqual({ DataEntries: [], Udder: null, LabTest: null, VetTech: null, DeliveryNotes: null })
+  for (const key of ['VISIT', 'OTHER']) storeRecorded(database, key, visit, now)
+  expect([readRecorded(database, 'OTHER'), readRecorded(database, 'VISIT').Udder], 'each lies on one visit').toEqual([visit, null])
+  expect(database.query('SELECT Type, ID FROM Udder_Data WHERE Type IN (0, 2) ORDER BY ID')).toEqual([{ Type: 0, ID: 'A' }, { Type: 2, ID: 'B' }, { Type: 2, ID: 'C' }])
+  expect([...entriesIn(visit).keys()]).toEqual(['A', 'C', 'B', 'L', 'R', 'P', 'Q', 'K', 'M', 'N', 'V', 'W'])
+})
+
+test('new results go on in a case of their own, with the tests that they name', () => {
+  storeRecorded(database, 'VISIT', visit, now)
+  expect(newSince(visit, visit, true)).toBe(null)
+  const more = { ...visit, LabTest: { ...(visit.LabTest as object), Results: [{ DataID: 'm', LabCaseDataDateModified: now }, { DataID: 'new', LabCaseDataDateModified: now }] } }
+  storeRecorded(database, 'OWN', newSince(visit, more)!, now)
+  expect(readRecorded(database, 'OWN').LabTest).toMatchObject({ Tests: [{ ID: 't' }], Results: [{ DataID: 'new' }] })
+  expect(readRecorded(database, 'VISIT').LabTest, 'the others stay').toEqual(visit.LabTest)
 })

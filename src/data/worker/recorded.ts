@@ -1,7 +1,7 @@
 import type { TaskRecord } from '../contract/tasks'
-import { upper } from '@/core/ids'
+import { newGuid, sameId, upper } from '@/core/ids'
 import type { Value } from '../statements'
-import { DataEntries, type Table } from '../tables'
+import { DataEntries, LabCase_Data, Udder_Data, VetTechs, VetTechs_DataEntries, type Table } from '../tables'
 import { readNote, storeNote } from './notes'
 import type { TaskDatabase } from './jobs'
 
@@ -15,48 +15,102 @@ export interface RecordedKind {
   slot: string
   /** What tells its records apart. */
   line: string
+  /** The lists within one of its records that hold records of the visit, too. */
+  held?: readonly string[]
   /** As the practice gets it; null or an empty list without any. */
   read: (database: TaskDatabase, key: string) => unknown
   /** Takes back what `read` has given. A record that another visit has moves to this one. */
   store: (database: TaskDatabase, key: string, recorded: never, now: string) => void
 }
 
-function readRows(database: TaskDatabase, { name, owner }: Table, key: string, type?: number): Line[] {
+/** Where records lie as the `Data` of rows. */
+interface Rows {
+  table: Table
+  /** Of a table with several kinds. */
+  type?: number
+  /** The field in which a record tells when it was written. */
+  dated?: string
+  /** The lists within each record, which have rows of their own. */
+  lists?: Readonly<Record<string, Rows & { /** Its field with the record's ID, where a visit has several. */ of?: string }>>
+}
+
+function readRows(database: TaskDatabase, { table: { name, owner }, type, dated, lists = {} }: Rows, key: string): Line[] {
   const ofType = type === undefined ? '' : ` AND Type = ${type}`
-  return database.query<{ Data: string }>(`SELECT Data FROM ${name} WHERE UPPER(${owner}) = ? AND json_valid(Data)${ofType} ORDER BY rowid`, [key]).map(({ Data }) => JSON.parse(Data) as Line)
+  const rows = database.query<{ ID: string; Data: string; DateModified: string }>(`SELECT ID, Data, DateModified FROM ${name} WHERE UPPER(${owner}) = ? AND json_valid(Data)${ofType} ORDER BY rowid`, [key])
+  return rows.map(({ ID, Data, DateModified }) => {
+    const record = { ...(JSON.parse(Data) as Line), ...(dated ? { [dated]: DateModified } : {}) }
+    const within = Object.entries(lists).map(([list, { of, ...held }]) => [list, readRows(database, held, ownerOf(held, key, ID)).filter((line) => !of || sameId(String(line[of]), ID))] as const)
+    return { ...record, ...Object.fromEntries(within) }
+  })
 }
 
-function storeRow(database: TaskDatabase, table: Table, row: Readonly<Record<string, Value>>): void {
-  const { sql, params } = table.insertion(table.columns.map((column) => row[column]))
-  database.run(sql, params)
-}
-
-/**
- * A table of the visit's own, whose rows have a record as their `Data`. It travels as a list, or as a list for each `Type` of row
- * under its name, as udder records do: `{ slot: 'Udder', ...rowsOf(Udder_Data, 'DataID', { Examinations: 0, CMTs: 2 }) }`.
- */
-export function rowsOf(table: Table, line: string, types?: Readonly<Record<string, number>>): Omit<RecordedKind, 'slot'> {
-  const store = (database: TaskDatabase, key: string, records: readonly Line[], now: string, Type?: number): void => {
-    for (const record of records) {
-      storeRow(database, table, { [table.owner]: key, ID: upper(String(record[line])), Type, Data: JSON.stringify(record), DateModified: String(record.DateTimeStamp ?? now) })
-    }
+function storeRows(database: TaskDatabase, rows: Rows, line: string, key: string, records: readonly Line[], now: string): void {
+  const { table, type: Type, dated = 'DateTimeStamp', lists = {} } = rows
+  for (const record of records) {
+    const ID = upper(String(record[line]))
+    const own = Object.fromEntries(Object.entries(record).filter(([name]) => !(name in lists)))
+    const values: Readonly<Record<string, Value>> = { [table.owner]: key, ID, Type, Data: JSON.stringify(own), DateModified: String(record[dated] ?? now) }
+    const { sql, params } = table.insertion(table.columns.map((column) => values[column]))
+    database.run(sql, params)
+    for (const [list, held] of Object.entries(lists)) storeRows(database, held, line, ownerOf(held, key, ID), (record[list] ?? []) as Line[], now)
   }
-  if (!types) return { line, read: (database, key) => readRows(database, table, key), store }
+}
+
+/** Most rows name their visit, the cows of a herd visit its record. */
+const ownerOf = ({ table: { owner } }: Rows, visit: string, record: string): string => (owner === 'TaskID' ? visit : record)
+
+/** A table of the visit's own, which travels as a list. */
+export const listOf = (rows: Rows, line: string): Omit<RecordedKind, 'slot'> => ({
+  line,
+  read: (database, key) => readRows(database, rows, key),
+  store: (database, key, records: readonly Line[], now) => storeRows(database, rows, line, key, records, now),
+})
+
+/** A record of which a visit has one. Of several, the one written last counts, and holds what all have. */
+export const oneOf = (rows: Rows, line: string): Omit<RecordedKind, 'slot'> => ({
+  line,
+  held: Object.keys(rows.lists ?? {}),
+  read: (database, key) => readRows(database, rows, key).at(-1) ?? null,
+  store: (database, key, record: Line, now) => storeRows(database, rows, line, key, [record], now),
+})
+
+/** Several kinds under one name. */
+function together(line: string, kinds: Readonly<Record<string, Omit<RecordedKind, 'slot'>>>): Omit<RecordedKind, 'slot'> {
+  const holdsAny = (found: unknown): boolean => (Array.isArray(found) ? found.length > 0 : !!found)
   return {
     line,
+    held: Object.values(kinds).flatMap(({ held = [] }) => held),
     read(database, key) {
-      const lists = Object.entries(types).map(([name, type]) => [name, readRows(database, table, key, type)] as const)
-      return lists.some(([, records]) => records.length) ? Object.fromEntries(lists) : null
+      const found = Object.entries(kinds).map(([name, { read }]) => [name, read(database, key)] as const)
+      return found.some(([, records]) => holdsAny(records)) ? Object.fromEntries(found) : null
     },
-    store(database, key, lists: Readonly<Record<string, readonly Line[]>>, now) {
-      for (const [name, type] of Object.entries(types)) store(database, key, lists[name] ?? [], now, type)
+    store(database, key, found: Readonly<Record<string, unknown>>, now) {
+      for (const [name, { store }] of Object.entries(kinds)) if (found[name]) store(database, key, found[name] as never, now)
     },
   }
 }
+
+const udder = (type: number, lists?: Rows['lists']): Rows => ({ table: Udder_Data as unknown as Table, type, dated: 'UdderDateModified', lists })
+const laboratory = (type: number, lists?: Rows['lists']): Rows => ({ table: LabCase_Data as unknown as Table, type, dated: 'LabCaseDataDateModified', lists })
+const cows: Rows = { table: VetTechs_DataEntries as unknown as Table, dated: 'VetTechDateModified' }
 
 /** Devices send and bring back by this list, and the practice unites by it what several devices have recorded. */
 export const recordedKinds: readonly RecordedKind[] = [
-  { slot: 'DataEntries', ...rowsOf(DataEntries as unknown as Table, 'ID') },
+  { slot: 'DataEntries', ...listOf({ table: DataEntries as unknown as Table }, 'ID') },
+  {
+    slot: 'Udder',
+    ...together('DataID', {
+      Examinations: listOf(udder(0), 'DataID'),
+      ICSCCs: listOf(udder(1), 'DataID'),
+      CMTs: listOf(udder(2), 'DataID'),
+      Treatments: listOf(udder(3), 'DataID'),
+      DryOffs: listOf(udder(4), 'DataID'),
+      Lab: oneOf(udder(5, { Results: udder(6) }), 'DataID'),
+      Protocols: listOf(udder(7, { Steps: { ...udder(8), of: 'ParentID' } }), 'DataID'),
+    }),
+  },
+  { slot: 'LabTest', ...oneOf(laboratory(0, { Results: laboratory(1) }), 'DataID') },
+  { slot: 'VetTech', ...oneOf({ table: VetTechs as unknown as Table, lists: { AllVetTechs: cows } }, 'ID') },
   { slot: 'DeliveryNotes', line: 'ID', read: readNote, store: storeNote },
 ]
 
@@ -66,12 +120,14 @@ export type Recorded = Partial<TaskRecord>
 export const readRecorded = (database: TaskDatabase, key: string): Recorded => Object.fromEntries(recordedKinds.map(({ slot, read }) => [slot, read(database, key)]))
 
 /** Everything but the delivery note, by its IDs: what the note charges comes from there. */
-export function entriesIn(recorded: Recorded): ReadonlyMap<string, string> {
-  const lines = ({ slot, line }: RecordedKind): [string, string][] => {
-    const found = recorded[slot] ?? []
-    return ((Array.isArray(found) ? found : Object.values(found).flat()) as Line[]).map((record) => [upper(String(record[line])), JSON.stringify(record)])
-  }
-  return new Map(recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes').flatMap(lines))
+export const entriesIn = (recorded: Recorded): ReadonlyMap<string, string> =>
+  new Map(recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes').flatMap((kind) => recordsIn(recorded[kind.slot], kind).map((record) => [upper(String(record[kind.line])), JSON.stringify(record)] as const)))
+
+function recordsIn(found: unknown, kind: RecordedKind): Line[] {
+  if (Array.isArray(found)) return found.flatMap((one) => recordsIn(one, kind))
+  if (!isRecord(found)) return []
+  if (!(kind.line in found)) return Object.values(found).flatMap((one) => recordsIn(one, kind))
+  return [found, ...(kind.held ?? []).flatMap((list) => recordsIn(found[list], kind))]
 }
 
 export function storeRecorded(database: TaskDatabase, key: string, recorded: Recorded, now: string): void {
@@ -87,17 +143,26 @@ const holdsRecords = (value: unknown): boolean => (Array.isArray(value) ? value.
  * else of a note goes along: it gets a number of its own, and its quantities are worked out anew.
  */
 export function newSince(before: Recorded, now: Recorded, changed = false): Recorded | null {
-  const found = Object.fromEntries(recordedKinds.map(({ slot, line }) => [slot, newLines(before[slot], now[slot], line, changed)]))
+  const found = Object.fromEntries(recordedKinds.map((kind) => [kind.slot, newLines(before[kind.slot], now[kind.slot], kind, changed)]))
   return holdsRecords(found) ? found : null
 }
 
-function newLines(before: unknown, now: unknown, line: string, changed: boolean): unknown {
+function newLines(before: unknown, now: unknown, kind: RecordedKind, changed: boolean): unknown {
   if (Array.isArray(now)) {
-    const keyOf = (item: unknown): unknown => (isRecord(item) ? item[line] : item)
+    const keyOf = (item: unknown): unknown => (isRecord(item) ? item[kind.line] : item)
     const known = new Map((Array.isArray(before) ? before : []).map((item) => [keyOf(item), JSON.stringify(item)]))
     return now.filter((item) => !known.has(keyOf(item)) || (changed && known.get(keyOf(item)) !== JSON.stringify(item)))
   }
   if (!isRecord(now)) return null
+  if (kind.held && kind.line in now) return newHeld(isRecord(before) ? before : null, now, kind, changed)
   const lists = Object.entries(now).filter(([, field]) => Array.isArray(field) || holdsRecords(field))
-  return Object.fromEntries(lists.map(([name, list]) => [name, newLines(isRecord(before) ? before[name] : null, list, line, changed)]))
+  return Object.fromEntries(lists.map(([name, list]) => [name, newLines(isRecord(before) ? before[name] : null, list, kind, changed)]))
+}
+
+/** What came to a record that holds others goes on in one of its own: the one before stays with the others. */
+function newHeld(before: Line | null, now: Line, kind: RecordedKind, changed: boolean): Line | null {
+  if (!before) return now
+  const held = Object.fromEntries(kind.held!.filter((list) => list in now).map((list) => [list, newLines(before[list], now[list], kind, changed)]))
+  const ownOf = (record: Line): string => JSON.stringify({ ...record, ...Object.fromEntries(kind.held!.map((list) => [list, null])) })
+  return holdsRecords(held) || (changed && ownOf(before) !== ownOf(now)) ? { ...now, ...held, [kind.line]: newGuid() } : null
 }
