@@ -1,0 +1,92 @@
+import { localText, type WallTime } from '@/core/dates'
+import { emptyGuid, newGuid } from '@/core/ids'
+import type { Named } from '@/core/values'
+import type { LabPackage } from '@/data/contract/libraries'
+
+// What the laboratory does for a visit: which tests it is asked for, of which animals, and what it found. All of it is plain data
+// that nobody changes in place.
+
+/** One test that the laboratory is asked for. What isn't chosen yet is missing. */
+export interface RequestedTest {
+  ID: string
+  Sample: Named | ''
+  Category: Named | ''
+  Test?: Named
+  /** The laboratory that gets the samples. */
+  Lab?: Named
+  /** Its form is on the way to the laboratory. */
+  Submitted?: boolean
+  /** That form, as the text of a data URL. */
+  Submission?: string
+  /** Of the next sample. */
+  SampleID: string
+  IsChecked: boolean
+  Comment?: string
+}
+
+/** Several animals whose samples are one. */
+export interface Pool {
+  NumberSampled: string
+  AgeFrom: string
+  AgeFrom_Type: string
+  AgeTo: string
+  AgeTo_Type: string
+}
+
+/** What the sample IDs of the next animal are. */
+export type SampleIDMethod = 'MANUAL' | 'MGTID' | 'ANIMALID' | 'SEQUENTIAL'
+
+export interface LabCase {
+  DataID: string
+  EventDate: WallTime
+  /** The laboratory's own number. */
+  CaseID: string
+  Reason: string
+  History: string
+  Tests: readonly RequestedTest[]
+  /** Of the samples that are saved next. */
+  Note?: string
+  Method?: SampleIDMethod
+  Sequential?: string | number
+  /** Test groups that were put together here. */
+  NewPackages: readonly LabPackage[]
+}
+
+/** One sample of one test, with what grew. */
+export interface LabResult extends Pool {
+  DataID: string
+  IsPooled: boolean
+  /** The animal; the empty ID for an unknown one. All samples of one pool share an ID of their own. */
+  UID: string
+  /** Its official number, what was typed, or what the pool is called. */
+  ID: string
+  SampleID: string
+  Sample?: Named
+  Category?: Named
+  Test?: Named
+  /** The requested test for which it was taken. */
+  TestID?: string
+  Comment?: string
+  Note?: string
+  Data: Readonly<FreeResult | PlateResult>
+  Template: 'lab-test-template' | 'trisect-test-template'
+  Treatment?: Readonly<Record<string, unknown>>
+}
+
+export interface FreeResult {
+  Text: string
+  Value: string
+}
+
+/** What grew on each sector of a plate, in words. */
+export interface PlateResult {
+  Sector1: readonly string[]
+  Sector2: readonly string[]
+  Sector3: readonly string[]
+}
+
+export const newTest = (): RequestedTest => ({ ID: newGuid(), Sample: '', Category: '', SampleID: '', IsChecked: true })
+
+export const newCase = (EventDate: WallTime = localText()): LabCase => ({ DataID: newGuid(), EventDate, CaseID: '', Reason: '', History: '', Tests: [newTest()], NewPackages: [] })
+
+export const isUnknown = ({ UID, IsPooled }: Pick<LabResult, 'UID' | 'IsPooled'>): boolean => !IsPooled && (!UID || UID === emptyGuid())
