@@ -1,0 +1,30 @@
+import { Quasar } from 'quasar'
+import { page, userEvent } from 'vitest/browser'
+import { expect, test } from 'vitest'
+import { createApp, h, provide, reactive, shallowRef } from 'vue'
+import { _setRes } from '@/core/texts'
+import { hubHost, type HubHost } from '@/logic/entries/hub'
+import type { OpenPart } from '@/logic/entries/record'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import AddedDates from './AddedDates.vue'
+
+test('a date that was set goes on with the record, also without a tap on Add', async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  const part = shallowRef<OpenPart | null>(null)
+  const added: Record<string, string[]> = reactive({ Calved: [], Served: [] })
+  const field = (label: string) => h(AddedDates, { label, day: '2027-03-10T09:00:00.0000000', official: null, dates: added[label]!, onAdd: (day: string) => void added[label]!.push(day.slice(0, 10)) })
+  const form = { setup: () => (provide(hubHost, { part } as unknown as HubHost), () => [field('Calved'), field('Served')]) }
+  createApp(form).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  const tap = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
+
+  expect(part.value, 'nobody has set one').toBe(null)
+  await tap('Calved +1')
+  await tap('Calved +1')
+  expect([part.value!.isChanged(), added.Calved]).toEqual([true, []])
+  await tap('Served +1')
+  expect(added, 'whoever goes on to the next field is done with this one').toEqual({ Calved: ['2027-03-08'], Served: [] })
+  part.value!.join()
+  expect([part.value!.isChanged(), added.Served]).toEqual([false, ['2027-03-09']])
+})
