@@ -18,6 +18,7 @@ const { values } = parseArgs({
     'sub-account': { type: 'boolean', default: false },
     map: { type: 'boolean', default: false },
     'same-branch': { type: 'boolean', default: false },
+    'cases-only': { type: 'boolean', default: false },
   },
 })
 
@@ -28,7 +29,7 @@ try {
     appDir: values.app,
     dataDir: values.data,
     large: values.large,
-    notes: { level: Number(values.level), SubAccountRequired: values['sub-account'], MapUnchargedTreatments: values.map, SameProductAsBranch: values['same-branch'] },
+    notes: { level: Number(values.level), SubAccountRequired: values['sub-account'], MapUnchargedTreatments: values.map, SameProductAsBranch: values['same-branch'], casesOnly: values['cases-only'] },
     faults: { slow: Number(values.slow), refuse: Number(values.refuse), dropAnswers: Number(values.drop), hotel: values.hotel },
   })
   console.log(`The practice is open at ${practice.url}`)

@@ -14,10 +14,11 @@ import type { FarmDynamic } from '@/models/entries/trimmingSession'
 import type { Fertility_Form } from '@/models/entries/scanning'
 import { feetOf, worstOn, type StoredTrimming } from '@/models/entries/trimming'
 import type { TCM_Form } from '@/models/entries/transition'
+import { signsOf, type SyndromicCase } from '@/models/cases/case'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
 import { complete, enteredOn, recordAndCorrect, tap, tapInMenu, type Form } from './entries'
-import { logIn, openDevice, openPractice } from './harness'
+import { logIn, openDevice, openPractice, screens } from './harness'
 
 /** Of one foot, which the buttons below it are about. */
 const onFoot = async (app: Page, name: string): Promise<void> => {
@@ -164,4 +165,59 @@ test('Standing Index: counted, corrected, reported and sent, and its shed offere
   await tap(app, 'Add Shed')
   await app.getByRole('dialog').getByRole('button', { name: 'North', exact: true }).click()
   await app.getByRole('heading', { name: 'North' }).waitFor()
+})
+
+test('Syndromic Surveillance: a case outlives a reset, is corrected and reported, and stands beside the one of another device', async () => {
+  const practice = await openPractice()
+  const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID)
+  const inVisit = async (app: Page, ...names: string[]): Promise<void> => {
+    await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+    for (const name of names) await tapInMenu(app, name)
+  }
+  const note = async (app: Page, name: string, sign: string): Promise<void> => {
+    await inVisit(app, 'Enter Data', 'Syndromic Surveillance')
+    const dialog = app.getByRole('dialog')
+    await fill('Name')(app, name)
+    await dialog.getByRole('button', { name: 'Save' }).click()
+    await tap(app, sign)
+    await tap(app, 'Add animals')
+    await dialog.getByRole('button', { name: 'Calf', exact: true }).click()
+    await dialog.locator('.tiles .tile').first().click()
+    await dialog.getByPlaceholder('Animal ID/Management ID').fill('Pen 3')
+    await dialog.getByRole('button', { name: 'Unknown ID' }).click()
+    await dialog.getByRole('button', { name: 'Done' }).click()
+    await dialog.waitFor({ state: 'hidden' })
+    // The group has no sex yet.
+    await tap(app, 'Done')
+    await app.getByText('Sex is required').waitFor()
+    await fill('Quantity')(app, '6')
+    await tap(app, 'Mixed')
+    await tap(app, 'Done')
+  }
+  const [phone, tablet] = [await openDevice(`${practice.url}/vet/`), await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })]
+  for (const { page } of [phone, tablet]) await logIn(page)
+  const app = phone.page
+  await note(app, 'Scour', 'Diarrhoea')
+  await tapInMenu(app, 'Back')
+  for (const name of ['Menu', 'Settings', 'Reset Application']) await tap(app, name)
+  await Promise.all([app.waitForEvent('load'), app.getByRole('alertdialog').getByRole('button', { name: 'Reset' }).click()])
+  await logIn(app)
+
+  await inVisit(app, 'View Data', 'Syndromic Surveillance')
+  await app.getByRole('dialog').getByRole('button', { name: 'Edit' }).click()
+  await app.getByRole('button', { name: 'Diarrhoea Secondary' }).click()
+  await tap(app, 'Save')
+  await tap(app, 'Close')
+  await inVisit(app, 'Reports', 'Syndromic Surveillance')
+  await app.getByRole('tab', { name: 'Scour' }).click()
+  await app.getByRole('row', { name: 'Diarrhoea Primary' }).waitFor()
+
+  await note(tablet.page, 'Cough', 'Respiratory signs')
+  for (const { page } of [tablet, phone]) {
+    await inVisit(page)
+    await complete(page)
+  }
+  const held = () => (practice.held('task').find((task) => task.ID === ID)!.SyndromicCases as { Name: string; Data: SyndromicCase }[])
+    .map(({ Name, Data }) => [Name, Data.Animals.map(({ Quantity }) => Quantity), ...signsOf(Data).map((sign) => `${sign.Name} ${sign.SelectionState}`)])
+  await expect.poll(() => held().sort()).toEqual([['Cough', [6, 1], 'Respiratory signs secondary'], ['Scour', [6, 1], 'Diarrhoea primary']])
 })

@@ -53,20 +53,25 @@ export interface NoteSettings {
   SubAccountRequired: boolean
   MapUnchargedTreatments: boolean
   SameProductAsBranch: boolean
+  /** The second vet charges for disease cases alone. */
+  casesOnly: boolean
 }
 
 const levels: number[] = [solutions.OperatorDeliveryNote, solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote]
 
 /**
  * The second vet charges the practice's own products and scores mobility from 1 to 5, everybody else charges standard ones and scores as
- * the practice does. The first vet records lesions on the zones of the claws, everybody else trims in sessions. The second vet goes
- * through suckler herds task by task.
+ * the practice does. The first vet records lesions on the zones of the claws, everybody else trims in sessions, and scores comfort on
+ * the longer scale. The second vet goes through suckler herds task by task, and charges for disease cases.
  */
-function modulesOf(userID: string, level: number): number[] {
-  const { FrenchDeliveryNotes, InternationalMobility, FarmDynamic, NewBeefFertility } = solutions
-  if (userID === firstVet) return modulesOf('', level).filter((module) => module !== FarmDynamic)
-  const own = userID === secondVet ? [levels[level - 1], InternationalMobility, NewBeefFertility] : []
-  return Object.values(solutions).filter((module) => own.includes(module) || ![...levels, FrenchDeliveryNotes, InternationalMobility, NewBeefFertility].includes(module))
+function modulesOf(userID: string, { level, casesOnly }: Pick<NoteSettings, 'level' | 'casesOnly'>): number[] {
+  const { FrenchDeliveryNotes, InternationalMobility, FarmDynamic, InternationalComfortHygiene, NewBeefFertility, NewDeliveryNotes, SyndromicSurveillanceTreatments } = solutions
+  const usual = Object.values(solutions).filter((module) => ![...levels, FrenchDeliveryNotes, InternationalMobility, NewBeefFertility].includes(module))
+  const without = (...left: number[]): number[] => usual.filter((module) => !left.includes(module))
+  if (userID === firstVet) return without(FarmDynamic, InternationalComfortHygiene)
+  if (userID !== secondVet) return usual
+  const own = [...without(SyndromicSurveillanceTreatments), InternationalMobility, NewBeefFertility]
+  return casesOnly ? own.filter((module) => module !== NewDeliveryNotes) : [...own, levels[level - 1]!]
 }
 
 const logo = readFileSync(new URL('./logo.png', import.meta.url)).toString('base64')
@@ -77,7 +82,7 @@ const branch: BranchRecord = {
 }
 
 export function makeDemo(large: boolean, settings: Partial<NoteSettings> = {}): Demo {
-  const notes: NoteSettings = { level: 3, SubAccountRequired: false, MapUnchargedTreatments: false, SameProductAsBranch: false, ...settings }
+  const notes: NoteSettings = { level: 3, SubAccountRequired: false, MapUnchargedTreatments: false, SameProductAsBranch: false, casesOnly: false, ...settings }
   const now = new Date()
   const today = addDays(now, 0)
   const week = startOfWeek(now)
@@ -101,7 +106,7 @@ export function makeDemo(large: boolean, settings: Partial<NoteSettings> = {}): 
       if (!libraries.has(culture)) libraries.set(culture, makeLibrary(culture, vets, large, today))
       return libraries.get(culture)!
     },
-    modules: (userID) => ({ Solutions: [], AccessibleSolutions: modulesOf(userID, notes.level) }),
+    modules: (userID) => ({ Solutions: [], AccessibleSolutions: modulesOf(userID, notes) }),
     notes,
     absences: (userID) => vets.filter((vet) => vet.UserID === userID).flatMap((vet) => absencesOf(userOf(vet), week)),
     prescriptionPrefix: (userID) => `RX${userID.slice(0, 3)}`,

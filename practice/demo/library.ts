@@ -25,7 +25,7 @@ export function makeLibrary(culture: Culture, vets: VetRecord[], large: boolean,
     DxTx: { DxTxDiagnosesData: list('Diagnoses.Diagnoses').map(({ ID, Name }) => ({ dxId: ID, dxName: Name, dorVexId: diagnoses.find((diagnosis) => diagnosis.dxName === Name)?.dxId ?? null })) },
     CalfHealth: { ColostrumPurposeData: list('CalfHealth.ColostrumPurposeData'), ColostrumMethodData: list('CalfHealth.ColostrumMethodData') },
     Syndrome: { Syndromes: list('Syndrome.Syndromes') },
-    SyndromicStage: { SyndromicStages: ['Cattle', 'Sheep', 'Goats'].flatMap((Species) => list(`SyndromicStage.${Species}`).map((stage) => ({ ...stage, Species }))) },
+    SyndromicStage: { SyndromicStages: ['Cattle', 'Sheep', 'Goats', 'Pigs', 'Other'].flatMap((Species) => list(`SyndromicStage.${Species}`).map((stage) => ({ ...stage, Species }))) },
     Holding: {
       SpeciesHoldingTypes: rowsOf('Species').map((row) => ({
         Species: row.texts[0]!, Name: textOf(row, culture), HoldingTypes: list(`HoldingTypes.${row.texts[0]}`).map((type, index) => ({ ...type, ID: type.ID.toLowerCase(), IsDefault: index === 0 })),

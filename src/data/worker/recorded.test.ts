@@ -22,15 +22,16 @@ const visit: Recorded = {
   },
   LabTest: { DataID: 'k', Tests: [{ ID: 't' }], LabCaseDataDateModified: now, Results: [{ DataID: 'm', LabCaseDataDateModified: now }, { DataID: 'n', LabCaseDataDateModified: now }] },
   VetTech: { ID: 'V', EventDate: now, AllVetTechs: [{ ID: 'W', VetTechDateModified: now }] },
+  SyndromicCases: [{ ID: 'D', Name: 'Case 1', Data: { ID: 'D', Name: 'Case 1', Animals: [{ AnimalID: 'Pen 3', Quantity: 5 }] } }],
   DeliveryNotes: null,
 }
 
 test('records with a table of their own go up by their kinds, and come back as they were', () => {
-  expect(readRecorded(database, 'VISIT')).toEqual({ DataEntries: [], Udder: null, LabTest: null, VetTech: null, DeliveryNotes: null })
+  expect(readRecorded(database, 'VISIT')).toEqual({ DataEntries: [], Udder: null, LabTest: null, VetTech: null, SyndromicCases: [], DeliveryNotes: null })
   for (const key of ['VISIT', 'OTHER']) storeRecorded(database, key, visit, now)
   expect([readRecorded(database, 'OTHER'), readRecorded(database, 'VISIT').Udder], 'each lies on one visit').toEqual([visit, null])
   expect(database.query('SELECT Type, ID FROM Udder_Data WHERE Type IN (0, 2) ORDER BY ID')).toEqual([{ Type: 0, ID: 'A' }, { Type: 2, ID: 'B' }, { Type: 2, ID: 'C' }])
-  expect([...entriesIn(visit).keys()]).toEqual(['A', 'C', 'B', 'L', 'R', 'P', 'Q', 'K', 'M', 'N', 'V', 'W'])
+  expect([...entriesIn(visit).keys()]).toEqual(['A', 'C', 'B', 'L', 'R', 'P', 'Q', 'K', 'M', 'N', 'V', 'W', 'D'])
 })
 
 test('new results go on in a case of their own, with the tests that they name', () => {

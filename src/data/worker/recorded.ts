@@ -2,6 +2,8 @@ import type { TaskRecord } from '../contract/tasks'
 import { newGuid, sameId, upper } from '@/core/ids'
 import type { Value } from '../statements'
 import { DataEntries, LabCase_Data, Udder_Data, VetTechs, VetTechs_DataEntries, type Table } from '../tables'
+import { readCases, storeCases } from './cases'
+import { isSame } from './changes'
 import { readNote, storeNote } from './notes'
 import type { TaskDatabase } from './jobs'
 
@@ -111,6 +113,7 @@ export const recordedKinds: readonly RecordedKind[] = [
   },
   { slot: 'LabTest', ...oneOf(laboratory(0, { Results: laboratory(1) }), 'DataID') },
   { slot: 'VetTech', ...oneOf({ table: VetTechs as unknown as Table, lists: { AllVetTechs: cows } }, 'ID') },
+  { slot: 'SyndromicCases', line: 'ID', read: readCases, store: storeCases },
   { slot: 'DeliveryNotes', line: 'ID', read: readNote, store: storeNote },
 ]
 
@@ -118,6 +121,9 @@ export const recordedKinds: readonly RecordedKind[] = [
 export type Recorded = Partial<TaskRecord>
 
 export const readRecorded = (database: TaskDatabase, key: string): Recorded => Object.fromEntries(recordedKinds.map(({ slot, read }) => [slot, read(database, key)]))
+
+/** A copy that was noted by an older version lacks the kinds that came later. */
+export const isSameRecorded = (one: Recorded, other: Recorded): boolean => recordedKinds.every(({ slot }) => isSame(one[slot], other[slot]))
 
 /** Everything but the delivery note, by its IDs: what the note charges comes from there. */
 export const entriesIn = (recorded: Recorded): ReadonlyMap<string, string> =>

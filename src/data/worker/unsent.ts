@@ -4,7 +4,7 @@ import { ownsAnything } from '../owned'
 import { Tasks, type Row, type Table } from '../tables'
 import { copiesIn } from '../taskRow'
 import type { TaskDatabase } from './jobs'
-import { readRecorded } from './recorded'
+import { isSameRecorded, readRecorded } from './recorded'
 
 type TaskRow = Row<(typeof Tasks)['columns']>
 
@@ -13,7 +13,7 @@ const holdsRecords = ownsAnything(Tasks as unknown as Table)
 /** The practice has the open visit as it is here. */
 function isHeld(database: TaskDatabase, { ID, Copies }: TaskRow): boolean {
   const last = Object.values(copiesIn(Copies)).at(-1)
-  return !!last?.isHeld && JSON.stringify(last.recorded) === JSON.stringify(readRecorded(database, String(ID)))
+  return !!last?.isHeld && !!last.recorded && isSameRecorded(last.recorded, readRecorded(database, String(ID)))
 }
 
 /** A visit of which the practice doesn't have everything, and whose log-in sends the rest. */

@@ -10,7 +10,7 @@ import { Tasks, type Row, type Table } from '../tables'
 import { completedCopies, copiesIn, moveMark, ofNote, taskColumns, taskKey, type TaskCopy } from '../taskRow'
 import { itemsOf } from './cut'
 import { replaceNote } from './notes'
-import { entriesIn, newSince, readRecorded, storeRecorded, type Recorded } from './recorded'
+import { entriesIn, isSameRecorded, newSince, readRecorded, storeRecorded, type Recorded } from './recorded'
 import { unitedNote } from './unitedNotes'
 import type { TaskDatabase } from './jobs'
 
@@ -102,7 +102,7 @@ function sharedRecords({ Copies }: TaskRow, copies: string[]): Recorded | null {
 /** What came from the practice is the device's own only once it was changed here. */
 function holdsRecords(database: TaskDatabase, row: TaskRow, copies: string[]): boolean {
   const shared = sharedRecords(row, copies)
-  if (shared) return JSON.stringify(readRecorded(database, String(row.ID))) !== JSON.stringify(shared)
+  if (shared) return !isSameRecorded(shared, readRecorded(database, String(row.ID)))
   return database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [row.ID]).length > 0
 }
 

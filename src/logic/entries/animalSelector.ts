@@ -50,6 +50,8 @@ export interface Picking {
   byTap?: boolean
   /** Nobody but the herd's own animals will do. */
   knownOnly?: boolean
+  /** Only those for whom it holds are offered. */
+  among?: (animal: Animal) => boolean
   /** A typed number only counts once somebody goes on from it. */
   whole?: boolean
   /** Those that wait: they aren't offered again. */
@@ -150,7 +152,7 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   void loadGroups().catch(BrisvoErrorHandler)
 
   const animal = computed(() => _getAnimal(shown.value.UID))
-  const pool = computed(() => animalsIn(group.value))
+  const pool = computed(() => (picking.among ? animalsIn(group.value).filter(picking.among) : animalsIn(group.value)))
   const herd = computed(() => getFilteredAnimals('', false, true, pool.value))
   const marks = computed(() => new Map(recorded().map((entry) => [upper(entry.UID), entry])))
   const recordOf = ({ ID }: Animal): RecordedAnimal | undefined => marks.value.get(upper(ID))

@@ -47,6 +47,8 @@ export interface EntryForm<Payload extends object> {
   hasAnimal?: false
   /** What View Data lists, for records that are no entries. */
   items?: (task: Task) => Item<Payload>[]
+  /** Asked before one of these is deleted, where that isn't said by its animal. */
+  deletion?: (payload: Readonly<Payload>) => string
   /** Deletes one of these. */
   remove?: (task: Task, id: string) => Promise<void>
   /** What a finalised document has made unchangeable can only be looked at; without an item, whether nothing may be added. */
@@ -125,9 +127,10 @@ async function enter(form: AnyForm, id: string | null, redirect: (hash: string) 
   return () => begin(form)
 }
 
-/** A form needs a task, and what is to be corrected has to be there. */
-function mayOpen({ type, items }: AnyForm, id: string | null): boolean {
+/** A form needs a task, and what is to be corrected has to be there. Behind a slash stands what of it is meant. */
+function mayOpen({ type, items }: AnyForm, parameter: string | null): boolean {
   const task = taskModel.value
+  const [id] = parameter?.split('/') ?? []
   if (!task || !id) return !!task
   return !!items?.(task).some(({ ID }) => sameId(ID, id)) || findDataEntry(task, id)?.DataEntryType === type
 }

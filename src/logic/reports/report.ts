@@ -1,5 +1,6 @@
 import { format, type TextKey, type Texts } from '@/core/texts'
 import { pause } from '@/core/values'
+import type { Named } from '@/data/contract/libraries'
 import type { Task } from '@/models/tasks/Task'
 import { chartPicture, isEmptyDrawing, type Drawing } from '@/ui/chart'
 import { arrange, headingOf, whole, type Arrangement, type Colour, type Column, type Line } from '@/ui/tableRows'
@@ -26,6 +27,8 @@ export type Parts<Row extends object = object> = (rows: readonly Row[], texts: T
 export interface ReportPart {
   /** Names the tab, and on paper a table without a heading of its own. */
   title: TextKey
+  /** Tells of this alone, whose name stands in place of the title. Users may give a name twice. */
+  about?: Named
   /** What all rows together say. It stands above the tables and no search changes it. */
   above?: readonly Above[]
   tables?: readonly ReportTable[]
@@ -33,7 +36,12 @@ export interface ReportPart {
   calendar?: readonly CalendarDay[]
   /** Of its pages: a table of many columns needs their long side. Without one it goes on where the part before it ends. */
   orientation?: 'p' | 'l'
+  /** On paper, under its title. */
+  startsPage?: true
 }
+
+/** A part as it stands among the others. */
+export const tabOf = ({ title, about }: ReportPart, texts: Texts): Named => about ?? { ID: title, Name: texts[title] }
 
 export type Above = Extract<Section, { kind: 'heading' | 'text' | 'facts' | 'shares' }> | { kind: 'charts'; charts: readonly ReportChart[] }
 
@@ -90,7 +98,7 @@ export function tally<Value>(values: Iterable<Value>): Map<Value, number> {
 }
 
 /** Names a table among all of a report. */
-export const placeOf = ({ title }: ReportPart, table: number): string => `${title} ${table}`
+export const placeOf = ({ title, about }: ReportPart, table: number): string => `${about?.ID ?? title} ${table}`
 
 /** The lines of each table as somebody has searched and sorted them on the screen, by its place. */
 export type Shown = ReadonlyMap<string, readonly Line<object>[]>
@@ -125,7 +133,8 @@ export const documentFrom = (kind: Omit<DocumentKind, 'sections'>, partsIn: (tex
     for (const part of parts) {
       await pause()
       const { orientation = side } = part
-      if (orientation !== side) sections.push({ kind: 'page', orientation })
+      if (orientation !== side || part.startsPage) sections.push({ kind: 'page', orientation })
+      if (part.startsPage) sections.push({ kind: 'heading', text: tabOf(part, inputs.texts).Name })
       side = orientation
       sections.push(...(await sectionsOf(part, side, parts.length > 1 || !!part.above, inputs, shown)))
     }
@@ -142,13 +151,13 @@ export const rowsIn = <Row>(lines: readonly Line<Row>[]): Row[] => lines.flatMap
 const withoutEmptyPages = (sections: readonly Section[]): Section[] => sections.filter(({ kind }, index) => kind !== 'page' || (index < sections.length - 1 && sections[index + 1]!.kind !== 'page'))
 
 async function sectionsOf(part: ReportPart, side: Side, isNamed: boolean, inputs: Inputs, shown?: Shown): Promise<Section[]> {
-  const { title, above = [], tables = [], calendar = [] } = part
+  const { above = [], tables = [], calendar = [] } = part
   const { texts } = inputs
   const figures = await Promise.all(above.map((one) => aboveSections(one, side)))
   const tableSections = await Promise.all(tables.map(async (table, index) => {
     const lines = shown?.get(placeOf(part, index))
     const charts = table.charts?.(lines ? rowsIn(lines) : table.rows) ?? []
-    return [...(await chartSections(charts.filter(({ drawing }) => !isEmptyDrawing(drawing)), side)), tableSection(table, table.title ?? (isNamed ? texts[title] : ''), texts, lines)]
+    return [...(await chartSections(charts.filter(({ drawing }) => !isEmptyDrawing(drawing)), side)), tableSection(table, table.title ?? (isNamed ? tabOf(part, texts).Name : ''), texts, lines)]
   }))
   return [...figures.flat(), ...tableSections.flat(), ...monthsOf(calendar, inputs)]
 }

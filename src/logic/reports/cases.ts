@@ -1,0 +1,59 @@
+import { sameId } from '@/core/ids'
+import type { Texts } from '@/core/texts'
+import { countAnimals, signsOf, type CaseAnimal, type CaseSign, type SyndromicCase } from '@/models/cases/case'
+import { holdingTypesOf, isOtherStage, nameIn, otherSign, sexName, signs, speciesName, stagesOf } from '@/models/cases/lists'
+import { cellText, type Column } from '@/ui/tableRows'
+import { tableOf, type Parts, type ReportPart, type ReportTable } from './report'
+
+type Case = Readonly<SyndromicCase>
+
+const columns = (texts: Texts): readonly Column<Case>[] => [
+  { key: 'EventDate', label: texts.EventDate, kind: 'date' },
+  { key: 'Name', label: texts.CaseName },
+  { key: 'Species', label: texts.Species, value: ({ Species }) => speciesName(Species) },
+  { key: 'Animals', label: texts.AnimalCount, kind: 'number', value: countAnimals },
+  { key: 'HoldingType', label: texts.HoldingType, value: ({ Species, HoldingType }) => nameIn(holdingTypesOf(Species), HoldingType) },
+  { key: 'Ongoing', label: texts.IsOngoingCase, value: ({ Ongoing }) => (Ongoing ? texts.Yes : texts.No) },
+]
+
+const signTable = (one: Case, texts: Texts): ReportTable => tableOf<CaseSign>({
+  title: texts.Syndromes,
+  search: false,
+  rows: signsOf(one),
+  columns: [
+    { key: 'Name', label: texts.SyndromeName, value: ({ ID, Name }) => nameIn(signs(), ID) || Name },
+    { key: 'Notes', label: texts.Notes, wide: true, value: ({ ID }) => (sameId(ID, otherSign) ? one.OtherSyndromeNote : '') },
+    { key: 'SelectionState', label: texts.Classification, text: ({ SelectionState }) => (SelectionState === 'primary' ? texts.Primary : texts.Secondary) },
+  ],
+})
+
+const animalTable = ({ Species, Animals }: Case, texts: Texts): ReportTable => tableOf<CaseAnimal>({
+  title: texts.Animals,
+  search: Animals.length > 10,
+  rows: Animals,
+  orders: [{ key: 'AnimalID' }],
+  columns: [
+    { key: 'AnimalID', label: texts.AnimalID },
+    { key: 'Stage', label: texts.Stage, value: ({ Stage }) => nameIn(stagesOf(Species), Stage) },
+    { key: 'Sex', label: texts.Sex, value: ({ Sex }) => sexName(Sex, texts) },
+    { key: 'Quantity', label: texts.Quantity, kind: 'number' },
+    { key: 'OtherNotes', label: texts.Notes, wide: true, value: ({ Stage, OtherNotes }) => (isOtherStage(Stage) ? OtherNotes : '') },
+  ],
+})
+
+/** A page of its own, for whoever it is handed on to. */
+const partOf = (one: Case, texts: Texts): ReportPart => ({
+  title: 'Case',
+  about: one,
+  startsPage: true,
+  above: [
+    { kind: 'text', text: columns(texts).filter(({ key }) => key !== 'Name').map((column) => `${column.label}: ${cellText(column, one)}`).join(' · ') },
+    ...(one.CaseNotes ? [{ kind: 'heading' as const, text: texts.CaseNotes }, { kind: 'text' as const, text: one.CaseNotes }] : []),
+  ],
+  tables: [signTable(one, texts), animalTable(one, texts)],
+})
+
+export const parts: Parts<Case> = (cases, texts) => [
+  { title: 'Overview', tables: [tableOf<Case>({ rows: cases, columns: columns(texts), orders: [{ key: 'Name', descending: true }] })] },
+  ...cases.map((one) => partOf(one, texts)),
+]

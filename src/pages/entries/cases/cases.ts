@@ -1,0 +1,37 @@
+import { res } from '@/core/texts'
+import { deletionOf, removeCase } from '@/logic/entries/caseDeletion'
+import { registerForm, type EntryForm } from '@/logic/entries/forms'
+import { defineReport } from '@/logic/reports/report'
+import { casesOf, countAnimals, signsOf, type SyndromicCase } from '@/models/cases/case'
+import { getSyndromicMode } from '@/models/treatments/mode'
+import { DataEntryFormTypes } from '@/static/forms'
+import { reportType } from '@/static/reports'
+
+export const cases = registerForm<EntryForm<SyndromicCase>>({
+  type: DataEntryFormTypes.SyndromicSurveillance,
+  title: 'SyndromicSurveillance',
+  route: '#SyndromicSurveillance',
+  page: () => import('./Cases.vue'),
+  hasAnimal: false,
+  isAvailable: () => getSyndromicMode() !== 'None',
+  order: [2, 2],
+  libraries: 'Syndromic',
+  items: (task) => casesOf(task).map((one) => ({ ID: one.ID, payload: one })),
+  deletion: deletionOf,
+  remove: removeCase,
+  columns: () => [
+    { key: 'Name', label: res.CaseName, value: ({ payload }) => payload.Name },
+    { key: 'Animals', label: res.AnimalCount, kind: 'number', value: ({ payload }) => countAnimals(payload) },
+    { key: 'Syndromes', label: res.Syndromes, wide: true, value: ({ payload }) => signsOf(payload).map(({ Name }) => Name).join(', ') },
+  ],
+  report: defineReport<Readonly<SyndromicCase>>({
+    type: reportType.SyndromicSurveillance,
+    name: 'SyndromicSurveillance',
+    route: '#SyndromicSurveillanceReport',
+    orientation: 'p',
+    title: (texts) => texts.SyndromicSurveillance,
+    undated: true,
+    rows: casesOf,
+    load: () => import('@/logic/reports/cases'),
+  }),
+})
