@@ -11,8 +11,8 @@ import { DataEntryFormTypes } from '../src/static/forms'
 import { median } from './app'
 import type { Figure } from './print'
 
-const standard: NoteRules = { mode: 'Standard', level: 1, isPractice: false, isFed: true, isDecided: false, mustMap: false }
-const practice: NoteRules = { mode: 'Practice', level: 3, isPractice: true, isFed: true, isDecided: true, mustMap: true }
+const standard: NoteRules = { mode: 'Standard', level: 1, isPractice: false, isFed: true, isDecided: false, mustMap: false, isSyndromic: false, isForCasesAlone: false }
+const practice: NoteRules = { mode: 'Practice', level: 3, isPractice: true, isFed: true, isDecided: true, mustMap: true, isSyndromic: false, isForCasesAlone: false }
 
 /** Three applications: two products out of some dozens, from several batches, and a procedure. */
 function treated(index: number, Quantity = 5): DataEntry {

@@ -38,11 +38,14 @@ function inWords(row: NoteRow, note: Note, texts: Texts): NoteRow {
   return { ...row, name: withAdvice(name, row.advice, texts) }
 }
 
+/** What the client reads of a note, or of one disease case on it. */
+export const clientRows = (note: Note, texts: Texts, caseID?: string): NoteRow[] => rowsOf(note, caseID).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, note, texts))
+
 const treated = (row: NoteRow): string => (prescribed(row) ? amount(prescribed(row), row.unit) : '')
 
 const charged = ({ quantity, unit }: NoteRow): string => (quantity === null ? '' : amount(quantity, unit))
 
-const productColumns = (texts: Texts, showsTreated: boolean): Column<NoteRow>[] => [
+export const productColumns = (texts: Texts, showsTreated: boolean): Column<NoteRow>[] => [
   { key: 'batch', label: texts.BatchNo },
   { key: 'expiry', label: texts.Expiration, kind: 'date' },
   { key: 'treated', label: texts.TreatedQuantity, align: 'right', hidden: !showsTreated, value: treated },
@@ -97,7 +100,7 @@ const subServices = ({ Services }: Note, rows: readonly NoteRow[], texts: Texts)
 function sectionsOf(task: Task, texts: Texts): Section[] {
   const [note, rules] = [task.Note, rulesOf()]
   if (!note || !rules) throw new Error('There is no delivery note')
-  const rows = rowsOf(note).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, note, texts))
+  const rows = clientRows(note, texts)
   const sections: Section[] = rules.isPractice
     ? [{ kind: 'facts', facts: [...visitFacts(task, texts), ...timeFacts(task, texts)] }, ...asOne(rows, texts, rules.level)]
     : [{ kind: 'facts', facts: visitFacts(task, texts) }, ...byKind(rows, task, texts)]

@@ -15,7 +15,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { solutions } from '@/static/modules'
 import { isInOrder, type Occasion } from './checks'
 
-const [practice, standard] = [[solutions.AdvisorDeliveryNote], [solutions.NewDeliveryNotes]]
+const [practice, standard, cases] = [[solutions.AdvisorDeliveryNote], [solutions.NewDeliveryNotes], [solutions.SyndromicSurveillance]]
 let asked: string[]
 let answers: string[]
 
@@ -61,6 +61,8 @@ test.each<[string, Occasion, number[], Note, string[], { answers: string[]; aske
   ['a standard note may say 0 and come from anywhere', 'completion', standard, finalised, [], { answers: [], asked: [], goesOn: true }],
   ['an untouched note is no draft', 'completion', practice, newNote(), [], { answers: [], asked: [], goesOn: true }],
   ['who leaves the note may put everything off', 'done', practice, bad, [], { answers: [], asked: [mapping, consent, draft, account, location, zero], goesOn: true }],
+  ['where only disease cases have deliverables, nothing else is asked about', 'completion', cases, bad, [], { answers: [], asked: [], goesOn: true }],
+  ['what a disease case got has a quantity', 'completion', cases, { ...bad, Products: [newProduct({ CaseID: 'C', GroupDeliveredQuantity: 0 })] }, [], { answers: ['Cancel'], asked: [zero], goesOn: false }],
   ['an account that is there has to be chosen', 'done', standard, finalised, ['Dairy', 'Beef'], { answers: ['OK'], asked: [account], goesOn: false }],
 ])('%s', async (_name, at, modules, note, accounts, expected) => {
   session.myAccessibleSolutions = modules

@@ -3,6 +3,7 @@ import { choose } from '@/core/dialogs'
 import { appRouting } from '@/core/routing'
 import { format, res } from '@/core/texts'
 import { hasTreatableActivityItems, isMissingMappings } from '@/models/notes/activity'
+import { ofCases } from '@/models/notes/cases'
 import { isConsentRequired, isSignatureRequired, withHeader } from '@/models/notes/consent'
 import { groupsOf, type Group, type Note } from '@/models/notes/note'
 import { rulesOf } from '@/models/notes/rules'
@@ -66,22 +67,30 @@ export const draft: Check = {
 
 interface Nothing {
   name: string
-  /** Where its quantity is set. */
-  hash: string
+  kind: 'Product' | 'Procedure'
+  /** Of a group or a service. */
+  id: string
+  caseID: string
 }
 
 const withBatch = ({ name, batch, expiry }: Group): string => [name, batch && `${res.BN}: ${batch}`, expiry && `${res.Exp} ${long(expiry)}`].filter(Boolean).join(' ')
 
 const chargedAsNothing = (note: Note): Nothing[] => [
-  ...groupsOf(note).filter(({ delivered }) => !delivered).map((group) => ({ name: withBatch(group), hash: `#DeliveryNoteProduct/${encodeURIComponent(group.key)}` })),
-  ...note.Services.filter(({ IsProcedure, Quantity }) => IsProcedure && !Number(Quantity)).map(({ ID, Service }) => ({ name: Service?.value ?? '', hash: `#DeliveryNoteService/${encodeURIComponent(ID)}` })),
+  ...groupsOf(note).filter(({ delivered }) => !delivered).map((group): Nothing => ({ name: withBatch(group), kind: 'Product', id: group.key, caseID: group.lines[0]!.CaseID })),
+  ...note.Services.filter(({ IsProcedure, Quantity }) => IsProcedure && !Number(Quantity)).map(({ ID, Service, CaseID }): Nothing => ({ name: Service?.value ?? '', kind: 'Procedure', id: ID, caseID: CaseID })),
 ]
 
-export const zeroQuantities: Check = {
-  fails: (note) => isPractice() && chargedAsNothing(note).length > 0,
-  text: (note) => `${res.TheFollowingDeliveryNoteItemsHaveZeroQuantityPleaseAdjustTheQuantityOrDeleteThem}\n\n${chargedAsNothing(note).map(({ name }) => `- ${name}`).join('\n')}`,
-  buttons: (note, _task, at) => [show(chargedAsNothing(note)[0]!.hash), later(at)],
-}
+/** `hashOf` tells where a quantity is set. */
+const quantities = (linesOf: (note: Note) => Note, hashOf: (one: Nothing) => string): Check => ({
+  fails: (note) => isPractice() && chargedAsNothing(linesOf(note)).length > 0,
+  text: (note) => `${res.TheFollowingDeliveryNoteItemsHaveZeroQuantityPleaseAdjustTheQuantityOrDeleteThem}\n\n${chargedAsNothing(linesOf(note)).map(({ name }) => `- ${name}`).join('\n')}`,
+  buttons: (note, _task, at) => [show(hashOf(chargedAsNothing(linesOf(note))[0]!)), later(at)],
+})
+
+export const zeroQuantities = quantities((note) => note, ({ kind, id }) => `#DeliveryNote${kind === 'Product' ? 'Product' : 'Service'}/${encodeURIComponent(id)}`)
+
+/** Of what was delivered for disease cases. Whoever leaves these is asked about nothing else. */
+export const caseQuantities = quantities(ofCases, ({ caseID, kind, id }) => `#SyndromicSurveillance/${caseID}/${kind}/${encodeURIComponent(id)}`)
 
 const hasSubAccounts = ({ Client }: Task): boolean => !!Client?.AnimalReferences.length
 
@@ -102,13 +111,14 @@ export const defaultLocation: Check = {
   buttons: (_note, _task, at) => [at === 'completion' ? view() : { label: res.Now, then: 'stay' }, later(at)],
 }
 
+/** Where visits have notes of their own. */
 const orders: Readonly<Record<Occasion, readonly Check[]>> = {
   completion: [mapping, consent, draft, zeroQuantities, subAccount, defaultLocation],
   done: [mapping, consent, draft, subAccount, defaultLocation, zeroQuantities],
 }
 
 /** Asks about everything that is wrong with the open task's note. True when the user may go on. */
-export async function isInOrder(task: Task, at: Occasion, checks = orders[at]): Promise<boolean> {
+export async function isInOrder(task: Task, at: Occasion, checks = rulesOf()?.isForCasesAlone ? [caseQuantities] : orders[at]): Promise<boolean> {
   for (const { fails, text, buttons } of checks) {
     const note = task.Note
     if (!note || !fails(note, task)) continue

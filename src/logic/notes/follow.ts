@@ -17,13 +17,14 @@ import { syncAndGetUserDetails } from '@/models/tasks/downloads'
 import { followEntries, inTaskTurn, type EntryChange } from '@/models/tasks/entries'
 import { goOnAlone, storeBegun } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
-import { DataEntryFormTypeNames } from '@/static/forms'
+import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
 import { applicationsIn, formOf, treatingOf } from '../entries/forms'
 import { begin } from './begin'
 
 /** What an entry brings onto the note: what was given and done, and that the form was recorded. */
 export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undefined {
-  if (!entry) return undefined
+  // A disease case is charged by its deliverables.
+  if (!entry || entry.DataEntryType === DataEntryFormTypes.SyndromicSurveillance) return undefined
   const [treating] = treatingOf(entry)
   return {
     ID: entry.ID, DateTimeStamp: entry.DateTimeStamp, AnimalID: treating?.ID ?? entry.Name, ManagementID: treating?.ManagementID ?? '', applications: applicationsIn(entry),

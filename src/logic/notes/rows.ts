@@ -1,13 +1,15 @@
 import type { WallTime } from '@/core/dates'
-import { upper } from '@/core/ids'
+import { sameId, upper } from '@/core/ids'
 import { format, res } from '@/core/texts'
+import { casesOf, type SyndromicCase } from '@/models/cases/case'
 import { _getAnimal } from '@/models/clients/animals'
+import { ofCases, sharesAmong } from '@/models/notes/cases'
 import { inOrder, isFormService } from '@/models/notes/edits'
-import { groupsOf, productName, sum, type DN_Product, type DN_Service, type Note, type TreatMap } from '@/models/notes/note'
+import { groupsOf, inGroups, productName, sum, type DN_Product, type DN_Service, type Note, type TreatMap } from '@/models/notes/note'
 import { entryKey, type DataEntry } from '@/models/tasks/DataEntry'
 import type { Task } from '@/models/tasks/Task'
-import { getAnimalIDString, getUnitName, amount } from '@/models/treatments/names'
-import { DataEntryFormTypeNames } from '@/static/forms'
+import { amount, getAnimalIDString, getUnitName, keyify } from '@/models/treatments/names'
+import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
 import { formOf } from '../entries/forms'
 
 export type RowKind = 'product' | 'procedure' | 'service' | 'clinicalNote'
@@ -33,22 +35,28 @@ export interface NoteRow {
   prescription: string
   advice: string
   forClient: boolean
+  /** The disease case to which it belongs; empty for none. */
+  caseID: string
 }
 
-const plain = { batch: '', expiry: '', quantity: null, unit: '', records: 0, quantities: {}, prescription: '', advice: '', forClient: false }
+const plain = { batch: '', expiry: '', quantity: null, unit: '', records: 0, quantities: {}, prescription: '', advice: '', forClient: false, caseID: '' }
 
-/** What the tables show, and the menu counts. Hidden services have a number and no row. */
-export function rowsOf(note: Note): NoteRow[] {
+/** What the tables show, and the menu counts; of one disease case alone, if it is named. Hidden services have a number and no row. */
+export function rowsOf(all: Note, caseID = ''): NoteRow[] {
+  const note = caseID ? ofCases(all, caseID) : all
   const numbers = new Map(inOrder(note).map((id, index) => [id, index + 1]))
   const rows: Omit<NoteRow, 'number'>[] = [
     ...groupsOf(note).map(({ key, name, batch, expiry, delivered, unit, lines, quantities, prescription, advice }) =>
-      ({ ...plain, kind: 'product' as const, id: key, name, batch, expiry, quantity: delivered, unit, records: countOf(lines), quantities, prescription, advice })),
+      ({ ...plain, kind: 'product' as const, id: key, name, batch, expiry, quantity: delivered, unit, records: countOf(lines), quantities, prescription, advice, caseID: lines[0]!.CaseID })),
     ...note.Services.filter(({ IsHidden }) => !IsHidden).map((line) =>
-      ({ ...plain, kind: line.IsProcedure ? ('procedure' as const) : ('service' as const), id: line.ID, name: serviceName(line), quantity: Number(line.Quantity) || 0, unit: getUnitName(line.Units), records: countOf([line]), advice: line.Advice })),
+      ({ ...plain, kind: line.IsProcedure ? ('procedure' as const) : ('service' as const), id: line.ID, name: serviceName(line), quantity: Number(line.Quantity) || 0, unit: getUnitName(line.Units), records: countOf([line]), advice: line.Advice, caseID: line.CaseID })),
     ...note.ClinicalNotes.map(({ ID, Note: text, ClientNote }) => ({ ...plain, kind: 'clinicalNote' as const, id: ID, name: text, forClient: ClientNote })),
   ]
   return rows.map((row) => ({ ...row, number: numbers.get(row.id)! })).sort((one, other) => one.number - other.number)
 }
+
+/** Whether any animal stands behind them, in a record or a disease case. That a form was recorded is about the visit. */
+export const haveAnimals = (rows: readonly NoteRow[]): boolean => rows.some(({ kind, records, caseID }) => kind !== 'service' && (records > 0 || !!caseID))
 
 /** A form is called as in the menus. */
 export const serviceName = (line: DN_Service): string => (isFormService(line) ? formName(Number(line.Service!.data)) : (line.Service?.value ?? ''))
@@ -70,9 +78,9 @@ export const withLeast = (problem: string | undefined, quantity: number | null, 
 
 // ---------------------------------------------------------------- animals
 
-/** What one animal got of one line, in one record. */
+/** What one animal got of one line, in one record or as its part of what a disease case got. */
 export interface AnimalRow {
-  /** The ID of the record. */
+  /** The ID of the record or the case. */
   entry: string
   animal: string
   name: string
@@ -95,10 +103,26 @@ const isProduct = (line: Line): line is DN_Product => 'AnimalTreatMap' in line
 export function animalRows(task: Task, lines: readonly Line[]): AnimalRow[] {
   const held = new Set(lines.flatMap(({ DataEntries }) => DataEntries.map(upper)))
   const entries = task.DataEntries.filter((entry) => held.has(entryKey(entry)))
-  const labels = labelsOf(entries)
+  const cases = casesOf(task).filter(({ ID }) => lines.some(({ CaseID }) => sameId(CaseID, ID)))
+  const labels = distinct([
+    ...entries.map((entry) => [entryKey(entry), labelOf(entry.Name, _getAnimal(entry.UID))] as const),
+    ...cases.flatMap(({ ID, Animals }) => Animals.map((animal, index) => [keyify(ID, index), labelOf(animal.AnimalID, _getAnimal(animal.ID))] as const)),
+  ])
   const forms = new Map(entries.map((entry) => [entryKey(entry), formName(entry.DataEntryType)]))
-  return lines.flatMap((line) => line.DataEntries.flatMap((entry) => sharesOf(line, entry).map(({ animal, quantity }): AnimalRow =>
+  const recorded = lines.flatMap((line) => line.DataEntries.flatMap((entry) => sharesOf(line, entry).map(({ animal, quantity }): AnimalRow =>
     ({ ...wordsOf(line), quantity, entry, animal: animal ?? labels.get(upper(entry)) ?? '', form: forms.get(upper(entry)) ?? '' }))))
+  return [...recorded, ...cases.flatMap((one) => caseRows(one, lines, labels))]
+}
+
+/** What was delivered for a disease case is spread over its animals. */
+function caseRows({ ID, Animals }: SyndromicCase, lines: readonly Line[], labels: ReadonlyMap<string, string>): AnimalRow[] {
+  const form = formName(DataEntryFormTypes.SyndromicSurveillance)
+  const own = lines.filter(({ CaseID }) => sameId(CaseID, ID))
+  // The lines of a group all say what it is charged as.
+  const products = [...inGroups(own.filter(isProduct)).values()].map(([line]) => line!)
+  return [...products, ...own.filter((line) => !isProduct(line))].flatMap((line) =>
+    sharesAmong(Animals, Number(isProduct(line) ? line.GroupDeliveredQuantity : line.Quantity) || 0).map((quantity, index): AnimalRow =>
+      ({ ...wordsOf(line), quantity, entry: ID, animal: labels.get(keyify(ID, index))!, form })))
 }
 
 const wordsOf = (line: Line): Pick<AnimalRow, 'name' | 'batch' | 'unit' | 'dispensed' | 'prescription'> =>
@@ -128,12 +152,12 @@ const countOf = (lines: readonly Line[]): number => new Set(lines.flatMap((line)
 
 const labelOf = (id: string, animal: { ManagementID: string } | null): string => (animal?.ManagementID ? `${animal.ManagementID} · ${id}` : id)
 
-function labelsOf(entries: readonly DataEntry[]): Map<string, string> {
+/** By their keys, each label once. */
+function distinct(labels: readonly (readonly [key: string, label: string])[]): Map<string, string> {
   const seen = new Map<string, number>()
-  return new Map(entries.map((entry) => {
-    const animal = labelOf(entry.Name, _getAnimal(entry.UID))
-    const count = (seen.get(animal) ?? 0) + 1
-    seen.set(animal, count)
-    return [entryKey(entry), count > 1 ? `${animal} (${count})` : animal]
+  return new Map(labels.map(([key, label]) => {
+    const count = (seen.get(label) ?? 0) + 1
+    seen.set(label, count)
+    return [key, count > 1 ? `${label} (${count})` : label]
   }))
 }

@@ -21,8 +21,8 @@ const note = (parts: Partial<Note>): Note => ({ ...newNote(), ...parts })
 
 /** Each group as "Iodine B7: 15 given, 15 charged". */
 const rows = (now: Note): string[] => groupsOf(now).map(({ name, batch, total, delivered }) => `${name} ${batch || '-'}: ${total} given, ${delivered} charged`)
-const fields = ({ Product, PracticeProduct, BatchNo, Expiration, Units, ChargeByPack, Location, StockLocationID, Stock, Description, Advice, GroupDeliveredQuantity }: DN_Product, more: Partial<GroupFields> = {}): GroupFields =>
-  ({ Product, PracticeProduct, BatchNo, Expiration, Units, ChargeByPack, Location, StockLocationID, Stock, Description, Advice, GroupDeliveredQuantity, ...more })
+const fields = ({ Product, PracticeProduct, BatchNo, Expiration, Units, ChargeByPack, Location, StockLocationID, Stock, Description, Advice, GroupDeliveredQuantity, CaseID }: DN_Product, more: Partial<GroupFields> = {}): GroupFields =>
+  ({ Product, PracticeProduct, BatchNo, Expiration, Units, ChargeByPack, Location, StockLocationID, Stock, Description, Advice, GroupDeliveredQuantity, CaseID, ...more })
 
 test('a product is corrected for its whole group, and two that have become the same are one', () => {
   const [b7, more, b8, byHand] = [line('Iodine B7 10 a', { GroupDeliveredQuantity: 15 }), line('Iodine B7 5 b', { Dispensed: 'Administered' }), line('Iodine B8 3 c'), line('Iodine B9 7')]

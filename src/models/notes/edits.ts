@@ -19,7 +19,7 @@ type Mode = Pick<NoteRules, 'isPractice'>
 /** What the lines of a group have in common, as a user edits it. */
 export type GroupFields = Pick<
   DN_Product,
-  'Product' | 'PracticeProduct' | 'BatchNo' | 'Expiration' | 'Units' | 'ChargeByPack' | 'Location' | 'StockLocationID' | 'Stock' | 'Description' | 'Advice' | 'GroupDeliveredQuantity'
+  'Product' | 'PracticeProduct' | 'BatchNo' | 'Expiration' | 'Units' | 'ChargeByPack' | 'Location' | 'StockLocationID' | 'Stock' | 'Description' | 'Advice' | 'GroupDeliveredQuantity' | 'CaseID'
 >
 
 export const linesOf = ({ Products }: Pick<Note, 'Products'>, key: string | null): DN_Product[] => Products.filter((line) => getGroupKey(line) === key)

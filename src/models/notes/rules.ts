@@ -14,6 +14,10 @@ export interface NoteRules {
   isDecided: boolean
   /** Everything recorded has to be mapped before the visit can be completed. */
   mustMap: boolean
+  /** Lines can belong to disease cases. */
+  isSyndromic: boolean
+  /** Only disease cases have deliverables: the visit has no note of its own to look at. */
+  isForCasesAlone: boolean
 }
 
 /** Null where there are no notes of this kind, and while nobody knows which modules there are. */
@@ -23,5 +27,10 @@ export function rulesOf(): NoteRules | null {
   const level = getDeliveryNoteLevel()
   const isPractice = mode === 'Practice'
   const isDecided = isPractice && level > 1
-  return { mode, level, isPractice, isDecided, isFed: getSyndromicMode() !== 'DeliverablesOnly' && (!isPractice || level > 1), mustMap: isDecided && viewModel.MapUnchargedTreatments }
+  const syndromic = getSyndromicMode()
+  const isForCasesAlone = syndromic === 'DeliverablesOnly'
+  return {
+    mode, level, isPractice, isDecided, isFed: !isForCasesAlone && (!isPractice || level > 1), mustMap: isDecided && viewModel.MapUnchargedTreatments,
+    isSyndromic: isPractice && (isForCasesAlone || syndromic === 'DeliveryNoteFull'), isForCasesAlone,
+  }
 }

@@ -8,13 +8,12 @@ import { sameId } from '@/core/ids'
 import { isAccessible, isOn, session } from '@/core/session'
 import { registerClientAction } from '@/logic/clients/clientMenu'
 import { setClientReport } from '@/logic/documents/letter'
+import { isNoteOffered } from '@/logic/notes/screen'
 import { openAddTaskModal } from '@/logic/tasks/dialogs'
 import { createDeliveryNote, navigateToEnterData } from '@/logic/tasks/enterData'
 import type { Client } from '@/models/clients/Client'
-import { rulesOf } from '@/models/notes/rules'
 import { taskModel } from '@/models/tasks/current'
 import { closeTask } from '@/models/tasks/open'
-import { getSyndromicMode } from '@/models/treatments/mode'
 import { solutions } from '@/static/modules'
 
 /** Practices that bill in the simplest way don't judge herds. */
@@ -50,6 +49,6 @@ registerClientAction({ label: 'UserCredentials', order: 6, icon: symRoundedKey, 
 registerClientAction({ label: 'Declarations', order: 7, icon: symRoundedSignature, dialog: defineAsyncComponent(() => import('./Declarations.vue')) })
 registerClientAction({ label: 'Advanced', order: 9, icon: symRoundedTune, dialog: defineAsyncComponent(() => import('./ClientAdvanced.vue')), offered: () => !isBasic() })
 registerClientAction({
-  label: 'AddDeliveryNote', order: 10, icon: symRoundedReceiptLong, offered: () => session.isBrisvo && !!rulesOf() && getSyndromicMode() !== 'DeliverablesOnly',
+  label: 'AddDeliveryNote', order: 10, icon: symRoundedReceiptLong, offered: isNoteOffered,
   run: (client) => void createDeliveryNote(client).catch(BrisvoErrorHandler),
 })

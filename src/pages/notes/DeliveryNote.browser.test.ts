@@ -16,6 +16,7 @@ import { openStore } from '@/data/opening'
 import { treatmentDialog, useTreatment } from '@/logic/entries/treatmentDialog'
 import { followWithNote } from '@/logic/notes/follow'
 import { enterNote } from '@/logic/notes/screen'
+import { caseEntry, newCase } from '@/models/cases/case'
 import { updateLookup } from '@/models/clients/animals'
 import { DiagnosisTreatment } from '@/models/entries/treatment'
 import { groupsOf } from '@/models/notes/note'
@@ -29,7 +30,9 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import '../entries/treatments/diagnosisTreatments'
+import '../entries/cases/cases'
 import '../entries/scanning/scanning'
+import CaseDeliverables from './CaseDeliverables.vue'
 
 /** What the app asks, and the number of the answer. */
 const asked: string[] = []
@@ -50,6 +53,7 @@ beforeAll(async () => {
   addRoute('#DeliveryNote', { page: () => import('./DeliveryNote.vue'), enter: (_, context) => enterNote(null, null, context) })
   addRoute('#DeliveryNoteScratchPad', { page: () => import('./DeliveryNote.vue'), enter: (_, context) => enterNote('activity', null, context) })
   addRoute('#DeliveryNoteProduct/', { page: () => import('./DeliveryNote.vue'), enter: (key, context) => enterNote('product', key, context) })
+  addRoute('#SyndromicSurveillance/', { page: async () => ({ default: ({ parameter }: { parameter: string }) => h(CaseDeliverables, { caseId: parameter.split('/')[0]!, item: parameter.split('/').slice(1).join('/') }) }) })
   document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
   const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
   createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
@@ -256,4 +260,47 @@ test('what was added by hand is charged once, whichever animals are said to have
     await expect.poll(() => stored(task)).toEqual([`Sealant : ${charged} ml`])
   }
   treatmentDialog.value = null
+})
+
+test('what was delivered for a disease case goes to its animals, and can be moved to another case', async () => {
+  session.myAccessibleSolutions = [solutions.CommunicatorDeliveryNote, solutions.SyndromicSurveillance]
+  mapLibrary(staticData.PracticeProducts_Library, [{ productId: 'OWN', itemName: 'Own iodine', StdProductID: 'IODINE', code: 'own' }])
+  const animal = (AnimalID: string, Quantity: number, ID?: string) => ({ ID, AnimalID, Quantity, Stage: '', Sex: '', IsUnknown: !ID, OtherNotes: '' })
+  const [lame, scour] = [
+    caseEntry({ ...newCase([]), Name: 'Lame', Animals: [animal('UK 7', 1, 'a7'), animal('Heifer', 1), animal('Calves', 2)] }),
+    caseEntry({ ...newCase([]), Name: 'Scour', Animals: [animal('UK 8', 1, 'a8')] }),
+  ]
+  const task = await begin(lame, scour)
+  await expect.element(page.getByText('Nothing on the note yet.')).toBeVisible()
+  const deliver = async (to: DataEntry, quantity: string) => {
+    await appRouting.run(`#SyndromicSurveillance/${to.ID}`)
+    await tap('Add Product')
+    await fill('Product', 'Own')
+    await userEvent.click(page.getByRole('option', { name: 'Own iodine' }))
+    await fill('Delivered Quantity', quantity)
+    await userEvent.click(page.getByRole('dialog').getByText('Select', { exact: true }).first())
+    await userEvent.click(page.getByRole('option', { name: 'ml' }))
+    await tap('Save')
+    await expect.poll(dialogs).toBe(0)
+  }
+  const lines = () => groupsOf(task.Note!).map(({ delivered, lines: [line] }) => [delivered, line!.CaseID])
+  await deliver(scour, '3')
+  await deliver(lame, '8')
+  expect(lines()).toEqual([[3, scour.ID], [8, lame.ID]])
+  await tap('By Animal')
+  await expect.poll(() => page.getByRole('row').elements().slice(1).map(({ textContent }) => textContent)).toEqual(['7 · UK 7', 'Own iodine2 ml', 'Calves', 'Own iodine4 ml', 'Heifer', 'Own iodine2 ml'])
+
+  // It was for the other case, which has some of it already.
+  await appRouting.run('#DeliveryNote')
+  await tapRow('Lame')
+  await userEvent.click(page.getByLabelText('Case', { exact: true }).element().closest('.q-field')!)
+  await userEvent.click(page.getByRole('option', { name: 'Scour' }))
+  asked.length = answer = 0
+  await tap('Save')
+  await expect.poll(lines).toEqual([[11, scour.ID]])
+  expect(asked).toHaveLength(1)
+  await expect.poll(dialogs).toBe(0)
+  await tapRow('Scour')
+  await tap('View Scour')
+  await expect.poll(() => current.value.hash).toBe(`#SyndromicSurveillance/${scour.ID}`)
 })

@@ -14,7 +14,7 @@ import { withOrderType } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
 import '../entries/treatments/diagnosisTreatments'
 
-const rules: NoteRules = { mode: 'Practice', level: 3, isPractice: true, isFed: true, isDecided: true, mustMap: false }
+const rules: NoteRules = { mode: 'Practice', level: 3, isPractice: true, isFed: true, isDecided: true, mustMap: false, isSyndromic: false, isForCasesAlone: false }
 const pair = (name: string) => ({ data: name.toUpperCase(), value: name })
 
 beforeAll(() => {

@@ -1,5 +1,8 @@
+import { sameId } from '@/core/ids'
 import { res } from '@/core/texts'
 import { prescribed, unprescribed, type AnimalRow, type NoteRow, type RowKind } from '@/logic/notes/rows'
+import type { SyndromicCase } from '@/models/cases/case'
+import { animalsIn } from '@/models/notes/cases'
 import { amount } from '@/models/treatments/names'
 import { orderTypeJSON, orderTypeName } from '@/static/orderTypes'
 import { filledColumns, type Column } from '@/ui/tableRows'
@@ -17,7 +20,8 @@ const visible = ({ kind, forClient }: NoteRow): string => (kind === 'clinicalNot
 const charged = ({ quantity, unit }: NoteRow): string => (quantity === null ? '' : amount(quantity, unit))
 
 /** A practice numbers all lines in one list; otherwise each kind stands under its heading. */
-export function noteColumns(rows: readonly NoteRow[], isPractice: boolean): Column<NoteRow>[] {
+export function noteColumns(rows: readonly NoteRow[], isPractice: boolean, cases: readonly SyndromicCase[]): Column<NoteRow>[] {
+  const animals = ({ records, caseID }: NoteRow): number => records + animalsIn(cases, caseID)
   const type: Column<NoteRow> = isPractice ? { key: 'kind', label: res.Type, text: kindName } : { key: 'kind', label: '', kind: 'number', value: ({ kind }) => kinds.indexOf(kind), text: heading, hidden: true }
   const column = (key: string, label: string, of: (row: NoteRow) => number | undefined, more: (row: NoteRow) => string = () => ''): Column<NoteRow> =>
     ({ key, label, kind: 'number', value: of, text: (row) => (of(row) ? amount(of(row)!, row.unit) + more(row) : '') })
@@ -31,7 +35,8 @@ export function noteColumns(rows: readonly NoteRow[], isPractice: boolean): Colu
     type,
     { key: 'batch', label: res.BatchNo },
     { key: 'expiry', label: res.Expiration, kind: 'date' },
-    { key: 'records', label: res.Animals, kind: 'number', text: ({ records }) => String(records || '') },
+    { key: 'records', label: res.Animals, kind: 'number', value: animals, text: (row) => String(animals(row) || '') },
+    { key: 'case', label: res.Case, value: ({ caseID }) => cases.find(({ ID }) => sameId(ID, caseID))?.Name ?? '' },
     ...ways,
     { key: 'advice', label: res.Advice, text: ({ advice }) => shortened(advice) },
     ...(isPractice ? [] : [{ key: 'forClient', label: res.VisibleToClient, value: visible }]),

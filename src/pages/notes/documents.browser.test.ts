@@ -100,6 +100,6 @@ test('what comes on another prescription names that, on paper as on the screen',
   await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ ID: 'UK 1', EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments })) }])
   expect(cellsOf(await read(deliveryNote))[0]).toEqual(['Iodine', '', '', '5', '', 'Other (RX-9981)'])
   const rows = rowsOf(task.Note!)
-  const screen = noteColumns(rows, false).map(({ key, text }) => [key, text?.(rows[0]!)])
+  const screen = noteColumns(rows, false, []).map(({ key, text }) => [key, text?.(rows[0]!)])
   expect(screen).toEqual(expect.arrayContaining([['Other', '5 (RX-9981)'], ['prescribed', '5']]))
 })

@@ -56,7 +56,7 @@ test('entries and note change together, on disk as on screen', async () => {
 })
 
 const boots: GroupFields = {
-  Product: 'Boots', GroupDeliveredQuantity: 2, PracticeProduct: null, BatchNo: '', Expiration: '', Units: null, ChargeByPack: false, Location: null, StockLocationID: null, Stock: null, Description: '', Advice: '',
+  Product: 'Boots', GroupDeliveredQuantity: 2, PracticeProduct: null, BatchNo: '', Expiration: '', Units: null, ChargeByPack: false, Location: null, StockLocationID: null, Stock: null, Description: '', Advice: '', CaseID: '',
 }
 
 test('where the practice comes to charge in another way, only what was recorded is worked out anew', async () => {

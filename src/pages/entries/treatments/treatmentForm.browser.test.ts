@@ -253,7 +253,7 @@ test('score and treatment stay with their cow when another one is tapped, and go
   await expect.element(page.getByRole('button', { name: 'Treatment: Mastitis' })).toBeVisible()
 })
 
-test('a document opens a treatment with its product, whose withdrawal periods come along', async () => {
+test('a document opens a treatment with its product, whose withdrawal periods come along, and offers nothing that adds more', async () => {
   Object.assign(entryState, { currentAnimalUID: 'a5' })
   await openTreatment({ product: { Product: penicillin, BatchNo: 'B7' } })
   await tapInDialog('Save')
@@ -267,4 +267,14 @@ test('a document opens a treatment with its product, whose withdrawal periods co
   await tapInDialog('Cancel')
   await expect.poll(() => treatmentDialog.value).toBeNull()
   expect(entryState.currentAnimalUID).toBe('a5')
+
+  // Whoever corrects it from there sees what it holds, and can add more from the list of records alone.
+  const { entry } = (await stored())[0]!
+  const adding = () => [page.getByRole('button', { name: 'Add Treatment' }), page.getByText('Protocols', { exact: true })].map((one) => one.elements().length)
+  await openTreatment({ entry })
+  await expect.element(dialog.getByRole('combobox', { name: 'Product' })).toHaveValue('Penicillin')
+  expect(adding()).toEqual([0, 0])
+  await tapInDialog('Cancel')
+  await appRouting.run(`#DiagnosisTreatments/${entry}`)
+  await expect.poll(adding).toEqual([1, 1])
 })
