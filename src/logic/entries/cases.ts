@@ -14,6 +14,7 @@ import { taskModel } from '@/models/tasks/current'
 import type { DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
+import { caseQuantities, isInOrder } from '../notes/checks'
 import { deletionOf, removeCase } from './caseDeletion'
 
 const isFine = (problems: Problems): boolean => !Object.keys(problems).length
@@ -32,7 +33,10 @@ function ofSpecies({ Client }: Task, species: string | undefined): ((animal: Ani
 }
 
 /** The disease cases of the open visit, one of which is edited at a time. What was entered is saved before another one shows. */
-export function useCases(id: string | null) {
+export function useCases(parameter: string | null) {
+  /** A case, and what of its deliverables is to be opened. */
+  const [id, ...item] = parameter?.split('/') ?? []
+  const isCorrection = !!id && !item.length
   const task = taskModel.value!
   const cases = computed(() => casesOf(task))
   const edited = shallowRef<Draft<SyndromicCase> | null>(null)
@@ -40,6 +44,8 @@ export function useCases(id: string | null) {
   let before: DataEntry | undefined
   /** The dialog for its name and place. */
   const isNaming = ref(false)
+  /** What was delivered for it shows in place of the rest. */
+  const isDelivering = ref(false)
   /** To save it. From the first one on, what is wrong shows. */
   const attempts = ref(0)
 
@@ -49,6 +55,7 @@ export function useCases(id: string | null) {
     edited.value = one ? new Draft<SyndromicCase>(one) : null
     before = one?.ID ? findDataEntry(task, one.ID) : undefined
     attempts.value = 0
+    isDelivering.value = false
   }
 
   function begin(): void {
@@ -60,6 +67,7 @@ export function useCases(id: string | null) {
   guardEdits({ isChanged: () => !!edited.value?.isChanged(), cancel: () => edited.value?.cancel() })
   show(id ? cases.value.find(({ ID }) => sameId(ID, id)) : cases.value.at(-1))
   if (!edited.value) begin()
+  isDelivering.value = item.length > 0
 
   /** False when something has to be put right first; that then shows. */
   function isComplete(one: SyndromicCase): boolean {
@@ -88,7 +96,9 @@ export function useCases(id: string | null) {
     edited,
     isNaming,
     attempts,
-    isCorrection: !!id,
+    isCorrection,
+    isDelivering,
+    item: item.join('/'),
     day: computed({
       get: () => (edited.value?.pending.ID ? edited.value.pending.EventDate : entryState.currentDateTime),
       set(day: WallTime | null) {
@@ -102,6 +112,11 @@ export function useCases(id: string | null) {
     holdings: task.Client?.Holdings ?? [],
     among: computed(() => ofSpecies(task, edited.value?.pending.Species)),
     save: (): Promise<boolean> => save(true),
+
+    /** Only to what the visit has can anything be charged. */
+    async deliver(isWanted: boolean): Promise<void> {
+      isDelivering.value = isWanted && (await save(true))
+    },
 
     /** What the visit has already follows at once. */
     async named(): Promise<void> {
@@ -124,9 +139,10 @@ export function useCases(id: string | null) {
     },
 
     async done(): Promise<void> {
-      if (await save()) await appRouting.run(id ? '#ViewData' : `#TaskManager/${task.getID()}`)
+      if (!(await save()) || !(await isInOrder(task, 'done', [caseQuantities]))) return
+      await appRouting.run(isCorrection ? '#ViewData' : `#TaskManager/${task.getID()}`)
     },
 
-    cancel: (): Promise<void> => appRouting.run(id ? '#ViewData' : '#EnterData'),
+    cancel: (): Promise<void> => appRouting.run(isCorrection ? '#ViewData' : '#EnterData'),
   }
 }

@@ -2,7 +2,10 @@ import { sameId } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import { countAnimals, signsOf, type CaseAnimal, type CaseSign, type SyndromicCase } from '@/models/cases/case'
 import { holdingTypesOf, isOtherStage, nameIn, otherSign, sexName, signs, speciesName, stagesOf } from '@/models/cases/lists'
+import type { Task } from '@/models/tasks/Task'
 import { cellText, type Column } from '@/ui/tableRows'
+import { hasDeliverables } from '../entries/caseDeletion'
+import { deliverables } from './deliverables'
 import { tableOf, type Parts, type ReportPart, type ReportTable } from './report'
 
 type Case = Readonly<SyndromicCase>
@@ -42,7 +45,7 @@ const animalTable = ({ Species, Animals }: Case, texts: Texts): ReportTable => t
 })
 
 /** A page of its own, for whoever it is handed on to. */
-const partOf = (one: Case, texts: Texts): ReportPart => ({
+const partOf = (one: Case, texts: Texts, task: Task): ReportPart => ({
   title: 'Case',
   about: one,
   startsPage: true,
@@ -50,10 +53,10 @@ const partOf = (one: Case, texts: Texts): ReportPart => ({
     { kind: 'text', text: columns(texts).filter(({ key }) => key !== 'Name').map((column) => `${column.label}: ${cellText(column, one)}`).join(' · ') },
     ...(one.CaseNotes ? [{ kind: 'heading' as const, text: texts.CaseNotes }, { kind: 'text' as const, text: one.CaseNotes }] : []),
   ],
-  tables: [signTable(one, texts), animalTable(one, texts)],
+  tables: [signTable(one, texts), animalTable(one, texts), ...(hasDeliverables() ? [deliverables(task, one.ID, texts)] : [])],
 })
 
-export const parts: Parts<Case> = (cases, texts) => [
+export const parts: Parts<Case> = (cases, texts, task) => [
   { title: 'Overview', tables: [tableOf<Case>({ rows: cases, columns: columns(texts), orders: [{ key: 'Name', descending: true }] })] },
-  ...cases.map((one) => partOf(one, texts)),
+  ...cases.map((one) => partOf(one, texts, task)),
 ]
