@@ -1,6 +1,7 @@
 import type { Page } from 'playwright'
 import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
-import type { DataEntryFormTypes } from '@/static/forms'
+import type { StoredAnimal } from '@/models/entries/herdVisit'
+import { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
 import type { Login } from '../practice/settings'
 
@@ -86,8 +87,12 @@ export async function complete(app: Page): Promise<void> {
   await app.getByText('Syncing Task: ').first().waitFor()
 }
 
+/** What lies beside the entries, as entries. */
+const ofHerdVisit = ({ VetTech }: TaskRecord): Pick<DataEntryRecord, 'DataEntryType' | 'Name' | 'Payload'>[] =>
+  ((VetTech as { AllVetTechs: StoredAnimal[] } | null)?.AllVetTechs ?? []).map((animal) => ({ DataEntryType: DataEntryFormTypes.VetTech, Name: animal.Animal.ID, Payload: JSON.stringify(animal) }))
+
 /** What the practice holds of a visit, as it was entered. */
-export const enteredOn = ({ DataEntries }: TaskRecord, forms: readonly Form[]): Entered[] => (DataEntries as DataEntryRecord[]).map(({ DataEntryType, Name, Payload }) => {
+export const enteredOn = (task: TaskRecord, forms: readonly Form[]): Entered[] => [...(task.DataEntries as DataEntryRecord[]), ...ofHerdVisit(task)].map(({ DataEntryType, Name, Payload }) => {
   const form = forms.find(({ type }) => type === DataEntryType)
   return form ? [form.name, Name, String(form.held(JSON.parse(Payload) as object))] : [`type ${DataEntryType}`, Name, Payload]
 })

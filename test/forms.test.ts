@@ -8,6 +8,7 @@ import type { CalfHealth } from '@/models/entries/calfHealth'
 import type { CalfWatch } from '@/models/entries/calfWatch'
 import type { Dermatitis_Form } from '@/models/entries/dermatitis'
 import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
+import type { StoredAnimal } from '@/models/entries/herdVisit'
 import type { HeightsAndWeight_Form } from '@/models/entries/heightsWeights'
 import type { StandingIndex } from '@/models/entries/standingIndex'
 import type { FarmDynamic } from '@/models/entries/trimmingSession'
@@ -85,6 +86,14 @@ const beef: Pick<Form<Beef>, 'name' | 'values' | 'enter' | 'held'> = {
   name: 'Beef Fertility', values: ['1 Event(s)', '2 Event(s)', '3 Event(s)'], enter: noteEvents, held: (record) => `${countEvents(record)} Event(s)`,
 }
 
+/** The selection is made once; the next animal begins with the same kind. */
+async function beginHerdVisit(app: Page): Promise<void> {
+  const kinds = app.getByRole('group', { name: 'Data Selection' })
+  for (const kind of ['Body Condition Scoring', 'Mobility Scoring']) await kinds.getByRole('button', { name: kind, exact: true }).click()
+  await app.getByRole('tab', { name: 'Record' }).click()
+  await kinds.getByRole('button', { name: 'Body Condition Scoring' }).click()
+}
+
 const shortNames = ['LF', 'RF', 'LH', 'RH']
 
 /** A new form joins with a line. */
@@ -101,6 +110,7 @@ const forms: readonly Form[] = [
   { name: 'Hoof Trimming', type: DataEntryFormTypes.Lameness, values: ['LH 3', 'RF 1', 'LH 4'], enter: scoreClaw, held: (record) => feetOf(record).flatMap((foot, place) => (worstOn(foot) ? `${shortNames[place]} ${worstOn(foot)}` : [])).join(), reportTab: 'Hoof Trimming' } satisfies Form<StoredTrimming>,
   { name: 'Scanning & PD', type: DataEntryFormTypes.Fertility, values: ['61 Days', '75 Days', '62 Days'], enter: scan, held: ({ Days }) => `${Days} Days`, reportTab: 'Pregnant' } satisfies Form<Fertility_Form>,
   { name: 'Transition Cow Monitoring', type: DataEntryFormTypes.TCM, values: ['200', '50', '1000'], enter: testMilk, held: ({ Result }) => Result, reportTab: 'Animal overview' } satisfies Form<TCM_Form>,
+  { name: 'Herd Visit', type: DataEntryFormTypes.VetTech, values: ['1.0', '2.5', '3.5'], begin: beginHerdVisit, enter: tap, held: ({ VetTechBCS }) => VetTechBCS![0]!.Score, report: 'Body Condition Scoring' } satisfies Form<StoredAnimal>,
   { name: 'Back Fat', type: DataEntryFormTypes.BackFat, values: ['12.5', '14', '16.25'], enter: fill('Back Fat'), held: ({ Result }) => Result } satisfies Form<BackFat>,
 ]
 

@@ -12,6 +12,7 @@ import type { DiagnosisTreatment } from '@/models/entries/treatment'
 import { DataEntryFormTypes as types } from '@/static/forms'
 import { withEvents, withScan } from './breeding'
 import { withClaws } from './feet'
+import { withHerdVisit } from './herdVisit'
 import type { Words } from './histories'
 import { withDermatitis, withSession } from './scoredFeet'
 import { withBackFat, withCondition, withMobility } from './scores'
@@ -55,5 +56,6 @@ export const forms: Readonly<Record<string | number, Teaching>> = {
   [types.CalfHealth]: (animal, record: CalfHealth, words) => withEvents(withWeighings(animal, record.HW.NewWeighings, words), calvingsIn(record), words),
   [types.BeefFertility]: withBeef,
   [types.NewBeefFertility]: withBeef,
+  'VetTech.AllVetTechs': withHerdVisit,
   [types.CalfWatch]: (animal, record: CalfWatch, words) => withEvents(withWeighings(animal, [{ ...record.HW, WeighDate: record.EventDate }], words), calvingsIn(record), words),
 }

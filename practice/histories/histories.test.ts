@@ -31,3 +31,24 @@ test.each([
 ])('form $form teaches the practice about a cow’s feet', ({ form, payload, teaches }) => {
   expect(forms[form]!(blankAnimal as never, payload as never, words)).toEqual(teaches)
 })
+
+test('a herd visit teaches the practice all that was recorded on a cow at once', () => {
+  const record = {
+    ID: 'W', Animal: { UID: 'C', ID: 'UK 1', ManagementID: '7' }, EventDate,
+    VetTechBCS: [{ Score: '2.5', Comment: '' }], Mobility: [{ Score: '2', vtLH: true }], EnterManagement: [{ ManagementID: '712' }], KetoBlood: [{ Threshold: '1.2', BHBA: '1.3' }],
+    HeatService: [{ ServiceDate: '2026-12-20T00:00:00.0000000', HeatDate: '' }], HeightWeight: [{ Height: '', Weight: '480' }], VTDiagnosis: [{ vtDiagnosis: 'Scour', Comments: 'mild' }],
+    Cleanliness: [{ Score: '3', AreaIDs: ['a'], AreaOptions: [{ dataKey: 'a', res: 'Hleg' }, { dataKey: 'b', res: 'Fleg' }] }],
+    Treatments: [{ Description: 'Penicillin', ProductId: 'P', IsProduct: true, IsTreated: true, Quantity: 20 }, { Description: 'Vitamin', ProductId: 'V', IsProduct: true, IsTreated: false }],
+  }
+  expect(forms['VetTech.AllVetTechs']!(blankAnimal as never, record as never, words)).toMatchObject({
+    ManagementID: '712',
+    BCSStats: { Scores: [{ Date: EventDate, Score: 2.5 }] },
+    MobilityScores: [{ Score: '2', FeetList: ['BL'] }],
+    TCMStats: { KetoTable: [{ SampleType: '(Blood)', Result: 1.3, Threshold: 1.2 }] },
+    FertilityStats: { Services: 1 },
+    HeightWeights: [{ Weight: 480 }],
+    ClinicalExaminations: [{ DiagnosesList: ['Scour'], Notes: 'mild' }],
+    Cleanliness: [{ Score: '3', Areas: '(Hind leg)' }],
+    Treatments: [{ Treatment: 'Penicillin', Volume: '20' }],
+  })
+})

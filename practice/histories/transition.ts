@@ -2,7 +2,7 @@ import { calendarDays } from '@/core/dates'
 import type { AnimalRecord, TCMStats } from '@/data/contract/animals'
 import { eventsOnDates } from '@/models/entries/findings'
 import type { TCM_Form } from '@/models/entries/transition'
-import { isKetotic } from '@/static/ketosis'
+import { isKetotic, type KetoTest } from '@/static/ketosis'
 import { diseaseNames, type DiseaseName } from '@/static/transition'
 import { withEvents } from './breeding'
 import type { Words } from './histories'
@@ -16,14 +16,27 @@ const names: Readonly<Record<DiseaseName, string>> = {
 
 const blank: TCMStats = { Preventions: [], Diagnoses: [], KetoTable: [], Lactation: 0, Calved: null, DryOff: null }
 
+interface KetoReading extends KetoTest {
+  EventDate: string
+  CalvedDate: string
+}
+
+/** Those that say something. */
+export function withKetoTests(animal: AnimalRecord, tests: readonly KetoReading[], { say, source }: Words): AnimalRecord {
+  const found = tests.filter((test) => isKetotic(test) !== null).map(({ EventDate, CalvedDate, SampleType, Threshold, Reading }) => ({
+    Date: EventDate, DIM: calendarDays(CalvedDate, EventDate), Source: source, SampleType: say(SampleType!), Result: Number(Reading), Threshold: SampleType === 'Blood' ? Number(Threshold) : 200,
+  }))
+  const stats = animal.TCMStats ?? blank
+  return found.length ? { ...animal, TCMStats: { ...stats, KetoTable: [...stats.KetoTable, ...found] } } : animal
+}
+
 export function withTransition(animal: AnimalRecord, record: Readonly<TCM_Form>, words: Words): AnimalRecord {
   const { EventDate, CalvingDates, DryDates, BCS, SampleType, Threshold, BHBA, Result, CalvedDate } = record
   const followed = { ...animal, TCMStats: animal.TCMStats ?? blank }
-  const known = withEvents(withCondition(followed, EventDate, BCS, words), eventsOnDates(record, { 'Calving': CalvingDates, 'Dry Off': DryDates }), words)
+  const bred = withEvents(withCondition(followed, EventDate, BCS, words), eventsOnDates(record, { 'Calving': CalvingDates, 'Dry Off': DryDates }), words)
+  const known = withKetoTests(bred, [{ EventDate, CalvedDate, SampleType, Threshold, Reading: SampleType === 'Blood' ? BHBA : Result }], words)
   const stats = known.TCMStats!
   const on = (Date: string) => ({ Date, DIM: calendarDays(CalvedDate, Date), Source: words.source })
-  const Reading = SampleType === 'Blood' ? BHBA : Result
-  const isTested = isKetotic({ SampleType, Threshold, Reading }) !== null
   // What was in her history already was ticked by itself.
   const found = diseaseNames.filter((name) => record[name] && !(`Historic_${name}` in stats))
   return {
@@ -36,7 +49,6 @@ export function withTransition(animal: AnimalRecord, record: Readonly<TCM_Form>,
       Lactation: (Number(record.Lactation) !== followed.TCMStats.Lactation && Number(record.Lactation)) || stats.Lactation,
       Preventions: [...stats.Preventions, ...record.Preventions.map(({ Name, Date }) => ({ ...on(Date || EventDate), Name }))],
       Diagnoses: [...stats.Diagnoses, ...found.map((name) => ({ ...on(EventDate), Name: words.say(names[name]) }))],
-      KetoTable: isTested ? [...stats.KetoTable, { ...on(EventDate), SampleType: words.say(SampleType!), Result: Number(Reading), Threshold: SampleType === 'Blood' ? Number(Threshold) : 200 }] : stats.KetoTable,
     },
   }
 }

@@ -101,6 +101,16 @@ export function calendarDays(from: Maybe, to: Maybe): number | null {
   return Number.isNaN(days) ? null : days
 }
 
+/** The last day of a month that stands on a bottle as "MM/YY" or "MM/YYYY"; empty for anything else. */
+export function convertMonthYearDate(text: string): WallTime {
+  const [, month, year] = /^(\d{1,2})\/(\d{2}|\d{4})$/.exec(text.trim()) ?? []
+  const first = readDate(`${year?.padStart(4, '20')}-${month?.padStart(2, '0')}-01`)
+  return Number(year) && first ? localText(first.endOf('month').startOf('day')) : ''
+}
+
+/** "MM/YY" */
+export const monthYear = (date: Maybe): string => readDate(date)?.format('MM/YY') ?? ''
+
 /** DD/MM/YY */
 export const short = (date: Maybe): string | null => readDate(date)?.format('DD/MM/YY') ?? null
 

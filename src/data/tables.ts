@@ -123,7 +123,8 @@ export const Tasks = new Table(
   { ...userRecord, copies: true, indexes: ['TaskManagerID, Scheduled', 'TaskManagerID, Due', 'Dirty, Complete', 'UPPER(TaskID)'] },
 )
 export const DataEntries = new Table('DataEntries', ofTask, taskRecord)
-export const VetTechs = new Table('VetTechs', ofTask, taskRecord)
+/** What was chosen for a herd visit. Without animals nobody has recorded anything. */
+export const VetTechs = new Table('VetTechs', ofTask, { ...taskRecord, made: 'FALSE' })
 export const VetTechs_DataEntries = new Table('VetTechs_DataEntries', ['VetTechID', 'ID', 'Data', 'DateModified'], { parent: 'VetTechs', cascade: true })
 export const VetTechs_Templates = new Table('VetTechs_Templates', ['TaskManagerID', 'ID', 'Name', 'Data', 'DateModified'], userRecord)
 /** The older billing form. The delivery note is in `NewDeliveryNote`. */

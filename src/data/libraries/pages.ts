@@ -20,7 +20,7 @@ export const pageTypes = {
   FeedStore: [library.StandardProducts_Library, library.Diagnoses_Peverel, library.Diagnoses_Treatments],
   Fertility: [...fertility, ...treating],
   HeightsWeights: [library.HW_Stages],
-  HerdVisit: [library.Mobility_Comments, library.Diagnoses_Diagnoses, library.DeliveryNote_Services, library.StandardProducts_Library, library.StandardServices_Library],
+  HerdVisit: [...fertility, ...treating, library.Mobility_Comments, library.Diagnoses_Diagnoses],
   LabCase: laboratory,
   LabReport: [library.LabReport_CategoriesOne, library.LabReport_CategoriesTwo, library.LabReport_CategoriesThree, library.LabReport_CategoriesFour],
   Lameness: [library.Lameness_CommonDiagnosis, library.Lameness_OtherDiagnosis, library.Lameness_Treatments, library.Lameness_CowComments, library.Lameness_LimbComments],

@@ -36,7 +36,7 @@ function begun<Form extends BeefForm>(record: Form, ID = 'C0'): Form {
 /** Fills in a sub-form as the page does, and saves it. */
 function enter<Key extends 'SCAN' | 'BCS' | 'HW' | 'HEAT' | 'SERVICE'>(record: BeefForm, key: Key, fill: (part: BeefForm[Key] extends (infer Part)[] ? Part : BeefForm[Key]) => void): boolean {
   const listOf = { HEAT: BF_HEAT, SERVICE: BF_SERVICE }[key as string]
-  const open = new OpenKind({ key, title: 'Heat', fields: {}, listOf } as unknown as Kind, record, false, true)
+  const open = new OpenKind({ key, title: 'Heat', fields: {}, listOf } as unknown as Kind, record, false, 'another')
   fill(open.pending as never)
   return open.join()
 }

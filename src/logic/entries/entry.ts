@@ -32,7 +32,7 @@ const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
 export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed, isRepeatable, otherAnimal }: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
   const task = taskModel.value!
   /** Those of animals before may still be on their way to the disk; the list goes on from them at once. */
-  const { entries, put, store, save: settle } = useEntriesAtOnce(task, type)
+  const { entries, put, store, remove, save: settle } = useEntriesAtOnce(task, type)
   /** The entry that is being corrected; null for a new one. */
   const edited = shallowRef<DataEntry | null>(null)
   /** The animal that is tapped next gets the record. */
@@ -116,7 +116,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed
     return isReady
   }
 
-  /** New ones, or the newer state of the one that is being corrected. Whoever deleted that meanwhile meant it. */
+  /** New ones, or the newer state of the one that is being corrected; none when everything was taken out of that. Whoever deleted it meanwhile meant it. */
   function toEntries(): DataEntry[] {
     const corrected = edited.value?.ID
     if (!corrected) {
@@ -129,7 +129,8 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed
   /** False when there is no animal to save it for. */
   async function save(): Promise<boolean> {
     if (!isValid()) return false
-    await store(...toEntries())
+    const saved = toEntries()
+    await (edited.value && !saved.length ? remove(edited.value) : store(...saved))
     return true
   }
 
@@ -157,8 +158,10 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed
     if (isWorthSaving) {
       if (!isValid()) return false
       const saved = toEntries()
-      put(...saved)
-      left = { entry: saved[0]!, isNew: !edited.value && saved.length === 1 }
+      if (saved[0]) {
+        put(...saved)
+        left = { entry: saved[0], isNew: !edited.value && saved.length === 1 }
+      } else if (edited.value) void remove(edited.value).catch(BrisvoErrorHandler)
       if (!edited.value) carried = record.value.carriedOver()
     }
     if (isWorthSaving || edited.value) free()

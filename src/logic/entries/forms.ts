@@ -7,7 +7,7 @@ import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
 import { applyDatabaseDataForPage, type PageType } from '@/data/libraries/pages'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
-import type { Findings } from '@/models/entries/findings'
+import type { Findings, Found } from '@/models/entries/findings'
 import type { SubService } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
@@ -45,6 +45,8 @@ export interface EntryForm<Payload extends object> {
   columns: () => readonly Column<Item<Payload>>[]
   /** False for records that are about no animal: View Data leaves out its columns. */
   hasAnimal?: false
+  /** Whom a record is about, where it doesn't say so in the fields that all others have. */
+  animalOf?: (payload: Readonly<Payload>) => Pick<Found, 'ID' | 'ManagementID'>
   /** What View Data lists, for records that are no entries. */
   items?: (task: Task) => Item<Payload>[]
   /** Asked before one of these is deleted, where that isn't said by its animal. */
@@ -94,6 +96,8 @@ export interface AnimalEntryForm<Form extends AnimalForm> extends Omit<EntryForm
   label: (payload: Readonly<Form>) => string
   /** Its hour counts, and can be chosen. */
   isTimed?: boolean
+  /** All its records have the day of the visit, which is chosen before the animals. */
+  hasOwnDay?: false
   /** An animal may have several in one visit: her number begins another one. */
   isRepeatable?: boolean
   /** Whether a new record moves along when another animal is tapped. Without this it is saved for the one before. */

@@ -5,6 +5,7 @@ import { entryState } from '@/core/entryState'
 import { Draft } from '@/core/model'
 import { isOn } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
+import type { Named } from '@/core/values'
 import { lookupState } from '@/models/clients/animalStore'
 import { groupOf, membersOf } from '@/models/clients/groups'
 import type { Problems } from '@/models/entries/AnimalForm'
@@ -22,6 +23,12 @@ export interface Kind<Form extends PartedForm = PartedForm> {
   fields: Component
   /** Of what a list consists. */
   listOf?: new () => Part
+  /** Of a list with several things, such as products, each of which stands by itself in the menu: which of them this is. */
+  thing?: Named
+  /** What a new one begins with, if it isn't blank. It counts once it was saved or changed. */
+  begin?: () => Part | undefined
+  /** How the others of its list are called, where that isn't by their days. */
+  several?: (part: never) => string
   /** Asked before something is taken out of a list. */
   removal?: TextKey
   /** The animal can be treated from here. */
@@ -84,9 +91,14 @@ const valueOf = (record: PartedForm, { key }: Kind): unknown => record[key as ke
 
 export const eventsOf = (record: PartedForm, kind: Kind): readonly Part[] => (kind.listOf ? (valueOf(record, kind) as Part[]) : [])
 
-export const holdsSomething = (record: PartedForm, kind: Kind): boolean => (kind.listOf ? eventsOf(record, kind).length > 0 : !(valueOf(record, kind) as Part).isBlank())
+/** Those of a list that one entry of the menu stands for. */
+const isOf = ({ thing }: Kind) => (part: Part): boolean => !thing || (part as Part & Partial<Named>).ID === thing.ID
 
-/** A kind that is being edited. Of a list it is the last part, or a new one; the record holds nothing of it before Save. */
+export const holdsSomething = (record: PartedForm, kind: Kind): boolean => (kind.listOf ? eventsOf(record, kind).some(isOf(kind)) : !(valueOf(record, kind) as Part).isBlank())
+
+export const nameOf = ({ thing, title }: Kind): string => thing?.Name ?? res[title]
+
+/** A kind that is being edited. Of a list it is the last part, the one that was chosen, or a new one; the record holds nothing of it before Save. */
 export class OpenKind implements OpenPart {
   private readonly part: Part
   private readonly draft: Draft<Part>
@@ -97,10 +109,10 @@ export class OpenKind implements OpenPart {
     readonly kind: Kind,
     private readonly record: PartedForm,
     readonly isLeftOut: boolean,
-    isAnother = false,
+    chosen?: Part | 'another',
   ) {
-    const last = isAnother ? undefined : eventsOf(record, kind).at(-1)
-    this.part = kind.listOf ? (last ?? new kind.listOf().tell(record)) : (valueOf(record, kind) as Part)
+    const listed = chosen === 'another' ? undefined : (chosen ?? eventsOf(record, kind).findLast(isOf(kind)))
+    this.part = kind.listOf ? (listed ?? ((!chosen && kind.begin?.()) || new kind.listOf()).tell(record)) : (valueOf(record, kind) as Part)
     this.draft = new Draft(this.part)
     this.pending.tell(record)
   }
@@ -112,6 +124,11 @@ export class OpenKind implements OpenPart {
   /** Those of its list that aren't edited now. */
   get others(): Part[] {
     return eventsOf(this.record, this.kind).filter((part) => part !== this.part)
+  }
+
+  /** Those of them that stand beside it on the screen. */
+  get shownOthers(): Part[] {
+    return this.kind.thing ? [] : this.others
   }
 
   /** Its list has it already. */
@@ -128,9 +145,11 @@ export class OpenKind implements OpenPart {
     this.draft.cancel()
   }
 
-  /** The record is of another day. */
+  /** The record is of another day, or about another animal. */
   follow(): void {
-    if (this.isChanged()) this.pending.tell(this.record)
+    const isChanged = this.isChanged()
+    if (!this.isListed) this.part.tell(this.record)
+    if (isChanged) this.pending.tell(this.record)
     else this.draft.cancel()
   }
 

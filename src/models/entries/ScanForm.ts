@@ -75,9 +75,15 @@ export abstract class ScanForm extends AnimalForm {
   readonly #durations = new Map<string, number | ''>()
 
   abstract readonly Known: Known
+
+  /** Those that the practice doesn't know yet. */
+  protected allServices(): readonly WallTime[] {
+    return this.ServiceDates
+  }
+
   /** How many days ago she was served, the latest first. */
   readonly Served = derived(() => {
-    const days = [...this.Known.Served, ...this.ServiceDates].map((date) => calendarDays(date, this.EventDate) ?? 0)
+    const days = [...this.Known.Served, ...this.allServices()].map((date) => calendarDays(date, this.EventDate) ?? 0)
     return [...new Set(days)].filter((count) => count > 0).sort((one, other) => one - other)
   })
   readonly LastService = derived(() => this.Served[0] ?? 0)
@@ -123,7 +129,7 @@ export abstract class ScanForm extends AnimalForm {
   #countedFrom(): WallTime | undefined {
     if (this.PregnantDurationType !== 'days') return undefined
     const conception = this.Known.Conceived === '' ? null : minusDays(this.EventDate, this.Known.Conceived)
-    return [conception ?? '', ...this.Known.Served, ...this.ServiceDates].find((date) => calendarDays(date, this.EventDate) === this.PregnantDuration)
+    return [conception ?? '', ...this.Known.Served, ...this.allServices()].find((date) => calendarDays(date, this.EventDate) === this.PregnantDuration)
   }
 
   /** On another day she has been pregnant for longer, or not yet for so long. */

@@ -24,8 +24,8 @@ export interface EntrySource {
   ID: string
   /** What kind of row it is, in a table that holds several. */
   Row?: number
-  /** As JSON. */
-  toPayload(): string
+  /** As JSON. `entry`: the ID under which it is stored. */
+  toPayload(entry?: string): string
 }
 
 /** Makes an entry of a form's record: a new one, or the newer state of the one with this ID. */
@@ -33,7 +33,7 @@ export const dataEntry = (type: number, record: EntrySource, ID: string = newGui
   markRaw({
     ID,
     DataEntryType: type,
-    Payload: record.toPayload(),
+    Payload: record.toPayload(ID),
     DateTimeStamp: localText(),
     Known: !!record.UID && record.UID !== emptyGuid(),
     Name: record.ID,

@@ -10,6 +10,7 @@ import type { Client } from '../clients/Client'
 import { TamselClient } from '../clients/current'
 import type { Note } from '../notes/note'
 import type { DataEntry } from './DataEntry'
+import { newHerdVisit, type HerdVisit } from './herdVisit'
 import { withEntries } from './homes'
 import { colourOf, estimatedEnd, IncrementDisplay, type RecordCounts, type TaskState } from './state'
 
@@ -71,6 +72,8 @@ export class Task extends Model implements TaskFields, TaskState {
   DataEntries: readonly DataEntry[] = []
   /** How much lies in the task's tables beside these. */
   otherRecords: RecordCounts = { _DataEntries: 0, _VetTech: 0, _ExamTreat: 0, _SyndromicCases: 0, _Udder: 0, _LabTest: 0, _DeliveryNotes: 0, _NewDeliveryNotes: 0 }
+  /** What is recorded on each animal of a herd visit. */
+  HerdVisit: HerdVisit = newHerdVisit()
   lastRecorded: WallTime | null = null
   Client: Client | null = null
   /** What was delivered and is to be charged. */

@@ -2,7 +2,6 @@ import { toRaw } from 'vue'
 import { localText } from '@/core/dates'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { toast } from '@/core/dialogs'
-import { sameId } from '@/core/ids'
 import { res } from '@/core/texts'
 import { inTurn } from '@/data/outbox'
 import { inBatch, type Batch } from '@/data/store'
@@ -10,7 +9,7 @@ import { tasksChanged } from '@/data/tasks'
 import type { Note } from '../notes/note'
 import { withLinks } from '../entries/children'
 import { finishedElsewhere, finishedVisits } from './current'
-import { findDataEntry, type DataEntry, type EntryChange } from './DataEntry'
+import { entryKey, findDataEntry, type DataEntry, type EntryChange } from './DataEntry'
 import { deletion, storing } from './homes'
 import { completesItself, isOpenForChanges, takesRecords } from './state'
 import { _getTaskModel, beginAnew, changeTask, goOnAlone, sendAgain, storeBegun } from './store'
@@ -52,8 +51,8 @@ async function store(task: Task, wanted: readonly EntryChange[], editNote?: Note
 async function correctFinished(task: Task, visit: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
   await commit(visit, withLinks(visit, wanted), false, editNote)
   if (task.getID() !== visit.getID()) return
-  const { DataEntries, Note, otherRecords } = visit
-  Object.assign(task, { DataEntries, Note, otherRecords })
+  const { DataEntries, Note, HerdVisit, otherRecords } = visit
+  Object.assign(task, { DataEntries, Note, HerdVisit, otherRecords })
   finishedElsewhere.set(toRaw(task), { DataEntries: task.DataEntries, Note: task.Note })
 }
 
@@ -63,7 +62,8 @@ async function storeHere(task: Task, wanted: readonly EntryChange[], editNote?: 
   if (completesItself() && !takesRecords(task) && wanted.every(({ before }) => !before)) await beginAnew(task)
   if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
   // Whoever deleted it meanwhile meant it: a correction must not bring it back unseen.
-  if (wanted.some(({ before, after }) => before && after && !findDataEntry(task, before.ID))) throw new Error(res.ThisRecordWasDeleted)
+  const known = new Set(task.DataEntries.map(entryKey))
+  if (wanted.some(({ before, after }) => before && after && !known.has(entryKey(before)))) throw new Error(res.ThisRecordWasDeleted)
   await storeBegun(task)
   const reopened = task.Complete
   await commit(task, withLinks(task, wanted), reopened, editNote)
@@ -83,7 +83,7 @@ async function commit(task: Task, changes: readonly EntryChange[], reopened: boo
     batch.add(sendAgain(task))
     for (const follow of followers) finish.push((await follow(task, changes, batch, editNote)) ?? (() => {}))
   })
-  task.DataEntries = changes.reduce(applied, task.DataEntries)
+  task.DataEntries = applied(task.DataEntries, changes)
   task.DateModified = localText()
   for (const done of finish) done()
   tasksChanged.value++
@@ -91,7 +91,13 @@ async function commit(task: Task, changes: readonly EntryChange[], reopened: boo
   for (const { before, after } of changes.slice(0, 10)) tryAddBreadcrumb(after ? (before ? 'EditDataEntry' : 'DataEntry') : 'DeleteDataEntry', (after ?? before)!.ID)
 }
 
-function applied(entries: readonly DataEntry[], { before, after }: EntryChange): readonly DataEntry[] {
-  if (!before) return after ? [...entries, after] : entries
-  return entries.flatMap((entry) => (!sameId(entry.ID, before.ID) ? [entry] : after ? [after] : []))
+/** A corrected entry keeps its place. Found by their keys: a whole herd may change at once. */
+function applied(entries: readonly DataEntry[], changes: readonly EntryChange[]): readonly DataEntry[] {
+  const now = new Map(entries.map((entry) => [entryKey(entry), entry]))
+  for (const { before, after } of changes) {
+    if (!before) now.set(entryKey(after!), after!)
+    else if (!after) now.delete(entryKey(before))
+    else if (now.has(entryKey(before))) now.set(entryKey(before), after)
+  }
+  return [...now.values()]
 }

@@ -20,6 +20,8 @@ export interface Home {
   count: (row: DataEntry) => keyof RecordCounts | null
   /** Where the payload itself doesn't name its animal. */
   animal?: (payload: object) => { UID: string; ID: string }
+  /** Adds to a payload from elsewhere what only its visit says. */
+  complete?: (payload: object, task: Task) => object
 }
 
 const homes = new Map<number, Home>()
@@ -75,11 +77,12 @@ interface Row {
 }
 
 /** One that can't be read is left out: the others must not be lost from view with it. */
-function entryFrom(type: number, { ID, Type, Data, DateModified }: Row, { animal }: Home): DataEntry[] {
+function entryFrom(type: number, { ID, Type, Data, DateModified }: Row, { animal, complete }: Home, task: Task): DataEntry[] {
   try {
-    const payload = JSON.parse(Data) as { UID?: string; ID?: string }
+    const stored = JSON.parse(Data) as object
+    const payload: { UID?: string; ID?: string } = complete?.(stored, task) ?? stored
     const { UID = '', ID: Name = '' } = animal?.(payload) ?? payload
-    return [markRaw({ ID, DataEntryType: type, Payload: Data, DateTimeStamp: DateModified, Known: !!UID && UID !== emptyGuid(), Name, UID, Row: Type })]
+    return [markRaw({ ID, DataEntryType: type, Payload: payload === stored ? Data : JSON.stringify(payload), DateTimeStamp: DateModified, Known: !!UID && UID !== emptyGuid(), Name, UID, Row: Type })]
   } catch (failure) {
     RecordError(failure)
     return []
@@ -88,6 +91,6 @@ function entryFrom(type: number, { ID, Type, Data, DateModified }: Row, { animal
 
 /** What a task holds in tables of their own, each in the order in which it was recorded. */
 export async function loadFromHomes(task: Task): Promise<DataEntry[]> {
-  const found = await Promise.all([...homes].map(async ([type, home]) => ((await home.table.load(home.owner(task))) as unknown as Row[]).reverse().flatMap((row) => entryFrom(type, row, home))))
+  const found = await Promise.all([...homes].map(async ([type, home]) => ((await home.table.load(home.owner(task))) as unknown as Row[]).reverse().flatMap((row) => entryFrom(type, row, home, task))))
   return found.flat()
 }

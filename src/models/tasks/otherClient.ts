@@ -4,6 +4,7 @@ import { moveOwned } from '@/data/owned'
 import { write } from '@/data/store'
 import { Tasks, type Table } from '@/data/tables'
 import { inTaskTurn } from './entries'
+import { anotherHerdVisit } from './herdVisit'
 import { turnToHerd } from './open'
 import { _getTaskModel, addTask, tasksWereStored } from './store'
 import { Task } from './Task'
@@ -33,7 +34,7 @@ async function separate(task: Task, former: Host): Promise<void> {
   await inTaskTurn(async () => {
     await write(moveOwned(Tasks as unknown as Table, task.getID(), own.getID()), '')
     const left = await _getTaskModel(task.getID())
-    if (left) Object.assign(task, { DataEntries: left.DataEntries, otherRecords: left.otherRecords, Note: left.Note })
+    if (left) Object.assign(task, { DataEntries: left.DataEntries, otherRecords: left.otherRecords, Note: left.Note, HerdVisit: anotherHerdVisit(task.HerdVisit) })
   })
   await tasksWereStored()
 }

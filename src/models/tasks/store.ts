@@ -18,6 +18,7 @@ import { newNote, type Note } from '../notes/note'
 import { changes as noteChanges, loadNote } from '../notes/store'
 import { finishedElsewhere, taskModel } from './current'
 import { entryKey, storedEntry, type DataEntry } from './DataEntry'
+import { anotherHerdVisit, isOfHerdVisit, loadHerdVisit, storingHerdVisit } from './herdVisit'
 import { deletion, loadFromHomes, storing, withEntries } from './homes'
 import { completesItself, TaskCompleteInFlightDate } from './state'
 import { Task } from './Task'
@@ -33,6 +34,7 @@ export async function _getTaskModel(id: string | number): Promise<Task | null> {
   if (!row) return null
   const task = new Task(JSON.parse(row.Data) as TaskRecord)
   const [entries, { counts, lastRecorded }, client, note] = await Promise.all([DataEntries.load(row.ID), countRecords(row.ID), task.ClientID ? _getClient(task.ClientID) : null, loadNote(row.ID)])
+  task.HerdVisit = await loadHerdVisit(row.ID)
   const elsewhere = await loadFromHomes(task)
   task.DataEntries = [...entries.reverse().flatMap(({ Data }) => storedEntry(Data)), ...elsewhere]
   task.otherRecords = withEntries({ ...counts, _DataEntries: 0 }, elsewhere, -1)
@@ -65,7 +67,7 @@ export async function beginAnew(task: Task): Promise<void> {
   const { Title, HoldingIDs } = task
   const event = Object.assign(new Task(), { Title, HoldingIDs })
   await addTask(event)
-  Object.assign(task, event.stored(), { DataEntries: [], Note: null, otherRecords: event.otherRecords })
+  Object.assign(task, event.stored(), { DataEntries: [], Note: null, HerdVisit: anotherHerdVisit(task.HerdVisit), otherRecords: event.otherRecords })
 }
 
 /** What is saved into a visit that another device has completed meanwhile lies on one of its own, which is then the open one. */
@@ -77,13 +79,14 @@ export async function goOnAlone(task: Task): Promise<boolean> {
     ...task.stored(), ID, Brisvo: ID, Title: `(${res.OriginalTaskReassigned}) ${task.Title}`, Complete: false, DateTimeComplete: null, SyncDate: null, IsServerCompletePending: false,
     IsReported: false, DateModified: localText(), Dirty: true,
   })
+  own.HerdVisit = anotherHerdVisit(task.HerdVisit)
   // Saved while the device was just hearing of it.
   const late = newEntries(task, before)
   const Note = task.Note && task.Note !== before.Note ? addedTo(before.Note, task.Note) : null
-  const moved = late.flatMap((entry) => [deletion(entry), storing(own, entry)])
+  const moved = [...(late.some(isOfHerdVisit) ? [storingHerdVisit(own.getID(), own.HerdVisit)] : []), ...late.flatMap((entry) => [deletion(entry), storing(own, entry)])]
   await write([insertionOf(own), ...moved, ...(Note ? [...noteChanges(task.getID(), task.Note, before.Note ?? newNote(Note.header)), ...noteChanges(own.getID(), null, Note)] : [])])
   finishedElsewhere.delete(toRaw(task))
-  Object.assign(task, own.stored(), { DataEntries: late, Note, otherRecords: own.otherRecords })
+  Object.assign(task, own.stored(), { DataEntries: late, Note, HerdVisit: own.HerdVisit, otherRecords: own.otherRecords })
   await tasksWereStored()
   return true
 }

@@ -3,6 +3,7 @@ import { upper } from '@/core/ids'
 import { rounded, TryParseFloat, type Named } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
 import type { AnimalForm } from '../entries/AnimalForm'
+import type { Found } from '../entries/findings'
 import { migrateDxTxToMultiTreatments, type DiagnosisTreatment, type Note_Service } from '../entries/treatment'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { getLastTreatment, getNumberOfTreatments, getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
@@ -95,9 +96,9 @@ export interface Planned {
   Delay?: number | string
 }
 
-/** Of an entry whose form takes protocols alone, begun some days after its event. None without a protocol. They may lie in a part of it. */
-export function treatingOfProtocols(entry: DataEntry, planned: Planned = payloadOf<Planned>(entry)): Treating[] {
-  const { UID, ID, ManagementID, EventDate } = payloadOf<AnimalForm>(entry)
+/** Of an entry whose form takes protocols alone, begun some days after its event. None without a protocol. They may lie in a part of it, as may whom it is about. */
+export function treatingOfProtocols(entry: DataEntry, planned: Planned = payloadOf<Planned>(entry), about: Found = payloadOf<AnimalForm>(entry)): Treating[] {
+  const { UID, ID, ManagementID, EventDate } = about
   const Protocols = planned.Protocols?.length ? planned.Protocols : libraryProtocols(planned.TreatmentProtocolIDs ?? [])
   if (!Protocols.length) return []
   const start = EventDate || entry.DateTimeStamp

@@ -6,8 +6,10 @@ import type { MobilityForm } from '@/logic/entries/mobility'
 import { defineReport, type Report } from '@/logic/reports/report'
 import type { ScoredCow } from '@/models/entries/findings'
 import { getMobilityHoof, International_Mobility_Form, Mobility_Form } from '@/models/entries/mobility'
+import type { DataEntry } from '@/models/tasks/DataEntry'
+import type { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypes } from '@/static/forms'
-import { InternationalMobilityScoring, StandardMobilityScoring, type MobilityScale } from '@/static/mobility'
+import { getMobilityScoringToUse, InternationalMobilityScoring, StandardMobilityScoring, type MobilityScale } from '@/static/mobility'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
 
@@ -24,13 +26,22 @@ const shared: Pick<MobilityForm, 'title' | 'order' | 'label' | 'columns' | 'libr
   tells: { mobilityScores: (payload) => [payload] },
 }
 
+const ownForms: readonly number[] = [DataEntryFormTypes.Mobility, DataEntryFormTypes.InternationalMobility]
+
+/** Scores from other forms join those of the visit's own; without any, those on the scale in use. */
+function formOn(task: Task, { DataEntryType }: DataEntry): number {
+  if (ownForms.includes(DataEntryType)) return DataEntryType
+  const own = task.DataEntries.find((entry) => ownForms.includes(entry.DataEntryType))?.DataEntryType
+  return own ?? (getMobilityScoringToUse() === InternationalMobilityScoring ? DataEntryFormTypes.InternationalMobility : DataEntryFormTypes.Mobility)
+}
+
 const reportOn = (scale: MobilityScale, form: number, kind: Pick<Report, 'type' | 'route'>): Report =>
   defineReport<ScoredCow>({
     ...kind,
     name: 'Mobility',
     orientation: 'p',
     title: (texts) => texts.MobilityScoringReport,
-    rows: (task) => findings(task, 'mobilityScores').filter(({ entry }) => entry.DataEntryType === form),
+    rows: (task) => findings(task, 'mobilityScores').filter(({ entry }) => formOn(task, entry) === form),
     load: async () => ({ parts: (await import('@/logic/reports/mobility')).partsOn(scale) }),
   })
 

@@ -1,0 +1,225 @@
+import { calendarDays, long, type WallTime } from '@/core/dates'
+import { isAccessible } from '@/core/session'
+import { format, res, type TextKey, type Texts } from '@/core/texts'
+import { mergeLookupComments } from '@/core/values'
+import { mobilityCommentsJson } from '@/data/libraries/lookups'
+import type { Found } from '@/models/entries/findings'
+import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit'
+import type { HerdVisit, StoredProduct } from '@/models/tasks/herdVisit'
+import { allAreas, getCleanlinessScoringToUse, getHairLossAndLesionsScoringToUse } from '@/static/holdingScores'
+import { solutions } from '@/static/modules'
+import type { Cell, Column } from '@/ui/tableRows'
+
+type Entry<List extends VisitList> = NonNullable<StoredAnimal[List]>[number]
+
+/** One thing that was recorded, with the animal and the day. */
+export type VisitRow<One = object> = Found & { readonly one: One }
+
+/** One of the things that a herd visit can record on an animal. */
+export interface VisitKind<List extends VisitList = VisitList> {
+  /** The list in an animal's record that holds it. */
+  key: List
+  /** In selections. */
+  name: string
+  title: TextKey
+  /** Without it, to everybody. */
+  isOffered?: () => boolean
+  /** An animal can have more than one: how the others are listed. */
+  several?: (one: Entry<List>) => string
+  /** Whether reports tell of it. Without it, of all. */
+  isTold?: (one: Entry<List>) => boolean
+  /** What was found, and what else was written. */
+  words: (row: VisitRow<Entry<List>>, texts: Texts) => readonly [results: string, comments: string]
+  /** Behind those of the animal, in a table of this kind alone. Scans have those of every scan. */
+  columns?: (texts: Texts) => readonly Column<VisitRow<Entry<List>>>[]
+}
+
+const kind = <List extends VisitList>(line: VisitKind<List>): VisitKind => line as unknown as VisitKind
+
+const joined = (...parts: readonly (string | false | null | undefined)[]): string => parts.filter(Boolean).join(', ')
+const said = (label: string, value: string | number | null | undefined): string => (value || value === 0 ? `${label}: ${value}` : '')
+const day = (date: WallTime | undefined): string => long(date) ?? '-'
+
+/** With the days from then to the recording. */
+const dated = (date: WallTime | undefined, { EventDate }: Found, texts: Texts): string => (long(date) ? `${long(date)} (${calendarDays(date, EventDate) ?? ''} ${texts.Days})` : '')
+
+/** Columns over fields of the record. */
+const column = <One>(key: keyof One & string, label: string, more: Partial<Column<VisitRow<One>>> = {}): Column<VisitRow<One>> => ({ key, label, value: ({ one }) => one[key] as Cell, ...more }) as Column<VisitRow<One>>
+const dateColumn = <One>(key: keyof One & string, label: string, texts: Texts): Column<VisitRow<One>> => column(key, label, { kind: 'date', text: (row) => dated(row.one[key] as WallTime, row, texts) })
+const comments = (texts: Texts): { label: string; wide: true } => ({ label: texts.Comments, wide: true })
+
+const hasComfort = (): boolean => isAccessible(solutions.ComfortHygiene) || isAccessible(solutions.InternationalComfortHygiene)
+const hasFeeding = (): boolean => isAccessible(solutions.RumenFillAndManure)
+
+type Walked = Entry<'Mobility'>
+const feet = { LF: 'vtLF', RF: 'vtRF', LH: 'vtLH', RH: 'vtRH' } as const satisfies Record<string, keyof Walked>
+const remarks = ({ CommentIDs = [], Comments = '' }: Walked): string => mergeLookupComments(CommentIDs, Comments, mobilityCommentsJson.value)
+
+type Held = Entry<'Cleanliness'>
+/** The parts of the body for which a score was marked, by the scale on which it was given. */
+const markedOn = ({ AreaIDs = [] }: Held): readonly TextKey[] => allAreas.filter(({ dataKey }) => AreaIDs.includes(dataKey)).map(({ res: name }) => name)
+const holding = (line: Pick<VisitKind<'Cleanliness'>, 'name' | 'title' | 'isOffered'> & { key: VisitList; areas: () => readonly { res: TextKey }[] }): VisitKind => ({
+  ...kind<'Cleanliness'>({
+    ...line,
+    key: 'Cleanliness',
+    words({ one }, texts) {
+      const marked = markedOn(one).map((area) => texts[area]).join(',')
+      return [said(texts.Score, one.Score) + (marked && ` (${marked})`), one.Comments ?? '']
+    },
+    columns: (texts) => [
+      column<Held>('Score', texts.Score, { kind: 'number' }),
+      ...line.areas().map(({ res: area }): Column<VisitRow<Held>> => ({ key: area, label: texts[area], value: ({ one }) => (markedOn(one).includes(area) ? texts.Yes : '') })),
+      column<Held>('Comments', texts.Comments, comments(texts)),
+    ],
+  }),
+  key: line.key,
+})
+
+type Scanned = Entry<'Scanning'>
+const named = (names: readonly (string | null)[] = []): string => names.filter(Boolean).join(', ')
+
+function scanWords({ one }: VisitRow<Scanned>, texts: Texts): readonly [string, string] {
+  const { Pregnant = null, Days, Status, Multiple, SampleType, Threshold, TestResult, Delay } = one
+  const protocols = said(texts.Protocols, named(one.TreatmentProtocolNames))
+  const results = joined(
+    Pregnant && `${texts.Pregnant} (${Days} ${texts.Days})`, Pregnant && said(texts.Foetuses, Multiple), Pregnant === false && texts.NotPregnant, Pregnant === false && Status && (texts[Status as TextKey] ?? Status),
+    protocols && protocols + (Delay ? ` (${format(texts.DelayFORMATO0FORMATCDays, Delay)})` : ''), said(texts.LeftOvary, named(one.LeftOvaryNames)), said(texts.RightOvary, named(one.RightOvaryNames)),
+    said(texts.UterusVaginalExam, named(one.UterusVaginaNames)), one.RecheckRequired && texts.RecheckRequired, SampleType && said(texts[SampleType] + (Threshold && ` (${Threshold})`), TestResult),
+  )
+  return [results, joined(named(one.CowCommentNames), one.Comments)]
+}
+
+/** All kinds, in the order in which they stand everywhere. */
+export const visitKinds: readonly VisitKind[] = [
+  kind({
+    key: 'VTDiagnosis', name: 'Diagnosis', title: 'Diagnosis', several: ({ vtDiagnosis }) => vtDiagnosis ?? '',
+    words: ({ one }) => [one.vtDiagnosis ?? '', one.Comments ?? ''],
+    columns: (texts) => [column('vtDiagnosis', texts.Diagnosis), column('Comments', texts.Comments, comments(texts))],
+  }),
+  kind({
+    key: 'CalvingDate', name: 'Calving Date', title: 'CalvingDate', several: ({ CalveDate }) => day(CalveDate),
+    words: (row, texts) => [dated(row.one.CalveDate, row, texts), ''],
+    columns: (texts) => [dateColumn('CalveDate', texts.Calving, texts)],
+  }),
+  kind({
+    key: 'HeatService', name: 'Heat/Services', title: 'HeatsServices', several: ({ ServiceDate, HeatDate }) => `${res.Service}: ${day(ServiceDate)} ${res.Heat}: ${day(HeatDate)}`,
+    words: (row, texts) => [joined(said(texts.Service, dated(row.one.ServiceDate, row, texts)), said(texts.Heat, dated(row.one.HeatDate, row, texts))), ''],
+    columns: (texts) => [dateColumn('ServiceDate', texts.Service, texts), dateColumn('HeatDate', texts.Heat, texts)],
+  }),
+  kind({
+    key: 'DryOff', name: 'Dry Off', title: 'DryOffDate', several: ({ DryOffDate }) => day(DryOffDate),
+    words: (row, texts) => [dated(row.one.DryOffDate, row, texts), ''],
+    columns: (texts) => [dateColumn('DryOffDate', texts.DryOff, texts)],
+  }),
+  kind({
+    key: 'KetoBlood', name: 'Ketosis Blood', title: 'KetosisBlood',
+    words: ({ one }, texts) => [joined(said(texts.BHBA, one.BHBA), said(texts.Threshold, one.Threshold)), one.Comments ?? ''],
+    columns: (texts) => [column('Threshold', texts.Threshold, { kind: 'number' }), column('BHBA', texts.BHBA, { kind: 'number' }), column('Comments', texts.Comments, comments(texts))],
+  }),
+  kind({
+    key: 'KetoMilk', name: 'Ketosis Milk', title: 'KetosisMilk',
+    words: ({ one }, texts) => [said(texts.Result, one.Result), one.Comments ?? ''],
+    columns: (texts) => [column('Result', texts.Result, { kind: 'number' }), column('Comments', texts.Comments, comments(texts))],
+  }),
+  kind({
+    key: 'Mobility', name: 'Mobility', title: 'Mobility',
+    words({ one }, texts) {
+      const marked = Object.entries(feet).filter(([, field]) => one[field]).map(([foot]) => texts[foot as TextKey]).join(',')
+      return [said(texts.Score, one.Score) + (marked && ` (${marked})`), remarks(one)]
+    },
+    columns: (texts) => [
+      column('Score', texts.Score, { kind: 'number' }),
+      ...Object.entries(feet).map(([foot, field]): Column<VisitRow<Walked>> => ({ key: field, label: texts[foot as TextKey], value: ({ one }) => (one[field] ? texts.Yes : '') })),
+      column('Comments', texts.Comments, { ...comments(texts), value: ({ one }) => remarks(one) }),
+    ],
+  }),
+  kind({
+    key: 'VetTechBCS', name: 'Body Condition', title: 'BodyConditionScoring',
+    words: ({ one }, texts) => [said(texts.Score, one.Score), one.Comment ?? ''],
+    columns: (texts) => [column('Score', texts.Score, { kind: 'number' }), column('Comment', texts.Comments, comments(texts))],
+  }),
+  kind({
+    key: 'EnterManagement', name: 'Enter Management ID', title: 'ManagementID',
+    words: ({ one }, texts) => [said(texts.NewManagementId, one.ManagementID), ''],
+    columns: (texts) => [column('ManagementID', texts.NewManagementId)],
+  }),
+  kind({
+    key: 'HeightWeight', name: 'Height & Weight', title: 'HeightsWeights',
+    words: (row, texts) => {
+      const { Height, Weight, DOB, Comments = '' } = row.one
+      return [joined(!!Height && `${texts.Height}: ${Height} cm`, !!Weight && `${texts.Weight}: ${Weight} kg`, said(texts.Dob, dated(DOB, row, texts))), Comments]
+    },
+    columns: (texts) => [
+      dateColumn('DOB', texts.Dob, texts), column('Height', texts.HeightCm, { kind: 'number' }), column('Weight', texts.WeightKg, { kind: 'number' }), column('Comments', texts.Comments, comments(texts)),
+    ],
+  }),
+  kind({
+    key: 'ExamNotes', name: 'Examination Notes', title: 'ExaminationNotes',
+    words: ({ one }) => [one.ExaminationNotes ?? '', ''],
+    columns: (texts) => [column('ExaminationNotes', texts.Notes, { wide: true })],
+  }),
+  holding({ key: 'Cleanliness', name: 'Cleanliness', title: 'Cleanliness', isOffered: hasComfort, areas: () => getCleanlinessScoringToUse().areas }),
+  holding({ key: 'HairLossAndLesions', name: 'HairLossAndLesions', title: 'HairlossLesions', isOffered: hasComfort, areas: () => getHairLossAndLesionsScoringToUse().areas }),
+  holding({ key: 'RumenFillScore', name: 'RumenFillScore', title: 'RumenFillScoring', isOffered: hasFeeding, areas: () => [] }),
+  holding({ key: 'ManureScoring', name: 'ManureScoring', title: 'ManureScoring', isOffered: hasFeeding, areas: () => [] }),
+  kind({ key: 'Scanning', name: 'Scanning', title: 'ScanningAndPD', words: scanWords }),
+  kind({ key: 'FreshCow', name: 'FreshCow', title: 'FreshCow', words: scanWords }),
+  kind({ key: 'RepeatBreederNotSeenBulling', name: 'RepeatBreederNotSeenBulling', title: 'RBNSB', words: scanWords }),
+]
+
+/** Products and services. In selections each stands by itself. */
+export const productKind = kind({
+  key: 'Treatments', name: '', title: 'Treatments', several: ({ Description }) => Description ?? '', isTold: ({ IsTreated }) => !!IsTreated,
+  words: ({ one: { IsTreated, Description = '', ExpDate, BN, Quantity, Outer = '' } }, texts) =>
+    [IsTreated ? joined(Description, said(texts.Expiration, ExpDate), said(texts.BatchNo, BN), !!Quantity && `${texts.Quantity}: ${Quantity} ${Outer}`.trim()) : `${Description}: ${texts.No}`, ''],
+  columns: (texts) => [
+    column('Description', texts.Product), column('ExpDate', texts.Expiration), column('BN', texts.BatchNo), column('Quantity', texts.Quantity, { kind: 'number' }), column('Outer', texts.Unit),
+  ],
+})
+
+/** What an animal's record holds of one kind, the newest first. */
+function allOf({ key }: VisitKind, { Animal: { UID, ID, ManagementID }, EventDate = '', ...lists }: StoredAnimal): VisitRow[] {
+  return (lists[key] ?? []).toReversed().map((one) => ({ UID, ID, ManagementID, EventDate, one }))
+}
+
+/** The same for reports. */
+export const rowsOf = (told: VisitKind, animal: StoredAnimal): VisitRow[] => allOf(told, animal).filter(({ one }) => told.isTold?.(one as never) ?? true)
+
+/** As selections name a product. */
+export const labelOf = ({ Description }: Pick<StoredProduct, 'Description'>): string => (Description.length > 25 ? `${Description.slice(0, 24)}...` : Description)
+
+/** The kinds that an animal's record holds. */
+export const kindsIn = (animal: StoredAnimal): VisitKind[] => [productKind, ...visitKinds].filter(({ key }) => animal[key]?.length)
+
+/** All that an animal's record holds, a line for each thing. */
+export const summaryOf = (animal: StoredAnimal): string =>
+  kindsIn(animal).flatMap((one) => allOf(one, animal).map((row) => [res[one.title], one.words(row as never, res)[0]].filter(Boolean).join(' · '))).join('\n')
+
+export const offeredKinds = (): VisitKind[] => visitKinds.filter(({ isOffered }) => isOffered?.() ?? true)
+
+/** How many things a visit can record on each animal. */
+export const most = 10
+
+/** Whether a kind or a product stands in the selection. */
+export const isChosen = ({ TaskTemplate }: HerdVisit, name: string): boolean => TaskTemplate.TechSelectionGroup.includes(name)
+
+/** With one kind more, or without it. Null when there are enough. */
+export function withKind(visit: HerdVisit, name: string): HerdVisit | null {
+  const { TechSelectionGroup: all, DataSelectionGroup: kinds, ...template } = visit.TaskTemplate
+  if (!all.includes(name) && all.length >= most) return null
+  const toggled = (names: readonly string[]): string[] => (all.includes(name) ? names.filter((one) => one !== name) : [...names, name])
+  return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: toggled(all), DataSelectionGroup: toggled(kinds) } }
+}
+
+/** With another product; null when there are enough. */
+export function withProduct(visit: HerdVisit, product: StoredProduct): HerdVisit | null {
+  const { TechSelectionGroup: all, DataSelectionProducts: products, ...template } = visit.TaskTemplate
+  if (all.length >= most) return null
+  return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: [...all, labelOf(product)], DataSelectionProducts: [...products, product] } }
+}
+
+export function withoutProduct(visit: HerdVisit, product: StoredProduct): HerdVisit {
+  const { TechSelectionGroup: all, DataSelectionProducts: products, ...template } = visit.TaskTemplate
+  const place = all.indexOf(labelOf(product))
+  return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: all.filter((_, index) => index !== place), DataSelectionProducts: products.filter(({ ID }) => ID !== product.ID) } }
+}

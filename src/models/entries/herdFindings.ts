@@ -1,0 +1,103 @@
+// What the records of herd visits have to tell of their animals.
+import { calendarDays, convertMonthYearDate, dayStart, isLater, readDate, type WallTime } from '@/core/dates'
+import { upper } from '@/core/ids'
+import { isEntered, TryParseFloat } from '@/core/values'
+import { stdProductsJSONUpperMap } from '@/data/libraries/lookups'
+import { _getAnimal } from '../clients/animals'
+import { getKeyForRes, stageByDay } from '../clients/lactation'
+import { payloadOf, type DataEntry } from '../tasks/DataEntry'
+import { treatingOfProtocols, untreated, type Planned, type Treating } from '../treatments/treating'
+import { dateInForce } from './dateInForce'
+import { eventsOnDates, type Findings, type Found, type Scan } from './findings'
+import type { StoredAnimal } from './herdVisit'
+
+/** What was found counts for the day, what was scanned and given for its hour. */
+const found = ({ Animal: { UID, ID, ManagementID }, EventDate }: StoredAnimal): Found => ({ UID, ID, ManagementID, EventDate: dayStart(EventDate) ?? '' })
+
+const scans = ['Scanning', 'FreshCow', 'RepeatBreederNotSeenBulling'] as const
+
+const datesIn = <List extends 'CalvingDate' | 'HeatService' | 'DryOff'>(animal: StoredAnimal, list: List, field: keyof NonNullable<StoredAnimal[List]>[number]): WallTime[] =>
+  (animal[list] ?? []).map((one) => String((one as Record<string, unknown>)[field as string] ?? '')).filter(readDate)
+
+/** With two digits, as all other forms have it. */
+function scoreOf({ VetTechBCS: [scored] = [] }: StoredAnimal): string {
+  const score = TryParseFloat(scored?.Score, null)
+  return score === null ? '' : score.toFixed(2)
+}
+
+/** Where she stood between two calvings, by what the practice knows and what was noted on the visit. */
+function cycleOf(animal: StoredAnimal) {
+  const { EventDate } = found(animal)
+  const known = _getAnimal(animal.Animal.UID)
+  const until = (date: WallTime | null | undefined): WallTime => (date && !isLater(date, EventDate) ? date : '')
+  const CalvedDate = dateInForce(until(known?.BCSStats?.Calved), datesIn(animal, 'CalvingDate', 'CalveDate'), EventDate).date
+  const DryDate = dateInForce(until(known?.BCSStats?.DryOff), datesIn(animal, 'DryOff', 'DryOffDate'), EventDate).date
+  return { CalvedDate, DryDate, Stage: getKeyForRes(stageByDay(EventDate, CalvedDate, DryDate, known?.BCSStats?.PredictedCalving, known)) }
+}
+
+/** The shortest time since one of these days or since what the record says; 0 when it never happened. */
+function latest(dates: readonly WallTime[], said: number | string | undefined, day: WallTime): number {
+  const all = [...dates.map((date) => calendarDays(date, day) ?? 0), TryParseFloat(said, 0)].filter((days) => days > 0)
+  return all.length ? Math.min(...all) : 0
+}
+
+/** A scan says what else was noted of the cow on the visit. */
+function scansOf(animal: StoredAnimal): Scan[] {
+  const about = { ...found(animal), EventDate: animal.EventDate ?? '' }
+  const [served, heats] = [datesIn(animal, 'HeatService', 'ServiceDate'), datesIn(animal, 'HeatService', 'HeatDate')]
+  return scans.flatMap((list) => (animal[list] ?? []) as readonly Scan[]).map((scan) => ({
+    ...scan, ...about, BCS: scoreOf(animal) || (scan.BCS ?? null), Services: TryParseFloat(scan.Services, 0) + served.length,
+    LastService: latest(served, scan.LastService, about.EventDate), LastHeat: latest(heats, scan.LastHeat, about.EventDate),
+  }))
+}
+
+export const herdFindings = {
+  conditionScores: (animal: StoredAnimal) => (scoreOf(animal) ? [{ ...found(animal), ...cycleOf(animal), Score: scoreOf(animal), Comments: animal.VetTechBCS?.[0]?.Comment ?? '' }] : []),
+  mobilityScores: (animal: StoredAnimal) =>
+    (animal.Mobility ?? []).map(({ Score = null, vtLF: LF, vtRF: RF, vtLH: LH, vtRH: RH, CommentIDs, Comments: CommentNote }) => ({ ...found(animal), Score, LF, RF, LH, RH, CommentIDs, CommentNote })),
+  scans: scansOf,
+  breedingEvents: (animal: StoredAnimal) =>
+    eventsOnDates({ ...found(animal), BCS: scoreOf(animal), Comments: animal.VetTechBCS?.[0]?.Comment ?? '' }, {
+      'Calving': datesIn(animal, 'CalvingDate', 'CalveDate'), 'Heat': datesIn(animal, 'HeatService', 'HeatDate'), 'Service': datesIn(animal, 'HeatService', 'ServiceDate'), 'Dry Off': datesIn(animal, 'DryOff', 'DryOffDate'),
+    }),
+  ketosisTests(animal: StoredAnimal) {
+    const tests = [
+      ...(animal.KetoBlood ?? []).map(({ Threshold = '', BHBA = '', Comments = '' }) => ({ SampleType: 'Blood', Threshold, Reading: BHBA, Comments })),
+      ...(animal.KetoMilk ?? []).map(({ Result = '', Comments = '' }) => ({ SampleType: 'Milk', Threshold: '', Reading: Result, Comments })),
+    ]
+    return tests.map((test) => ({ ...found(animal), ...cycleOf(animal), BCS: scoreOf(animal) || null, ...test }))
+  },
+  weighings: (animal: StoredAnimal) =>
+    (animal.HeightWeight ?? []).filter(({ Height = '', Weight = '' }) => isEntered(Height) || isEntered(Weight)).map(({ Height = '', Weight = '', DOB = '', Comments = '' }) => ({ ...found(animal), Height: String(Height), Weight: String(Weight), DOB, Stage: '', Notes: Comments })),
+} satisfies { [Kind in keyof Findings]?: (animal: StoredAnimal) => readonly Findings[Kind][] }
+
+type Given = NonNullable<StoredAnimal['Treatments']>[number]
+
+/** Older records don't say what is a product. */
+const isProduct = ({ IsProduct, ProductId }: Given): boolean => (typeof IsProduct === 'boolean' ? IsProduct : stdProductsJSONUpperMap.value.has(upper(ProductId)))
+
+const unitOf = ({ UnitID, Outer = '' }: Given) => (UnitID || Outer ? { ID: UnitID ?? '', Name: Outer } : undefined)
+
+/** The products and services that an animal was given. What was only offered isn't told. */
+export function givenOn({ Treatments = [] }: StoredAnimal, StartDate: WallTime): Pick<Treating, 'MultiTreatments' | 'Services'> {
+  const given = Treatments.filter(({ IsTreated, Description }) => IsTreated && Description)
+  return {
+    MultiTreatments: given.filter(isProduct).map((product) => {
+      const { Description = '', ProductId = '', Quantity = '', BN = '', ExpDate = '', Administer = '' } = product
+      const { withdrawalMeat = '', withdrawalMilk = '' } = stdProductsJSONUpperMap.value.get(upper(ProductId)) ?? {}
+      const Expiration = convertMonthYearDate(ExpDate)
+      return { StartDate, Product: { value: Description, data: ProductId }, Quantity, Units: unitOf(product), BatchNo: BN, Expiration, Administer, WithdrawalMeat: withdrawalMeat, WithdrawalMilk: withdrawalMilk }
+    }),
+    Services: given.filter((service) => !isProduct(service)).map(({ ProductId = '', Description = '', Quantity = '' }) => ({ data: ProductId, value: Description, Quantity, IsConsentRequired: false })),
+  }
+}
+
+/** What an animal was given: each scan's protocols begin by their own delay. */
+export function treatingOfHerdVisit(entry: DataEntry): Treating[] {
+  const animal = payloadOf<StoredAnimal>(entry)
+  const about = { ...found(animal), EventDate: animal.EventDate || entry.DateTimeStamp }
+  const given = givenOn(animal, about.EventDate)
+  const protocols = scans.flatMap((list) => animal[list] ?? []).flatMap((scan) => treatingOfProtocols(entry, scan as Planned, about))
+  if (!given.MultiTreatments.length && !given.Services.length) return protocols
+  return [{ ...untreated, DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, ...about, ProtocolStartDate: about.EventDate, ...given }, ...protocols]
+}

@@ -1,0 +1,255 @@
+// What a herd visit can record on an animal, each as it is stored.
+import type { WallTime } from '@/core/dates'
+import { newGuid, sameId } from '@/core/ids'
+import { numberProblems } from '@/core/limits'
+import { derived, load } from '@/core/model'
+import { format, res } from '@/core/texts'
+import { isEntered, TryParseFloat, type Typed } from '@/core/values'
+import {
+  getCleanlinessScoringToUse, getHairLossAndLesionsScoringToUse, getManureScoringToUse, getRumenFillScoringToUse, InternationalCleanlinessScoring,
+  InternationalHairLossAndLesionsScoring, StandardCleanlinessScoring, StandardHairLossAndLesionsScoring, storedScores, type HoldingScale,
+} from '@/static/holdingScores'
+import { getMobilityScoringToUse, InternationalMobilityScoring, StandardMobilityScoring, type MobilityScale } from '@/static/mobility'
+import { _getAnimal } from '../clients/animals'
+import type { AnimalForm, Problems } from './AnimalForm'
+import { Part } from './parts'
+import { isChosen } from './ScanForm'
+import { Fertility_Form } from './scanning'
+
+/** Whose it is and when it was recorded, as its record tells it. */
+type Told = Pick<AnimalForm, 'EventDate' | 'UID'> & Partial<Pick<AnimalForm, 'ID'>> & { HeatService?: readonly { ServiceDate: WallTime }[] }
+
+abstract class VisitPart extends Part {
+  DataID = newGuid()
+  /** The official one. */
+  AnimalID = ''
+
+  override tell(record: Told): this {
+    if (record.ID !== undefined) this.AnimalID = record.ID
+    return super.tell(record)
+  }
+}
+
+/** A kind that is its fields alone, of which it is stored when it isn't blank. */
+const entry = <Fields extends object>(fields: Fields, isBlank: (one: Fields) => boolean, problems: (one: Fields) => Problems = () => ({})) =>
+  class extends VisitPart {
+    constructor(stored: object = {}) {
+      super()
+      load(Object.assign(this, structuredClone(fields)), stored)
+    }
+
+    isBlank(): boolean {
+      return isBlank(this as unknown as Fields)
+    }
+
+    override problems(): Problems {
+      return problems(this as unknown as Fields)
+    }
+  } as unknown as new (stored?: object) => VisitPart & Fields
+
+const text = ''
+const typed: Typed = ''
+const day: WallTime = ''
+
+/** The score is "0.5", "1.0" or "1.25". */
+export const VetTech_BCS = entry({ Score: text, Comment: text }, ({ Score }) => !Score)
+
+/** Heights in cm, weights in kg. */
+export const VetTech_HeightWeight = entry(
+  { Height: typed, Weight: typed, DOB: day, Comments: text }, ({ Height, Weight, DOB }) => !isEntered(Height) && !isEntered(Weight) && !DOB,
+  (one) => numberProblems(one, { Height: { min: 0 }, Weight: { min: 0 } }),
+)
+
+export const VetTech_EnterManagement = entry({ ManagementID: text }, ({ ManagementID }) => !ManagementID.trim())
+
+/** In mmol/l. Without a threshold nobody can say what was found. */
+export const VetTech_KetoBlood = entry(
+  { Threshold: text, BHBA: text, Comments: text }, ({ BHBA }) => !isEntered(BHBA),
+  ({ BHBA, Threshold }) => (isEntered(BHBA) && !Threshold ? { Threshold: format(res.FORMATO0FORMATCIsRequired, res.ThresholdUsed) } : {}),
+)
+
+/** What the strip shows, "0" to "1000". */
+export const VetTech_KetoMilk = entry({ Result: text, Comments: text }, ({ Result }) => !Result)
+
+export const VetTech_Diagnosis = entry({ vtDiagnosis: text, DictID: text, Comments: text }, ({ vtDiagnosis }) => !vtDiagnosis.trim())
+export const VetTech_CalvingDate = entry({ CalveDate: day }, ({ CalveDate }) => !CalveDate)
+export const VetTech_ServiceDate = entry({ ServiceDate: day, HeatDate: day }, ({ ServiceDate, HeatDate }) => !ServiceDate && !HeatDate)
+export const VetTech_DryOff = entry({ DryOffDate: day }, ({ DryOffDate }) => !DryOffDate)
+export const VetTech_Examination = entry({ ExaminationNotes: text }, ({ ExaminationNotes }) => !ExaminationNotes.trim())
+
+// ---------------------------------------------------------------- scores of a scale
+
+/** An older record stays on the scale on which it was scored. */
+export class VetTech_Mobility extends VisitPart {
+  vtLH = false
+  vtRH = false
+  vtLF = false
+  vtRF = false
+  Score = ''
+  Comments = ''
+  /** Of the practice's comments. */
+  CommentIDs: readonly string[] = []
+  MobilityOutOf = getMobilityScoringToUse().outOf
+
+  constructor(stored: object = {}) {
+    super()
+    load(this, stored)
+  }
+
+  get scale(): MobilityScale {
+    return [StandardMobilityScoring, InternationalMobilityScoring].find(({ outOf }) => outOf === this.MobilityOutOf) ?? getMobilityScoringToUse()
+  }
+
+  isBlank(): boolean {
+    return !this.Score
+  }
+
+  toJSON(): object {
+    return { scoreOptions: storedScores(this.scale.scores), ...this }
+  }
+}
+
+export abstract class VetTech_Holding_Score extends VisitPart {
+  abstract readonly scale: HoldingScale
+  AreaIDs: readonly string[] = []
+  Score = ''
+  Comments = ''
+  /** The top of its scale. */
+  ScoreOutOf = 3
+
+  isBlank(): boolean {
+    return !this.Score
+  }
+
+  toJSON(): object {
+    return { ...this, ScoreOptions: storedScores(this.scale.scores), AreaOptions: this.scale.areas }
+  }
+}
+
+const scored = (scaleToUse: () => HoldingScale, ...scales: readonly HoldingScale[]): new (stored?: object) => VetTech_Holding_Score =>
+  class extends VetTech_Holding_Score {
+    constructor(stored: object = {}) {
+      super()
+      this.ScoreOutOf = scaleToUse().outOf
+      load(this, stored)
+    }
+
+    get scale(): HoldingScale {
+      return scales.find(({ outOf }) => outOf === this.ScoreOutOf) ?? scaleToUse()
+    }
+  }
+
+export const CleanlinessScore = scored(getCleanlinessScoringToUse, StandardCleanlinessScoring, InternationalCleanlinessScoring)
+export const HairLossScore = scored(getHairLossAndLesionsScoringToUse, StandardHairLossAndLesionsScoring, InternationalHairLossAndLesionsScoring)
+export const RumenFillScore = scored(getRumenFillScoringToUse)
+export const ManureScore = scored(getManureScoringToUse)
+
+// ---------------------------------------------------------------- treatments and scans
+
+/** A product or service that was given, or that was offered and not given. */
+export class VetTech_Product extends Part {
+  ID = newGuid()
+  /** Of the animal's record. */
+  AnimalID = ''
+  Description = ''
+  ProductId = ''
+  DictID = ''
+  Diagnosis = ''
+  Vpa = ''
+  /** The unit's name. */
+  Outer = ''
+  UnitID = ''
+  Dosage = ''
+  Frequency = ''
+  UnitPackSize = ''
+  Withdrawal = ''
+  BN = ''
+  /** "MM/YY". */
+  ExpDate = ''
+  Quantity: Typed = ''
+  Administer = ''
+  IsTreated = false
+  /** As it was offered. */
+  OriginalIsTreated = false
+  /** False for a service. Empty where nobody knew. */
+  IsProduct: boolean | '' = ''
+  IsFavourite = false
+
+  constructor(stored: object = {}) {
+    super()
+    load(this, stored)
+  }
+
+  override tell(record: Told): this {
+    this.AnimalID = record.UID
+    return super.tell(record)
+  }
+
+  /** That an animal didn't get it is worth a word, too. */
+  isBlank(): boolean {
+    return false
+  }
+
+  override problems(): Problems {
+    if (!this.IsTreated) return {}
+    return {
+      ...(!this.UnitID && { UnitID: res.UnitsIsRequired }),
+      ...(!TryParseFloat(this.Quantity, 0) && { Quantity: res.QuantityIsRequired }),
+      ...numberProblems(this, { Quantity: { min: 0 } }),
+    }
+  }
+}
+
+/** A scan as the fertility form stores it. */
+export class VisitScan extends Fertility_Form implements Part {
+  readonly Recorded = derived(() => this.EventDate)
+  readonly Whose = derived(() => this.UID)
+  /** Services that were noted beside the scan. */
+  NotedServices: readonly WallTime[] = []
+
+  protected override allServices(): readonly WallTime[] {
+    return [...this.ServiceDates, ...this.NotedServices]
+  }
+
+  tell({ EventDate, UID, ID = this.ID, HeatService = [] }: Told): this {
+    this.NotedServices = HeatService.map(({ ServiceDate }) => ServiceDate).filter(Boolean)
+    // The animal alone is nothing that was found.
+    if (!sameId(UID, this.UID) || ID !== this.ID) {
+      this.addAnimal(_getAnimal(UID), ID)
+      this.takeOver(UID, ID)
+    }
+    if (EventDate !== this.EventDate) this.moveTo(EventDate)
+    return this
+  }
+
+  changeAnimal(): void {}
+
+  keepOf(): void {}
+
+  isBlank(): boolean {
+    const chosen = [this.LeftOvaryIDs, this.RightOvaryIDs, this.UterusVaginaIDs, this.TreatmentProtocolIDs, this.CowCommentIDs]
+    return this.Pregnant === null && !this.TestResult && !this.Comments && !this.Recheck && !chosen.some((ids) => ids.some(isChosen))
+  }
+
+  isEmptied(): boolean {
+    return this.isBlank()
+  }
+
+  toJSON(): object {
+    const stored = JSON.parse(this.toPayload()) as Partial<Fertility_Form>
+    // What the practice knows isn't the vet's word.
+    return this.Recheck === null ? { ...stored, RecheckRequired: undefined } : stored
+  }
+}
+
+/** Why a cow wasn't scanned, and what was found on her all the same. */
+const unscanned = (reason: Fertility_Form['NotScannedType']): new (stored?: object) => VisitScan =>
+  class extends VisitScan {
+    constructor(stored: object = {}) {
+      super(stored)
+      this.NotScannedType = reason
+    }
+  }
+
+export const FreshCow = unscanned('FreshCow')
+export const RepeatBreeder = unscanned('RepeatBreederNotSeenBulling')

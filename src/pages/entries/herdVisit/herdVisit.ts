@@ -1,0 +1,33 @@
+import { isAccessible } from '@/core/session'
+import { res } from '@/core/texts'
+import type { AnimalEntryForm } from '@/logic/entries/forms'
+import { kindsIn, summaryOf } from '@/logic/entries/visitKinds'
+import { herdFindings, treatingOfHerdVisit } from '@/models/entries/herdFindings'
+import type { StoredAnimal, VetTech_Wrap } from '@/models/entries/herdVisit'
+import '@/models/tasks/herdVisitStore'
+import { isHeldByDocument } from '@/models/tasks/locks'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+import { registerAnimalForm } from '../animalForm'
+
+const stored = (payload: Readonly<VetTech_Wrap>): StoredAnimal => payload as unknown as StoredAnimal
+
+export const herdVisit = registerAnimalForm<VetTech_Wrap>({
+  type: DataEntryFormTypes.VetTech,
+  title: 'Multidata',
+  route: '#VetTech',
+  isAvailable: () => isAccessible(solutions.VetTech),
+  libraries: 'HerdVisit',
+  takesTreatments: false,
+  hasOwnDay: false,
+  isLocked: isHeldByDocument,
+  async load() {
+    const [{ VetTech_Wrap }, { default: fields }, { default: content }] = await Promise.all([import('@/models/entries/herdVisit'), import('./HerdVisit.vue'), import('./Selection.vue')])
+    return { make: (payload) => new VetTech_Wrap(payload), fields, preparation: { title: 'DataSelection', content } }
+  },
+  animalOf: (payload) => stored(payload).Animal,
+  tells: herdFindings as unknown as AnimalEntryForm<VetTech_Wrap>['tells'],
+  treating: treatingOfHerdVisit,
+  label: (payload) => String(kindsIn(stored(payload)).length),
+  columns: () => [{ key: 'Kinds', label: res.DataTypes, wide: true, value: ({ payload }) => summaryOf(stored(payload)) }],
+})
