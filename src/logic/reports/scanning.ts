@@ -103,9 +103,14 @@ function listed({ title, holds, keys, groupBy, note }: Listed, scans: readonly S
   return { title, orientation: 'l', tables: [tableOf<Scan>({ rows, columns: filledColumns(rows, columns), groupBy, orders: byAnimal, note: note?.(texts, gestation) })] }
 }
 
+/** A table for each result. */
+export const scanParts = (scans: readonly Scan[], texts: Texts, task: Task): ReportPart[] => {
+  const { AGP } = getCurrentClient() ?? new Client()
+  return lists.map((list) => listed(list, scans.map((scan) => withTreatments(task, scan)), texts, AGP))
+}
+
 export const parts: Parts<Scan> = (found, texts, task) => {
   const scans = found.map((scan) => withTreatments(task, scan))
-  const { AGP } = getCurrentClient() ?? new Client()
   const overview = [
     resultDoughnut(texts.PregnancyDiagnosesFORMATO0FORMATCAnimals, diagnosed, scans, texts),
     resultDoughnut(texts.ScanningAndPDResultsFORMATO0FORMATCAnimals, groups, scans, texts),
@@ -115,7 +120,7 @@ export const parts: Parts<Scan> = (found, texts, task) => {
   return [
     { title: 'Overview', above: [{ kind: 'charts', charts: overview }], tables: [treatmentsUsed(scans, texts)] },
     { title: 'BodyConditionScoring', above: scoresByResult(scans, texts) },
-    ...lists.map((list) => listed(list, scans, texts, AGP)),
+    ...scanParts(found, texts, task),
     protocolsPart(treated, task.ScheduledStartDate, texts),
     calendarPart(treated, task, texts),
   ]

@@ -10,6 +10,8 @@ export interface NewTask {
   /** The planned start; now when not given. */
   start?: WallTime
   client?: Client
+  /** What else is known of it. */
+  given?: Partial<Pick<Task, 'Title' | 'HoldingIDs' | 'HerdVisit'>>
 }
 
 export type TaskDialog = NewTask | { mode: 'edit'; task: Task; advanced: boolean }

@@ -66,14 +66,14 @@ export function usePlanning(dialog: TaskDialog) {
   return { isNew, draft, pending, client, subAccounts, problems, setClient, setUnscheduled, save }
 }
 
-function newTask({ start, client }: NewTask): Task {
+function newTask({ start, client, given }: NewTask): Task {
   const task = new Task()
   if (start) Object.assign(task, { ScheduledStartDate: start, Expiration: localText(readDate(start)!.add(1, 'year')) })
   if (client) {
     task.setClient(client)
     task.SubAccount = onlySubAccount(client)
   }
-  return task
+  return Object.assign(task, given)
 }
 
 /** Where visits have to be charged to one, a client's only sub-account needs no choice. */

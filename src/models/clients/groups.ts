@@ -60,12 +60,20 @@ function recordOf({ ID, name, rules }: SystemGroup): GroupRecord {
   return groupRecord({ ...tree, id: ID, name: res[name], UptoDate: true, Visible: true, UserID: groupsOwner() })
 }
 
+/** Those that only the open visit has. They stand before all others. */
+export const visitGroups = shallowRef<readonly Group[]>([])
+
+/** Animals as a group that nobody stores. */
+export const groupOfAnimals = (id: string, name: string, animals: readonly string[]): Group => entry(true)(groupRecord({ id, name, animals: [...animals], Basic: true, Visible: true }))
+
 const byName = (one: Group, other: Group): number => one.Name.localeCompare(other.Name)
 
 const entry = (isSystem: boolean) => (record: GroupRecord): Group => ({ ID: record.id.toLowerCase(), Name: record.name, isSystem, record })
 
 /** All groups of the client open now, by name: the practice's, the farm's and those that every farm has. */
 export const groups = computed<readonly Group[]>(() => [...stored.value.map(entry(false)), ...system.value.map(entry(true))].sort(byName))
+
+const choosable = computed(() => [...visitGroups.value, ...groups.value])
 
 /** From when rules count. Within an hour hardly anybody joins or leaves. */
 const now = shallowRef(localText())
@@ -107,7 +115,7 @@ export function findMembers(group: GroupRecord): readonly Animal[] {
   return group.animals.length ? group.animals.map(_getAnimal).filter((animal) => animal !== null) : (named.value.get(group.id.toLowerCase()) ?? [])
 }
 
-const members = computed(() => new Map(groups.value.map(({ ID, record }): [string, ComputedRef<readonly Animal[]>] => [ID, computed(() => findMembers(record))])))
+const members = computed(() => new Map(choosable.value.map(({ ID, record }): [string, ComputedRef<readonly Animal[]>] => [ID, computed(() => findMembers(record))])))
 
 /** Who belongs to a group now, worked out when somebody asks. Nobody, if there is no such group. */
 export const membersOf = (group: string): readonly Animal[] => members.value.get(group.toLowerCase())?.value ?? []
@@ -136,9 +144,9 @@ async function count(): Promise<void> {
 watch([members, animalsLookup, now], () => void count().catch(BrisvoErrorHandler), { immediate: true })
 
 /** The groups from which a form can pick its animals: those that have any. */
-export const offeredGroups = computed(() => (isOn(solutions.ManagementGroups) ? groups.value.filter(({ ID }) => totals.value.get(ID)) : []))
+export const offeredGroups = computed(() => [...visitGroups.value, ...(isOn(solutions.ManagementGroups) ? groups.value : [])].filter(({ ID }) => totals.value.get(ID)))
 
-export const groupOf = (id: string | null): Group | undefined => groups.value.find(({ ID }) => ID === id?.toLowerCase())
+export const groupOf = (id: string | null): Group | undefined => choosable.value.find(({ ID }) => ID === id?.toLowerCase())
 
 /** The name alone; none for no group. */
 export const groupName = (id: string | null): string => groupOf(id)?.Name ?? ''

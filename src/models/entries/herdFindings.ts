@@ -26,7 +26,7 @@ function scoreOf({ VetTechBCS: [scored] = [] }: StoredAnimal): string {
 }
 
 /** Where she stood between two calvings, by what the practice knows and what was noted on the visit. */
-function cycleOf(animal: StoredAnimal) {
+export function cycleOf(animal: StoredAnimal) {
   const { EventDate } = found(animal)
   const known = _getAnimal(animal.Animal.UID)
   const until = (date: WallTime | null | undefined): WallTime => (date && !isLater(date, EventDate) ? date : '')

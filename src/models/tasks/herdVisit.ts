@@ -54,7 +54,7 @@ export interface VetTech_Template {
   ID: string
   Name: string
   /** With what each kind begins: the lists of an animal's record, by their names. */
-  Wrap: Readonly<Record<string, readonly object[]>> | null
+  Wrap: Readonly<Record<string, unknown>> | null
   /** Everything that was chosen, in that order: names of kinds, and products as `labelOf` names them. */
   TechSelectionGroup: readonly string[]
   DataSelectionProducts: readonly StoredProduct[]

@@ -57,7 +57,8 @@ export async function findTodaysTask(clientID: string): Promise<string | null> {
 /** Adds a new task. */
 export async function addTask(task: Task): Promise<void> {
   Object.assign(task, { DateModified: localText(), Dirty: true })
-  await write([insertionOf(task)])
+  // One that follows another knows its animals before anything is recorded.
+  await write([insertionOf(task), ...(task.HerdVisit.CustomGroups.length ? [storingHerdVisit(task.getID(), task.HerdVisit)] : [])])
   tryAddBreadcrumb('AddTask', task.getID())
   await tasksWereStored()
 }

@@ -2,6 +2,7 @@
 import type { Component } from 'vue'
 import type { Kind } from '@/logic/entries/hub'
 import { isChosen, labelOf, productKind, visitKinds, type VisitKind } from '@/logic/entries/visitKinds'
+import { defaultOf } from '@/logic/entries/visitTemplates'
 import { visitLists, type VetTech_Wrap, type VisitList } from '@/models/entries/herdVisit'
 import { VetTech_Product } from '@/models/entries/herdVisitParts'
 import type { HerdVisit, StoredProduct } from '@/models/tasks/herdVisit'
@@ -49,5 +50,6 @@ export function kindsFor(visit: HerdVisit, record: VetTech_Wrap): Kind<VetTech_W
   const isShown = ({ key, name }: VisitKind): boolean => isChosen(visit, name) || record[key].length > 0
   const offered = visit.TaskTemplate.DataSelectionProducts
   const others = record.Treatments.filter(({ ID }) => !offered.some((product) => product.ID === ID))
-  return [...visitKinds.filter(isShown).map(asKind), ...[...offered, ...others].map(asThing)]
+  const withDefaults = (kind: VisitKind): Kind<VetTech_Wrap> => ({ ...asKind(kind), begin: () => defaultOf(visit, kind.key) })
+  return [...visitKinds.filter(isShown).map(withDefaults), ...[...offered, ...others].map(asThing)]
 }

@@ -2,12 +2,15 @@ import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import type { AnimalEntryForm } from '@/logic/entries/forms'
 import { kindsIn, summaryOf } from '@/logic/entries/visitKinds'
+import { defineReport } from '@/logic/reports/report'
 import { herdFindings, treatingOfHerdVisit } from '@/models/entries/herdFindings'
 import type { StoredAnimal, VetTech_Wrap } from '@/models/entries/herdVisit'
+import { entriesOf, payloadOf } from '@/models/tasks/DataEntry'
 import '@/models/tasks/herdVisitStore'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
+import { reportType } from '@/static/reports'
 import { registerAnimalForm } from '../animalForm'
 
 const stored = (payload: Readonly<VetTech_Wrap>): StoredAnimal => payload as unknown as StoredAnimal
@@ -30,4 +33,14 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
   treating: treatingOfHerdVisit,
   label: (payload) => String(kindsIn(stored(payload)).length),
   columns: () => [{ key: 'Kinds', label: res.DataTypes, wide: true, value: ({ payload }) => summaryOf(stored(payload)) }],
+  report: defineReport<StoredAnimal>({
+    type: reportType.VetTech,
+    name: 'VetTechReport',
+    logged: 'VetTech',
+    route: '#VetTechReport',
+    orientation: 'p',
+    title: (texts) => texts.VetTechReport,
+    rows: (task) => entriesOf(task, DataEntryFormTypes.VetTech).map((entry) => payloadOf<StoredAnimal>(entry)),
+    load: () => import('@/logic/reports/herdVisit'),
+  }),
 })
