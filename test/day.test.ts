@@ -7,6 +7,7 @@ import type { DataEntryRecord, NoteLine, TaskRecord } from '@/data/contract/task
 import type { BCS_Form } from '@/models/entries/bodyCondition'
 import type { Mobility_Form } from '@/models/entries/mobility'
 import type { DiagnosisTreatment } from '@/models/entries/treatment'
+import type { Udder_Examination } from '@/models/entries/udder/examination'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
@@ -34,10 +35,16 @@ async function treat(app: Page, name: string): Promise<void> {
 
 /** One for each way of storing; all other forms are in `forms.test.ts`. */
 const forms: readonly Form[] = [
+  {
+    name: 'Udder Health Management', type: DataEntryFormTypes.Udder, list: 'Udder.Examinations', begin: (app) => tap(app, 'Examination & Diagnosis'),
+    values: ['Mastitis', 'E. coli', 'Gangrene'], enter: tap, held: ({ Diagnosis }) => Diagnosis.replace('Ecoli', 'E. coli'),
+  } satisfies Form<Udder_Examination>,
   { name: 'Body Condition Scoring', type: DataEntryFormTypes.BCS, values: ['2.75', '3.25', '3.50'], enter: tap, held: ({ Score }) => Score } satisfies Form<BCS_Form>,
   { name: 'Mobility Scoring', type: DataEntryFormTypes.Mobility, values: ['2', '0', '3'], enter: (app, score) => tap(app, `Score ${score}`), held: ({ Score }) => Score, atOnce: true } satisfies Form<Mobility_Form>,
   { name: 'Diagnosis and Treatments', type: DataEntryFormTypes.DiagnosisTreatments, values: ['Mastitis', 'Größe "XL" & 100 %', 'Milk fever'], enter: treat, held: ({ CaseID }) => CaseID } satisfies Form<DiagnosisTreatment>,
 ]
+
+const [, scoring, walking] = forms as readonly [Form, Form, Form]
 
 /** Two animals with each form, the first of them corrected. */
 async function work(app: Page, choose?: (place: number) => Promise<void>): Promise<Entered[]> {
@@ -74,7 +81,7 @@ const storedTasks = async ([user, day]: [string, string]) => {
   const listOf = async <Line>(table: string, owner: string, key: string) =>
     (await page.read<{ Data: string }>(`SELECT Data FROM ${table} WHERE ${owner} = ? ORDER BY rowid`, [key])).map((row) => JSON.parse(row.Data) as Line)
   return Promise.all(rows.map(async ({ ID, Data }) => ({
-    ...(JSON.parse(Data) as TaskRecord), DataEntries: await listOf<DataEntryRecord>('DataEntries', 'TaskID', ID), charged: await listOf<NoteLine>('NewDeliveryNote_Product', 'DeliveryNoteID', ID),
+    ...(JSON.parse(Data) as TaskRecord), DataEntries: await listOf<DataEntryRecord>('DataEntries', 'TaskID', ID), examined: await listOf<Udder_Examination>('Udder_Data', 'TaskID', ID), charged: await listOf<NoteLine>('NewDeliveryNote_Product', 'DeliveryNoteID', ID),
   })))
 }
 
@@ -130,7 +137,7 @@ test('a whole day with a bad line and a dying battery: the practice has all that
   // One more cow on the way out.
   await open('Herd visit')
   await tapInMenu(app, 'Reopen Task')
-  morning.push(...(await record(app, forms[0]!, ['4.00'])))
+  morning.push(...(await record(app, scoring, ['4.00'])))
   await complete(app)
 
   await app.getByRole('main').getByRole('button', { name: 'Add Task' }).click()
@@ -163,6 +170,7 @@ test('a whole day with a bad line and a dying battery: the practice has all that
   const held = practice.held('task').filter((task) => task.UserID === UserID && (task.ScheduledStartDate ?? '') >= today).sort((one, other) => Number(one.ID) - Number(other.ID))
   expect(device.map(({ ID }) => ID)).toEqual(held.map(({ ID }) => ID))
   expect(device.filter(({ DataEntries }) => (DataEntries as unknown[]).length).map((own) => charged(own.charged))).toEqual(doses)
+  expect(device.map(({ examined }) => examined.map(({ DataID }) => DataID))).toEqual(held.map(({ Udder }) => ((Udder as { Examinations: Udder_Examination[] } | null)?.Examinations ?? []).map(({ DataID }) => DataID)))
   // Where the practice knows nothing, the device has what is usual.
   const known = (task: TaskRecord, own: TaskRecord) => Object.fromEntries(Object.entries(task).filter(([name, value]) => name in own && value !== null && value !== undefined))
   device.forEach((own, index) => expect(own).toMatchObject(known(held[index]!, own)))
@@ -176,7 +184,7 @@ test('a device is emptied only once the practice has everything, and then goes o
   await logIn(app)
   await visit.click()
   await tapInMenu(app, 'Arrive')
-  const entered = await record(app, forms[0]!, ['2.75', '3.25'])
+  const entered = await record(app, scoring, ['2.75', '3.25'])
   await tapInMenu(app, 'Back')
 
   async function reset(): Promise<void> {
@@ -194,7 +202,7 @@ test('a device is emptied only once the practice has everything, and then goes o
   await Promise.all([app.waitForEvent('load'), reset()])
   await logIn(app)
   await visit.click()
-  entered.push(...(await record(app, forms[1]!, forms[1]!.values.slice(0, 1))))
+  entered.push(...(await record(app, walking, walking.values.slice(0, 1))))
   await complete(app)
   const held = () => practice.held('task').find((task) => task.ID === ID)!
   await expect.poll(() => held().SyncDate).toBeTruthy()

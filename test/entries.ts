@@ -1,7 +1,6 @@
 import type { Page } from 'playwright'
 import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
-import type { StoredAnimal } from '@/models/entries/herdVisit'
-import { DataEntryFormTypes } from '@/static/forms'
+import type { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
 import type { Login } from '../practice/settings'
 
@@ -10,6 +9,8 @@ export interface Form<Payload = object> {
   /** Its name in the menus. */
   name: string
   type: OneOf<typeof DataEntryFormTypes>
+  /** Where it lies on a visit, if not among the entries: "Udder.CMTs". */
+  list?: string
   /** Two animals get the first two; the third one corrects the first. View Data shows them as they stand here. */
   values: readonly [string, string, string]
   enter(app: Page, value: string): Promise<void>
@@ -87,12 +88,14 @@ export async function complete(app: Page): Promise<void> {
   await app.getByText('Syncing Task: ').first().waitFor()
 }
 
-/** What lies beside the entries, as entries. */
-const ofHerdVisit = ({ VetTech }: TaskRecord): Pick<DataEntryRecord, 'DataEntryType' | 'Name' | 'Payload'>[] =>
-  ((VetTech as { AllVetTechs: StoredAnimal[] } | null)?.AllVetTechs ?? []).map((animal) => ({ DataEntryType: DataEntryFormTypes.VetTech, Name: animal.Animal.ID, Payload: JSON.stringify(animal) }))
+const listed = (task: TaskRecord, list: string): (object & { ID: string; Animal?: { ID: string } })[] =>
+  (list.split('.').reduce<unknown>((found, name) => (found as Record<string, unknown> | null | undefined)?.[name], task) ?? []) as never
 
-/** What the practice holds of a visit, as it was entered. */
-export const enteredOn = (task: TaskRecord, forms: readonly Form[]): Entered[] => [...(task.DataEntries as DataEntryRecord[]), ...ofHerdVisit(task)].map(({ DataEntryType, Name, Payload }) => {
-  const form = forms.find(({ type }) => type === DataEntryType)
-  return form ? [form.name, Name, String(form.held(JSON.parse(Payload) as object))] : [`type ${DataEntryType}`, Name, Payload]
-})
+/** What the practice holds of a visit, as it was entered. What lies beside the entries comes first. */
+export const enteredOn = (task: TaskRecord, forms: readonly Form[]): Entered[] => [
+  ...forms.flatMap(({ name, list, held }) => (list ? listed(task, list).map((one): Entered => [name, (one.Animal ?? one).ID, String(held(one))]) : [])),
+  ...(task.DataEntries as DataEntryRecord[]).map(({ DataEntryType, Name, Payload }): Entered => {
+    const form = forms.find(({ type }) => type === DataEntryType)
+    return form ? [form.name, Name, String(form.held(JSON.parse(Payload) as object))] : [`type ${DataEntryType}`, Name, Payload]
+  }),
+]

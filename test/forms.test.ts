@@ -1,6 +1,7 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { DataEntryRecord } from '@/data/contract/tasks'
+import type { LookupPair } from '@/data/libraries/lookups'
 import type { BackFat } from '@/models/entries/backFat'
 import { countEvents, type Beef } from '@/models/entries/beefFindings'
 import type { HeatService_Form } from '@/models/entries/breedingEvents'
@@ -16,6 +17,10 @@ import type { Fertility_Form } from '@/models/entries/scanning'
 import { feetOf, worstOn, type StoredTrimming } from '@/models/entries/trimming'
 import type { TCM_Form } from '@/models/entries/transition'
 import { signsOf, type SyndromicCase } from '@/models/cases/case'
+import type { Udder_ICSCC } from '@/models/entries/udder/cellCount'
+import type { Udder_DryOff } from '@/models/entries/udder/dryingOff'
+import type { Udder_CMT } from '@/models/entries/udder/milkTest'
+import type { UdderTreatment } from '@/models/treatments/choice'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
 import { complete, enteredOn, recordAndCorrect, tap, tapInMenu, type Form } from './entries'
@@ -94,6 +99,27 @@ async function beginHerdVisit(app: Page): Promise<void> {
   await kinds.getByRole('button', { name: 'Body Condition Scoring' }).click()
 }
 
+/** A kind of record about udders, found by its name and its list. */
+const udder = (kind: string, list: string) => ({ name: 'Udder Health Management', type: DataEntryFormTypes.Udder, list: `Udder.${list}`, begin: (app: Page) => tap(app, kind) })
+
+async function grade(app: Page, value: string): Promise<void> {
+  await app.getByRole('group', { name: 'Front Left' }).getByRole('button', { name: value.slice(-1), exact: true }).click()
+}
+
+async function give(app: Page, product: string): Promise<void> {
+  const chosen = app.getByRole('combobox', { name: 'Product', exact: true })
+  await chosen.fill(product)
+  await app.getByRole('option', { name: product }).click()
+  await app.getByRole('textbox', { name: 'Quantity' }).fill('4')
+}
+
+async function dryOff(app: Page, score: string): Promise<void> {
+  const today = app.getByRole('button', { name: 'Today', exact: true })
+  if (await today.isVisible()) await today.click()
+  await app.getByRole('combobox', { name: 'Body Condition Score' }).click()
+  await app.getByRole('option', { name: score.slice(-4).trim(), exact: true }).click()
+}
+
 const shortNames = ['LF', 'RF', 'LH', 'RH']
 
 /** A new form joins with a line. */
@@ -110,7 +136,11 @@ const forms: readonly Form[] = [
   { name: 'Hoof Trimming', type: DataEntryFormTypes.Lameness, values: ['LH 3', 'RF 1', 'LH 4'], enter: scoreClaw, held: (record) => feetOf(record).flatMap((foot, place) => (worstOn(foot) ? `${shortNames[place]} ${worstOn(foot)}` : [])).join(), reportTab: 'Hoof Trimming' } satisfies Form<StoredTrimming>,
   { name: 'Scanning & PD', type: DataEntryFormTypes.Fertility, values: ['61 Days', '75 Days', '62 Days'], enter: scan, held: ({ Days }) => `${Days} Days`, reportTab: 'Pregnant' } satisfies Form<Fertility_Form>,
   { name: 'Transition Cow Monitoring', type: DataEntryFormTypes.TCM, values: ['200', '50', '1000'], enter: testMilk, held: ({ Result }) => Result, reportTab: 'Animal overview' } satisfies Form<TCM_Form>,
-  { name: 'Herd Visit', type: DataEntryFormTypes.VetTech, values: ['1.0', '2.5', '3.5'], begin: beginHerdVisit, enter: tap, held: ({ VetTechBCS }) => VetTechBCS![0]!.Score, report: 'Body Condition Scoring' } satisfies Form<StoredAnimal>,
+  { name: 'Herd Visit', type: DataEntryFormTypes.VetTech, list: 'VetTech.AllVetTechs', values: ['1.0', '2.5', '3.5'], begin: beginHerdVisit, enter: tap, held: ({ VetTechBCS }) => VetTechBCS![0]!.Score, report: 'Body Condition Scoring' } satisfies Form<StoredAnimal>,
+  { ...udder('ICSCC', 'ICSCCs'), values: ['250', '90', '310'], enter: fill('Result'), held: ({ Result }) => Result } satisfies Form<Udder_ICSCC>,
+  { ...udder('CMT', 'CMTs'), values: ['FL: 2', 'FL: T', 'FL: 3'], enter: grade, held: ({ FL }) => `FL: ${FL}` } satisfies Form<Udder_CMT>,
+  { ...udder('Treatment', 'Treatments'), values: ['Cloxacillin 200 mg, lactating cow tube', 'Meloxicam 20 mg/ml, injection', 'Cloxacillin benzathine 600 mg, dry cow tube'], enter: give, held: ({ Product }) => (Product as LookupPair).value } satisfies Form<UdderTreatment>,
+  { ...udder('Dry Off', 'DryOffs'), values: ['Body Condition Score: 3.0', 'Body Condition Score: 2.75', 'Body Condition Score: 3.5'], enter: dryOff, held: ({ BCS }) => `Body Condition Score: ${BCS}` } satisfies Form<Udder_DryOff>,
   { name: 'Back Fat', type: DataEntryFormTypes.BackFat, values: ['12.5', '14', '16.25'], enter: fill('Back Fat'), held: ({ Result }) => Result } satisfies Form<BackFat>,
 ]
 

@@ -124,7 +124,7 @@ export function makeClientData(client: ClientRecord, calendar: Calendar): Client
       DateModified: calendar.ago(3),
       Data: {
         LatestSCC: monthly(180, 70),
-        SCCRanges: months.flatMap((Captured) => ['0-200', '200-500', '> 500'].map((Criteria, range) => ({ Captured, Criteria, Value: chance.around([72, 18, 10][range]!, 6) }))),
+        SCCRanges: months.flatMap((Captured) => ['Under200', 'Between200And400', 'Over400'].map((Criteria, range) => ({ Captured, Criteria, Value: chance.around([72, 18, 10][range]!, 6) }))),
         Chronics: monthly(11, 5),
         Pathogens: [{ Pathogen: 'Streptococcus uberis', Value: chance.whole(4, 14) }, { Pathogen: 'Staphylococcus aureus', Value: chance.whole(1, 8) }, { Pathogen: 'Escherichia coli', Value: chance.whole(2, 9) }],
         MastitisCasesPer100CowsLastYear: chance.whole(15, 55),

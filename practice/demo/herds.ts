@@ -409,6 +409,6 @@ export function summarise(animals: AnimalRecord[]): HerdSummary {
     Youngstock: live.length - cows.length,
     Pregnant: cows.filter((cow) => cow.FertilityStats!.Result === '+').length,
     AverageSCC: average(recordings.map((recording) => recording.Result)),
-    AverageYield: average(recordings.map((recording) => recording.Yield)),
+    AverageYield: average(recordings.flatMap((recording) => recording.Yield ?? [])),
   }
 }

@@ -18,6 +18,7 @@ import { withDermatitis, withSession } from './scoredFeet'
 import { withBackFat, withCondition, withMobility } from './scores'
 import { withTransition } from './transition'
 import { examinationIn, treatmentsIn } from './treatments'
+import { withCellCount, withDryingOff, withUdderExamination, withUdderTreatment } from './udder'
 import { calvingsIn, withWeighings } from './weighings'
 
 /** What a form's record changes on its animal, as later visits find it. */
@@ -58,4 +59,8 @@ export const forms: Readonly<Record<string | number, Teaching>> = {
   [types.NewBeefFertility]: withBeef,
   'VetTech.AllVetTechs': withHerdVisit,
   [types.CalfWatch]: (animal, record: CalfWatch, words) => withEvents(withWeighings(animal, [{ ...record.HW, WeighDate: record.EventDate }], words), calvingsIn(record), words),
+  'Udder.Examinations': withUdderExamination,
+  'Udder.ICSCCs': withCellCount,
+  'Udder.Treatments': withUdderTreatment,
+  'Udder.DryOffs': withDryingOff,
 }

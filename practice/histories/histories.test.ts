@@ -52,3 +52,10 @@ test('a herd visit teaches the practice all that was recorded on a cow at once',
     Treatments: [{ Treatment: 'Penicillin', Volume: '20' }],
   })
 })
+
+test('cell counts and dryings off of finished visits reach the cow, one that is planned doesn’t yet', () => {
+  const cow = { ...blankAnimal, ICSCCStats: [{ LactationNo: 3 }] } as never
+  expect(forms['Udder.ICSCCs']!(cow, { EventDate, Result: '250' } as never, words).ICSCCStats!.at(-1)).toMatchObject({ DateAdded: EventDate, Result: 250, LactationNo: 3, Yield: null })
+  const driedOff = (Date: string) => forms['Udder.DryOffs']!(cow, { EventDate, Date, BCS: '3.0', Comments: '' } as never, words).FertilityStats?.DryOff
+  expect(['2026-12-01', '2999-01-01'].map(driedOff)).toEqual(['2026-12-01', undefined])
+})

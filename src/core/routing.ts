@@ -13,9 +13,9 @@ export interface Route {
   /** Also shown before anybody has logged in. */
   open?: boolean
   /** Loads the page when it is first needed. */
-  page?: () => Promise<{ default: Component }>
+  page?: (parameter: string | null) => Promise<{ default: Component }>
   /** Stands in the header, from the moment in which the page shows; without a text there is no header. */
-  title?: () => string
+  title?: (parameter: string | null) => string
   /**
    * Prepares the page, with the rest of the route, or null for a new entry. What it gives runs when the page shows. Whatever
    * other screens go by, like the current client, changes only there: the user may have gone elsewhere meanwhile.
@@ -85,10 +85,10 @@ async function visit(hash: string, route: Route, parameter: string | null): Prom
     void appRouting.run(to)
   }
   const shown = await route.enter?.(parameter, { redirect })
-  const page = route.page ? (await route.page()).default : null
+  const page = route.page ? (await route.page(parameter)).default : null
   if (own !== visits) return
   shown?.()
-  const title = route.title?.()
+  const title = route.title?.(parameter)
   if (title !== undefined) myHeader(title, !!title)
   current.value = { page, hash, parameter, visit: own }
   await nextTick()

@@ -117,9 +117,10 @@ export interface MilkRecording {
   /** Cell count in thousands. */
   Result: number
   LactationNo: number
-  Yield: number
-  Butterfat: number
-  Protein: number
+  /** Null, as the rest, where only the cells were counted. */
+  Yield: number | null
+  Butterfat: number | null
+  Protein: number | null
   Urea: number | null
   Source: string
 }

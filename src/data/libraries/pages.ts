@@ -5,7 +5,8 @@ import { clearStaleLibraryGlobals } from './lookups'
 const products = [library.StandardProducts_Library, library.PracticeProducts_Library, library.Route]
 const services = [library.StandardServices_Library, library.PracticeServices_Library, library.DeliveryNote_Services, library.ServiceUnits]
 const stock = [library.PracticeProducts_Batches, library.Practice_StockLocations, library.Practice_StockLocationsBranchLocations, library.StandardProducts_Presentations]
-const treating = [...products, ...services, ...stock, library.StandardProducts_RouteWithdrawals, library.LabTest_Protocols]
+const protocols = [library.LabTest_Protocols, library.LabTest_MastitisProtocols, library.LabTest_DryOffProtocols]
+const treating = [...products, ...services, ...stock, library.StandardProducts_RouteWithdrawals, ...protocols]
 const fertility = [library.Fertility_Ovaries, library.Fertility_UterusVagina, library.Fertility_CowComments, library.Fertility_TreatmentProtocols, library.LabTest_Protocols]
 const laboratory = [library.LabTest_Packages, library.LabTest_SampleReasons]
 
@@ -21,14 +22,14 @@ export const pageTypes = {
   Fertility: [...fertility, ...treating],
   HeightsWeights: [library.HW_Stages],
   HerdVisit: [...fertility, ...treating, library.Mobility_Comments, library.Diagnoses_Diagnoses],
-  LabCase: laboratory,
+  LabCase: [...laboratory, ...treating],
   LabReport: [library.LabReport_CategoriesOne, library.LabReport_CategoriesTwo, library.LabReport_CategoriesThree, library.LabReport_CategoriesFour],
   Lameness: [library.Lameness_CommonDiagnosis, library.Lameness_OtherDiagnosis, library.Lameness_Treatments, library.Lameness_CowComments, library.Lameness_LimbComments],
   MedicineCupboard: [library.StandardProducts_Library],
   Mobility: [library.Mobility_Comments],
   Syndromic: [library.SyndromicSurveillance_Stages, library.SyndromicSurveillance_Syndromes, library.SpeciesHoldingTypes],
   Treatments: [...products, library.Diagnoses_Peverel, library.Diagnoses_Treatments],
-  Udder: [...products, ...laboratory, library.LabTest_MastitisProtocols, library.LabTest_DryOffProtocols, library.LabTest_Protocols, library.Diagnoses_Peverel, library.Diagnoses_Treatments],
+  Udder: [...laboratory, ...treating, library.Diagnoses_Peverel, library.Diagnoses_Treatments],
 } satisfies Record<string, readonly number[]>
 
 export type PageType = keyof typeof pageTypes

@@ -9,7 +9,7 @@ import type { Task } from '@/models/tasks/Task'
  * Entries that are stored while the user goes on. The screen goes by a tap at once; what is tapped during a save goes together with
  * the next one. What can't be saved stays on the screen, holds it open and is tried again with the next tap.
  */
-export function useEntriesAtOnce(task: Task, type: number) {
+export function useEntriesAtOnce(task: Task, type: number, row?: number | null) {
   /** The newest state of what isn't on disk yet. */
   const waiting = shallowRef<ReadonlyMap<string, DataEntry>>(new Map())
   /** Deleted here: what is noted late doesn't bring them back. */
@@ -17,7 +17,7 @@ export function useEntriesAtOnce(task: Task, type: number) {
   let saving: Promise<void> | null = null
 
   const entries = computed((before?: readonly DataEntry[]) => {
-    const stored = entriesOf(task, type)
+    const stored = entriesOf(task, type, row)
     const known = new Set(stored.map(({ ID }) => ID))
     const all = [...stored.map((entry) => waiting.value.get(entry.ID) ?? entry), ...[...waiting.value.values()].filter(({ ID }) => !known.has(ID))]
     const now = all.filter(({ ID }) => !removed.value.has(ID))

@@ -15,7 +15,7 @@ import { findDataEntry } from '@/models/tasks/entries'
 import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type RecordedAnimal } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import { useClaim } from './claim'
-import { removeEntry, type AnimalEntryForm, type FormParts } from './forms'
+import { menuOf, removeEntry, type AnimalEntryForm, type FormParts } from './forms'
 import { useRecord } from './record'
 import { treatmentIn } from './treatmentDialog'
 
@@ -29,10 +29,11 @@ const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
  * What every form about one animal does: it starts on the animal of the form before, saves and goes on to the next one, opens
  * what was recorded already, and never loses what was typed, nor gives it to another animal unseen.
  */
-export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed, isRepeatable, otherAnimal }: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
+export function useEntry<Form extends AnimalForm>({ type, kind, route, label, isLocked, fixed, isRepeatable, otherAnimal }: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
   const task = taskModel.value!
   /** Those of animals before may still be on their way to the disk; the list goes on from them at once. */
-  const { entries, put, store, remove, save: settle } = useEntriesAtOnce(task, type)
+  const { entries, put, store, remove, save: settle } = useEntriesAtOnce(task, type, kind?.row)
+  const menu = menuOf({ kind, route })
   /** The entry that is being corrected; null for a new one. */
   const edited = shallowRef<DataEntry | null>(null)
   /** The animal that is tapped next gets the record. */
@@ -318,10 +319,10 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed
       await leave(`#TaskManager/${task.getID()}`)
     },
 
-    /** Another form on the same animal. */
+    /** Another form or kind on the same animal. */
     async more(): Promise<void> {
       await settle()
-      if (!isFilled() || (await save())) await leave('#EnterData')
+      if (!isFilled() || (await save())) await leave(menu)
     },
 
     /** After a correction the user is back where they were: in View Data, or with the next animal. */
@@ -335,7 +336,7 @@ export function useEntry<Form extends AnimalForm>({ type, label, isLocked, fixed
     async cancel(): Promise<void> {
       if (isMoving.value) return void (isMoving.value = false)
       if (id) return appRouting.run('#ViewData')
-      if (!edited.value) return appRouting.run('#EnterData')
+      if (!edited.value) return appRouting.run(menu)
       if (await mayLeave([edits])) free()
     },
   }

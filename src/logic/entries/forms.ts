@@ -25,6 +25,8 @@ import type { Preparation } from './halves'
 export interface Item<Payload> {
   ID: string
   payload: Readonly<Payload>
+  /** What it is, in a form of several kinds. */
+  form?: KindForm
 }
 
 /** A kind of data that is recorded during a task. Menus, counts and View Data come from the list of these; nobody keeps another. */
@@ -36,7 +38,8 @@ export interface EntryForm<Payload extends object> {
   pageTitle?: () => string
   /** "#BCS"; with an entry's ID behind it, the form opens that one. */
   route: `#${string}`
-  page: NonNullable<Route['page']>
+  /** Told the record that it opens. */
+  page: (id: string | null) => ReturnType<NonNullable<Route['page']>>
   /** Whether the user, or the task's client, has the module. */
   isAvailable: (task: Task) => boolean
   /** Place in the Enter Data menu of the vet's and the farmer's edition: 0 to 9 stand first, with a star. */
@@ -64,10 +67,24 @@ export interface EntryForm<Payload extends object> {
   tells?: { [Kind in keyof Findings]?: (payload: Readonly<Payload>) => readonly Findings[Kind][] }
   /** Of what recording it consists, where the delivery note tells it. */
   subServices?: (payload: Readonly<Payload>) => readonly SubService[]
+  /** Several kinds of records of one type, each a form by itself. Menus and View Data show them as one. */
+  kinds?: () => readonly KindForm[]
+  /** Which of these it is. */
+  kind?: EntryKind<Payload>
   /** What one of its entries says of treating animals, if the form takes any treatment. */
   treating?: (entry: DataEntry) => readonly Treating[]
   /** What was given and done according to one of its entries, if that is about several animals: then it is no record of treating one. */
   applications?: (entry: DataEntry) => readonly Application[]
+}
+
+/** One of several kinds of records of a type. */
+export interface EntryKind<Payload extends object> {
+  /** The `Row` of its entries; null for what records nothing. */
+  row: number | null
+  /** Begins a record from the address: "#Udder/EXDX". */
+  code: string
+  /** What View Data says of a record. */
+  details: (payload: Readonly<Payload>) => string
 }
 
 /** What comes with the page of a form. Its components get the `record`. */
@@ -107,6 +124,7 @@ export interface AnimalEntryForm<Form extends AnimalForm> extends Omit<EntryForm
 }
 
 export type AnyForm = EntryForm<object>
+export type KindForm = AnyForm & { kind: EntryKind<object> }
 export type ReportingForm = AnyForm & { report: Report }
 /** Of any payload. */
 type Registered = Pick<AnyForm, 'type' | 'title' | 'pageTitle' | 'route' | 'page'>
@@ -114,17 +132,48 @@ const forms: AnyForm[] = []
 
 export function registerForm<Form extends Registered>(form: Form): Form {
   forms.push(form as unknown as AnyForm)
-  const route: Route = { page: form.page, title: () => form.pageTitle?.() ?? res[form.title], enter: (id, { redirect }) => enter(form as unknown as AnyForm, id, redirect) }
+  const shown = (parameter: string | null): AnyForm => formAt(form as unknown as AnyForm, parameter)
+  const route: Route = {
+    page(parameter) {
+      const found = shown(parameter)
+      return found.page(idAt(found, parameter))
+    },
+    title(parameter) {
+      const { pageTitle, title } = shown(parameter)
+      return pageTitle?.() ?? res[title]
+    },
+    enter: (parameter, { redirect }) => enter(shown(parameter), parameter, redirect),
+  }
   addRoute(form.route, route)
   addRoute(`${form.route}/`, route)
   return form
 }
 
-async function enter(form: AnyForm, id: string | null, redirect: (hash: string) => void): Promise<void | (() => void)> {
+/** Of several kinds, the one that begins there, or whose record opens. */
+function formAt(form: AnyForm, parameter: string | null): AnyForm {
+  if (!form.kinds || !parameter) return form
+  const entry = taskModel.value && findDataEntry(taskModel.value, parameter)
+  const recorded = entry && formOf(entry)
+  return form.kinds().find((one) => one === recorded || sameId(one.kind.code, parameter)) ?? form
+}
+
+interface Addressed {
+  route: string
+  kind?: Pick<KindForm['kind'], 'code'>
+}
+
+/** The record that an address opens; none where a new one begins. */
+const idAt = ({ kind }: Addressed, parameter: string | null): string | null => (kind && sameId(kind.code, parameter) ? null : parameter)
+
+/** Where the user chooses what to record. */
+export const menuOf = ({ kind, route }: Addressed): string => (kind ? route : '#EnterData')
+
+async function enter(form: AnyForm, parameter: string | null, redirect: (hash: string) => void): Promise<void | (() => void)> {
+  const id = idAt(form, parameter)
   if (!mayOpen(form, id)) return redirect('#Home')
   if (!id && form.isLocked?.(taskModel.value!)) {
     toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
-    return redirect('#EnterData')
+    return redirect(menuOf(form))
   }
   if (!id && !(await dayOfVisit(taskModel.value!))) return redirect('#EnterData')
   if (form.libraries) await applyDatabaseDataForPage(form.libraries)
@@ -132,11 +181,12 @@ async function enter(form: AnyForm, id: string | null, redirect: (hash: string) 
 }
 
 /** A form needs a task, and what is to be corrected has to be there. Behind a slash stands what of it is meant. */
-function mayOpen({ type, items }: AnyForm, parameter: string | null): boolean {
+function mayOpen(form: AnyForm, parameter: string | null): boolean {
   const task = taskModel.value
   const [id] = parameter?.split('/') ?? []
   if (!task || !id) return !!task
-  return !!items?.(task).some(({ ID }) => sameId(ID, id)) || findDataEntry(task, id)?.DataEntryType === type
+  const entry = findDataEntry(task, id)
+  return !!form.items?.(task).some(({ ID }) => sameId(ID, id)) || (!!entry && formOf(entry) === form)
 }
 
 function begin({ type, title }: Pick<AnyForm, 'type' | 'title'>): void {
@@ -151,12 +201,19 @@ const placeOf = ({ order }: AnyForm): number => order?.[session.isBrisvo ? 0 : 1
 const sorted = (): AnyForm[] => forms.toSorted((one, other) => placeOf(one) - placeOf(other) || Number(one.title > other.title) - Number(one.title < other.title))
 
 export const itemsOf = (form: AnyForm, task: Task): Item<object>[] =>
-  form.items?.(task) ?? entriesOf(task, form.type).map((entry) => ({ ID: entry.ID, payload: payloadOf<object>(entry) }))
+  form.kinds?.().flatMap((one) => itemsOf(one, task).map((item) => ({ ...item, form: one })))
+  ?? form.items?.(task) ?? entriesOf(task, form.type, form.kind?.row).map((entry) => ({ ID: entry.ID, payload: payloadOf<object>(entry) }))
 
-export const formOf = ({ DataEntryType }: Pick<DataEntry, 'DataEntryType'>): AnyForm | undefined => forms.find(({ type }) => type === DataEntryType)
+export function formOf({ DataEntryType, Row }: Pick<DataEntry, 'DataEntryType' | 'Row'>): AnyForm | undefined {
+  const form = forms.find(({ type }) => type === DataEntryType)
+  return form?.kinds?.().find(({ kind }) => kind.row === Row) ?? form
+}
 
 /** Without reading the payloads. */
-const countOf = (form: AnyForm, task: Task): number => (form.items?.(task) ?? entriesOf(task, form.type)).length
+export function countOf(form: AnyForm, task: Task): number {
+  if (form.kinds) return form.kinds().reduce((count, one) => count + countOf(one, task), 0)
+  return (form.items?.(task) ?? entriesOf(task, form.type, form.kind?.row)).length
+}
 
 export interface MenuItem {
   form: AnyForm

@@ -181,6 +181,7 @@ export function milkCurve({ ICSCCStats, FertilityStats }: Pick<AnimalRecord, 'IC
   const calved = FertilityStats?.Calved
   if (!calved) return []
   return (ICSCCStats ?? [])
+    .filter(({ Yield }) => Yield !== null)
     .map(({ DateAdded, Yield }) => ({ x: calendarDays(calved, DateAdded) ?? NaN, y: Number(Yield) }))
     .filter(({ x }) => x >= 0 && x <= 360)
     .sort((one, other) => one.x - other.x)

@@ -126,11 +126,11 @@ export abstract class AnimalForm extends Model {
     return [this]
   }
 
-  /** The text under which an entry stores the record. */
-  abstract toPayload(): string
+  /** The text under which its entry, with this ID, stores the record. */
+  abstract toPayload(ID?: string): string
 
   /** `instead` has what is stored otherwise than the record holds it. */
   protected write({ keys, dropped }: Mapping<this>, instead: Partial<Record<string, unknown>> = {}): string {
-    return JSON.stringify({ ...Object.fromEntries(keys.map((key) => [key, instead[key as string] ?? this[key]])), ...this.#unknown }, dropNames(dropped))
+    return JSON.stringify({ ...Object.fromEntries(keys.map((key) => [key, instead[key as string] === undefined ? this[key] : instead[key as string]])), ...this.#unknown }, dropNames(dropped))
   }
 }

@@ -73,4 +73,5 @@ interface Holder {
 /** The newest entry with this ID. */
 export const findDataEntry = ({ DataEntries }: Holder, id: string): DataEntry | undefined => DataEntries.findLast((entry) => sameId(entry.ID, id))
 
-export const entriesOf = ({ DataEntries }: Holder, type: number): DataEntry[] => DataEntries.filter((entry) => entry.DataEntryType === type)
+/** Of a type, or of one of its kinds alone. */
+export const entriesOf = ({ DataEntries }: Holder, type: number, row?: number | null): DataEntry[] => DataEntries.filter((entry) => entry.DataEntryType === type && (row === undefined || entry.Row === row))

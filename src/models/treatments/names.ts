@@ -48,6 +48,12 @@ export function getUnitName(unit: Partial<Named> | string | null | undefined, fa
 /** The same for the way in which a product is given. */
 export const getRouteName = (route: Partial<Named> | null | undefined): string => routeJSONUpperMap.value.get(upper(route?.ID))?.Name ?? route?.Name ?? ''
 
+/** An entry of a list, of which some records keep the ID and the name apart. Older ones have the name alone. */
+export function entryOf(list: readonly Named[], id: string | null | undefined, name: string | null = ''): Named | undefined {
+  if (id) return { ID: id, Name: name ?? '' }
+  return name ? (list.find(({ Name }) => Name.trim() === name.trim()) ?? { ID: '', Name: name }) : undefined
+}
+
 export function getDayPeriod(time: WallTime, texts: Texts = res): string {
   const hour = readDate(time)?.hour() ?? 0
   if (hour < 12) return texts.Morning

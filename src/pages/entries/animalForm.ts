@@ -1,25 +1,30 @@
 import { h } from 'vue'
-import { registerForm, type AnimalEntryForm } from '@/logic/entries/forms'
+import { registerForm, type AnimalEntryForm, type EntryForm } from '@/logic/entries/forms'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 
 /** What the pages of these forms load. */
 const loads: (() => Promise<unknown>)[] = []
 
-/** Registers a form about one animal at a time. All of them have the same page, which shows the fields of this one. */
-export function registerAnimalForm<Form extends AnimalForm>(form: AnimalEntryForm<Form>): AnimalEntryForm<Form> {
+/** A form about one animal at a time with its page, which is the same for all of them and shows the fields of this one. */
+export function withPage<Form extends AnimalForm>(form: AnimalEntryForm<Form>): AnimalEntryForm<Form> & EntryForm<Form> {
   async function load() {
     const [{ default: EntryPage }, parts] = await Promise.all([import('./EntryPage.vue'), form.load()])
-    registered.make = parts.make
+    complete.make = parts.make
     return { EntryPage, parts }
   }
-  const registered = registerForm({
+  const complete: AnimalEntryForm<Form> & EntryForm<Form> = {
     ...form,
-    async page() {
+    async page(id) {
       const { EntryPage, parts } = await load()
-      return { default: ({ parameter }: { parameter: string | null }) => h(EntryPage, { form, parts, id: parameter } as never) }
+      return { default: () => h(EntryPage, { form, parts, id } as never) }
     },
-  })
+  }
   loads.push(load)
+  return complete
+}
+
+export function registerAnimalForm<Form extends AnimalForm>(form: AnimalEntryForm<Form>): AnimalEntryForm<Form> {
+  registerForm(withPage(form))
   return form
 }
 

@@ -1,0 +1,37 @@
+import { localText } from '@/core/dates'
+import type { AnimalRecord } from '@/data/contract/animals'
+import type { Udder_ICSCC } from '@/models/entries/udder/cellCount'
+import type { Udder_DryOff } from '@/models/entries/udder/dryingOff'
+import type { Udder_Examination } from '@/models/entries/udder/examination'
+import type { Udder_Treatment } from '@/models/entries/udder/treatment'
+import type { UdderTreatment } from '@/models/treatments/choice'
+import { withEvents } from './breeding'
+import type { Words } from './histories'
+import { withCondition } from './scores'
+import { treatmentsIn } from './treatments'
+
+const unexamined = { ProtocolList: [], TreatmentList: [], DiagnosesList: [], Temp: null, IsCelcius: null, Resp: null, Heart: null, Notes: '' }
+
+const names: Readonly<Record<string, string>> = { Ecoli: 'E. coli mastitis', Gangrene: 'Gangrenous mastitis', Subclinical: 'Subclinical mastitis', SummerMastitis: 'Summer mastitis' }
+
+export const withUdderExamination = ({ ClinicalExaminations }: AnimalRecord, { EventDate, Diagnosis, Temperature, Notes }: Udder_Examination, { say }: Words): Partial<AnimalRecord> => ({
+  ClinicalExaminations: [...ClinicalExaminations, { ...unexamined, EventDate, DiagnosesList: [say(names[Diagnosis] ?? Diagnosis)], Temp: Temperature ?? null, IsCelcius: Temperature ? true : null, Notes }],
+})
+
+/** A count of one's own says nothing of the milk besides. */
+export const withCellCount = ({ ICSCCStats }: AnimalRecord, { EventDate, Result }: Udder_ICSCC, { source }: Words): Partial<AnimalRecord> => ({
+  ICSCCStats: [...ICSCCStats, { DateAdded: EventDate, Result: Number(Result), LactationNo: ICSCCStats.at(-1)?.LactationNo ?? 0, Yield: null, Butterfat: null, Protein: null, Urea: null, Source: source }],
+})
+
+export function withUdderTreatment({ Treatments, ClinicalExaminations }: AnimalRecord, record: Udder_Treatment & UdderTreatment, words: Words): Partial<AnimalRecord> {
+  const { IsProtocol, Protocols = [], Route, UID, EventDate } = record
+  if (IsProtocol) return { ClinicalExaminations: [...ClinicalExaminations, { ...unexamined, EventDate, ProtocolList: Protocols.map(({ Name }) => Name) }] }
+  const line = { ...record, Route: Route ? { ID: '', Name: Route } : undefined }
+  return { Treatments: [...Treatments, ...treatmentsIn({ UID, EventDate, Diagnoses: [], MultiTreatments: [line] } as never, words)] }
+}
+
+/** One that is planned for next week hasn't happened yet. */
+export function withDryingOff(animal: AnimalRecord, { EventDate, Date, BCS, Comments }: Udder_DryOff, words: Words): Partial<AnimalRecord> {
+  const scored = withCondition(animal, EventDate, BCS, words)
+  return Date > localText() ? scored : withEvents(scored, [{ Type: 'Dry Off', Date, BCS: BCS ?? '', Comment: Comments }], words)
+}

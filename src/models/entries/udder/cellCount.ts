@@ -1,0 +1,36 @@
+import { numberProblems } from '@/core/limits'
+import { res } from '@/core/texts'
+import { isEntered, type Typed } from '@/core/values'
+import { udderDataTypes } from '../../tasks/ownTables'
+import type { Mapping, Problems } from '../AnimalForm'
+import { storedFirst, storedLast, UdderForm } from './udderForm'
+
+/** The somatic cells in the milk of one cow. */
+export class Udder_ICSCC extends UdderForm {
+  readonly Row = udderDataTypes.ICSCC
+  /** In thousands per ml, as typed. */
+  Result: Typed = ''
+
+  constructor(payload: object = {}) {
+    super()
+    this.restore(payload)
+  }
+
+  protected isBlank(): boolean {
+    return !isEntered(this.Result)
+  }
+
+  override problems(): Problems {
+    return { ...super.problems(), ...(this.isBlank() && { Result: res.ResultIsRequired }), ...numberProblems(this, { Result: { min: 0 } }) }
+  }
+
+  protected reportLine(): readonly unknown[] {
+    return [...this.dayAndAnimal(), this.Result]
+  }
+
+  toPayload(ID?: string): string {
+    return this.write(Udder_ICSCCMapping, { DataID: ID })
+  }
+}
+
+const Udder_ICSCCMapping: Mapping<Udder_ICSCC> = { keys: [...storedFirst, 'Result', ...storedLast], dropped: [] }

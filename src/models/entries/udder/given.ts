@@ -1,0 +1,28 @@
+import { calendarDays, dayEnd, type WallTime } from '@/core/dates'
+import { res, type Texts } from '@/core/texts'
+import { payloadOf, type DataEntry } from '../../tasks/DataEntry'
+import type { UdderTreatment } from '../../treatments/choice'
+import { getProductName, getUnitName } from '../../treatments/names'
+import { GetMeatMilkWithdrawalString } from '../../treatments/ProductApplication'
+import type { Treating } from '../../treatments/treating'
+
+/** What was given, by name: the protocols or the product. */
+export const givenIn = ({ IsProtocol, Protocols = [], Product }: Pick<UdderTreatment, 'IsProtocol' | 'Protocols' | 'Product'>): string =>
+  IsProtocol ? Protocols.map(({ Name }) => Name).join(',') : getProductName(Product)
+
+/** "20ml" */
+export const doseIn = ({ Quantity, Units, UnitId }: Pick<UdderTreatment, 'Quantity' | 'Units' | 'UnitId'>): string => `${Quantity ?? ''}${getUnitName(UnitId, Units)}`
+
+/** Older records say it in words. */
+export const withdrawalIn = ({ Withdrawal, WithdrawalMeat, WithdrawalMilk }: Pick<UdderTreatment, 'Withdrawal' | 'WithdrawalMeat' | 'WithdrawalMilk'>, texts: Texts = res): string =>
+  Withdrawal || GetMeatMilkWithdrawalString(WithdrawalMeat ?? '', WithdrawalMilk ?? '', { blank: true }, texts)
+
+/** A cow that is dried off next week gets her tubes then. Without a known hour the end of that day counts. */
+export const dryOffStart = ({ Date, EventDate }: { Date: WallTime; EventDate: WallTime }): WallTime =>
+  ((calendarDays(EventDate, Date) ?? 0) > 0 && dayEnd(Date)) || EventDate
+
+/** Which record it is, about which animal and when. */
+export function recordIn(entry: DataEntry): Pick<Treating, 'DataEntryType' | 'DataEntryID' | 'UID' | 'ID' | 'ManagementID' | 'EventDate'> {
+  const { ManagementID = '', EventDate } = payloadOf<Partial<Pick<Treating, 'ManagementID' | 'EventDate'>>>(entry)
+  return { DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, UID: entry.UID, ID: entry.Name, ManagementID, EventDate: EventDate || entry.DateTimeStamp }
+}

@@ -1,0 +1,55 @@
+import { readFile } from 'node:fs/promises'
+import { beforeAll, expect, it, test, vi } from 'vitest'
+import { _setRes } from '@/core/texts'
+import type { AnimalRecord } from '@/data/contract/animals'
+import { _getAnimal, updateLookup } from '@/models/clients/animals'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { limbs } from '@/static/limbs'
+import { blankAnimal } from '../../../../practice/demo/herds'
+import type { UdderForm } from './udderForm'
+import { Udder_DryOff } from './dryingOff'
+import { Udder_Examination } from './examination'
+import { dryOffStart } from './given'
+import { Udder_CMT } from './milkTest'
+
+const EventDate = '2027-03-10T09:30:00.0000000'
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
+  await _setRes('en')
+  updateLookup([{ ...blankAnimal, ID: 'C0', AnimalID: 'UK 1 700452', ManagementID: '452' } as AnimalRecord])
+})
+
+function of452<Form extends UdderForm>(record: Form, fields: Partial<Form>): Form {
+  record.moveTo(EventDate)
+  record.addAnimal(_getAnimal('c0'))
+  return Object.assign(record, fields)
+}
+
+it('is stored as the practice knows it, and keeps what this version has no field for', () => {
+  const record = of452(new Udder_Examination({ Weight: '600', FromLater: 1 }), { Diagnosis: 'Mastitis', FL: true, BR: true, MastitisScore: '2', MilkSigns: 'MildClots' })
+  const stored = record.toPayload('D1')
+  expect(JSON.parse(stored)).toEqual({
+    DataID: 'D1', UID: 'C0', ID: 'UK 1 700452', EventDate, Diagnosis: 'Mastitis', Weight: '600', Sample: false, SampleID: '', FL: true, FR: false, BL: false, BR: true, MastitisScore: '2',
+    MilkSigns: 'MildClots', Temperature: null, Notes: '', IsValid: [], ReportDT: ['Mastitis', '10/03/27', '452', 'UK 1 700452', '', 'FL,BR', '2', 'Mild Clots', '', ''], ManagementID: '452', FromLater: 1,
+  })
+  expect(new Udder_Examination(JSON.parse(stored) as object).toPayload()).toBe(stored)
+})
+
+test('a milk test needs one quarter, and keeps the kinds of its grades', () => {
+  const record = of452(new Udder_CMT(), { Notes: 'kicks' })
+  expect(Object.keys(record.problems())).toEqual([...limbs])
+  Object.assign(record, { FL: 'T', BL: 2 })
+  expect([record.problems(), JSON.parse(record.toPayload())]).toMatchObject([{}, { FL: 'T', FR: null, BL: 2, BR: null }])
+})
+
+it.each([
+  ['yesterday', '2027-03-09', 1, EventDate],
+  ['today', '2027-03-10', 0, EventDate],
+  ['next week', '2027-03-17', -7, '2027-03-17T23:59:00.0000000'],
+])('who is dried off %s gets her tubes no earlier than that', (_when, day, days, start) => {
+  const record = of452(new Udder_DryOff(), { Date: `${day}T00:00:00.0000000` })
+  expect([record.Days, dryOffStart(record)]).toEqual([days, start])
+})

@@ -1,0 +1,16 @@
+import type { Udder_CMT } from '@/models/entries/udder/milkTest'
+import { udderDataTypes } from '@/models/tasks/ownTables'
+import { limbs } from '@/static/limbs'
+import { gradesIn } from '@/static/udder'
+import { registerUdderRecord } from './udder'
+
+registerUdderRecord<Udder_CMT>('diagnose', {
+  title: 'CMT',
+  kind: { row: udderDataTypes.CMT, code: 'CMT', details: gradesIn },
+  part: async () => (await import('@/logic/reports/udder')).milkTests,
+  async load() {
+    const [{ Udder_CMT }, { default: fields }] = await Promise.all([import('@/models/entries/udder/milkTest'), import('./MilkTestFields.vue')])
+    return { make: (payload) => new Udder_CMT(payload), fields }
+  },
+  label: (record) => limbs.map((quarter) => record[quarter] ?? '·').join(' '),
+})
