@@ -11,7 +11,7 @@ import { read, write } from '../store'
 import { _getPermissions } from '../user/permissions'
 import { SettingsModel, settings, useSettings } from '../user/settings'
 import { libraryNames, staticData } from './list'
-import { _addEntryToUsersStatic, _getStaticCultures, _getStaticData } from './load'
+import { _addEntryToUsersStatic, _getStaticCultures, _getStaticData, withOwnEntry, withoutOwnEntry } from './load'
 import * as lookups from './lookups'
 import { applyDatabaseDataForPage } from './pages'
 import { GetLibrary, GetReportingLanguageLibraries, updateMyLibrary } from './update'
@@ -158,13 +158,30 @@ test('each download asks for its languages, and its date counts only once everyt
   }
 })
 
-test('entries of the user\'s own are added in every language, also two at once', async () => {
-  await receive({ en: libraryIn('english') })
-  const entries = [{ ID: 'x', Name: "Dry cow's 1" }, { ID: 'y', Name: 'Two' }]
-  await Promise.all(entries.map((entry) => _addEntryToUsersStatic(staticData.LabTest_DryOffProtocols, entry)))
-  await _getStaticData([staticData.LabTest_DryOffProtocols])
-  expect(lookups.labTestDryOffProtocols.value.map((protocol) => protocol.Name)).toEqual(['english', "Dry cow's 1", 'Two'])
+test('entries of the user\'s own are added in every language, also two at once, and stay until the practice has them', async () => {
+  const id = staticData.LabTest_DryOffProtocols
+  const names = () => lookups.labTestDryOffProtocols.value.map((protocol) => protocol.Name)
+  const english = libraryIn('english')
+  await receive({ en: english })
+  const [one, two] = [{ ID: 'x', Name: "Dry cow's 1", Steps: [{ ID: 's', Name: 'Tube' }] }, { ID: 'y', Name: 'Two' }]
+  await Promise.all([one, two].map((entry) => _addEntryToUsersStatic(id, entry)))
+  expect(names()).toEqual(['english', "Dry cow's 1", 'Two'])
+
+  // The next day's lists.
+  await receive({ en: libraryIn('new'), 'fr-fr': libraryIn('français') })
+  await write([withoutOwnEntry(id, 'Y'), ...withOwnEntry(id, { ...one, Name: 'Corrected' })])
+  await _getStaticData([id], true)
+  expect([names(), await read("SELECT Data ->> '$[1].Name' AS Name FROM Users_Static WHERE ID = ? AND Culture = 'fr-fr'", [id])]).toEqual([['new', 'Corrected'], [{ Name: 'Corrected' }]])
+  expect(lookups.labTestProtocols.value.flatMap(({ Protocols }) => Protocols.map(({ Name, Steps }) => [Name, Steps.length].join()))).toContain('Corrected,1')
   await _setRes('nl-be')
-  await _getStaticData([staticData.LabTest_DryOffProtocols])
-  expect(lookups.labTestDryOffProtocols.value).toEqual(entries)
+  await _getStaticData([id])
+  expect(names()).toEqual(['Corrected'])
+
+  // With its steps, the practice has it for good.
+  const { LabTest } = libraryIn('new')
+  const listed = { ID: 'X', Name: 'Of the practice', IsArchived: false, Steps: [], WithdrawalMeat: '', WithdrawalMilk: '' }
+  await receive({ 'nl-be': { LabTest: { ...LabTest!, DryOffProtocols: [listed], Protocols: [{ ...LabTest!.Protocols[0]!, Protocols: [listed] }] } } })
+  await write([withoutOwnEntry(id, 'x'), ...withOwnEntry(id, one)])
+  await _getStaticData([id], true)
+  expect(names()).toEqual(['Of the practice'])
 })

@@ -1,4 +1,4 @@
-import type { LabPackage, Library, ProductRecord } from '../contract/libraries'
+import type { Archivable, LabPackage, Library, Named, ProductRecord, ProtocolStep } from '../contract/libraries'
 
 /** One of the lists that the practice keeps in each language: products, diagnoses, comments ... */
 export interface StaticLibrary<Item = unknown> {
@@ -10,12 +10,23 @@ export interface StaticLibrary<Item = unknown> {
   from(payload: Library): readonly Item[] | null | undefined
   /** Takes effect as soon as it is stored, and not with the next screen. */
   atOnce?: boolean
+  /** Users add entries of their own. They stay until the practice has them here itself. */
+  listed?(payload: Library): readonly Named[] | null | undefined
 }
+
+/** What a user has added to a library. */
+export type Own<Item> = Item & { IsOwn?: true }
+
+/** A protocol to choose. One of a user's own has its steps here: the practice doesn't know it yet. */
+export type ListedProtocol = Own<Archivable & { Steps?: ProtocolStep[] }>
 
 type Source<Item> = StaticLibrary<Item>['from']
 
 const shared = <Item>(id: number, from: Source<Item>): StaticLibrary<Item> => ({ id, shared: true, from })
-const user = <Item>(id: number, from: Source<Item>, options?: { atOnce: boolean }): StaticLibrary<Item> => ({ id, shared: false, from, ...options })
+const user = <Item>(id: number, from: Source<Item>, options?: Pick<StaticLibrary, 'atOnce' | 'listed'>): StaticLibrary<Item> => ({ id, shared: false, from, ...options })
+
+const withSteps = ({ LabTest }: Library): Named[] | undefined => LabTest?.Protocols?.flatMap(({ Protocols }) => Protocols)
+const packages = ({ LabTest }: Library): LabPackage[] | undefined => LabTest?.Packages?.map((text) => JSON.parse(text) as LabPackage)
 
 /** The practice no longer sends it; an older database may hold it. */
 const former = (): null => null
@@ -45,11 +56,11 @@ export const libraries = {
   PracticeProducts_Batches: user(20, ({ Billing }) => Billing?.PracticeProductBatches),
   Practice_StockLocations: user(21, ({ Billing }) => Billing?.StockLocations),
   LabTest_SampleReasons: shared(22, ({ LabTest }) => LabTest?.SampleReasons),
-  LabTest_MastitisProtocols: user(23, ({ LabTest }) => LabTest?.MastitisProtocols),
+  LabTest_MastitisProtocols: user<ListedProtocol>(23, ({ LabTest }) => LabTest?.MastitisProtocols, { listed: withSteps }),
   Task_Types: user(24, ({ Task }) => Task?.Types, { atOnce: true }),
   DorVex_Diagnoses: user(25, ({ DorVex }) => DorVex?.DorVexData),
   DorVex_Symptoms: user(26, former),
-  LabTest_Packages: user(27, ({ LabTest }) => LabTest?.Packages?.map((text) => JSON.parse(text) as LabPackage)),
+  LabTest_Packages: user<Own<LabPackage>>(27, packages, { listed: packages }),
   LabTest_Labs: user(28, ({ LabTest }) => LabTest?.Labs),
   LabTest_Protocols: user(29, ({ LabTest }) => LabTest?.Protocols),
   Lameness_CowComments: shared(30, ({ Lameness }) => Lameness?.CowComments),
@@ -60,7 +71,7 @@ export const libraries = {
   Diagnoses_Diagnoses: shared(35, ({ Diagnoses }) => Diagnoses?.Diagnoses),
   LabTest_Samples: user(36, ({ LabTest }) => LabTest?.Samples),
   LabTest_Categories: user(37, ({ LabTest }) => LabTest?.Categories),
-  LabTest_DryOffProtocols: user(38, ({ LabTest }) => LabTest?.DryOffProtocols),
+  LabTest_DryOffProtocols: user<ListedProtocol>(38, ({ LabTest }) => LabTest?.DryOffProtocols, { listed: withSteps }),
   StandardProducts_Presentations: user(39, ({ Billing }) => Billing?.StandardProductPresentations),
   DxTx_Diagnoses: user(40, ({ DxTx }) => DxTx?.DxTxDiagnosesData),
   ServiceUnits: shared(41, ({ Billing }) => Billing?.ServiceUnits),

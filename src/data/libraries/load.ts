@@ -1,8 +1,10 @@
 import { localText } from '@/core/dates'
 import { RecordError } from '@/core/errors'
+import { upper } from '@/core/ids'
 import { session } from '@/core/session'
 import { getAllResCodes, libraryCulture, onLanguage } from '@/core/texts'
-import { read, write } from '../store'
+import type { Named } from '../contract/libraries'
+import { read, write, type Statement } from '../store'
 import { surroundings } from '../user/settings'
 import { staticData } from './list'
 import { forgetLibraries, mapLibrary, removeRedundantStaticData } from './lookups'
@@ -52,11 +54,26 @@ export const _getStaticCultures = async (): Promise<string[]> =>
 
 surroundings.cultures = _getStaticCultures
 
-const append = `INSERT INTO Users_Static (UserID, ID, Culture, Data, DateModified) VALUES (?, ?, ?, json_array(json(?)), ?)
-  ON CONFLICT DO UPDATE SET Data = json_insert(Data, '$[#]', excluded.Data -> 0), DateModified = excluded.DateModified`
+// ---------------------------------------------------------------- entries of the user's own
 
-/** Adds an entry of the user's own to a library, in every language. The caller shows it in the list on screen. */
-export async function _addEntryToUsersStatic(id: number, entry: object): Promise<void> {
-  const [data, now] = [JSON.stringify(entry), localText()]
-  await write(getAllResCodes().split(',').map((culture) => ({ sql: append, params: [session.currentUser, id, culture, data, now] })))
+const append = `INSERT INTO Users_Static (UserID, ID, Culture, Data, DateModified) VALUES (?1, ?2, ?3, json_array(json(?4)), ?5)
+  ON CONFLICT DO UPDATE SET Data = json_insert(Data, '$[#]', excluded.Data -> 0), DateModified = excluded.DateModified
+  WHERE NOT EXISTS (SELECT 1 FROM json_each(Users_Static.Data) WHERE upper(value ->> 'ID') = upper(?4 ->> 'ID'))`
+
+const remove = `UPDATE Users_Static SET Data = (SELECT json_group_array(json(value)) FROM json_each(Data) WHERE value ->> 'IsOwn' IS NULL OR upper(value ->> 'ID') <> ?), DateModified = ?
+  WHERE UserID = ? AND ID = ?`
+
+/** Takes an entry of the user's own out of a library, in every language. */
+export const withoutOwnEntry = (id: number, entry: string): Statement => ({ sql: remove, params: [upper(entry), localText(), session.currentUser, id] })
+
+/** Puts one in, in place of what it was before. One that the practice lists itself by now stays as it is there. */
+export function withOwnEntry(id: number, entry: Named): Statement[] {
+  const [data, now] = [JSON.stringify({ ...entry, IsOwn: true }), localText()]
+  return [withoutOwnEntry(id, entry.ID), ...getAllResCodes().split(',').map((culture) => ({ sql: append, params: [session.currentUser, id, culture, data, now] }))]
+}
+
+/** The same at once, on screen too. */
+export async function _addEntryToUsersStatic(id: number, entry: Named): Promise<void> {
+  await write(withOwnEntry(id, entry))
+  await _getStaticData([id], true)
 }

@@ -3,6 +3,8 @@
 import { computed, customRef, shallowRef, type Ref } from 'vue'
 import { sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
+import { res } from '@/core/texts'
+import { ownProtocolGroups } from '@/static/protocols'
 import type { ProtocolGroup, ProtocolStep, RouteWithdrawal } from '../contract/libraries'
 import { libraryNames, staticData, type ItemOf, type LibraryName } from './list'
 
@@ -195,9 +197,19 @@ const unfilled = { BN: '', Exp: '', ChildPrescription: '', Administer: '' }
 export type LibraryStep = ProtocolStep & typeof unfilled
 type WithSteps = Omit<ProtocolGroup, 'Protocols'> & { Protocols: (Omit<ProtocolGroup['Protocols'][number], 'Steps'> & { Steps: LibraryStep[] })[] }
 
-export const labTestProtocols = computed(() =>
-  held.LabTest_Protocols.list.value.map((group): WithSteps => ({
-    ...group,
-    Protocols: group.Protocols.map((protocol) => ({ ...protocol, Steps: protocol.Steps.map((step) => ({ ...step, ...unfilled })) })),
-  })),
-)
+const withSteps = <Protocol extends { Steps: readonly ProtocolStep[] }>(protocol: Protocol) => ({ ...protocol, Steps: protocol.Steps.map((step): LibraryStep => ({ ...step, ...unfilled })) })
+
+/** Those that users have written themselves, in the group to which they belong. */
+const ownProtocols = computed((): WithSteps[] => {
+  const { Mastitis, DryOff } = ownProtocolGroups
+  const lists = [{ ID: Mastitis, Name: res.Mastitis, listed: labTestMastitisProtocols.value }, { ID: DryOff, Name: res.DryOff, listed: labTestDryOffProtocols.value }]
+  return lists.map(({ ID, Name, listed }) => ({ ID, Name, Key: '', Protocols: listed.flatMap(({ Steps, ...protocol }) => (Steps ? withSteps({ ...protocol, Steps, WithdrawalMeat: '', WithdrawalMilk: '' }) : [])) }))
+})
+
+export const labTestProtocols = computed((): WithSteps[] => {
+  const groups = held.LabTest_Protocols.list.value
+  const known = new Set(groups.flatMap(({ Protocols }) => Protocols.map(({ ID }) => upper(ID))))
+  const own = ownProtocols.value.map((group) => ({ ...group, Protocols: group.Protocols.filter(({ ID }) => !known.has(upper(ID))) })).filter(({ Protocols }) => Protocols.length)
+  const ownOf = (id: string): WithSteps['Protocols'] => own.find(({ ID }) => sameId(ID, id))?.Protocols ?? []
+  return [...groups.map((group) => ({ ...group, Protocols: [...group.Protocols.map(withSteps), ...ownOf(group.ID)] })), ...own.filter(({ ID }) => !groups.some((group) => sameId(group.ID, ID)))]
+})

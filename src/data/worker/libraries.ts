@@ -1,7 +1,8 @@
 import type { WallTime } from '@/core/dates'
+import { sameId, upper } from '@/core/ids'
 import type { Culture } from '../contract/answers'
-import type { Libraries, Library } from '../contract/libraries'
-import { libraries, libraryNames, type LibraryName } from '../libraries/list'
+import type { Libraries, Library, Named } from '../contract/libraries'
+import { libraries, libraryNames, type LibraryName, type Own } from '../libraries/list'
 import type { Statement } from '../statements'
 import { Static, Users_Static, Vets } from '../tables'
 import type { TaskDatabase } from './jobs'
@@ -36,7 +37,7 @@ export function* storeLibraries(database: TaskDatabase, source: ArrayBuffer, own
     for (const name of libraryNames) {
       const list = libraries[name].from(library)
       if (!list?.length) continue
-      const data = JSON.stringify(list)
+      const data = JSON.stringify(withOwn(database, name, list, library, culture, owner))
       names.push(name)
       statements.push(insertion(name, culture, data, owner))
       if (data.length > long) yield
@@ -47,6 +48,16 @@ export function* storeLibraries(database: TaskDatabase, source: ArrayBuffer, own
     yield
   }
   return result
+}
+
+/** What the user has added to a list stays in it until the practice has it itself. */
+function withOwn(database: TaskDatabase, name: LibraryName, list: readonly unknown[], payload: Library, culture: Culture, { user }: LibraryOwner): readonly unknown[] {
+  const { id, listed } = libraries[name]
+  if (!listed) return list
+  const known = new Set(listed(payload)?.map(({ ID }) => upper(ID)))
+  const rows = database.query<{ Data: string }>('SELECT Data FROM Users_Static WHERE UserID = ? AND ID = ? AND Culture = ? AND json_valid(Data)', [user, id, culture])
+  const own = rows.flatMap(({ Data }) => JSON.parse(Data) as Own<Named>[]).filter(({ ID, IsOwn }) => IsOwn && !known.has(upper(ID)))
+  return [...(list as readonly Named[]).filter(({ ID }) => !own.some((one) => sameId(one.ID, ID))), ...own]
 }
 
 function insertion(name: LibraryName, culture: Culture, data: string, { user, now }: LibraryOwner): Statement {

@@ -1,0 +1,53 @@
+import { beforeAll, expect, test } from 'vitest'
+import { session } from '@/core/session'
+import { _setRes } from '@/core/texts'
+import { staticData } from '@/data/libraries/list'
+import { _getStaticData } from '@/data/libraries/load'
+import { forgetLibraries, labTestDryOffProtocols, labTestMastitisProtocols, labTestProtocols } from '@/data/libraries/lookups'
+import { openStore } from '@/data/opening'
+import { write } from '@/data/store'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { ownProtocolGroups } from '@/static/protocols'
+import { changeEntries, followEntries } from '../tasks/entries'
+import { _getTaskModel, addTask } from '../tasks/store'
+import { Task } from '../tasks/Task'
+import { changesOf, Udder_Protocol } from './OwnProtocol'
+import { followProtocols, offerProtocolsOf } from './ownProtocols'
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  followEntries(followProtocols)
+})
+
+const offered = () => [labTestMastitisProtocols, labTestDryOffProtocols].map((list) => list.value.map(({ Name, Steps }) => `${Name} ${Steps?.length}`).join())
+
+test('what can be chosen follows what is written, corrected and deleted, and comes back with its visit', async () => {
+  const task = new Task()
+  await addTask(task)
+  const mine = new Udder_Protocol({ Name: 'Mine' })
+  mine.addStep().chooseProduct({ value: 'Tube', data: 'T' })
+  await changeEntries(task, changesOf(task, mine))
+  await expect.poll(offered).toEqual(['Mine 1', ''])
+
+  Object.assign(mine, { Name: 'For dry cows', Type: ownProtocolGroups.DryOff })
+  Object.assign(mine.Steps[0]!, { Interval: 1, Reccurance: 3 })
+  await changeEntries(task, changesOf(task, mine))
+  await expect.poll(offered).toEqual(['', 'For dry cows 3'])
+  expect(labTestProtocols.value.map(({ ID, Protocols }) => [ID, Protocols.length])).toEqual([[ownProtocolGroups.DryOff, 1]])
+
+  // A device that was emptied, and got its visits again.
+  await write([{ sql: 'DELETE FROM Users_Static', params: [] }])
+  forgetLibraries()
+  const again = (await _getTaskModel(task.getID()))!
+  await offerProtocolsOf(again)
+  expect(offered()).toEqual(['', 'For dry cows 3'])
+
+  await changeEntries(again, again.DataEntries.map((before) => ({ before })))
+  await offerProtocolsOf(again)
+  await _getStaticData([staticData.LabTest_DryOffProtocols], true)
+  expect(offered()).toEqual(['', ''])
+})

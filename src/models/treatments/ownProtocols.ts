@@ -1,0 +1,132 @@
+import { RecordError } from '@/core/errors'
+import { sameId } from '@/core/ids'
+import { TryParseFloat, type Named } from '@/core/values'
+import type { ProtocolStep } from '@/data/contract/libraries'
+import { staticData, type ListedProtocol } from '@/data/libraries/list'
+import { _getStaticData, withoutOwnEntry, withOwnEntry } from '@/data/libraries/load'
+import { labTestDryOffProtocols, labTestMastitisProtocols, type LookupPair } from '@/data/libraries/lookups'
+import { inBatch, type Batch } from '@/data/store'
+import { DataEntryFormTypes } from '@/static/forms'
+import { ownProtocolGroups } from '@/static/protocols'
+import { entryKey, payloadOf, type DataEntry, type EntryChange } from '../tasks/DataEntry'
+import { udderDataTypes } from '../tasks/ownTables'
+import type { Task } from '../tasks/Task'
+import type { Period } from './ProductApplication'
+
+// Vets write protocols of their own on a visit. There they are records; to be chosen, they join the practice's lists.
+
+/** The practice knows both by these words. */
+export const timings = { fromStart: 'From start of treatment', afterLast: 'After last treatment' } as const
+
+type Unit = 'Days' | 'Hours'
+type Typed = number | string | null
+
+export interface StoredOwnProtocol {
+  DataID: string
+  Name: string
+  /** The ID of its group. */
+  Type: string
+  Availability: '' | 'Practice Clients Only' | 'Practice Members Only'
+}
+
+/** A product that is given once, or several times. */
+export interface StoredOwnStep {
+  ParentID: string
+  DataID: string
+  Order: number
+  Timing: Typed
+  Timing_Type: Unit
+  Timing_From: (typeof timings)[keyof typeof timings]
+  Treatment: LookupPair | string | null
+  Quantity: Typed
+  Unit: string
+  UnitID: string | null
+  Route: string
+  RouteID: string | null
+  Interval: Typed
+  Interval_Type: Unit
+  Reccurance: Typed
+  Reason: string
+  ReasonID: string | null
+  WithdrawalMeat?: Period
+  WithdrawalMilk?: Period
+  IsCustomWithdrawal?: boolean
+  IsCascadeWithdrawal?: boolean
+}
+
+const number = (value: Typed): number => TryParseFloat(value, 0)
+
+/** Every dose with its time. A step after the last treatment counts from the first dose of the step before it. */
+export function dosesOf(steps: readonly StoredOwnStep[]): ProtocolStep[] {
+  let hours = 0
+  return steps.toSorted((one, other) => one.Order - other.Order).flatMap((step) => {
+    const length = step.Timing_Type === 'Days' ? 24 : 1
+    const start = (step.Timing_From === timings.fromStart ? 0 : hours / length) + number(step.Timing)
+    hours = start * length
+    const doses = number(step.Interval) > 0 ? Math.max(1, Math.floor(number(step.Reccurance))) : 1
+    return Array.from({ length: doses }, (_, index) => doseOf(step, index, { Days: 0, Hours: 0, [step.Timing_Type]: start }))
+  })
+}
+
+function doseOf(step: StoredOwnStep, index: number, start: Pick<ProtocolStep, 'Days' | 'Hours'>): ProtocolStep {
+  const { DataID, Treatment, Quantity, Unit, UnitID, Route, RouteID, Interval, Interval_Type, WithdrawalMeat, WithdrawalMilk, IsCascadeWithdrawal = false } = step
+  const product = Treatment && typeof Treatment === 'object' ? Treatment : { value: Treatment ?? '', data: undefined }
+  return {
+    ID: index ? `${DataID}+${index + 1}` : DataID, StepApplicationNo: index + 1, Name: product.value, StandardProductID: product.data, Volume: TryParseFloat(Quantity, null), Unit, UnitID: UnitID ?? '', Route, RouteID: RouteID ?? '',
+    ...start, [Interval_Type]: start[Interval_Type] + index * number(Interval),
+    Dispensed: null, PackSize: null, WithdrawalMeat: String(WithdrawalMeat ?? ''), WithdrawalMilk: String(WithdrawalMilk ?? ''), IsCascadeWithdrawal,
+  }
+}
+
+// ---------------------------------------------------------------- on a visit
+
+const isRow = (row: number) => ({ DataEntryType, Row }: DataEntry): boolean => DataEntryType === DataEntryFormTypes.Udder && Row === row
+const isProtocol = isRow(udderDataTypes.Protocol)
+
+/** The entries of a protocol's steps, in their order. */
+export const stepsOf = (entries: readonly DataEntry[], { ID }: Pick<DataEntry, 'ID'>): DataEntry[] =>
+  entries.filter((entry) => isRow(udderDataTypes.Protocol_Step)(entry) && sameId(payloadOf<StoredOwnStep>(entry).ParentID, ID)).toSorted((one, other) => payloadOf<StoredOwnStep>(one).Order - payloadOf<StoredOwnStep>(other).Order)
+
+// ---------------------------------------------------------------- in the lists
+
+const lists = { [ownProtocolGroups.Mastitis]: staticData.LabTest_MastitisProtocols, [ownProtocolGroups.DryOff]: staticData.LabTest_DryOffProtocols } as const
+const allLists = Object.values(lists)
+
+function listed(entries: readonly DataEntry[], entry: DataEntry): { list: number | undefined; protocol: ListedProtocol & Named } {
+  const { Name, Type } = payloadOf<StoredOwnProtocol>(entry)
+  const Steps = dosesOf(stepsOf(entries, entry).map((step) => payloadOf<StoredOwnStep>(step)))
+  return { list: lists[Type.toUpperCase() as keyof typeof lists], protocol: { ID: entry.ID, Name, IsArchived: false, Steps } }
+}
+
+function put(entries: readonly DataEntry[], entry: DataEntry, batch: Batch): void {
+  const { list, protocol } = listed(entries, entry)
+  if (list !== undefined) for (const statement of withOwnEntry(list, protocol)) batch.add(statement)
+}
+
+/** In the transaction in which a protocol is written, corrected or deleted. */
+export function followProtocols(task: Task, changes: readonly EntryChange[], batch: Batch): void | (() => void) {
+  const changed = changes.filter(({ before, after }) => isProtocol((after ?? before)!))
+  if (!changed.length) return
+  const now = new Map(task.DataEntries.map((entry) => [entryKey(entry), entry]))
+  for (const { before, after } of changes) {
+    if (after) now.set(entryKey(after), after)
+    else now.delete(entryKey(before!))
+  }
+  for (const { before, after } of changed) {
+    for (const list of allLists) if (before) batch.add(withoutOwnEntry(list, before.ID))
+    if (after) put([...now.values()], after, batch)
+  }
+  return () => void _getStaticData(allLists, true).catch(RecordError)
+}
+
+/** Those that come with a visit, as after a reset of the device, can be chosen too. */
+export async function offerProtocolsOf({ DataEntries }: Task): Promise<void> {
+  const protocols = DataEntries.filter(isProtocol)
+  if (!protocols.length) return
+  await _getStaticData(allLists)
+  const known = [...labTestMastitisProtocols.value, ...labTestDryOffProtocols.value]
+  const missing = protocols.filter(({ ID }) => !known.some((one) => sameId(one.ID, ID)))
+  if (!missing.length) return
+  await inBatch('', (batch) => missing.forEach((entry) => put(DataEntries, entry, batch)))
+  await _getStaticData(allLists, true)
+}
