@@ -1,8 +1,10 @@
 import { sameId } from '@/core/ids'
 import { res } from '@/core/texts'
 import type { SyndromicCase } from '@/models/cases/case'
+import { ofCases } from '@/models/notes/cases'
 import { byHand } from '@/models/notes/edits'
 import type { Note } from '@/models/notes/note'
+import { taskModel } from '@/models/tasks/current'
 import { changeEntries, findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 import { getSyndromicMode } from '@/models/treatments/mode'
@@ -10,13 +12,18 @@ import { getSyndromicMode } from '@/models/treatments/mode'
 /** Whether what was delivered can be charged to a case. */
 export const hasDeliverables = (): boolean => ['DeliverablesOnly', 'DeliveryNoteFull'].includes(getSyndromicMode())
 
-export const deletionOf = ({ Name }: Pick<SyndromicCase, 'Name'>): string =>
-  `${Name}\n${hasDeliverables() ? res.AreYouSureYouWantToDeleteTheCaseAndAllItsAssociatedDeliverables : res.AreYouSureYouWishToDeleteThisCase}`
+function isCharged(note: Note, id: string): boolean {
+  const { Products, Services } = ofCases(note, id)
+  return Products.length + Services.length > 0
+}
+
+/** A colleague may have charged something, too. */
+export const deletionOf = ({ ID, Name }: Pick<SyndromicCase, 'ID' | 'Name'>, note = taskModel.value?.Note): string =>
+  `${Name}\n${hasDeliverables() || (note && isCharged(note, ID)) ? res.AreYouSureYouWantToDeleteTheCaseAndAllItsAssociatedDeliverables : res.AreYouSureYouWishToDeleteThisCase}`
 
 function withoutCase(note: Note, id: string): Note {
   const stays = ({ CaseID }: { CaseID: string }): boolean => !sameId(CaseID, id)
-  const isCharged = [...note.Products, ...note.Services].some((line) => !stays(line))
-  return isCharged ? byHand(note, { Products: note.Products.filter(stays), Services: note.Services.filter(stays) }) : note
+  return isCharged(note, id) ? byHand(note, { Products: note.Products.filter(stays), Services: note.Services.filter(stays) }) : note
 }
 
 /** Together with what was delivered for it. */

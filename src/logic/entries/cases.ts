@@ -77,7 +77,7 @@ export function useCases(parameter: string | null) {
   }
 
   /** Nothing is asked and nothing stored when nothing was entered, unless the case has to be there. */
-  async function save(isNeeded = false): Promise<boolean> {
+  async function store(isNeeded: boolean): Promise<boolean> {
     if (!edited.value?.isChanged() && (before || !isNeeded)) return true
     const one = edited.value!.pending
     if (!isComplete(one)) return false
@@ -86,10 +86,19 @@ export function useCases(parameter: string | null) {
       CurrentDateNotTaskDateWarning.checkAndDisplay()
     }
     const after = caseEntry(one)
+    const stored = JSON.stringify(one)
     await changeEntries(task, [{ before, after }])
     show(cases.value.find(({ ID }) => ID === after.ID))
+    // Nobody waits for the disk before typing on.
+    if (edited.value && JSON.stringify(one) !== stored) Object.assign(edited.value.pending, one, { ID: after.ID })
     return true
   }
+
+  let saving: Promise<boolean> | null = null
+  /** Whatever is tapped meanwhile waits for the same save: a case is noted once. */
+  const save = (isNeeded = false): Promise<boolean> => (saving ??= store(isNeeded).finally(() => (saving = null)))
+
+  const leave = (): Promise<void> => appRouting.run(isCorrection ? '#ViewData' : '#EnterData')
 
   return {
     cases,
@@ -132,10 +141,12 @@ export function useCases(parameter: string | null) {
     },
 
     async remove(): Promise<void> {
+      await saving
       const { pending } = edited.value!
       if (!(await (pending.ID ? askToDelete(deletionOf(pending)) : ask(res.AreYouSureYouWishToCancelCaseCreation, res.Yes, res.No)))) return
       if (pending.ID) await removeCase(task, pending.ID)
       show(cases.value.at(-1))
+      if (!edited.value) await leave()
     },
 
     async done(): Promise<void> {
@@ -143,6 +154,6 @@ export function useCases(parameter: string | null) {
       await appRouting.run(isCorrection ? '#ViewData' : `#TaskManager/${task.getID()}`)
     },
 
-    cancel: (): Promise<void> => appRouting.run(isCorrection ? '#ViewData' : '#EnterData'),
+    cancel: leave,
   }
 }

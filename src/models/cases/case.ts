@@ -98,6 +98,8 @@ export function holdingTypeIn(species: string, type = ''): string {
 
 /** Where the case is, as far as the client's record of the holding says it. */
 export function placeOf({ Species, Type, Address }: Holding): Pick<SyndromicCase, 'Species' | 'HoldingType' | 'OutCode'> {
+  // Without the practice's lists, what the holding says is all there is.
+  if (!speciesOffered().length) return { Species, HoldingType: Type, OutCode: Address.Postcode }
   const species = idIn(speciesOffered(), Species)
   return { Species: species, HoldingType: holdingTypeIn(species, Type), OutCode: Address.Postcode }
 }

@@ -67,6 +67,7 @@ test.each<[string, () => SyndromicCase, string[]]>([
 test('a practice without these lists can have cases too, and horses have the stages of rarer animals', () => {
   expect(stagesOf('Horses').map(({ Name }) => Name)).toEqual(['Adult', 'Old', 'Young'])
   fill({})
+  expect(newCase([], dairy)).toMatchObject({ Species: 'Cattle', HoldingType: dairy.Type, OutCode: 'ZZ1 1AB' })
   expect(found({ ...newCase([], dairy), Animals: [{ ...unknownAnimal('Pen 1', ''), Sex: 'Male' }] })).toEqual([])
   fill(library)
 })
