@@ -15,6 +15,7 @@ import type { StandingIndex } from '@/models/entries/standingIndex'
 import type { FarmDynamic } from '@/models/entries/trimmingSession'
 import type { Fertility_Form } from '@/models/entries/scanning'
 import { feetOf, worstOn, type StoredTrimming } from '@/models/entries/trimming'
+import type { LabResult } from '@/models/laboratory/case'
 import type { TCM_Form } from '@/models/entries/transition'
 import { signsOf, type SyndromicCase } from '@/models/cases/case'
 import type { Udder_ICSCC } from '@/models/entries/udder/cellCount'
@@ -261,4 +262,66 @@ test('Syndromic Surveillance: a case outlives a reset, is corrected and reported
   const held = () => (practice.held('task').find((task) => task.ID === ID)!.SyndromicCases as { Name: string; Data: SyndromicCase }[])
     .map(({ Name, Data }) => [Name, Data.Animals.map(({ Quantity }) => Quantity), ...signsOf(Data).map((sign) => `${sign.Name} ${sign.SelectionState}`)])
   await expect.poll(() => held().sort()).toEqual([['Cough', [6, 1], 'Respiratory signs secondary'], ['Scour', [6, 1], 'Diarrhoea primary']])
+})
+
+async function choosePackage(app: Page, name: string): Promise<void> {
+  await app.getByRole('combobox', { name: 'Test group' }).click()
+  await app.getByRole('option', { name }).click()
+}
+
+test('Lab Submissions: sampled, corrected and sent, and the own group of tests offered on the next visit', async () => {
+  const practice = await openPractice()
+  const client = practice.held('client')[0]!.ID
+  const [first, second] = [await practice.tasks.create(demoLogins.vet.username, client), await practice.tasks.create(demoLogins.vet.username, client)]
+  const { page: app } = await openDevice(`${practice.url}/vet/`)
+  await logIn(app)
+  const begin = async (visit: number | string, group: string): Promise<void> => {
+    await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), visit)
+    await tapInMenu(app, 'Lab Submissions')
+    await choosePackage(app, group)
+  }
+  await begin(first!.ID, 'Fresh cow set')
+  await tap(app, 'Save as test group')
+  await app.getByRole('dialog').getByRole('textbox', { name: 'Name' }).fill('Three bloods')
+  await app.getByRole('dialog').getByRole('button', { name: 'Save' }).click()
+  await tap(app, 'Assign animals')
+  await app.getByRole('combobox', { name: 'Sample IDs' }).click()
+  await app.getByRole('option', { name: 'In sequence' }).click()
+  await app.getByRole('textbox', { name: 'Next' }).fill('41')
+  const fresh = app.locator('.tiles .tile:not(.recorded)').first()
+  for (const next of ['42', '43']) {
+    await fresh.click()
+    await tap(app, 'Save samples')
+    await expect.poll(() => app.getByRole('textbox', { name: 'Next' }).inputValue()).toBe(next)
+  }
+  await app.locator('.last').click()
+  await app.getByRole('textbox', { name: 'Sample ID', exact: true }).last().fill('7')
+  await tap(app, 'Save samples')
+  await tap(app, 'Done')
+
+  // Milk has samples of its own, with the other records about udders.
+  await tapInMenu(app, 'Enter Data')
+  await tapInMenu(app, 'Udder Health Management')
+  await tap(app, 'Lab Test')
+  await choosePackage(app, 'Trisect')
+  await tap(app, 'Assign animals')
+  await fresh.click()
+  await tap(app, 'Save samples')
+  await tap(app, 'Done')
+  await tap(app, 'Cancel')
+  await tapInMenu(app, 'Back')
+  await complete(app)
+  type Sampled = { Results: LabResult[] } | null | undefined
+  const samplesIn = (held: Sampled) => held?.Results.map(({ Sample, Test, SampleID }) => `${Sample!.Name}: ${Test!.Name} ${SampleID}`)
+  const samples = () => {
+    const { LabTest, Udder } = practice.held('task').find(({ ID }) => ID === first!.ID)!
+    return [samplesIn(LabTest as Sampled), samplesIn((Udder as { Lab: Sampled } | null)?.Lab)]
+  }
+  await expect.poll(samples).toEqual([
+    ['Blood: Ketone bodies 41', 'Blood: Calcium 41', 'Blood: Magnesium 41', 'Blood: Ketone bodies 42', 'Blood: Calcium 42', 'Blood: Magnesium 7'],
+    ['Milk LF: Trisect 1', 'Milk RF: Trisect 1', 'Milk LH: Trisect 1', 'Milk RH: Trisect 1'],
+  ])
+
+  await begin(second!.ID, 'Three bloods')
+  await app.getByText('Magnesium').waitFor()
 })

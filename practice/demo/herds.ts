@@ -88,14 +88,14 @@ function makeAnimal(holding: HoldingRecord, index: number, culture: Culture, cal
   const kind = !newborn && (index === 0 || chance.is(0.6)) ? 'cow' : !newborn && chance.is(0.04) ? 'bull' : 'young'
   const identity = { ...blankAnimal, ...makeIdentity(teller, holding, index, dairy, kind) }
   if (kind === 'cow') return { ...identity, ...cowHistory(teller, dairy), ...(!dairy && index % 9 === 4 && { FinalLactation: true }) }
-  if (newborn) return { ...identity, DOB: teller.ago(newborn.age, 5), HeightWeights: newborn.isWeighed ? weighings(teller, newborn.age).slice(0, 1) : [] }
+  if (newborn) return { ...identity, ...(newborn.age < 5 && { AnimalID: '', RFID: '', ManagementID: String(index + 1) }), DOB: teller.ago(newborn.age, 5), HeightWeights: newborn.isWeighed ? weighings(teller, newborn.age).slice(0, 1) : [] }
   const born = kind === 'bull' ? chance.whole(700, 2200) : chance.whole(3, 720)
   // Every farm has calves that need watching.
   const age = kind === 'young' && index % 8 === 5 ? 1 + (born % 30) : born
   return { ...identity, DOB: teller.ago(age, 5), HeightWeights: weighings(teller, age), ...(age < 60 && chance.is(0.2) && { Treatments: [treatment(teller, Math.min(age - 1, 20), 'Electrolytes', 'Scour', 3)] }) }
 }
 
-/** The last animals of each herd are calves that have to be weighed: some for the first time, some again at weaning. */
+/** The last animals of each herd are calves that have to be weighed: some for the first time, some again at weaning. The youngest has no ear tag yet. */
 const newbornAt = (place: number): { age: number; isWeighed: boolean } | undefined => (place < 1 || place > 6 ? undefined : place > 3 ? { age: 4 * place - 12, isWeighed: false } : { age: 56 + 5 * place, isWeighed: true })
 
 function makeIdentity({ chance, ago }: Teller, holding: HoldingRecord, index: number, dairy: boolean, kind: 'cow' | 'bull' | 'young'): Partial<AnimalRecord> {

@@ -100,8 +100,11 @@ function makeLaboratory(culture: Culture): Pick<LabTestSection, 'Samples' | 'Cat
     Categories,
     Samples: samples.map(([row, contents]) => ({ ...named(row), Categories: contents.split(', ').map((name) => Categories.find((category) => category.ID === idOf(`laboratory ${name}`))!).map(({ ID, Name }) => ({ ID, Name })) })),
     Packages: file.get('Packages')!.map(split).map(([row, contents]) => {
-      const [sample, names] = contents.split(': ') as [string, string]
-      const item: LabPackage = { ...named(row), Private: false, Tests: names.split(', ').map((name) => ({ Sample: idOf(`laboratory ${sample}`), ...tests.get(name)! })) }
+      const testsOf = (line: string): LabPackage['Tests'] => {
+        const [sample, names] = line.split(': ') as [string, string]
+        return names.split(', ').map((name) => ({ Sample: idOf(`laboratory ${sample}`), ...tests.get(name)! }))
+      }
+      const item: LabPackage = { ...named(row), Private: false, Tests: contents.split('; ').flatMap(testsOf) }
       return JSON.stringify(item)
     }),
   }

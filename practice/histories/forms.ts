@@ -14,6 +14,7 @@ import { withEvents, withScan } from './breeding'
 import { withClaws } from './feet'
 import { withHerdVisit } from './herdVisit'
 import type { Words } from './histories'
+import { withLabResult } from './laboratory'
 import { withDermatitis, withSession } from './scoredFeet'
 import { withBackFat, withCondition, withMobility } from './scores'
 import { withTransition } from './transition'
@@ -58,6 +59,8 @@ export const forms: Readonly<Record<string | number, Teaching>> = {
   [types.BeefFertility]: withBeef,
   [types.NewBeefFertility]: withBeef,
   'VetTech.AllVetTechs': withHerdVisit,
+  'LabTest.Results': withLabResult,
+  'Udder.Lab.Results': withLabResult,
   [types.CalfWatch]: (animal, record: CalfWatch, words) => withEvents(withWeighings(animal, [{ ...record.HW, WeighDate: record.EventDate }], words), calvingsIn(record), words),
   'Udder.Examinations': withUdderExamination,
   'Udder.ICSCCs': withCellCount,

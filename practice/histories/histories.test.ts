@@ -59,3 +59,13 @@ test('cell counts and dryings off of finished visits reach the cow, one that is 
   const driedOff = (Date: string) => forms['Udder.DryOffs']!(cow, { EventDate, Date, BCS: '3.0', Comments: '' } as never, words).FertilityStats?.DryOff
   expect(['2026-12-01', '2999-01-01'].map(driedOff)).toEqual(['2026-12-01', undefined])
 })
+
+test.each([
+  { found: { Text: 'Positive', Value: '1.25' }, told: { CultureResult: '', Result: 1.25, ResultText: 'Positive' } },
+  { found: { Text: '', Value: '< 5' }, told: { CultureResult: '', Result: null, ResultText: '< 5' } },
+  { found: { Sector1: ['E. coli'], Sector2: ['No Growth'], Sector3: ['No Growth'] }, told: { CultureResult: 'E. coli, No Growth', Result: null, ResultText: '' } },
+  { found: { Text: '', Value: '' }, told: null },
+])('a sample tells of its animal once something was found: $found', ({ found, told }) => {
+  const taught = forms['LabTest.Results']!(blankAnimal as never, { EventDate, SampleID: '41', Test: { ID: 'T', Name: 'Culture' }, Data: found } as never, words)
+  expect(taught).toEqual(told ? { Labs: [expect.objectContaining({ DateSubmitted: EventDate, SampleID: '41', TestName: 'Culture', ...told })] } : {})
+})

@@ -36,8 +36,11 @@ type Line = Readonly<Record<string, unknown>>
 function besideEntries(task: TaskRecord): Entry[] {
   const lists = Object.keys(forms).filter((kind) => kind.includes('.'))
   return lists.flatMap((kind) => {
-    const found = kind.split('.').reduce<unknown>((value, name) => (value as Line | null | undefined)?.[name], task)
-    return ((found ?? []) as Line[]).map((record): Entry => {
+    const names = kind.split('.')
+    const holder = names.slice(0, -1).reduce<unknown>((value, name) => (value as Line | null | undefined)?.[name], task) as Line | null | undefined
+    return ((holder?.[names.at(-1)!] ?? []) as Line[]).map((one): Entry => {
+      // What was found in a sample has the day on which that was taken.
+      const record: Line = { EventDate: holder!.EventDate, ...one }
       const { UID } = (record.Animal ?? record) as { UID: string }
       const written = record.UdderDateModified ?? record.LabCaseDataDateModified ?? record.VetTechDateModified ?? ''
       return { kind, ID: String(record.DataID ?? record.ID), UID, Payload: JSON.stringify(record), DateTimeStamp: written as string }

@@ -42,6 +42,8 @@ export interface EntryForm<Payload extends object> {
   page: (id: string | null) => ReturnType<NonNullable<Route['page']>>
   /** Whether the user, or the task's client, has the module. */
   isAvailable: (task: Task) => boolean
+  /** Stands in the visit's own menu, with this icon, and not among what is entered. */
+  icon?: string
   /** Place in the Enter Data menu of the vet's and the farmer's edition: 0 to 9 stand first, with a star. */
   order?: readonly [vet: number, farm: number]
   /** What View Data shows between the animal and the buttons. */
@@ -224,8 +226,13 @@ export interface MenuItem {
 
 const menuItem = (task: Task) => (form: AnyForm): MenuItem => ({ form, starred: placeOf(form) < 10, count: countOf(form, task) })
 
+const fillable = (task: Task): AnyForm[] => sorted().filter((form) => form.isAvailable(task))
+
 /** The forms that may be filled in. */
-export const DataEntryMenuItems = (task: Task): MenuItem[] => sorted().filter((form) => form.isAvailable(task)).map(menuItem(task))
+export const DataEntryMenuItems = (task: Task): MenuItem[] => fillable(task).filter(({ icon }) => !icon).map(menuItem(task))
+
+/** Those that stand beside them. */
+export const ownMenuItems = (task: Task): MenuItem[] => fillable(task).filter(({ icon }) => icon).map(menuItem(task))
 
 /** What was recorded, also by forms that the user may no longer fill in. */
 export const recordedKinds = (task: Task): MenuItem[] => sorted().map(menuItem(task)).filter(({ count }) => count > 0)

@@ -7,6 +7,8 @@ import { isPhone } from '@/core/screen'
 import { isOn, session } from '@/core/session'
 import type { TextKey } from '@/core/texts'
 import { openGroups } from '@/logic/clients/groups'
+import { openLabTests } from '@/logic/tasks/enterData'
+import { TamselClient } from '@/models/clients/current'
 import { groups } from '@/models/clients/groups'
 import { viewModel } from '@/models/user/TaskManager'
 import { solutions } from '@/static/modules'
@@ -41,7 +43,7 @@ const farm = (): Screen[] => [
   { label: 'AnimalGroups', icon: symRoundedFence, hash: '', open: openGroups, count: () => groups.value.length, module: solutions.ManagementGroups },
   { label: 'FarmDetails', icon: symRoundedCottage, hash: '#ClientActions' },
   { label: 'MedicineCupboard', icon: symRoundedMedication, hash: '#Meds', module: solutions.MedicineCupboard },
-  { label: 'LabSubmissions', icon: symRoundedBiotech, hash: '#LabCase', module: solutions.LabTests },
+  { label: 'LabSubmissions', icon: symRoundedBiotech, hash: '#LabCase', open: () => openLabTests(TamselClient.value), module: solutions.LabTests },
   { label: 'FeedStore', icon: symRoundedGrass, hash: '#Feed', module: solutions.FeedStore },
 ]
 

@@ -39,9 +39,22 @@ export async function createDataEntry(client: Client): Promise<void> {
   openSubMenu('Enter Data')
 }
 
-/** For what a client takes along without anybody having been there. Two taps in a row make one. */
-export const createDeliveryNote = (client: Client): Promise<void> =>
-  (opening ??= beginVisit(client, res.DeliveryNote).then(() => appRouting.run('#DeliveryNote')).finally(() => (opening = null)))
+/** A visit for one purpose alone. Two taps in a row make one. */
+const createVisit = (client: Client, title: string, hash: string): Promise<void> =>
+  (opening ??= beginVisit(client, title).then(() => appRouting.run(hash)).finally(() => (opening = null)))
+
+/** For what a client takes along without anybody having been there. */
+export const createDeliveryNote = (client: Client): Promise<void> => createVisit(client, res.DeliveryNote, '#DeliveryNote')
+
+/** For samples that somebody has brought. */
+export const createLabCase = (client: Client): Promise<void> => createVisit(client, res.LabSubmission, '#LabCase')
+
+/** What a farmer samples goes on today's event, or on a new one. */
+export async function openLabTests(client: Client | null): Promise<void> {
+  if (!client) return toast.warning(res.ThisClientIsNoLongerOnThisDevice)
+  if (await continueTask(client)) await appRouting.run('#LabCase')
+  else await createVisit(client, res.LabTests, '#LabCase')
+}
 
 /** A visit that begins now, to the client's selected holdings. It is stored with its first record: who only looks leaves none behind. */
 async function beginVisit(client: Client, title?: string): Promise<void> {

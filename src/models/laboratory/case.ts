@@ -1,5 +1,5 @@
 import { localText, type WallTime } from '@/core/dates'
-import { emptyGuid, newGuid } from '@/core/ids'
+import { emptyGuid, newGuid, upper } from '@/core/ids'
 import type { Named } from '@/core/values'
 import type { LabPackage } from '@/data/contract/libraries'
 
@@ -44,6 +44,8 @@ export interface LabCase {
   Reason: string
   History: string
   Tests: readonly RequestedTest[]
+  /** The group that was asked for last. */
+  Package?: LabPackage
   /** Of the samples that are saved next. */
   Note?: string
   Method?: SampleIDMethod
@@ -88,5 +90,8 @@ export interface PlateResult {
 export const newTest = (): RequestedTest => ({ ID: newGuid(), Sample: '', Category: '', SampleID: '', IsChecked: true })
 
 export const newCase = (EventDate: WallTime = localText()): LabCase => ({ DataID: newGuid(), EventDate, CaseID: '', Reason: '', History: '', Tests: [newTest()], NewPackages: [] })
+
+/** Whom a sample is of. Unknown animals share an ID: they go by what was typed. */
+export const ownerOf = (result: Pick<LabResult, 'UID' | 'ID' | 'IsPooled'>): string => `${upper(result.UID)} ${isUnknown(result) ? result.ID : ''}`
 
 export const isUnknown = ({ UID, IsPooled }: Pick<LabResult, 'UID' | 'IsPooled'>): boolean => !IsPooled && (!UID || UID === emptyGuid())

@@ -1,5 +1,5 @@
 import {
-  symRoundedApartment, symRoundedDescription, symRoundedEdit, symRoundedEditNote, symRoundedEvent, symRoundedKey, symRoundedMonitoring, symRoundedPets, symRoundedReceiptLong, symRoundedSignature,
+  symRoundedApartment, symRoundedBiotech, symRoundedDescription, symRoundedEdit, symRoundedEditNote, symRoundedEvent, symRoundedKey, symRoundedMonitoring, symRoundedPets, symRoundedReceiptLong, symRoundedSignature,
   symRoundedTune,
 } from '@quasar/extras/material-symbols-rounded'
 import { defineAsyncComponent } from 'vue'
@@ -10,7 +10,7 @@ import { registerClientAction } from '@/logic/clients/clientMenu'
 import { setClientReport } from '@/logic/documents/letter'
 import { isNoteOffered } from '@/logic/notes/screen'
 import { openAddTaskModal } from '@/logic/tasks/dialogs'
-import { createDeliveryNote, navigateToEnterData } from '@/logic/tasks/enterData'
+import { createDeliveryNote, createLabCase, navigateToEnterData } from '@/logic/tasks/enterData'
 import type { Client } from '@/models/clients/Client'
 import { taskModel } from '@/models/tasks/current'
 import { closeTask } from '@/models/tasks/open'
@@ -47,6 +47,10 @@ registerClientAction({ label: 'EditDetails', order: 4, icon: symRoundedEdit, dia
 registerClientAction({ label: 'WriteReport', order: 5, icon: symRoundedDescription, offered: () => !isRestricted(), run: writeReport })
 registerClientAction({ label: 'UserCredentials', order: 6, icon: symRoundedKey, dialog: defineAsyncComponent(() => import('./UserCredentials.vue')) })
 registerClientAction({ label: 'Declarations', order: 7, icon: symRoundedSignature, dialog: defineAsyncComponent(() => import('./Declarations.vue')) })
+registerClientAction({
+  label: 'AddLabTest', order: 8, icon: symRoundedBiotech, offered: () => session.isBrisvo && isOn(solutions.LabTests),
+  run: (client) => void createLabCase(client).catch(BrisvoErrorHandler),
+})
 registerClientAction({ label: 'Advanced', order: 9, icon: symRoundedTune, dialog: defineAsyncComponent(() => import('./ClientAdvanced.vue')), offered: () => !isBasic() })
 registerClientAction({
   label: 'AddDeliveryNote', order: 10, icon: symRoundedReceiptLong, offered: isNoteOffered,

@@ -1,0 +1,41 @@
+import type { WallTime } from '@/core/dates'
+import { sameId } from '@/core/ids'
+import { res } from '@/core/texts'
+import { _getAnimal } from '@/models/clients/animals'
+import type { LabCase, LabResult } from '@/models/laboratory/case'
+import { payloadOf } from '@/models/tasks/DataEntry'
+import { entriesOf } from '@/models/tasks/entries'
+import type { Task } from '@/models/tasks/Task'
+import type { EntryForm, Item } from '../entries/forms'
+import { Laboratory, type LaboratorySetup } from './laboratory'
+
+/** A sample as View Data lists it. */
+export interface TakenSample extends LabResult {
+  EventDate: WallTime
+  ManagementID: string
+}
+
+/** What a form with samples tells View Data. */
+export const sampleRecords = (setup: LaboratorySetup): Pick<EntryForm<TakenSample>, 'items' | 'remove' | 'columns'> => ({
+  items(task: Task): Item<TakenSample>[] {
+    const entries = entriesOf(task, setup.type)
+    const labCase = entries.findLast(({ Row }) => Row === setup.rows.case)
+    // Menus only count them.
+    return entries.filter(({ Row }) => Row === setup.rows.result).map((entry) => ({
+      ID: entry.ID,
+      get payload() {
+        return { ...payloadOf<LabResult>(entry), EventDate: labCase ? payloadOf<LabCase>(labCase).EventDate : entry.DateTimeStamp, ManagementID: _getAnimal(entry.UID)?.ManagementID ?? '' }
+      },
+    }))
+  },
+  async remove(task, id) {
+    const { removeResult } = await import('./results')
+    const laboratory = new Laboratory(task, setup)
+    const result = laboratory.results.value.find(({ DataID }) => sameId(DataID, id))
+    if (result) await removeResult(laboratory, result)
+  },
+  columns: () => [
+    { key: 'SampleID', label: res.SampleId, value: ({ payload }) => payload.SampleID },
+    { key: 'Test', label: res.Test, value: ({ payload }) => payload.Test?.Name },
+  ],
+})

@@ -1,0 +1,214 @@
+import { computed, ref, shallowReactive, shallowRef, toRef, watch } from 'vue'
+import { choose as ask } from '@/core/dialogs'
+import { entryState } from '@/core/entryState'
+import { BrisvoErrorHandler } from '@/core/errors'
+import { emptyGuid, sameId } from '@/core/ids'
+import { guardEdits, mayLeave } from '@/core/leaving'
+import { format, res } from '@/core/texts'
+import { _getAnimal } from '@/models/clients/animals'
+import { isUnknown, ownerOf, type LabResult, type Pool, type SampleIDMethod } from '@/models/laboratory/case'
+import { blankPool, following, resultsFor, sampleIDBy, samplesOf, type Sample, type Sampled } from '@/models/laboratory/samples'
+import { inPresentWords, isChosen } from '@/models/laboratory/tests'
+import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type RecordedAnimal } from '../entries/animalSelector'
+import { useClaim } from '../entries/claim'
+import type { Laboratory } from './laboratory'
+
+type Typed = Partial<Pick<Sample, 'IsChecked' | 'SampleID' | 'Comment'>>
+
+const isKnown = ({ UID }: Chosen): boolean => !!UID && !sameId(UID, emptyGuid())
+const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
+
+/** Samples are taken of one animal after the other, or of a pool: the ticked tests, with IDs that go by the chosen method. */
+export function useSampling(laboratory: Laboratory) {
+  const { results } = laboratory
+  const { Method = 'MGTID', Sequential = '' } = laboratory.labCase
+  const method = ref<SampleIDMethod>(Method)
+  const next = ref(String(Sequential))
+  const animal = shallowRef<Chosen>({ UID: entryState.currentAnimalUID, ID: entryState.currentAnimalID ?? '' })
+  const pool = ref<Pool | null>(null)
+  /** What is corrected: the samples of an unknown animal, or of a pool. Whoever types the same again means another one. */
+  const opened = shallowRef<LabResult | null>(null)
+  const ticks = shallowReactive(new Map<string, boolean>())
+  /** By the keys of the samples on screen. */
+  const typed = shallowReactive(new Map<string, Typed>())
+  const note = ref('')
+  const attempts = ref(0)
+
+  const sampled = computed((): Sampled => ({ UID: opened.value?.UID ?? (pool.value ? '' : animal.value.UID), ID: animal.value.ID, ManagementID: _getAnimal(animal.value.UID)?.ManagementID ?? '', pool: pool.value }))
+
+  const taken = computed((): LabResult[] => {
+    if (pool.value || !isKnown(animal.value)) return results.value.filter((one) => opened.value && ownerOf(one) === ownerOf(opened.value))
+    return results.value.filter(({ UID, IsPooled }) => !IsPooled && sameId(UID, animal.value.UID))
+  })
+
+  const tests = computed(() => laboratory.labCase.Tests.filter(isChosen).map((test) => ({ ...inPresentWords(test), IsChecked: ticks.get(test.ID) ?? test.IsChecked })))
+
+  const samples = computed((): Sample[] =>
+    samplesOf(tests.value, taken.value, sampleIDBy(method.value, sampled.value, next.value)).map((sample) => ({ ...sample, ...typed.get(sample.key) })))
+
+  const isPoolTyped = (): boolean => !!pool.value && JSON.stringify(pool.value) !== JSON.stringify(opened.value ? poolOf(opened.value) : newPool())
+  const isTyped = (): boolean => !!note.value || samples.value.some(({ key }) => typed.has(key)) || isPoolTyped()
+  const isBegun = (): boolean => isSomebody(animal.value) || !!pool.value
+  /** Chosen here, and not by the form before: to sample her. */
+  let isPicked = false
+  const isWaiting = (): boolean => isPicked && isSomebody(animal.value) && !taken.value.length && samples.value.some(({ IsChecked }) => IsChecked)
+
+  /** For the next animal, or the next pool. */
+  function startOver(whose: Chosen = nobody): void {
+    typed.clear()
+    note.value = ''
+    attempts.value = 0
+    opened.value = null
+    isPicked = false
+    if (pool.value) pool.value = newPool()
+    animal.value = whose
+  }
+
+  const edits = { isChanged: () => isTyped() || isWaiting(), cancel: () => startOver(animal.value) }
+  guardEdits(edits)
+  watch(animal, ({ UID, ID }) => Object.assign(entryState, { currentAnimalUID: UID || emptyGuid(), currentAnimalID: ID || null }))
+  // The practice has corrected whose visit this is.
+  watch(() => laboratory.task.ClientID, () => (animal.value = nobody), { flush: 'sync' })
+
+  const problems = computed((): { animal?: string; tests?: string; sampleID?: string } => {
+    if (!attempts.value) return {}
+    const ticked = samples.value.filter(({ IsChecked }) => IsChecked)
+    return {
+      ...(!ticked.length && { tests: res.AtLeastOneSampleIsRequired }),
+      ...(ticked.some(({ SampleID }) => !SampleID.trim()) && { sampleID: res.SamplesRequireASampleId }),
+      ...(!pool.value && !isSomebody(animal.value) && { animal: res.AnimalIsRequired }),
+    }
+  })
+
+  /** The next animal is tapped while the samples before are on their way to the disk, and numbered. */
+  let saving: Promise<unknown> | null = null
+  async function inTurn<T>(work: () => Promise<T>): Promise<T> {
+    while (saving) await saving.catch(() => {})
+    const own = work().finally(() => saving === own && (saving = null))
+    return (saving = own)
+  }
+
+  /** False when something has to be corrected first. */
+  const save = (): Promise<boolean> => inTurn(commit)
+
+  async function commit(): Promise<boolean> {
+    attempts.value++
+    if (Object.keys(problems.value).length) return false
+    withdraw()
+    const changed = samples.value.filter(({ key, result, IsChecked }) => IsChecked && (!result || !!pool.value || !!note.value || typed.has(key)))
+    if (changed.length) await store(changed, sampled.value, note.value)
+    startOver()
+    return true
+  }
+
+  /** The ticks and the way to number stay for the next animal, on another day too. */
+  async function store(changed: readonly Sample[], whose: Sampled, Note: string): Promise<void> {
+    const isNumbered = method.value === 'SEQUENTIAL' && changed.some(({ result }) => !result)
+    const after = isNumbered ? String(following(next.value)) : next.value
+    const Tests = laboratory.labCase.Tests.map((test) => ({ ...test, IsChecked: ticks.get(test.ID) ?? test.IsChecked }))
+    await laboratory.changeResults(resultsFor(changed, whose, Note), [], { Tests, Method: method.value, Sequential: after })
+    next.value = after
+  }
+
+  // ---------------------------------------------------------------- another animal
+
+  const { tell, withdraw } = useClaim(isTyped)
+
+  /** Nothing was said of the animal on screen: somebody may have tapped her by mistake, or forgotten to save. */
+  function tellSkipped(): void {
+    if (!isWaiting() || samples.value.some(({ IsChecked, SampleID }) => IsChecked && !SampleID)) return
+    const whose = sampled.value
+    tell(format(res.NotSavedForFORMATO0FORMATC, numberFor(whose)), { label: res.Save, go: () => void inTurn(() => storeSkipped(whose)).catch(BrisvoErrorHandler) })
+  }
+
+  async function storeSkipped(whose: Sampled): Promise<void> {
+    const ready = samplesOf(tests.value, [], sampleIDBy(method.value, whose, next.value)).filter(({ IsChecked }) => IsChecked)
+    await store(ready, whose, '')
+  }
+
+  async function askWhose(wanted: Chosen): Promise<Chosen> {
+    const answer = await ask(res.WhichAnimalIsThisFor, [wanted, animal.value].map(numberFor))
+    return answer === 0 || (answer === 1 && (await save())) ? turnTo(wanted) : animal.value
+  }
+
+  function turnTo(wanted: Chosen): Chosen {
+    opened.value = null
+    isPicked = true
+    return (animal.value = wanted)
+  }
+
+  function choose(wanted: Chosen, typedOn: boolean): Chosen | Promise<Chosen> {
+    if (saving) return saving.catch(() => {}).then(() => choose(wanted, typedOn))
+    if (isSameAnimal(wanted, animal.value)) return animal.value
+    if (!typedOn && isSomebody(animal.value) && isTyped()) return askWhose(wanted)
+    if (!typedOn) tellSkipped()
+    return turnTo(wanted)
+  }
+
+  return {
+    method,
+    next,
+    animal,
+    group: toRef(entryState, 'currentGroup'),
+    pool,
+    samples,
+    note,
+    attempts,
+    problems,
+    save,
+    /** What was typed goes to another animal only after a question, for which a number has to be whole. */
+    isAsking: computed(() => isSomebody(animal.value) && isTyped()),
+    /** Whom samples were taken of, the last ones at the end. */
+    recorded: computed(() => sampledIn(results.value.filter(({ IsPooled }) => !IsPooled))),
+    pools: computed(() => sampledIn(results.value.filter(({ IsPooled }) => IsPooled))),
+    opened,
+
+    change(sample: Sample, fields: Typed): void {
+      if ('IsChecked' in fields && !taken.value.length) ticks.set(sample.key, fields.IsChecked!)
+      else typed.set(sample.key, { ...typed.get(sample.key), ...fields })
+    },
+
+    /** Every sample gets the new kind of ID. */
+    setMethod(now: SampleIDMethod): void {
+      method.value = now
+      for (const [key, { Comment }] of typed) {
+        if (Comment) typed.set(key, { Comment })
+        else typed.delete(key)
+      }
+    },
+
+    choose,
+
+    /** What was sampled, to be corrected: the ID of one of its results. */
+    async open(id: string): Promise<void> {
+      await saving?.catch(() => {})
+      const result = results.value.find(({ DataID }) => sameId(DataID, id))
+      if (!result || (isTyped() && !(await (isBegun() ? save() : mayLeave([edits]))))) return
+      tellSkipped()
+      startOver(result.IsPooled ? nobody : result)
+      pool.value = result.IsPooled ? poolOf(result) : null
+      opened.value = result.IsPooled || isUnknown(result) ? result : null
+    },
+
+    async setPooled(on: boolean): Promise<void> {
+      if (!(await mayLeave([edits]))) return
+      pool.value = on ? newPool() : null
+      startOver()
+    },
+  }
+}
+
+/** Everybody with the number of their samples. */
+function sampledIn(results: readonly LabResult[]): RecordedAnimal[] {
+  const animals = new Map<string, RecordedAnimal>()
+  for (const result of results) {
+    const known = animals.get(ownerOf(result))
+    animals.delete(ownerOf(result))
+    animals.set(ownerOf(result), { UID: result.UID, ID: result.ID, text: String(Number(known?.text ?? 0) + 1), entry: result.DataID })
+  }
+  return [...animals.values()]
+}
+
+const poolOf = ({ NumberSampled, AgeFrom, AgeFrom_Type, AgeTo, AgeTo_Type }: LabResult): Pool => ({ NumberSampled, AgeFrom, AgeFrom_Type, AgeTo, AgeTo_Type })
+
+const newPool = (): Pool => ({ ...blankPool(), AgeFrom_Type: res.Months, AgeTo_Type: res.Months })

@@ -1,0 +1,35 @@
+import { beforeEach, expect, test } from 'vitest'
+import { staticData } from '@/data/libraries/list'
+import { mapLibrary } from '@/data/libraries/lookups'
+import { newTest } from './case'
+import { groupOfTests, inPresentWords, requestFor, testsIn, withTests } from './tests'
+
+const words = { en: ['Blood', 'Metabolism', 'Calcium'], de: ['Blut', 'Stoffwechsel', 'Kalzium'] }
+
+function offer([sample, category, calcium]: string[]): void {
+  mapLibrary(staticData.LabTest_Samples, [{ ID: 'B', Name: sample, Categories: [{ ID: 'M', Name: category }] }])
+  mapLibrary(staticData.LabTest_Categories, [{ ID: 'M', Name: category, Tests: [{ ID: 'CA', Name: calcium }, { ID: 'MG', Name: 'Magnesium' }] }])
+}
+
+beforeEach(() => offer(words.en))
+
+const calcium = () => requestFor({ ID: 'B', Name: 'Blood' }, { ID: 'M', Name: 'Metabolism' }, { ID: 'CA', Name: 'Calcium' })
+const namesOf = ({ Sample, Category, Test }: ReturnType<typeof newTest>) => [Sample && Sample.Name, Category && Category.Name, Test?.Name]
+
+test('a group of tests brings back what it was made of, in the words of today, and leaves open what nobody offers any more', () => {
+  const group = groupOfTests('Mine', false, [calcium(), newTest()])
+  offer(words.de)
+  expect(testsIn(group).map(namesOf)).toEqual([words.de])
+  // Practices write their IDs in capitals, and take tests off their lists.
+  expect(testsIn({ ...group, Tests: [{ Sample: 'b', Category: 'm', Test: 'mg' }, { Sample: 'B', Category: 'M', Test: 'gone' }] }).map(namesOf)).toEqual([['Blut', 'Stoffwechsel', 'Magnesium'], ['Blut', 'Stoffwechsel', undefined]])
+  expect(namesOf(inPresentWords(calcium()))).toEqual(words.de)
+  mapLibrary(staticData.LabTest_Samples, [])
+  mapLibrary(staticData.LabTest_Categories, [])
+  expect(namesOf(inPresentWords(calcium()))).toEqual(words.en)
+})
+
+test('the blank line of a new case makes way for the first tests, a line with tests doesn’t', () => {
+  const first = withTests([newTest()], [calcium()])
+  expect(first.map(namesOf)).toEqual([words.en])
+  expect(withTests(first, [calcium()])).toHaveLength(2)
+})

@@ -1,0 +1,22 @@
+import { symRoundedBiotech } from '@quasar/extras/material-symbols-rounded'
+import { h } from 'vue'
+import { isOn } from '@/core/session'
+import { registerForm, type EntryForm } from '@/logic/entries/forms'
+import { caseSetup } from '@/logic/laboratory/laboratory'
+import { sampleRecords, type TakenSample } from '@/logic/laboratory/records'
+import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
+
+export const labCase = registerForm<EntryForm<TakenSample>>({
+  ...sampleRecords(caseSetup),
+  type: DataEntryFormTypes.LabCase,
+  title: 'LabSubmissions',
+  route: '#LabCase',
+  icon: symRoundedBiotech,
+  libraries: 'LabCase',
+  async page(result) {
+    const { default: LaboratoryPage } = await import('./LaboratoryPage.vue')
+    return { default: () => h(LaboratoryPage, { setup: caseSetup, result }) }
+  },
+  isAvailable: () => isOn(solutions.LabTests),
+})

@@ -1,0 +1,143 @@
+import { Quasar, QLayout, QPageContainer } from 'quasar'
+import 'quasar/dist/quasar.css'
+import '@/ui/theme.css'
+import { page, userEvent } from 'vitest/browser'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { createApp, h, type Component } from 'vue'
+import { speaker } from '@/core/dialogs'
+import { entryState } from '@/core/entryState'
+import { outlets } from '@/core/errors'
+import { emptyGuid } from '@/core/ids'
+import { appRouting, current } from '@/core/routing'
+import { layout, layoutFor } from '@/core/screen'
+import { session } from '@/core/session'
+import { _setRes } from '@/core/texts'
+import type { AnimalRecord } from '@/data/contract/animals'
+import type { LabPackage } from '@/data/contract/libraries'
+import { staticData } from '@/data/libraries/list'
+import { _addEntryToUsersStatic } from '@/data/libraries/load'
+import { openStore } from '@/data/opening'
+import { updateLookup } from '@/models/clients/animals'
+import type { LabResult } from '@/models/laboratory/case'
+import { taskModel } from '@/models/tasks/current'
+import { labCaseDataTypes } from '@/models/tasks/ownTables'
+import { _getTaskModel, addTask } from '@/models/tasks/store'
+import { Task } from '@/models/tasks/Task'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import './labCase'
+
+const said: string[] = []
+let answer = 0
+
+const group: LabPackage = { ID: 'P', Name: 'Scour set', Private: false, Tests: [{ Sample: 'F', Category: 'P', Test: 'C' }, { Sample: 'f', Category: 'b', Test: 'k' }] }
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  speaker.ask = async (text) => (said.push(text), answer)
+  speaker.toast = (_kind, text) => void said.push(text)
+  outlets.showError = (text) => void said.push(text)
+  // The last calf has no official ID yet.
+  updateLookup([1, 2, 3, 4].map((number) => ({ ID: `a${number}`, ManagementID: String(number), AnimalID: number < 4 ? `UK 1 ${number}` : '', Groups: [] as string[] }) as unknown as AnimalRecord))
+  await _addEntryToUsersStatic(staticData.LabTest_Samples, { ID: 'F', Name: 'Faeces', Categories: [{ ID: 'P', Name: 'Parasites' }, { ID: 'B', Name: 'Bacteriology' }] } as never)
+  await _addEntryToUsersStatic(staticData.LabTest_Categories, { ID: 'P', Name: 'Parasites', Tests: [{ ID: 'C', Name: 'Crypto' }] } as never)
+  await _addEntryToUsersStatic(staticData.LabTest_Categories, { ID: 'B', Name: 'Bacteriology', Tests: [{ ID: 'K', Name: 'Culture' }, { ID: 'S', Name: 'Sensitivity' }] } as never)
+  await _addEntryToUsersStatic(staticData.LabTest_Packages, group)
+  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
+  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
+  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  Object.assign(layout, layoutFor(360, 740))
+  await page.viewport(360, 740)
+})
+
+const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).first())
+const field = (name: string, place = 0) => page.getByRole('textbox', { name, exact: true }).nth(place)
+async function pick(list: string, entry: string): Promise<void> {
+  await expect.element(page.getByRole('combobox', { name: list })).toBeInTheDocument()
+  await userEvent.click(page.elementLocator(page.getByRole('combobox', { name: list }).element().closest('label')!))
+  await userEvent.click(page.getByRole('option', { name: entry }))
+}
+const cow = (number: number) => userEvent.click(page.elementLocator([...document.querySelectorAll('.tile .number')].find(({ textContent }) => textContent === String(number))!))
+
+beforeEach(async () => {
+  await appRouting.run('#nowhere')
+  const task = new Task()
+  await addTask(task)
+  taskModel.value = task
+  Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null })
+  said.length = 0
+  answer = 0
+  await appRouting.run('#LabCase')
+  await pick('Test group', 'Scour set')
+  await tap('Assign animals')
+})
+
+/** What is on disk of each sample, oldest first: "a1 Crypto 41". */
+async function stored(): Promise<LabResult[]> {
+  const { DataEntries } = (await _getTaskModel(taskModel.value!.getID()))!
+  return DataEntries.filter(({ Row }) => Row === labCaseDataTypes.Lab_Result).map(({ Payload }) => JSON.parse(Payload) as LabResult)
+}
+const inShort = async (): Promise<string[]> => (await stored()).map(({ UID, ID, Test, SampleID }) => `${UID === emptyGuid() ? ID : UID} ${Test!.Name} ${SampleID}`)
+
+test('samples are numbered in sequence, corrected and deleted', async () => {
+  await pick('Sample IDs', 'In sequence')
+  await field('Next').fill('41')
+  await cow(4)
+  await tap('Save samples')
+  await expect.poll(inShort).toEqual(['a4 Crypto 41', 'a4 Culture 41'])
+  await expect.element(field('Next')).toHaveValue('42')
+
+  // Unticked tests stay so for the next animal.
+  await cow(1)
+  await userEvent.click(page.getByRole('checkbox', { name: /Culture/ }))
+  await tap('Save samples')
+  await cow(4)
+  await field('Sample ID', 1).fill('7')
+  await tap('Save samples')
+  await cow(2)
+  await tap('Save samples')
+  await expect.poll(inShort).toEqual(['a4 Crypto 41', 'a4 Culture 7', 'a1 Crypto 42', 'a2 Crypto 43'])
+
+  await cow(4)
+  await tap('Delete Culture')
+  await expect.poll(inShort).toEqual(['a4 Crypto 41', 'a1 Crypto 42', 'a2 Crypto 43'])
+})
+
+test('what was typed for one animal is never given to another one unseen', async () => {
+  await cow(1)
+  await field('Sample ID').fill('tube 5')
+  answer = 1
+  await cow(2)
+  expect(said).toEqual(['Which animal is this record for?'])
+  await expect.poll(inShort).toEqual(['a1 Crypto tube 5', 'a1 Culture 1'])
+  await expect.element(field('Sample ID')).toHaveValue('2')
+
+  // One that was only tapped isn't sampled, and the user hears of it.
+  await cow(3)
+  expect(said.at(-1)).toBe('Not saved for 2.')
+  await tap('Save samples')
+  await expect.poll(async () => (await inShort()).length).toBe(4)
+})
+
+test('unknown animals stay apart though they are called the same, and a pool’s samples belong together', async () => {
+  for (const tube of ['8', '9']) {
+    await userEvent.fill(page.getByRole('textbox', { name: 'Animal ID/Management ID' }), 'calf')
+    await tap('Unknown ID')
+    await field('Sample ID').fill(tube)
+    await tap('Save samples')
+    await expect.poll(async () => (await inShort()).includes(`calf Crypto ${tube}`)).toBe(true)
+  }
+  expect(await inShort()).toEqual(['calf Crypto 8', 'calf Culture calf', 'calf Crypto 9', 'calf Culture calf'])
+
+  await tap('Pooled')
+  await field('Number sampled').fill('12')
+  await field('Age from').fill('2')
+  await field('Sample ID', 0).fill('P1')
+  await field('Sample ID', 1).fill('P2')
+  await tap('Save samples')
+  await expect.poll(async () => (await stored()).filter(({ IsPooled }) => IsPooled).map(({ ID, SampleID }) => `${ID} ${SampleID}`)).toEqual(['Pooled (12): 2 month(s) P1', 'Pooled (12): 2 month(s) P2'])
+  expect(new Set((await stored()).map(({ UID }) => UID)).size).toBe(2)
+})

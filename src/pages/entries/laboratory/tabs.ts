@@ -1,0 +1,27 @@
+import type { Component } from 'vue'
+import type { TextKey } from '@/core/texts'
+import type { LaboratorySetup } from '@/logic/laboratory/laboratory'
+import type { Step } from '@/ui/FooterBar.vue'
+import SetupTests from './SetupTests.vue'
+import AssignAnimals from './AssignAnimals.vue'
+
+/** What a tab's component may expose: the likeliest step, in place of Done. */
+export interface TabSteps {
+  next?: Step
+}
+
+export type TabID = 'SETUP' | 'ANIMALS' | 'LABS' | 'RESULT'
+
+/** One part of the laboratory's work. Its component is told the `laboratory`; its event `go` leads to another one. */
+export interface LaboratoryTab {
+  ID: TabID
+  title: TextKey
+  content: Component
+  /** Where it is offered; everywhere without. */
+  isOffered?: (setup: LaboratorySetup) => boolean
+}
+
+export const laboratoryTabs: readonly LaboratoryTab[] = [
+  { ID: 'SETUP', title: 'SetupTests', content: SetupTests },
+  { ID: 'ANIMALS', title: 'AssignAnimals', content: AssignAnimals },
+]
