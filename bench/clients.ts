@@ -1,3 +1,4 @@
+import type { Page } from 'playwright'
 import { logIn, median, phoneRate, withApp } from './app'
 import type { Figure } from './print'
 
@@ -34,31 +35,31 @@ async function emptyFrame(): Promise<number> {
   return performance.now() - start
 }
 
-async function search(slower: number): Promise<{ keys: number[]; frame: number }> {
-  return withApp({ large: true, slower }, async (page, practice) => {
-    await logIn(page, practice)
-    await page.evaluate(() => void (location.hash = '#Clients'))
-    await page.locator('.client').first().waitFor()
-    const name = 'duncan ashgrove'
-    const frames: number[] = []
-    const keys: number[][] = Array.from({ length: name.length }, () => [])
-    for (let round = 0; round < 7; round++) {
-      for (let length = 1; length <= name.length; length++) {
-        const time = await page.evaluate(typeLetter, name.slice(0, length))
-        if (time !== null) keys[length - 1]!.push(time)
-        frames.push(await page.evaluate(emptyFrame))
-      }
+async function search(page: Page): Promise<{ keys: number[]; frame: number }> {
+  const name = 'duncan ashgrove'
+  const frames: number[] = []
+  const keys: number[][] = Array.from({ length: name.length }, () => [])
+  for (let round = 0; round < 7; round++) {
+    for (let length = 1; length <= name.length; length++) {
+      const time = await page.evaluate(typeLetter, name.slice(0, length))
+      if (time !== null) keys[length - 1]!.push(time)
+      frames.push(await page.evaluate(emptyFrame))
     }
-    return { keys: keys.filter((all) => all.length).map(median), frame: median(frames) }
-  })
+  }
+  return { keys: keys.filter((all) => all.length).map(median), frame: median(frames) }
 }
 
-export async function run(): Promise<Figure[]> {
-  const [computer, phone] = [await search(1), await search(phoneRate)]
+export const run = (): Promise<Figure[]> => withApp({ large: true }, async (page, practice, slowDown) => {
+  await logIn(page, practice)
+  await page.evaluate(() => void (location.hash = '#Clients'))
+  await page.locator('.client').first().waitFor()
+  const computer = await search(page)
+  await slowDown(phoneRate)
+  const phone = await search(page)
   return [
     { name: 'Client search over 5,000, the slowest key on screen', figure: Math.max(...computer.keys), unit: 'ms', limit: 50, beside: 'aim' },
     { name: 'The middle key, beside a frame in which nothing is searched', figure: median(computer.keys), unit: 'ms', limit: computer.frame + 50, beside: 'frame + 50 =' },
     { name: 'The slowest key on a phone', figure: Math.max(...phone.keys), unit: 'ms', limit: 50, beside: 'aim' },
     { name: 'The middle key on a phone, beside a frame', figure: median(phone.keys), unit: 'ms', limit: phone.frame + 50, beside: 'frame + 50 =' },
   ]
-}
+})

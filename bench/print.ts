@@ -1,3 +1,5 @@
+import { setTimeout as pause } from 'node:timers/promises'
+
 export interface Figure {
   name: string
   figure: number
@@ -7,19 +9,29 @@ export interface Figure {
   beside: string
 }
 
-let failed = false
+const minutes = 8
+
+/** A page that waits for what never comes would hold up all others. */
+const inTime = <T>(work: Promise<T>): Promise<T> => Promise.race([work, pause(minutes * 60_000).then(() => Promise.reject(new Error(`Not finished after ${minutes} minutes`)))])
+
+const missed: string[] = []
 for (const file of process.argv.slice(2)) {
-  console.log(`\n${file.replace('.ts', '')}`)
-  const { run } = (await import(`./${file}`)) as { run(): Promise<Figure[]> }
+  const area = file.replace('.ts', '')
+  console.log(`\n${area}`)
   try {
-    for (const { name, figure, unit, limit, beside } of await run()) {
+    const { run } = (await import(`./${file}`)) as { run(): Promise<Figure[]> }
+    for (const { name, figure, unit, limit, beside } of await inTime(run())) {
       const [shown, bound] = [figure, limit].map((value) => `${value.toFixed(value < 10 ? 2 : 0)} ${unit}`)
-      console.log(`  ${figure <= limit ? ' ' : '!'} ${name.padEnd(56)} ${shown!.padStart(12)}   ${beside} ${bound}`)
+      const line = `${name.padEnd(61)} ${shown!.padStart(9)}   ${beside} ${bound}`
+      const isKept = figure <= limit
+      if (!isKept) missed.push(line)
+      console.log(`  ${isKept ? ' ' : '!'} ${line}`)
     }
   } catch (failure) {
     // The other figures don't depend on it.
-    failed = true
+    missed.push(`${area}: not measured`)
     console.error(failure)
   }
 }
-process.exit(failed ? 1 : 0)
+console.log(missed.length ? `\nMissed:\n  ${missed.join('\n  ')}` : '\nAll within their limits.')
+process.exit(missed.length ? 1 : 0)

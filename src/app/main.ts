@@ -9,7 +9,7 @@ import { workOffline } from './offline'
 import { onDeviceReady } from './start'
 
 usePlatform(browserPlatform())
-const app = createApp(App).use(Quasar, { plugins: { Dialog, Notify }, iconSet, config: { dark: true } })
+const app = createApp(App).use(Quasar, { plugins: { Dialog, Notify }, iconSet, config: { dark: true, ripple: false } })
 // The database opens in its worker while the splash is drawn.
 void onDeviceReady()
 app.mount('#app')

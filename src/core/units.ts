@@ -1,9 +1,16 @@
 import { calendarDays, startOfToday } from './dates'
 import { resCode } from './texts'
 
+/** Making one takes longer than all the rest of an animal's card. */
+const formats = new Map<string, Intl.NumberFormat>()
+
 /** "351 days", "1 day", "34.2 kg" in the language on screen. */
-export const withUnit = (value: number, unit: 'hour' | 'day' | 'week' | 'month' | 'year' | 'kilogram'): string =>
-  new Intl.NumberFormat(resCode, { style: 'unit', unit, unitDisplay: unit === 'kilogram' ? 'short' : 'long' }).format(value)
+export function withUnit(value: number, unit: 'hour' | 'day' | 'week' | 'month' | 'year' | 'kilogram'): string {
+  const key = `${resCode} ${unit}`
+  const format = formats.get(key) ?? new Intl.NumberFormat(resCode, { style: 'unit', unit, unitDisplay: unit === 'kilogram' ? 'short' : 'long' })
+  formats.set(key, format)
+  return format.format(value)
+}
 
 /** The time since a date, "351 days"; null without one. */
 export function daysSince(date: string | null | undefined): string | null {

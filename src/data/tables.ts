@@ -120,7 +120,8 @@ export const Disposed_Medicines = new Table('Disposed_Medicines', ofUser, userRe
 export const Tasks = new Table(
   'Tasks',
   ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty', 'Due', 'Edited', 'Copies', 'Withdrawn'],
-  { ...userRecord, copies: true, indexes: ['TaskManagerID, Scheduled', 'TaskManagerID, Due', 'Dirty, Complete', 'UPPER(TaskID)'] },
+  // After each save somebody asks for completed tasks that haven't gone: without an index of their own, all the user's would be read.
+  { ...userRecord, copies: true, indexes: ['TaskManagerID, Scheduled', 'TaskManagerID, Due', 'Dirty, Complete', 'UPPER(TaskID)', "TaskManagerID, Complete, coalesce(SyncDate, '')"] },
 )
 export const DataEntries = new Table('DataEntries', ofTask, taskRecord)
 /** What was chosen for a herd visit. Without animals nobody has recorded anything. */

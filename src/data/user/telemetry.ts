@@ -4,17 +4,19 @@ import { newGuid, upper } from '@/core/ids'
 import { appVersion, session } from '@/core/session'
 import { layout } from '@/core/screen'
 import { platform } from '@/platform'
-import { read } from '../store'
+import { read, type Batch } from '../store'
 import { Breadcrumbs } from '../tables'
 
 /** What the user did, step by step: it tells support what happened before a failure. */
 export class TelemetryModel {
-  addBreadcrumb(name: string, params = ''): void {
+  /** With a batch it is written together with what it tells of. */
+  addBreadcrumb(name: string, params = '', batch?: Batch): void {
     const ID = newGuid()
     const Date = localText()
-    const crumb = JSON.stringify({ ID, Name: name, Params: params, Date })
+    const row = [session.currentUser, upper(ID), JSON.stringify({ ID, Name: name, Params: params, Date }), Date] as const
+    if (batch) return Breadcrumbs.put(row, batch)
     // A crumb that can't be stored must not be recorded as a failure: that would add a crumb.
-    Breadcrumbs.put([session.currentUser, upper(ID), crumb, Date]).catch((failure: unknown) => console.debug('Breadcrumb lost:', name, failure))
+    Breadcrumbs.put(row).catch((failure: unknown) => console.debug('Breadcrumb lost:', name, failure))
   }
 
   /** `keep` is the choice on the log-in form; none for an automatic log-in. */

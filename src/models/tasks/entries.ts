@@ -1,11 +1,11 @@
 import { toRaw } from 'vue'
 import { localText } from '@/core/dates'
-import { tryAddBreadcrumb } from '@/core/errors'
 import { toast } from '@/core/dialogs'
 import { res } from '@/core/texts'
 import { inTurn } from '@/data/outbox'
 import { inBatch, type Batch } from '@/data/store'
 import { tasksChanged } from '@/data/tasks'
+import { telemetry } from '@/data/user/telemetry'
 import type { Note } from '../notes/note'
 import { withLinks } from '../entries/children'
 import { finishedElsewhere, finishedVisits } from './current'
@@ -82,13 +82,13 @@ async function commit(task: Task, changes: readonly EntryChange[], reopened: boo
     // The device may be hearing just now that another one has completed it.
     batch.add(sendAgain(task))
     for (const follow of followers) finish.push((await follow(task, changes, batch, editNote)) ?? (() => {}))
+    // In the same transaction: the next cow would wait for another one.
+    for (const { before, after } of changes.slice(0, 10)) telemetry?.addBreadcrumb(after ? (before ? 'EditDataEntry' : 'DataEntry') : 'DeleteDataEntry', (after ?? before)!.ID, batch)
   })
   task.DataEntries = applied(task.DataEntries, changes)
   task.DateModified = localText()
   for (const done of finish) done()
   tasksChanged.value++
-  // A whole herd at once would hold up the next save with a thousand of them.
-  for (const { before, after } of changes.slice(0, 10)) tryAddBreadcrumb(after ? (before ? 'EditDataEntry' : 'DataEntry') : 'DeleteDataEntry', (after ?? before)!.ID)
 }
 
 /** A corrected entry keeps its place. Found by their keys: a whole herd may change at once. */
