@@ -69,3 +69,9 @@ test.each([
   const taught = forms['LabTest.Results']!(blankAnimal as never, { EventDate, SampleID: '41', Test: { ID: 'T', Name: 'Culture' }, Data: found } as never, words)
   expect(taught).toEqual(told ? { Labs: [expect.objectContaining({ DateSubmitted: EventDate, SampleID: '41', TestName: 'Culture', ...told })] } : {})
 })
+
+test('what an animal was given by a result counts from its own day', () => {
+  const Treatment = { Product: { value: 'Meloxicam', data: 'M' }, Quantity: '5', EventDate: '2027-01-08T09:00:00.0000000' }
+  const taught = forms['LabTest.Results']!(blankAnimal as never, { UID: 'C', EventDate, Treatment, Data: { Text: '', Value: '' } } as never, words)
+  expect(taught).toMatchObject({ Treatments: [{ Treatment: 'Meloxicam', Volume: '5', StartDate: Treatment.EventDate }] })
+})

@@ -1,9 +1,23 @@
 import type { WallTime } from '@/core/dates'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { LabResult } from '@/models/laboratory/case'
+import type { Words } from './histories'
+import { withUdderTreatment } from './udder'
 
-/** What was found in a sample; nothing before that is known. */
-export function withLabResult({ Labs }: AnimalRecord, { EventDate, SampleID, Sample, Category, Test, Data }: Readonly<LabResult & { EventDate: WallTime }>): Partial<AnimalRecord> {
+type Sampled = Readonly<LabResult & { EventDate: WallTime }>
+
+/** What was found in a sample, and how the animal was treated by it. */
+export const withLabResult = (animal: AnimalRecord, result: Sampled, words: Words): Partial<AnimalRecord> => ({ ...withFinding(animal, result), ...withTreatment(animal, result, words) })
+
+/** Days after the sample. */
+function withTreatment(animal: AnimalRecord, { UID, EventDate, Treatment }: Sampled, words: Words): Partial<AnimalRecord> {
+  if (!Treatment?.Product && !Treatment?.IsProtocol) return {}
+  const Protocols = (Treatment.Protocols ?? []).flatMap(({ ProtocolWithDetail }) => ProtocolWithDetail ?? [])
+  return withUdderTreatment(animal, { EventDate, ...Treatment, UID, Protocols } as never, words)
+}
+
+/** Nothing before it is known. */
+function withFinding({ Labs }: AnimalRecord, { EventDate, SampleID, Sample, Category, Test, Data }: Sampled): Partial<AnimalRecord> {
   const grown = 'Sector1' in Data ? [...new Set([...Data.Sector1, ...Data.Sector2, ...Data.Sector3])].join(', ') : ''
   const { Text, Value } = 'Sector1' in Data ? { Text: '', Value: '' } : Data
   if (!grown && !Text && !Value) return {}

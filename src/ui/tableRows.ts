@@ -43,6 +43,8 @@ interface Shown<T> {
   hidden?: boolean
   /** The headings of its groups say how many rows stand below: "Mastitis (3)". */
   counted?: true
+  /** What a group goes by, where two may read the same. */
+  groupKey?: (row: T) => string
 }
 
 type CellField<T> = { [K in keyof T]-?: T[K] extends Cell ? K : never }[keyof T] & string
@@ -55,8 +57,8 @@ export interface Order {
   descending?: boolean
 }
 
-/** A line of a table as it stands on a screen or a page: the heading of a group, or a row. */
-export type Line<T> = { heading: string; colour: Colour | null; count: number; row?: undefined } | { row: T; heading?: undefined }
+/** A line of a table as it stands on a screen or a page: the heading of a group with its first row, or a row. */
+export type Line<T> = { heading: string; colour: Colour | null; count: number; first: T; row?: undefined } | { row: T; heading?: undefined }
 
 export interface Arrangement {
   /** The first counts most. An order of the grouping column puts the groups in order. */
@@ -131,17 +133,18 @@ export function arrange<T>(rows: readonly T[], columns: readonly Column<T>[], { 
   const inOrder = sortRows(rows, columns, orders.filter(({ key }) => key !== groupBy))
   if (!column) return inOrder.map((row) => ({ row }))
 
+  const keyOf = column.groupKey ?? ((row: T) => cellText(column, row))
   const groups = new Map<string, T[]>()
   for (const row of inOrder) {
-    const text = cellText(column, row)
-    const group = groups.get(text)
+    const key = keyOf(row)
+    const group = groups.get(key)
     if (group) group.push(row)
-    else groups.set(text, [row])
+    else groups.set(key, [row])
   }
   const firsts = sortRows([...groups.values()].map(([first]) => first!), columns, [orders.find(({ key }) => key === groupBy) ?? { key: column.key }])
   return firsts.flatMap((first): Line<T>[] => {
-    const group = groups.get(cellText(column, first))!
-    return [{ heading: headingOf(column, first, group.length), colour: column.colour?.(first) ?? null, count: group.length }, ...group.map((row) => ({ row }))]
+    const group = groups.get(keyOf(first))!
+    return [{ heading: headingOf(column, first, group.length), colour: column.colour?.(first) ?? null, count: group.length, first }, ...group.map((row) => ({ row }))]
   })
 }
 

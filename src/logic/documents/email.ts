@@ -51,8 +51,8 @@ let filledFor = ''
 
 /** Addresses and texts for a document. What the user typed for the same one stays, unless the client's address or the texts have changed since. */
 export function initEmailClient(kind: DocumentKind, { client, ref }: About, subject = '', notes = ''): void {
-  const addresses = [client?.Email ?? '', viewModel.OfficeEmails]
-  const about = JSON.stringify([kind.type, client?.ID, ref, addresses, subject, notes])
+  const addresses = kind.recipient ? ['', ''] : [client?.Email ?? '', viewModel.OfficeEmails]
+  const about = JSON.stringify([kind.type, kind.recipient, client?.ID, ref, addresses, subject, notes])
   email.tries = 0
   if (about === filledFor) return
   filledFor = about
@@ -112,6 +112,7 @@ export async function exportReport(kind: DocumentKind): Promise<boolean> {
   showDocument(file, await nameOf(kind, about))
   const attachment = await attachmentOf(file)
   if (task && kind.onNote) await editNote(task, (note) => withDocuments(told, note, notedOf([kind], [attachment], false)))
+  await kind.shown?.(attachment)
   return true
 }
 
@@ -133,9 +134,10 @@ interface Message {
 
 async function sendTyped(kinds: readonly DocumentKind[]): Promise<Blob[] | null> {
   const message: Message = { about: aboutNow(), emails: recipients()!, subject: email.subject, notes: email.notes }
+  const isForClient = !kinds.some(({ recipient }) => recipient)
   // Of several, the client gets none without a tick.
-  const sendToClient = kinds.length === 1 || email.client.ticked
-  await keepAddresses(message.about)
+  const sendToClient = isForClient && (kinds.length === 1 || email.client.ticked)
+  if (isForClient) await keepAddresses(message.about)
   const files = await send(kinds, message, sendToClient)
   if (files) filledFor = ''
   return files
@@ -164,7 +166,7 @@ async function send(kinds: readonly DocumentKind[], { about, emails, subject, no
     const batch = new Batch()
     const noted = notedOf(kinds, attachments, true)
     const finish = task && kinds.some(({ queued }) => !queued) && markReported(task, batch, Object.keys(noted))
-    const others = kinds.map(({ queued }) => queued?.(about, batch))
+    const others = await Promise.all(kinds.map(({ queued }, index) => queued?.(about, batch, attachments[index]!)))
     const finishNote = task?.Note && changeNote(task, withDocuments(told, task.Note, noted), batch)
     await queueEmail(record, batch)
     finishNote?.()

@@ -31,9 +31,13 @@ export interface DocumentKind {
   unsigned?: true
   /**
    * What becomes true in the transaction that queues its e-mail, and what follows once that is on disk: unless it says
-   * otherwise, that the visit is reported to the client.
+   * otherwise, that the visit is reported to the client. The file is a data URL.
    */
-  queued?: (about: About, batch: Batch) => void | (() => void)
+  queued?: (about: About, batch: Batch, file: string) => void | (() => void) | Promise<() => void>
+  /** What follows once the user has looked at it. */
+  shown?: (file: string) => Promise<void>
+  /** Whom it is for, if that isn't the client: they then get nothing of it, and no address is known. */
+  recipient?: string
   /** What the visit's delivery note keeps of it, once the user has looked at it or it was sent. The file is a data URL. */
   onNote?: (file: string, isSent: boolean) => Partial<Header>
 }

@@ -1,7 +1,7 @@
 import { upper } from '@/core/ids'
 import { treatmentWords, type DiagnosisTreatment } from '@/models/entries/treatment'
 import { taskModel } from '@/models/tasks/current'
-import { payloadOf } from '@/models/tasks/DataEntry'
+import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 import { keyify, keyifyProducts } from '@/models/treatments/names'
@@ -18,7 +18,11 @@ function distinct<T>(all: readonly T[], key: (one: T) => string): T[] {
   return [...first.values()].slice(0, 3)
 }
 
-const latest = (): Treating[] => (taskModel.value?.DataEntries ?? []).slice(-recent).toReversed().flatMap(treatingOf)
+/** By when they were saved: a sample is treated long after it was taken. */
+const newestFirst = (entries: readonly DataEntry[]): DataEntry[] =>
+  entries.toReversed().toSorted((one, other) => Number(one.DateTimeStamp < other.DateTimeStamp) - Number(one.DateTimeStamp > other.DateTimeStamp))
+
+const latest = (): Treating[] => newestFirst(taskModel.value?.DataEntries ?? []).slice(0, recent).flatMap(treatingOf)
 
 /** What the last animals of the open task were given, the latest first: the next one mostly gets the same. */
 export const treatmentsBefore = (): Treating['MultiTreatments'] =>
@@ -29,9 +33,8 @@ export const protocolsBefore = (): Treating['Protocols'] => distinct(latest().fl
 
 /** How animals were treated during a visit, in words, the latest first: it may be what the next one needs. */
 export function previousTreatments(task: Task): ReadonlyMap<string, Readonly<DiagnosisTreatment>> {
-  const entries = entriesOf(task, DataEntryFormTypes.DiagnosisTreatments).toReversed().toSorted((one, other) => Number(one.DateTimeStamp < other.DateTimeStamp) - Number(one.DateTimeStamp > other.DateTimeStamp))
   const treatments = new Map<string, Readonly<DiagnosisTreatment>>()
-  for (const payload of entries.map((entry) => payloadOf<DiagnosisTreatment>(entry))) {
+  for (const payload of newestFirst(entriesOf(task, DataEntryFormTypes.DiagnosisTreatments)).map((entry) => payloadOf<DiagnosisTreatment>(entry))) {
     const words = treatmentWords(payload)
     if (words && !treatments.has(words)) treatments.set(words, payload)
   }

@@ -1,12 +1,17 @@
 import { computed, shallowRef } from 'vue'
+import type { WallTime } from '@/core/dates'
 import { recordingDate } from '@/core/entryState'
 import { sameId } from '@/core/ids'
+import type { Named } from '@/core/values'
 import { inTurn } from '@/data/outbox'
+import type { Batch } from '@/data/store'
 import { newCase, type LabCase, type LabResult } from '@/models/laboratory/case'
+import { resultLines } from '@/models/laboratory/plate'
 import { dataEntry, payloadOf, type DataEntry, type EntryChange } from '@/models/tasks/DataEntry'
-import { changeEntries, entriesOf } from '@/models/tasks/entries'
+import { addEntryChanges, changeEntries, entriesOf } from '@/models/tasks/entries'
 import { labCaseDataTypes, udderDataTypes } from '@/models/tasks/ownTables'
 import type { Task } from '@/models/tasks/Task'
+import type { TreatmentChoice } from '@/models/treatments/choice'
 import { DataEntryFormTypes } from '@/static/forms'
 
 /** Where a form's samples lie, and what it asks for. */
@@ -16,10 +21,20 @@ export interface LaboratorySetup {
   rows: { case: number; result: number }
   /** Laboratories get the samples, with comments and notes. */
   hasLabs: boolean
+  /** Each treatment is a record of its own. Elsewhere an animal has one, which lies with one of her results. */
+  treating?: {
+    record: (result: LabResult, choice: TreatmentChoice, start: WallTime) => DataEntry
+    protocols: () => readonly Named[]
+  }
+  /** For the practice: the result's line in the report. */
+  reportLine?: (result: LabResult) => readonly string[]
 }
 
+const lineOf = ({ UID, ID, SampleID, Sample, Category, Test, Data }: LabResult): string[] =>
+  [UID, ID, SampleID, ...[Sample, Category, Test].map((one) => one?.Name ?? ''), resultLines(Data).join(',')]
+
 export const caseSetup: LaboratorySetup = { type: DataEntryFormTypes.LabCase, rows: { case: labCaseDataTypes.Lab, result: labCaseDataTypes.Lab_Result }, hasLabs: true }
-export const udderSetup: LaboratorySetup = { type: DataEntryFormTypes.Udder, rows: { case: udderDataTypes.Lab, result: udderDataTypes.Lab_Result }, hasLabs: false }
+export const udderSetup: LaboratorySetup = { type: DataEntryFormTypes.Udder, rows: { case: udderDataTypes.Lab, result: udderDataTypes.Lab_Result }, hasLabs: false, reportLine: lineOf }
 
 /** The laboratory's work on a visit. It is stored with the first thing that is asked for. */
 export class Laboratory {
@@ -59,20 +74,35 @@ export class Laboratory {
     return this.store({ ...this.begun, ...fields }, () => [...now.map((result) => this.changeOf(result)), ...gone.map((result) => ({ before: this.entryOf(result) }))])
   }
 
+  /** The same in a batch of somebody else's, within the task's turn. */
+  changeIn(batch: Batch, fields: Partial<LabCase>): Promise<() => void> {
+    return addEntryChanges(this.task, this.caseChanges({ ...this.labCase, ...fields }), batch)
+  }
+
   private async store(now: LabCase, others: () => EntryChange[] = () => []): Promise<void> {
     this.pending.value = now
-    const { type, rows } = this.setup
-    const after = dataEntry(type, { UID: '', ID: '', Row: rows.case, toPayload: () => JSON.stringify(now) }, now.DataID)
     try {
-      await inTurn('laboratory', () => changeEntries(this.task, [{ before: this.entries(rows.case).at(-1), after }, ...others()]))
+      await inTurn('laboratory', async () => {
+        const changes = [...this.caseChanges(now), ...others()]
+        if (changes.length) await changeEntries(this.task, changes)
+      })
     } finally {
       if (this.pending.value === now) this.pending.value = null
     }
   }
 
-  private changeOf(result: LabResult): EntryChange {
+  /** None when it says the same: another device may have corrected it meanwhile. */
+  private caseChanges(now: LabCase): EntryChange[] {
     const { type, rows } = this.setup
-    return { before: this.entryOf(result), after: dataEntry(type, { UID: result.UID, ID: result.ID, Row: rows.result, toPayload: () => JSON.stringify(result) }, result.DataID) }
+    const before = this.entries(rows.case).at(-1)
+    const after = dataEntry(type, { UID: '', ID: '', Row: rows.case, toPayload: () => JSON.stringify(now) }, now.DataID)
+    return before?.Payload === after.Payload ? [] : [{ before, after }]
+  }
+
+  private changeOf(result: LabResult): EntryChange {
+    const { type, rows, reportLine } = this.setup
+    const stored = { ...result, ...(reportLine && { ReportDT: reportLine(result) }) }
+    return { before: this.entryOf(result), after: dataEntry(type, { UID: result.UID, ID: result.ID, Row: rows.result, toPayload: () => JSON.stringify(stored) }, result.DataID) }
   }
 
   private entryOf({ DataID }: LabResult): DataEntry | undefined {

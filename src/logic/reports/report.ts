@@ -204,4 +204,4 @@ function tableSection({ rows, columns, note, ...arrangement }: ReportTable, titl
 
 /** The groups' headings in the document's language: those of the screen are in its own. */
 const reworded = <Row>(lines: readonly Line<Row>[], group: Column<Row>): Line<Row>[] =>
-  lines.map((line, index) => (line.heading === undefined ? line : { ...line, heading: headingOf(group, lines[index + 1]!.row!, line.count) }))
+  lines.map((line) => (line.heading === undefined ? line : { ...line, heading: headingOf(group, line.first, line.count) }))

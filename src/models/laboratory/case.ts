@@ -1,7 +1,8 @@
-import { localText, type WallTime } from '@/core/dates'
+import { localText, type DateText, type WallTime } from '@/core/dates'
 import { emptyGuid, newGuid, upper } from '@/core/ids'
 import type { Named } from '@/core/values'
 import type { LabPackage } from '@/data/contract/libraries'
+import type { ResultTreatment } from '../treatments/choice'
 
 // What the laboratory does for a visit: which tests it is asked for, of which animals, and what it found. All of it is plain data
 // that nobody changes in place.
@@ -72,7 +73,15 @@ export interface LabResult extends Pool {
   Note?: string
   Data: Readonly<FreeResult | PlateResult>
   Template: 'lab-test-template' | 'trisect-test-template'
-  Treatment?: Readonly<Record<string, unknown>>
+  Treatment?: Readonly<LabTreatment>
+}
+
+/** How an animal is treated by what the laboratory found. It lies with one of her results. */
+export interface LabTreatment extends ResultTreatment {
+  /** When it begins: the sample may be days older. */
+  EventDate?: WallTime
+  /** When it was saved last. */
+  DateModified?: DateText
 }
 
 export interface FreeResult {

@@ -73,22 +73,34 @@ async function storeHere(task: Task, wanted: readonly EntryChange[], editNote?: 
 async function commit(task: Task, changes: readonly EntryChange[], reopened: boolean, editNote?: NoteEdit): Promise<void> {
   const finish: (() => void)[] = []
   await inBatch(res.Saving, async (batch) => {
-    for (const { before, after } of changes) {
-      if (after) batch.add(storing(task, after))
-      else if (before) batch.add(deletion(before))
-    }
     // Its time of completion stays: the lists show it as one that still has to go.
     if (reopened) finish.push(changeTask(task, { Complete: false }, batch))
-    // The device may be hearing just now that another one has completed it.
-    batch.add(sendAgain(task))
-    for (const follow of followers) finish.push((await follow(task, changes, batch, editNote)) ?? (() => {}))
-    // In the same transaction: the next cow would wait for another one.
-    for (const { before, after } of changes.slice(0, 10)) telemetry?.addBreadcrumb(after ? (before ? 'EditDataEntry' : 'DataEntry') : 'DeleteDataEntry', (after ?? before)!.ID, batch)
+    finish.push(await addEntryChanges(task, changes, batch, editNote))
   })
-  task.DataEntries = applied(task.DataEntries, changes)
-  task.DateModified = localText()
   for (const done of finish) done()
-  tasksChanged.value++
+}
+
+/**
+ * Adds changes to a batch that something else has to be on disk with, within the task's turn. Gives what brings the task in memory
+ * up to date then.
+ */
+export async function addEntryChanges(task: Task, changes: readonly EntryChange[], batch: Batch, editNote?: NoteEdit): Promise<() => void> {
+  for (const { before, after } of changes) {
+    if (after) batch.add(storing(task, after))
+    else if (before) batch.add(deletion(before))
+  }
+  // The device may be hearing just now that another one has completed it.
+  batch.add(sendAgain(task))
+  const finish: (() => void)[] = []
+  for (const follow of followers) finish.push((await follow(task, changes, batch, editNote)) ?? (() => {}))
+  // The next cow would wait for a transaction of its own. Of a whole herd at once, some tell enough.
+  for (const { before, after } of changes.slice(0, 10)) telemetry?.addBreadcrumb(after ? (before ? 'EditDataEntry' : 'DataEntry') : 'DeleteDataEntry', (after ?? before)!.ID, batch)
+  return () => {
+    task.DataEntries = applied(task.DataEntries, changes)
+    task.DateModified = localText()
+    for (const done of finish) done()
+    tasksChanged.value++
+  }
 }
 
 /** A corrected entry keeps its place. Found by their keys: a whole herd may change at once. */

@@ -4,6 +4,7 @@ import { isOn } from '@/core/session'
 import { registerForm, type EntryForm } from '@/logic/entries/forms'
 import { caseSetup } from '@/logic/laboratory/laboratory'
 import { sampleRecords, type TakenSample } from '@/logic/laboratory/records'
+import { treatingOfResult } from '@/models/laboratory/treatment'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 
@@ -14,6 +15,7 @@ export const labCase = registerForm<EntryForm<TakenSample>>({
   route: '#LabCase',
   icon: symRoundedBiotech,
   libraries: 'LabCase',
+  treating: treatingOfResult,
   async page(result) {
     const { default: LaboratoryPage } = await import('./LaboratoryPage.vue')
     return { default: () => h(LaboratoryPage, { setup: caseSetup, result }) }

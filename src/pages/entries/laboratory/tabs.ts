@@ -4,6 +4,8 @@ import type { LaboratorySetup } from '@/logic/laboratory/laboratory'
 import type { Step } from '@/ui/FooterBar.vue'
 import SetupTests from './SetupTests.vue'
 import AssignAnimals from './AssignAnimals.vue'
+import AssignLabs from './AssignLabs.vue'
+import EnterResults from './EnterResults.vue'
 
 /** What a tab's component may expose: the likeliest step, in place of Done. */
 export interface TabSteps {
@@ -24,4 +26,6 @@ export interface LaboratoryTab {
 export const laboratoryTabs: readonly LaboratoryTab[] = [
   { ID: 'SETUP', title: 'SetupTests', content: SetupTests },
   { ID: 'ANIMALS', title: 'AssignAnimals', content: AssignAnimals },
+  { ID: 'LABS', title: 'AssignLabs', content: AssignLabs, isOffered: ({ hasLabs }) => hasLabs },
+  { ID: 'RESULT', title: 'EnterResults', content: EnterResults },
 ]

@@ -1,0 +1,58 @@
+import { localText, readDate, short, type WallTime } from '@/core/dates'
+import { res, type Texts } from '@/core/texts'
+import type { Named } from '@/core/values'
+import { _getAnimal } from '../clients/animals'
+import { payloadOf, type DataEntry } from '../tasks/DataEntry'
+import { chosenForResult, treatingOfChoice, TreatmentChoice } from '../treatments/choice'
+import { getCourseStringFromDxTx } from '../treatments/course'
+import { getProductName } from '../treatments/names'
+import { GetMeatMilkWithdrawalString } from '../treatments/ProductApplication'
+import type { Treating } from '../treatments/treating'
+import { ownerOf, type LabResult, type LabTreatment } from './case'
+
+export type Treated = LabResult & { Treatment: LabTreatment }
+
+/** Without a product of the list or a protocol, nothing was given. */
+export function isTreated(result: LabResult): result is Treated {
+  const { IsProtocol, Protocols, Product } = result.Treatment ?? {}
+  return IsProtocol ? !!Protocols?.some(({ Protocol }) => Protocol) : !!Product && typeof Product === 'object'
+}
+
+/** Older ones count from their last change, which may only be known of their result. */
+export const startOf = ({ EventDate, DateModified }: LabTreatment, saved?: WallTime): WallTime => EventDate || localText(readDate(DateModified || saved) ?? undefined)
+
+/** What the delivery note, reports and the calendar learn of a result. */
+export function treatingOfResult(entry: DataEntry): Treating[] {
+  const result = payloadOf<LabResult>(entry)
+  if (result.IsPooled || !isTreated(result)) return []
+  const { UID, ID } = result
+  const record = { DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, UID, ID, ManagementID: _getAnimal(UID)?.ManagementID ?? '', EventDate: startOf(result.Treatment, entry.DateTimeStamp) }
+  return treatingOfChoice(chosenForResult(result.Treatment), record)
+}
+
+/** Where the treatment of an animal lies, or will. */
+export const resultToTreat = (results: readonly LabResult[], of: LabResult): LabResult => {
+  const own = results.filter((one) => ownerOf(one) === ownerOf(of))
+  return own.find(isTreated) ?? own[0] ?? of
+}
+
+/** Takes over the treatment when its result is deleted. */
+export function heirOf(results: readonly LabResult[], gone: LabResult): LabResult | undefined {
+  const heir = isTreated(gone) ? results.find((one) => one.DataID !== gone.DataID && ownerOf(one) === ownerOf(gone) && !isTreated(one)) : undefined
+  return heir && { ...heir, Treatment: gone.Treatment }
+}
+
+/** "Cloxacillin (Qty: 4tubes, Route: Intramammary)". `nameOf` tells what a list's entry is called in the reader's language. */
+export function treatmentText(treatment: LabTreatment, texts: Texts = res, nameOf: (entry: Named) => string = ({ Name }) => Name): string {
+  const { IsProtocol, Protocols, Line, Withdrawal } = new TreatmentChoice(chosenForResult(treatment))
+  if (IsProtocol) return Protocols.map(nameOf).join(', ')
+  const details = [
+    [texts.BN, Line.BatchNo],
+    [texts.Exp, short(Line.Expiration)],
+    [texts.Qty, Line.Quantity && `${Line.Quantity}${Line.Units ? nameOf(Line.Units) : ''}`],
+    [texts.Route, Line.Route && nameOf(Line.Route)],
+    [texts.Withdrawal, Withdrawal || GetMeatMilkWithdrawalString(Line.WithdrawalMeat, Line.WithdrawalMilk, { blank: true }, texts)],
+    [texts.Course, getCourseStringFromDxTx(Line, texts)],
+  ].flatMap(([label, text]) => (text ? `${label}: ${text}` : []))
+  return getProductName(Line.Product) + (details.length ? ` (${details.join(', ')})` : '')
+}
