@@ -1,5 +1,6 @@
 import { beforeAll, expect, test } from 'vitest'
-import { entryState, setCurrentDateTime } from '@/core/entryState'
+import { dayEnd, localText, minusDays, startOfToday } from '@/core/dates'
+import { entryState, setCurrentDateTime, updateCurrentDateTime } from '@/core/entryState'
 import { session } from '@/core/session'
 import { openStore } from '@/data/opening'
 import { ownsAnything } from '@/data/owned'
@@ -9,11 +10,11 @@ import { VetTech_Wrap, type StoredAnimal } from '@/models/entries/herdVisit'
 import { dataEntry, payloadOf } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { animalsOf, changeHerdVisit } from '@/models/tasks/herdVisitStore'
-import { _getTaskModel } from '@/models/tasks/store'
+import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
-import { moveHerdVisit } from './herdVisitDay'
+import { goOnWithDay, moveHerdVisit } from './herdVisitDay'
 import { withKind, withoutProduct, withProduct } from './visitKinds'
 
 const at = (time: string): string => `2027-01-${time}:00.0000000`
@@ -25,9 +26,9 @@ beforeAll(async () => {
 })
 
 /** On each of them a scan that its cow's pregnancy protocol follows. */
-function scanned(ID: string, time: string) {
-  const Scanning = [{ UID: ID, ID, EventDate: at(time), Pregnant: false }]
-  return { after: dataEntry(15, new VetTech_Wrap({ Animal: { UID: ID, ID, ManagementID: '' }, EventDate: at(time), Scanning } as never)) }
+function scanned(ID: string, EventDate: string) {
+  const Scanning = [{ UID: ID, ID, EventDate, Pregnant: false }]
+  return { after: dataEntry(15, new VetTech_Wrap({ Animal: { UID: ID, ID, ManagementID: '' }, EventDate, Scanning } as never)) }
 }
 
 test('a choice alone is no work on a visit; its first animal says when it was, and all move together, also what was recorded past midnight', async () => {
@@ -40,8 +41,8 @@ test('a choice alone is no work on a visit; its first animal says when it was, a
   const task = (await _getTaskModel(key))!
   expect([task.HerdVisit.TaskTemplate.TechSelectionGroup, task.HerdVisit.EventDate, await isWorkedOn()]).toEqual([['Scanning', 'Dry Off'], null, 0])
 
-  await changeEntries(task, [scanned('A', '03T22:00')])
-  await changeEntries(task, [scanned('B', '04T00:10')])
+  await changeEntries(task, [scanned('A', at('03T22:00'))])
+  await changeEntries(task, [scanned('B', at('04T00:10'))])
   expect([task.HerdVisit.EventDate, task.counts._VetTech, await isWorkedOn()]).toEqual([at('03T22:00'), 2, 1])
 
   await moveHerdVisit(task, at('01T00:00'))
@@ -53,11 +54,27 @@ test('a choice alone is no work on a visit; its first animal says when it was, a
   expect(entryState.currentDateTime).toBe(at('01T00:00'))
 })
 
+test('what was given on another day counts from its end, and the next animals stay with that day when the app has been closed', async () => {
+  const task = new Task()
+  await addTask(task)
+  await changeEntries(task, [scanned('A', localText())])
+  const yesterday = minusDays(startOfToday(), 1)!
+  await moveHerdVisit(task, yesterday)
+  const again = (await _getTaskModel(task.getID()))!
+  expect(again.HerdVisit.EventDate).toBe(dayEnd(yesterday))
+
+  updateCurrentDateTime(null)
+  goOnWithDay(again)
+  setCurrentDateTime()
+  expect(entryState.currentDateTimeExact).toBe(dayEnd(yesterday))
+})
+
 test('ten things can be chosen, and two products with the same name leave one by one', () => {
   const product = (ID: string) => ({ ID, Description: 'Penicillin procaine 300 mg/ml', ProductId: 'P', IsProduct: true, IsTreated: false, OriginalIsTreated: false })
   const both = withProduct(withProduct(new Task().HerdVisit, product('1'))!, product('2'))!
   expect(both.TaskTemplate.TechSelectionGroup).toEqual(['Penicillin procaine 300 ...', 'Penicillin procaine 300 ...'])
   const full = Array.from({ length: 8 }, (_, index) => `Kind ${index}`).reduce((visit, name) => withKind(visit, name)!, both)
   expect([withKind(full, 'Eleventh'), withProduct(full, product('3')), withKind(full, 'Kind 7')?.TaskTemplate.TechSelectionGroup.length]).toEqual([null, null, 9])
+  expect(withProduct(full, { ...product('2'), Description: 'Iodine' })!.TaskTemplate, 'corrected, though there are ten').toMatchObject({ DataSelectionProducts: [{ ID: '1' }, { ID: '2', Description: 'Iodine' }], TechSelectionGroup: { length: 10 } })
   expect(withoutProduct(full, product('1')).TaskTemplate).toMatchObject({ DataSelectionProducts: [{ ID: '2' }], TechSelectionGroup: { length: 9 } })
 })

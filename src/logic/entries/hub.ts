@@ -29,6 +29,8 @@ export interface Kind<Form extends PartedForm = PartedForm> {
   begin?: () => Part | undefined
   /** How the others of its list are called, where that isn't by their days. */
   several?: (part: never) => string
+  /** Whether it says that something was found or done. Without it, all do. */
+  isTold?: (part: never) => boolean
   /** Asked before something is taken out of a list. */
   removal?: TextKey
   /** The animal can be treated from here. */

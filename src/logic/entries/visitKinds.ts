@@ -211,9 +211,15 @@ export function withKind(visit: HerdVisit, name: string): HerdVisit | null {
   return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: toggled(all), DataSelectionGroup: toggled(kinds) } }
 }
 
-/** With another product; null when there are enough. */
+/** With another product, or with a corrected one; null when there are enough. What animals got of it stays as it is. */
 export function withProduct(visit: HerdVisit, product: StoredProduct): HerdVisit | null {
   const { TechSelectionGroup: all, DataSelectionProducts: products, ...template } = visit.TaskTemplate
+  const before = products.find(({ ID }) => ID === product.ID)
+  if (before) {
+    const place = all.indexOf(labelOf(before))
+    const corrected = { TechSelectionGroup: all.map((name, index) => (index === place ? labelOf(product) : name)), DataSelectionProducts: products.map((one) => (one === before ? product : one)) }
+    return { ...visit, TaskTemplate: { ...template, ...corrected } }
+  }
   if (all.length >= most) return null
   return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: [...all, labelOf(product)], DataSelectionProducts: [...products, product] } }
 }

@@ -73,7 +73,8 @@ export function useTemplates(task: Task) {
 
   /** False when the user stays with the one in use. */
   async function mayLeave(): Promise<boolean> {
-    if (!inUse.value || contentOf(inUse.value) === contentOf(selection.value)) return true
+    if (!inUse.value) return !selection.value.TechSelectionGroup.length || ask(res.ThisReplacesTheCurrentSelection, res.OK, res.Cancel)
+    if (contentOf(inUse.value) === contentOf(selection.value)) return true
     const answer = await choose(format(res.DoYouWishToSaveChangesToTheTemplateFORMATO0FORMATC, inUse.value.Name), [res.Yes, res.No, res.Cancel])
     return answer === 0 ? store(inUse.value.ID) : answer === 1
   }

@@ -1,9 +1,10 @@
+import { long, type WallTime } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
 import { tryTranslateKey } from '@/models/clients/lactation'
 import { cycleOf } from '@/models/entries/herdFindings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit'
-import type { StoredProduct } from '@/models/tasks/herdVisit'
+import { dayOfHerdVisit, type StoredProduct } from '@/models/tasks/herdVisit'
 import { DataEntryFormTypes } from '@/static/forms'
 import { filledColumns, type Column } from '@/ui/tableRows'
 import { findings } from '../entries/forms'
@@ -36,13 +37,14 @@ interface Told {
 const nameOf = ({ Animal: { ID, ManagementID } }: StoredAnimal): string => (ManagementID ? `${ManagementID} (${ID})` : ID)
 
 /** All that was recorded, animal by animal. */
-function overview(animals: Animals, texts: Texts): ReportPart {
+function overview(animals: Animals, day: WallTime, texts: Texts): ReportPart {
   const rows = animals.flatMap((animal) => kindsIn(animal).flatMap((kind) => rowsOf(kind, animal).map((row): Told => {
     const [results, comments] = kind.words(row as never, texts)
     return { animal: nameOf(animal), kind: texts[kind.title], results, comments }
   })))
   return {
     title: 'Overview',
+    above: [{ kind: 'text', text: `${texts.EventDate}: ${long(day) ?? ''}` }],
     tables: [tableOf<Told>({
       rows: rows.filter(({ results, comments }) => results || comments),
       groupBy: 'animal',
@@ -107,13 +109,13 @@ export const parts: Parts<StoredAnimal> = (animals, texts, task) => {
   const scans = findings(task, 'scans').filter(({ entry }) => entry.DataEntryType === DataEntryFormTypes.VetTech)
   const listed = (kind: VisitKind): ReportPart => ({ title: kind.title, tables: [detail(kind, animals, texts)] })
   return [
-    overview(animals, texts),
+    overview(animals, dayOfHerdVisit(task), texts),
     products(animals, texts),
     listed(condition!),
     ...byStage.map((kind) => scored(kind, animals, texts)),
     wholeHerd(animals, texts),
     ...scanParts(scans, texts, task),
-    protocolsPart(treated, task.ScheduledStartDate, texts),
+    protocolsPart(treated, dayOfHerdVisit(task), texts),
     calendarPart(treated, task, texts),
     ...others.map(listed),
   ]

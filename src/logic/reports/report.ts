@@ -1,3 +1,4 @@
+import type { WallTime } from '@/core/dates'
 import { format, type TextKey, type Texts } from '@/core/texts'
 import { pause } from '@/core/values'
 import type { Named } from '@/data/contract/libraries'
@@ -14,6 +15,8 @@ export interface Report<Row extends object = object> extends Omit<DocumentKind, 
   route: `#${string}`
   /** What it tells of: without any there is no report. */
   rows: (task: Task) => readonly Row[]
+  /** The day that stands behind its title, where that isn't the task's. */
+  dayOf?: (task: Task) => WallTime
   /** What the menu counts, where one record gives several rows. */
   count?: (task: Task) => number
   /** Loaded when the report is first opened: most visits open few. */

@@ -35,6 +35,9 @@ export async function dayOfVisit(task: Task): Promise<VisitDay | null> {
   return day
 }
 
+/** The user has said so, or has recorded something by the clock, on a visit that was planned for another day. */
+export const isHeldNow = (task: Task): boolean => answers.get(task) === 'now'
+
 async function askDay(task: Task, known: WallTime): Promise<VisitDay | null> {
   const date = readDate(known)!
   const day = dayInWords(date.toDate())

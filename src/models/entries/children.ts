@@ -43,7 +43,7 @@ export function followingParent(task: Task, parent: Parent, before?: Parent): En
 }
 
 /** A treatment's time on another day. An hour that somebody chose stays; that of the clock tells nothing of when it was given there. */
-const timeOn = (day: WallTime, before: WallTime, { DateTimeStamp }: DataEntry): WallTime =>
+export const timeOn = (day: WallTime, before: WallTime, { DateTimeStamp }: Pick<DataEntry, 'DateTimeStamp'>): WallTime =>
   (!day || !before || sameDay(before, DateTimeStamp) ? (dayEnd(day) ?? '') : day.slice(0, 10) + before.slice(10))
 
 /** Reading the text spares parsing hundreds of records. */

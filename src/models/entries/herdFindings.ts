@@ -46,7 +46,7 @@ function scansOf(animal: StoredAnimal): Scan[] {
   const about = { ...found(animal), EventDate: animal.EventDate ?? '' }
   const [served, heats] = [datesIn(animal, 'HeatService', 'ServiceDate'), datesIn(animal, 'HeatService', 'HeatDate')]
   return scans.flatMap((list) => (animal[list] ?? []) as readonly Scan[]).map((scan) => ({
-    ...scan, ...about, BCS: scoreOf(animal) || (scan.BCS ?? null), Services: TryParseFloat(scan.Services, 0) + served.length,
+    ...scan, ...about, BCS: scoreOf(animal) || (scan.BCS ?? null), Services: TryParseFloat(scan.Services, 0) + served.filter((date) => !scan.CalvedDate || date > scan.CalvedDate).length,
     LastService: latest(served, scan.LastService, about.EventDate), LastHeat: latest(heats, scan.LastHeat, about.EventDate),
   }))
 }

@@ -8,7 +8,7 @@ import { blankAnimal } from '../../../practice/demo/herds'
 import { dataEntry, payloadOf } from '../tasks/DataEntry'
 import { herdFindings, treatingOfHerdVisit } from './herdFindings'
 import { VetTech_Wrap, type StoredAnimal } from './herdVisit'
-import { VetTech_BCS, VetTech_KetoBlood, VetTech_Product, VisitScan } from './herdVisitParts'
+import { VetTech_BCS, VetTech_CalvingDate, VetTech_KetoBlood, VetTech_Product, VisitScan } from './herdVisitParts'
 
 const on = (day: string): string => `2027-${day}T00:00:00.0000000`
 const sample = readFileSync(new URL('./herdVisit.sample.json', import.meta.url), 'utf8').trim()
@@ -39,6 +39,11 @@ it('tells all reports what was recorded, and a scan what else was noted of the c
   expect(herdFindings.weighings(payload)).toMatchObject([{ UID: 'C0', Weight: '480' }])
   expect(herdFindings.breedingEvents(payload).map(({ Type, Date }) => [Type, Date])).toEqual([['Service', on('03-11')], ['Service', on('03-31')]])
   expect(herdFindings.scans(payload)).toMatchObject([{ Pregnant: false, BCS: '2.50', LastService: 10, Services: 3 }])
+
+  record.CalvingDate = [new VetTech_CalvingDate({ CalveDate: on('03-20') })]
+  record.joined()
+  const [fresh] = herdFindings.scans(payloadOf<StoredAnimal>(dataEntry(15, record)))
+  expect(fresh, 'the practice didn’t know that she has calved').toMatchObject({ Status: 'FreshCow', Calved: 21, Services: 2 })
 })
 
 test('each scan’s protocols begin by its own delay, and only what was given counts', () => {
@@ -50,7 +55,7 @@ test('each scan’s protocols begin by its own delay, and only what was given co
   const given = treatingOfHerdVisit(dataEntry(15, { UID: 'C0', ID: 'UK 1 700452', toPayload: () => JSON.stringify(payload) }))
   expect(given.map(({ ProtocolStartDate }) => ProtocolStartDate.slice(5, 16))).toEqual(['04-10T09:30', '04-12T09:30', '04-15T09:30'])
   expect(given.map(({ MultiTreatments }) => MultiTreatments.length)).toEqual([1, 0, 0])
-  expect(given[0]).toMatchObject({ ID: 'UK 1 700452', MultiTreatments: [{ Quantity: 20, BatchNo: 'B7', Expiration: on('12-31'), StartDate: '2027-04-10T09:30:00.0000000' }] })
+  expect(given[0]).toMatchObject({ ID: 'UK 1 700452', MultiTreatments: [{ Quantity: '20', BatchNo: 'B7', Expiration: on('12-31'), StartDate: '2027-04-10T09:30:00.0000000' }] })
 })
 
 it('keeps nothing of an animal on which nothing was found, and asks for what a finding needs', () => {

@@ -87,9 +87,10 @@ export class VetTech_Wrap extends PartedForm implements Lists {
     return listNames.flatMap((list) => this[list] as Part[])
   }
 
-  /** What was taken back leaves nothing. */
+  /** What was taken back leaves nothing. A scan hears of the dates that were noted beside it. */
   override joined(): void {
     for (const list of listNames) if (this[list].some((one) => one.isBlank())) Object.assign(this, { [list]: (this[list] as Part[]).filter((one) => !one.isBlank()) })
+    this.tellParts()
   }
 
   /** The animal alone is nothing that was recorded. */

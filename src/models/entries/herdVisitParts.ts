@@ -17,7 +17,7 @@ import { isChosen } from './ScanForm'
 import { Fertility_Form } from './scanning'
 
 /** Whose it is and when it was recorded, as its record tells it. */
-type Told = Pick<AnimalForm, 'EventDate' | 'UID'> & Partial<Pick<AnimalForm, 'ID'>> & { HeatService?: readonly { ServiceDate: WallTime }[] }
+type Told = Pick<AnimalForm, 'EventDate' | 'UID'> & Partial<Pick<AnimalForm, 'ID'>> & { CalvingDate?: readonly { CalveDate: WallTime }[]; HeatService?: readonly { ServiceDate: WallTime; HeatDate: WallTime }[] }
 
 abstract class VisitPart extends Part {
   DataID = newGuid()
@@ -185,6 +185,11 @@ export class VetTech_Product extends Part {
     return super.tell(record)
   }
 
+  /** The amount is stored as it was typed. */
+  toJSON(): object {
+    return { ...this, Quantity: String(this.Quantity) }
+  }
+
   /** That an animal didn't get it is worth a word, too. */
   isBlank(): boolean {
     return false
@@ -204,15 +209,34 @@ export class VetTech_Product extends Part {
 export class VisitScan extends Fertility_Form implements Part {
   readonly Recorded = derived(() => this.EventDate)
   readonly Whose = derived(() => this.UID)
-  /** Services that were noted beside the scan. */
-  NotedServices: readonly WallTime[] = []
+  /** What was noted beside the scan. */
+  Noted: { calvings: WallTime[]; services: WallTime[]; heats: WallTime[] } | null = null
 
-  protected override allServices(): readonly WallTime[] {
-    return [...this.ServiceDates, ...this.NotedServices]
+  protected override allCalvings(): readonly WallTime[] {
+    return [...this.CalvingDates, ...(this.Noted?.calvings ?? [])]
   }
 
-  tell({ EventDate, UID, ID = this.ID, HeatService = [] }: Told): this {
-    this.NotedServices = HeatService.map(({ ServiceDate }) => ServiceDate).filter(Boolean)
+  protected override allServices(): readonly WallTime[] {
+    return [...this.ServiceDates, ...(this.Noted?.services ?? [])]
+  }
+
+  protected override allHeats(): readonly WallTime[] {
+    return [...this.HeatDates, ...(this.Noted?.heats ?? [])]
+  }
+
+  #note(noted: NonNullable<VisitScan['Noted']>): void {
+    if (JSON.stringify(noted) === JSON.stringify(this.Noted)) return
+    // Her status follows what is noted now, and not what the practice has learned since.
+    if (this.Noted) this.KeptStatus = null
+    this.Noted = noted
+  }
+
+  tell({ EventDate, UID, ID = this.ID, CalvingDate = [], HeatService = [] }: Told): this {
+    this.#note({
+      calvings: CalvingDate.map(({ CalveDate }) => CalveDate).filter(Boolean),
+      services: HeatService.map(({ ServiceDate }) => ServiceDate).filter(Boolean),
+      heats: HeatService.map(({ HeatDate }) => HeatDate).filter(Boolean),
+    })
     // The animal alone is nothing that was found.
     if (!sameId(UID, this.UID) || ID !== this.ID) {
       this.addAnimal(_getAnimal(UID), ID)
@@ -236,7 +260,8 @@ export class VisitScan extends Fertility_Form implements Part {
   }
 
   toJSON(): object {
-    const stored = JSON.parse(this.toPayload()) as Partial<Fertility_Form>
+    // Whoever reads it adds the services that were noted beside it.
+    const stored = { ...(JSON.parse(this.toPayload()) as Partial<Fertility_Form>), Services: this.servicesWith(this.ServiceDates) }
     // What the practice knows isn't the vet's word.
     return this.Recheck === null ? { ...stored, RecheckRequired: undefined } : stored
   }

@@ -78,7 +78,7 @@ export abstract class PartedForm extends AnimalForm {
   /** One of them was saved, and others may follow from it. */
   joined(_part: Part): void {}
 
-  private tellParts(): void {
+  protected tellParts(): void {
     for (const part of this.parts()) part.tell(this)
   }
 

@@ -71,25 +71,36 @@ export class Fertility_Form extends ScanForm {
   readonly Result = derived(() => this.Known.Result)
   readonly LastProtocol = derived(() => this.Known.LastProtocol)
 
+  /** Those that the practice doesn't know yet. */
+  protected allCalvings(): readonly WallTime[] {
+    return this.CalvingDates
+  }
+
+  protected allHeats(): readonly WallTime[] {
+    return this.HeatDates
+  }
+
   readonly LastCalvedDate = derived(() => this.TrueCalving || this.Known.LastCalvedDate)
-  readonly Calving = derived(() => dateInForce(this.LastCalvedDate, this.CalvingDates, this.EventDate))
+  readonly Calving = derived(() => dateInForce(this.LastCalvedDate, this.allCalvings(), this.EventDate))
   readonly CalvedDate = derived(() => this.Calving.date)
   readonly Calved = derived(() => this.Calving.days || 0)
   readonly Stage = derived(() => stageByDay(this.EventDate, this.CalvedDate, this.DryDate, this.Animal?.BCSStats?.PredictedCalving, this.Animal))
 
   readonly LastHeatDate = derived(() => this.Known.LastHeatDate)
-  readonly Heat = derived(() => dateInForce(this.LastHeatDate, this.HeatDates, this.EventDate))
+  readonly Heat = derived(() => dateInForce(this.LastHeatDate, this.allHeats(), this.EventDate))
   readonly HeatDate = derived(() => this.Heat.date)
   readonly LastHeat = derived(() => this.Heat.days || 0)
 
+  readonly Services = derived((): number => this.servicesWith(this.allServices()))
+
   /** The practice counts from the calving that it knows; after another one every service has to be looked at. */
-  readonly Services = derived((): number => {
-    const sinceCalving = (dates: readonly WallTime[]): number => dates.filter((date) => date > this.CalvedDate).length
+  protected servicesWith(dates: readonly WallTime[]): number {
+    const sinceCalving = (served: readonly WallTime[]): number => served.filter((date) => date > this.CalvedDate).length
     const isKnown = this.CalvedDate === this.Known.LastCalvedDate
     // The practice may know by now what was added here.
-    const added = this.ServiceDates.filter((date) => !this.Known.Served.some((served) => sameDay(served, date)))
+    const added = dates.filter((date) => !this.Known.Served.some((served) => sameDay(served, date)))
     return sinceCalving(added) + (isKnown ? this.Known.Services : sinceCalving(this.Known.Served))
-  })
+  }
 
   /** Stays when she is scanned after all: the result says more. */
   readonly NotScanned = derived(() => !!this.NotScannedType)

@@ -99,6 +99,9 @@ export async function loadHerdVisit(task: string): Promise<HerdVisit> {
   }
 }
 
+/** When it took place; without animals, when it is planned. */
+export const dayOfHerdVisit = ({ HerdVisit, ScheduledStartDate }: { HerdVisit: HerdVisit; ScheduledStartDate: WallTime }): WallTime => HerdVisit.EventDate ?? ScheduledStartDate
+
 /** Its animals lie in rows that belong to the visit's own. */
 export const isOfHerdVisit = ({ DataEntryType }: Pick<DataEntry, 'DataEntryType'>): boolean => DataEntryType === DataEntryFormTypes.VetTech
 

@@ -6,6 +6,7 @@ import { defineReport } from '@/logic/reports/report'
 import { herdFindings, treatingOfHerdVisit } from '@/models/entries/herdFindings'
 import type { StoredAnimal, VetTech_Wrap } from '@/models/entries/herdVisit'
 import { entriesOf, payloadOf } from '@/models/tasks/DataEntry'
+import { dayOfHerdVisit } from '@/models/tasks/herdVisit'
 import '@/models/tasks/herdVisitStore'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -39,6 +40,7 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
     logged: 'VetTech',
     route: '#VetTechReport',
     orientation: 'p',
+    dayOf: dayOfHerdVisit,
     title: (texts) => texts.VetTechReport,
     rows: (task) => entriesOf(task, DataEntryFormTypes.VetTech).map((entry) => payloadOf<StoredAnimal>(entry)),
     load: () => import('@/logic/reports/herdVisit'),
