@@ -124,7 +124,10 @@ export function makeClientData(client: ClientRecord, calendar: Calendar): Client
       DateModified: calendar.ago(3),
       Data: {
         LatestSCC: monthly(180, 70),
-        SCCRanges: months.flatMap((Captured) => ['Under200', 'Between200And400', 'Over400'].map((Criteria, range) => ({ Captured, Criteria, Value: chance.around([72, 18, 10][range]!, 6) }))),
+        SCCRanges: months.flatMap((Captured) => {
+          const [low, middle] = [chance.around(72, 6), chance.around(16, 4)]
+          return Object.entries({ Under200: low, Between200And400: middle, Over400: 100 - low - middle }).map(([Criteria, Value]) => ({ Captured, Criteria, Value }))
+        }),
         Chronics: monthly(11, 5),
         Pathogens: [{ Pathogen: 'Streptococcus uberis', Value: chance.whole(4, 14) }, { Pathogen: 'Staphylococcus aureus', Value: chance.whole(1, 8) }, { Pathogen: 'Escherichia coli', Value: chance.whole(2, 9) }],
         MastitisCasesPer100CowsLastYear: chance.whole(15, 55),

@@ -35,6 +35,9 @@ export const mastitisScores: readonly Option[] = [
 /** "0" and nothing both say none. */
 export const scoreOf = ({ MastitisScore }: { MastitisScore: string }): string => (MastitisScore === '0' ? '' : MastitisScore)
 
+/** The number stays in the record when the sample is taken back. Older records don't say whether there was one. */
+export const sampleOf = ({ Sample, SampleID }: { Sample?: boolean; SampleID: string }): string => (Sample === false ? '' : SampleID)
+
 export const milkSigns: readonly Option[] = [
   { value: 'MildClots', keyValue: 'MildClots' },
   { value: 'ModerateClots', keyValue: 'ModerateClots' },

@@ -117,6 +117,8 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   const found = computed(() => findTypedAnimal(typed.value))
   /** The animal on which the typing began: it is back when all is deleted. */
   let before = nobody
+  /** Decided by the first digit: what was entered before any animal was chosen goes along with the number as it grows. */
+  const isWhole = ref(false)
   let answered = chosen.value
 
   function choose(next: Chosen, typedOn = false): void {
@@ -139,11 +141,11 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   }
 
   function identify(typedOn: boolean): void {
-    if (!picking.byTap && !picking.whole) choose(typed.value ? named() : before, typedOn)
+    if (!picking.byTap && !isWhole.value) choose(typed.value ? named() : before, typedOn)
   }
 
   /** Whom the card shows: the typed number's animal before it is chosen, too. */
-  const shown = computed(() => (picking.whole && typed.value ? named() : chosen.value))
+  const shown = computed(() => (isWhole.value && typed.value ? named() : chosen.value))
 
   // The form has gone on to another animal.
   watch(chosen, (now) => picking.byTap || isSameAnimal(now, answered) || (text.value = ''), { flush: 'sync' })
@@ -197,7 +199,7 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
 
     type(now: string): void {
       const typedOn = !!text.value
-      if (!typedOn) before = chosen.value
+      if (!typedOn) [before, isWhole.value] = [chosen.value, !!picking.whole]
       text.value = now
       identify(typedOn)
     },
@@ -205,20 +207,20 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
     take(tapped: Animal): void {
       const typedOn = !!text.value
       text.value = ''
-      choose(chosenBy(tapped), typedOn && !picking.whole)
+      choose(chosenBy(tapped), typedOn && !isWhole.value)
     },
 
     takeUnknown(): void {
       const id = typed.value
       if (doesUnknownIDMatchExistingAnimal(id)) return toast.again('warning', res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID)
       text.value = ''
-      choose({ ...nobody, ID: id }, !picking.whole)
+      choose({ ...nobody, ID: id }, !isWhole.value)
     },
 
     /** From here on the number belongs to what is entered below it. True while it isn't settled yet whose that is. */
     goOn(): boolean {
       const next = shown.value
-      if (picking.byTap || (!picking.whole && !isSomebody(next))) return false
+      if (picking.byTap || (!isWhole.value && !isSomebody(next))) return false
       const isOpen = !isSameAnimal(next, chosen.value)
       text.value = ''
       if (isOpen && isSomebody(next)) choose(next)

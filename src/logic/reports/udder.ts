@@ -13,7 +13,7 @@ import type { UdderTreatment } from '@/models/treatments/choice'
 import { getRouteName } from '@/models/treatments/names'
 import { optionText } from '@/static/options'
 import { limbs } from '@/static/limbs'
-import { mastitisTypes, milkSigns, quartersIn, quarterTexts, scoreOf } from '@/static/udder'
+import { mastitisTypes, milkSigns, quartersIn, quarterTexts, sampleOf, scoreOf } from '@/static/udder'
 import type { Column } from '@/ui/tableRows'
 import { animalColumns, tableOf, type Parts } from './report'
 
@@ -25,16 +25,19 @@ function withAnimal<Payload>(record: Stored<Payload>): Stored<Payload> {
   return { ...record, ManagementID, ID }
 }
 
+/** "31/05/27" */
+const dayColumn = <Row>(key: string, label: string, value: (row: Row) => string | undefined): Column<Row> => ({ key, label, kind: 'date', value, text: (row) => short(value(row)) ?? '' })
+
 /** The records of a kind, each with its day and its animal before its own columns. */
 const partOf = <Payload>(title: TextKey, row: number, columnsOf: (texts: Texts) => readonly Column<Stored<Payload>>[], groupBy?: string): Parts<DataEntry> => (entries, texts) => {
-  const day: Column<Stored<Payload>> = { key: 'EventDate', label: texts.Date, kind: 'date', value: ({ EventDate }) => EventDate, text: ({ EventDate }) => short(EventDate) ?? '' }
+  const day = dayColumn<Stored<Payload>>('EventDate', texts.Date, ({ EventDate }) => EventDate)
   const rows = entries.filter(({ Row }) => Row === row).map((entry) => withAnimal(payloadOf<Stored<Payload>>(entry)))
   return [{ title, tables: [tableOf<Stored<Payload>>({ rows, groupBy, orders: [{ key: 'ID' }], columns: [day, ...animalColumns(texts), ...columnsOf(texts)] as readonly Column<Stored<Payload>>[] })] }]
 }
 
 export const examinations = partOf<Udder_Examination>('ExaminationDiagnosis', udderDataTypes.Examination, (texts) => [
   { key: 'Diagnosis', label: texts.MastitisType, text: ({ Diagnosis }) => optionText(mastitisTypes, Diagnosis, texts) || texts.Unknown },
-  { key: 'SampleID', label: texts.Sample },
+  { key: 'Sample', label: texts.Sample, value: sampleOf },
   { key: 'Quarter', label: texts.Quarter, value: (record) => quartersIn(record, texts) },
   { key: 'Score', label: texts.Score, kind: 'number', value: scoreOf },
   { key: 'Sign', label: texts.MilkSigns, value: ({ MilkSigns }) => optionText(milkSigns, MilkSigns ?? '', texts) },
@@ -55,7 +58,7 @@ const ofProduct = (record: UdderTreatment): UdderTreatment => (record.IsProtocol
 export const treatments = partOf<UdderTreatment>('Treatment', udderDataTypes.Treatment, (texts) => [
   { key: 'Given', label: texts.Product, value: givenIn },
   { key: 'BatchNo', label: texts.BatchNo, value: (record) => ofProduct(record).BatchNo },
-  { key: 'Expiration', label: texts.Expiration, kind: 'date', value: (record) => ofProduct(record).Expiration },
+  dayColumn('Expiration', texts.Expiration, (record) => ofProduct(record).Expiration),
   { key: 'Quantity', label: texts.Quantity, value: (record) => doseIn(ofProduct(record)) },
   { key: 'Route', label: texts.Route, value: (record) => getRouteName({ ID: ofProduct(record).RouteId ?? '', Name: ofProduct(record).Route }) },
   { key: 'Withdrawal', label: texts.WithdrawalPeriods, value: (record) => withdrawalIn(ofProduct(record), texts) },
@@ -63,7 +66,7 @@ export const treatments = partOf<UdderTreatment>('Treatment', udderDataTypes.Tre
 ], 'Given')
 
 export const dryingsOff = partOf<Udder_DryOff & Pick<UdderTreatment, 'Protocols'>>('DryOff', udderDataTypes.DryOff, (texts) => [
-  { key: 'Date', label: texts.DryOffDate, kind: 'date', main: true },
+  { ...dayColumn('Date', texts.DryOffDate, ({ Date }) => Date), main: true },
   { key: 'Days', label: texts.Days, kind: 'number' },
   { key: 'BCS', label: texts.BodyConditionScoring, kind: 'number' },
   { key: 'Protocols', label: texts.Protocol, value: ({ Protocols = [] }) => Protocols.map(({ Name }) => Name).join(', ') },

@@ -1,4 +1,4 @@
-import type { WallTime } from '@/core/dates'
+import { calendarDays, localText, minusDays, type WallTime } from '@/core/dates'
 import { sameId } from '@/core/ids'
 import { load, Model } from '@/core/model'
 import { session } from '@/core/session'
@@ -58,7 +58,7 @@ export class TreatmentChoice extends Model {
   /** The same as an animal before, beginning at that time. */
   repeat(before: Partial<StoredLine>, start: WallTime): void {
     this.Line = new ChosenProduct({ ...before, Delay: 0 })
-    this.confirmCourse(start)
+    if (this.Line.Course) this.Line.confirmCourse({ EventDate: start, UnknownDelay: false })
   }
 
   isBlank(): boolean {
@@ -81,6 +81,12 @@ export class TreatmentChoice extends Model {
     // Farmers don't see the steps. One that the practice's list has lost may have none.
     return session.isBrisvo ? problemsOf(this.Protocols.filter(({ ID, Steps }) => Steps.length || libraryProtocols([ID]).length)) : {}
   }
+}
+
+/** For protocols that begin then: on a later day, nothing is given at once. */
+export function hostFrom(start: WallTime): ProtocolHost {
+  const delay = Math.max(0, calendarDays(localText(), start) ?? 0)
+  return { delay, EventDate: minusDays(start, delay) ?? '' }
 }
 
 /** What an animal is given by it from `start` on, for the delivery note, reports, the calendar and withdrawal periods. */

@@ -156,6 +156,13 @@ test('a form may ask for whom its record is', async () => {
   await expect.poll(() => asked).toHaveLength(3)
   await tap('Next')
   await expect.poll(scored).toEqual([['04', '1.00'], ['06', '1.00']])
+
+  // Scored before anybody was chosen: on the way to 58 stands 5, about whom there is nothing to ask.
+  await tap('Score')
+  for (const digit of ['5', '8']) await tap(digit)
+  await tap('Next')
+  await expect.poll(scored).toEqual([['04', '1.00'], ['06', '1.00'], ['57', '1.00']])
+  expect(asked).toHaveLength(3)
 })
 
 test('a cow served since her last scan meets a protocol only after a question, whichever came first', async () => {

@@ -2,9 +2,11 @@ import { calendarDays, dayStart, minusDays, short, type WallTime } from '@/core/
 import { derived } from '@/core/model'
 import { res } from '@/core/texts'
 import { udderDataTypes } from '../../tasks/ownTables'
-import { chosenForDryOff, dryOffFields, TreatmentChoice, type UdderTreatment } from '../../treatments/choice'
+import { chosenForDryOff, dryOffFields, hostFrom, TreatmentChoice, type UdderTreatment } from '../../treatments/choice'
+import { startOtherwise } from '../../treatments/protocols'
 import type { Mapping, Problems } from '../AnimalForm'
-import { storedFirst, storedLast, UdderForm } from './udderForm'
+import { dryOffStart } from './given'
+import { lockableFirst, storedLast, UdderForm } from './udderForm'
 
 /** The end of a cow's lactation: her day, her condition, and the protocols by which she is dried off. */
 export class Udder_DryOff extends UdderForm {
@@ -23,6 +25,13 @@ export class Udder_DryOff extends UdderForm {
     this.restore(payload)
   }
 
+  /** Tubes for a later day aren't given now. What somebody has changed in the steps stays. */
+  changeDate(day: WallTime): void {
+    const before = hostFrom(dryOffStart(this))
+    this.Date = day
+    startOtherwise(this.choice.Protocols, before, hostFrom(dryOffStart(this)))
+  }
+
   increaseDays(): void {
     this.setDaysBefore((this.Days ?? -1) + 1)
   }
@@ -33,7 +42,7 @@ export class Udder_DryOff extends UdderForm {
   }
 
   private setDaysBefore(days: number): void {
-    this.Date = minusDays(dayStart(this.EventDate), days) ?? ''
+    this.changeDate(minusDays(dayStart(this.EventDate), days) ?? '')
   }
 
   protected isBlank(): boolean {
@@ -54,6 +63,6 @@ export class Udder_DryOff extends UdderForm {
 }
 
 const Udder_DryOffMapping: Mapping<Udder_DryOff> = {
-  keys: [...storedFirst, 'IsRecordLocked', 'Date', 'Days', 'BCS', 'Comments', 'Protocols' as never, ...storedLast],
+  keys: [...lockableFirst, 'Date', 'Days', 'BCS', 'Comments', 'Protocols' as never, ...storedLast],
   dropped: [],
 }

@@ -1,7 +1,7 @@
 import { numberProblems } from '@/core/limits'
 import { hasText, res } from '@/core/texts'
 import { limbs, type Limb } from '@/static/limbs'
-import { bodyTemperature, quartersIn, scoreOf } from '@/static/udder'
+import { bodyTemperature, quartersIn, sampleOf, scoreOf } from '@/static/udder'
 import { udderDataTypes } from '../../tasks/ownTables'
 import type { Mapping, Problems } from '../AnimalForm'
 import { storedFirst, storedLast, UdderForm } from './udderForm'
@@ -43,7 +43,7 @@ export class Udder_Examination extends UdderForm implements Record<Limb, boolean
 
   protected reportLine(): readonly unknown[] {
     const sign = hasText(this.MilkSigns) ? res[this.MilkSigns] : this.MilkSigns
-    return [this.Diagnosis || res.Unknown, ...this.dayAndAnimal(), this.SampleID, quartersIn(this), scoreOf(this), sign, this.Temperature, this.Notes]
+    return [this.Diagnosis || res.Unknown, ...this.dayAndAnimal(), sampleOf(this), quartersIn(this), scoreOf(this), sign, this.Temperature, this.Notes]
   }
 
   toPayload(ID?: string): string {

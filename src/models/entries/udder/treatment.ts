@@ -4,7 +4,13 @@ import { udderDataTypes } from '../../tasks/ownTables'
 import { chosenForUdder, TreatmentChoice, udderFields, type UdderTreatment } from '../../treatments/choice'
 import type { Problems } from '../AnimalForm'
 import { doseIn, givenIn, withdrawalIn } from './given'
-import { storedFirst, storedLast, UdderForm } from './udderForm'
+import { lockableFirst, storedLast, UdderForm } from './udderForm'
+
+/** In the order in which the practice has them. What it doesn't know stands behind. */
+const storedOrder = [
+  ...lockableFirst, 'IsProtocol', 'Protocols', 'Product', 'BatchNo', 'Expiration', 'Quantity', 'Units', 'Route', 'Withdrawal', 'WithdrawalMilk', 'WithdrawalMeat',
+  'Course', 'Course_Every', 'Course_Every_Duration', 'Course_For', 'Course_For_Duration', 'IsLab', 'RouteId', 'UnitId', ...storedLast,
+]
 
 /** What a cow is given for her udder: one product, or some protocols. */
 export class Udder_Treatment extends UdderForm {
@@ -46,6 +52,6 @@ export class Udder_Treatment extends UdderForm {
 
   toPayload(ID?: string): string {
     const stored = this.stored()
-    return this.write({ keys: [...storedFirst, 'IsRecordLocked', ...(Object.keys(stored) as never[]), 'IsLab', ...storedLast], dropped: [] }, { ...stored, DataID: ID })
+    return this.write({ keys: [...new Set([...storedOrder, ...Object.keys(stored)])] as never[], dropped: [] }, { ...stored, DataID: ID })
   }
 }

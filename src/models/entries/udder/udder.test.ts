@@ -2,11 +2,15 @@ import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, it, test, vi } from 'vitest'
 import { _setRes } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
+import { libraries, libraryNames, staticData } from '@/data/libraries/list'
+import { labTestDryOffProtocols, mapLibrary } from '@/data/libraries/lookups'
 import { _getAnimal, updateLookup } from '@/models/clients/animals'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { limbs } from '@/static/limbs'
 import { blankAnimal } from '../../../../practice/demo/herds'
+import { makeLibrary } from '../../../../practice/demo/library'
+import { hostFrom } from '../../treatments/choice'
 import type { UdderForm } from './udderForm'
 import { Udder_DryOff } from './dryingOff'
 import { Udder_Examination } from './examination'
@@ -52,4 +56,18 @@ it.each([
 ])('who is dried off %s gets her tubes no earlier than that', (_when, day, days, start) => {
   const record = of452(new Udder_DryOff(), { Date: `${day}T00:00:00.0000000` })
   expect([record.Days, dryOffStart(record)]).toEqual([days, start])
+})
+
+test('tubes for next week are left with the farmer, and given once she is dried off today after all', () => {
+  vi.useFakeTimers({ now: new Date(EventDate), toFake: ['Date'] })
+  const payload = makeLibrary('en', [], false, new Date(EventDate))
+  for (const name of libraryNames) mapLibrary(staticData[name], libraries[name].from(payload) ?? [])
+  const record = of452(new Udder_DryOff(), { Date: '2027-03-17T00:00:00.0000000' })
+  record.choice.chooseProtocols([labTestDryOffProtocols.value[0]!.ID], hostFrom(dryOffStart(record)))
+  const handed = () => record.choice.Protocols[0]!.Steps[0]!.Dispensed
+  expect(handed()).toBe('Dispensed')
+  record.changeDate('2027-03-10T00:00:00.0000000')
+  expect(handed()).toBe('Administered')
+  record.changeDate('2027-03-11T00:00:00.0000000')
+  expect(handed()).toBe('Dispensed')
 })

@@ -40,4 +40,5 @@ export abstract class UdderForm extends AnimalForm {
 
 /** What all kinds store before and after their own fields. */
 export const storedFirst = ['DataID', 'UID', 'ID', 'EventDate'] as const
+export const lockableFirst = ['DataID', 'IsRecordLocked', 'UID', 'ID', 'EventDate'] as const
 export const storedLast = ['IsValid', 'ReportDT', 'ManagementID'] as const
