@@ -23,6 +23,20 @@ test.each([
   expect(textsOf(unite(entries(held), entries(sent), entries(base)))).toEqual(result)
 })
 
+/** A visit's record of the whole herd holds one of each cow, with lists of what was found on her. */
+const herd = (ID: string, cows: Record<string, object>): Copy => ({ VetTech: { ID, AllVetTechs: Object.entries(cows).map(([cow, found]) => ({ ID: cow, ...found })) } }) as Copy
+const scored = (Score: number, DataID = 'score') => ({ Mobility: [{ DataID, Score }] })
+
+test.each([
+  ['two devices have begun the same visit', herd('phone', { a: scored(1) }), herd('tablet', { b: scored(2) }), undefined, { a: scored(1), b: scored(2) }],
+  ['both have corrected the same score', herd('v', { a: scored(2) }), herd('v', { a: scored(3) }), herd('v', { a: scored(1) }), { a: scored(3) }],
+  ['each has found something else on the same cow', herd('v', { a: scored(2) }), herd('v', { a: { Mobility: [], DryOff: [{ DataID: 'd' }] } }), herd('v', { a: { Mobility: [] } }), { a: { ...scored(2), DryOff: [{ DataID: 'd' }] } }],
+  ['both have chosen protocols for the same scan', herd('v', { a: { Scanning: [{ DataID: 's', IDs: ['x', 'y'] }] } }), herd('v', { a: { Scanning: [{ DataID: 's', IDs: ['z'] }] } }), herd('v', { a: { Scanning: [{ DataID: 's', IDs: [null] }] } }), { a: { Scanning: [{ DataID: 's', IDs: ['z'] }] } }],
+  ['both have corrected the same dose', herd('v', { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 2, Unit: 'bottle' }] } }), herd('v', { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 30, Unit: 'ml' }] } }), herd('v', { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 20, Unit: 'ml' }] } }), { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 30, Unit: 'ml' }] } }],
+])('of a herd, %s', (_, held, sent, base, cows) => {
+  expect((unite(held, sent, base).VetTech as { AllVetTechs: object[] }).AllVetTechs).toEqual((herd('', cows).VetTech as { AllVetTechs: object[] }).AllVetTechs)
+})
+
 /** One line for a product, which both devices have since one of them was reset. Each application lies under its record. */
 const handMade = (applications: Record<string, number>, fields: Partial<DeliveryNoteRecord> = {}, others: NoteLine[] = []): Copy => {
   const all = [...Object.values(applications), ...others.map(({ quantity }) => Number(quantity))].reduce((one, other) => one + other, 0)
@@ -37,6 +51,15 @@ test('each application is charged once, whichever devices know of it', () => {
   expect(charged(unite(phone, handMade({ cow: 10, bull: 4 }), base))).toEqual([[11], { cow: 5, calf: 2, bull: 4 }])
   expect(charged(unite(phone, handMade({ cow: 10 }, {}, [{ ID: 'other batch', quantity: 3 }]), base))).toEqual([[10, 10], { cow: 5, calf: 2 }])
   expect(charged(unite(phone, handMade({ cow: 10, bull: 4 }, { IsFinalised: false }), handMade({ cow: 10 })))).toEqual(charged(phone))
+})
+
+test('what one device has given a cow is charged, though the other one has scored her since', () => {
+  const given = { Treatments: [{ ID: 't', IsTreated: true, Quantity: 10 }] }
+  const base = { ...herd('v', { cow: { ...scored(1), Treatments: [] } }), ...handMade({}) }
+  const [phone, tablet] = [{ ...herd('v', { cow: { ...scored(1), ...given } }), ...handMade({ cow: 10 }) }, { ...herd('v', { cow: { ...scored(2), Treatments: [] } }), ...handMade({}) }]
+  for (const united of [unite(phone, tablet, base), unite(tablet, phone, base)]) {
+    expect([united.VetTech, charged(united)]).toEqual([herd('v', { cow: { ...scored(2), ...given } }).VetTech, [[10], { cow: 10 }]])
+  }
 })
 
 // ---------------------------------------------------------------- notes as devices make them

@@ -23,12 +23,14 @@ export function changed(held: unknown, sent: unknown, base: unknown, line: strin
 
 function changedLines(held: unknown[], sent: unknown[], base: unknown[], line: string): unknown[] {
   // Lists within a record go by their own IDs.
-  const keyOf = (item: unknown): string => (isRecord(item) ? upper(String(item[line] ?? item.ID ?? JSON.stringify(item))) : JSON.stringify(item))
+  const keyOf = (item: unknown): string => (isRecord(item) ? upper(String(item.DataID ?? item[line] ?? item.ID ?? JSON.stringify(item))) : JSON.stringify(item))
   const byKey = (list: unknown[]): ReadonlyMap<string, unknown> => new Map(list.map((item) => [keyOf(item), item]))
   const [there, now, before] = [byKey(held), byKey(sent), byKey(base)]
   return [...new Set([...there.keys(), ...now.keys()])].map((key) => changedLine(there.get(key), now.get(key), before.get(key), line)).filter((item) => item !== undefined)
 }
 
-/** An entry's payload tells of its animal too: it only changes as a whole. */
 const changedLine = (held: unknown, sent: unknown, base: unknown, line: string): unknown =>
-  isRecord(sent) && 'Payload' in sent && !isSame(sent, base) ? sent : changed(held, sent, base, line)
+  isRecord(sent) && isWhole(sent) && !isSame(sent, base) ? sent : changed(held, sent, base, line)
+
+/** What was found or given at one time only changes as a whole: a dose tells nothing without its unit. The steps of a protocol are records of their own. */
+const isWhole = (record: Json): boolean => 'Payload' in record || 'IsTreated' in record || ('DataID' in record && !('Steps' in record))

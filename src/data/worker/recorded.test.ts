@@ -42,3 +42,8 @@ test('new results go on in a case of their own, with the tests that they name', 
   expect(readRecorded(database, 'OWN').LabTest).toMatchObject({ Tests: [{ ID: 't' }], Results: [{ DataID: 'new' }] })
   expect(readRecorded(database, 'VISIT').LabTest, 'the others stay').toEqual(visit.LabTest)
 })
+
+test('the cows of two visits that became one go up together', () => {
+  for (const [ID, cow] of [['V1', 'A'], ['V2', 'B']] as const) storeRecorded(database, 'VISIT', { VetTech: { ID, AllVetTechs: [{ ID: cow, VetTechDateModified: now }] } }, now)
+  expect(readRecorded(database, 'VISIT').VetTech).toMatchObject({ ID: 'V2', AllVetTechs: [{ ID: 'A' }, { ID: 'B' }] })
+})

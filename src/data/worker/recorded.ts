@@ -1,7 +1,8 @@
 import type { TaskRecord } from '../contract/tasks'
 import { newGuid, sameId, upper } from '@/core/ids'
 import type { Value } from '../statements'
-import { DataEntries, LabCase_Data, Udder_Data, VetTechs, VetTechs_DataEntries, type Table } from '../tables'
+import { belongsTo } from '../owned'
+import { DataEntries, LabCase_Data, Tasks, Udder_Data, VetTechs, VetTechs_DataEntries, type Table } from '../tables'
 import { readCases, storeCases } from './cases'
 import { isSame } from './changes'
 import { readNote, storeNote } from './notes'
@@ -36,12 +37,12 @@ interface Rows {
   lists?: Readonly<Record<string, Rows & { /** Its field with the record's ID, where a visit has several. */ of?: string }>>
 }
 
-function readRows(database: TaskDatabase, { table: { name, owner }, type, dated, lists = {} }: Rows, key: string): Line[] {
+function readRows(database: TaskDatabase, { table, type, dated, lists = {} }: Rows, key: string): Line[] {
   const ofType = type === undefined ? '' : ` AND Type = ${type}`
-  const rows = database.query<{ ID: string; Data: string; DateModified: string }>(`SELECT ID, Data, DateModified FROM ${name} WHERE UPPER(${owner}) = ? AND json_valid(Data)${ofType} ORDER BY rowid`, [key])
+  const rows = database.query<{ ID: string; Data: string; DateModified: string }>(`SELECT ID, Data, DateModified FROM ${table.name} WHERE ${belongsTo(Tasks as unknown as Table, table)} AND json_valid(Data)${ofType} ORDER BY rowid`, [key])
   return rows.map(({ ID, Data, DateModified }) => {
     const record = { ...(JSON.parse(Data) as Line), ...(dated ? { [dated]: DateModified } : {}) }
-    const within = Object.entries(lists).map(([list, { of, ...held }]) => [list, readRows(database, held, ownerOf(held, key, ID)).filter((line) => !of || sameId(String(line[of]), ID))] as const)
+    const within = Object.entries(lists).map(([list, { of, ...held }]) => [list, readRows(database, held, key).filter((line) => !of || sameId(String(line[of]), ID))] as const)
     return { ...record, ...Object.fromEntries(within) }
   })
 }
@@ -127,7 +128,11 @@ export const isSameRecorded = (one: Recorded, other: Recorded): boolean => recor
 
 /** Everything but the delivery note, by its IDs: what the note charges comes from there. */
 export const entriesIn = (recorded: Recorded): ReadonlyMap<string, string> =>
-  new Map(recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes').flatMap((kind) => recordsIn(recorded[kind.slot], kind).map((record) => [upper(String(record[kind.line])), JSON.stringify(record)] as const)))
+  new Map(recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes').flatMap((kind) => recordsIn(recorded[kind.slot], kind).map((record) => [upper(String(record[kind.line])), JSON.stringify(chargedIn(record))] as const)))
+
+/** Of a cow on a herd visit, whose record is united part by part: who scores her changes nothing of what she was given. */
+const charging = ['Treatments', 'Scanning', 'FreshCow', 'RepeatBreederNotSeenBulling']
+const chargedIn = (record: Line): unknown => (charging.some((list) => list in record) ? charging.map((list) => record[list] ?? []) : record)
 
 function recordsIn(found: unknown, kind: RecordedKind): Line[] {
   if (Array.isArray(found)) return found.flatMap((one) => recordsIn(one, kind))

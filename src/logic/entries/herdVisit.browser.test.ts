@@ -4,11 +4,12 @@ import { entryState, setCurrentDateTime, updateCurrentDateTime } from '@/core/en
 import { session } from '@/core/session'
 import { openStore } from '@/data/opening'
 import { ownsAnything } from '@/data/owned'
-import { read } from '@/data/store'
-import { Tasks, type Table } from '@/data/tables'
+import { read, write } from '@/data/store'
+import { Tasks, VetTechs, VetTechs_DataEntries, type Table } from '@/data/tables'
 import { VetTech_Wrap, type StoredAnimal } from '@/models/entries/herdVisit'
 import { dataEntry, payloadOf } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
+import { storingHerdVisit } from '@/models/tasks/herdVisit'
 import { animalsOf, changeHerdVisit } from '@/models/tasks/herdVisitStore'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
@@ -67,6 +68,19 @@ test('what was given on another day counts from its end, and the next animals st
   goOnWithDay(again)
   setCurrentDateTime()
   expect(entryState.currentDateTimeExact).toBe(dayEnd(yesterday))
+})
+
+test('a correction on the open visit loses no cow that came with another device’s record of it', async () => {
+  const open = Object.assign(new Task(), { isStored: false })
+  await changeEntries(open, [scanned('A', '03T22:00')])
+  const visit = { ...open.HerdVisit, ID: 'OTHERS' }
+  await write([VetTechs.deletion(['ID'], [open.HerdVisit.ID]), storingHerdVisit(open.getID(), visit), { sql: `UPDATE ${VetTechs_DataEntries.name} SET VetTechID = 'OTHERS' WHERE VetTechID = UPPER(?)`, params: [open.HerdVisit.ID] }])
+  const united = (await _getTaskModel(open.getID()))!
+  await changeEntries(united, [scanned('B', '03T22:10')])
+
+  const [before] = animalsOf(open)
+  await changeEntries(open, [{ before, after: dataEntry(15, new VetTech_Wrap(payloadOf(before!)), before!.ID) }])
+  expect(animalsOf((await _getTaskModel(open.getID()))!).map(({ Name }) => Name)).toEqual(['A', 'B'])
 })
 
 test('ten things can be chosen, and two products with the same name leave one by one', () => {

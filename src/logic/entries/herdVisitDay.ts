@@ -3,7 +3,7 @@ import { updateCurrentDateTime } from '@/core/entryState'
 import { timeOn } from '@/models/entries/children'
 import { VetTech_Wrap } from '@/models/entries/herdVisit'
 import { dataEntry, payloadOf, type DataEntry, type EntryChange } from '@/models/tasks/DataEntry'
-import { changeEntries } from '@/models/tasks/entries'
+import { changeEntries, inTaskTurn } from '@/models/tasks/entries'
 import { animalsOf } from '@/models/tasks/herdVisitStore'
 import type { Task } from '@/models/tasks/Task'
 import { isHeldNow, isLately } from '../tasks/visitDay'
@@ -11,6 +11,8 @@ import { isHeldNow, isLately } from '../tasks/visitDay'
 /** The visit took place on another day: so did all that was recorded on it, and what follows counts for that day too. What was recorded past midnight stays past midnight. */
 export async function moveHerdVisit(task: Task, day: WallTime): Promise<void> {
   updateCurrentDateTime(day)
+  // What was being entered is stored first.
+  await inTaskTurn(async () => {})
   const days = calendarDays(day, task.HerdVisit.EventDate ?? day) ?? 0
   function moved(before: DataEntry): EntryChange {
     const record = new VetTech_Wrap(payloadOf(before))

@@ -6,7 +6,7 @@ import { stdProductsJSONUpperMap } from '@/data/libraries/lookups'
 import { _getAnimal } from '../clients/animals'
 import { getKeyForRes, stageByDay } from '../clients/lactation'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
-import { treatingOfProtocols, untreated, type Planned, type Treating } from '../treatments/treating'
+import { treatingOfProtocols, untreated, type Planned, type StoredProtocol, type Treating } from '../treatments/treating'
 import { dateInForce } from './dateInForce'
 import { eventsOnDates, type Findings, type Found, type Scan } from './findings'
 import type { StoredAnimal } from './herdVisit'
@@ -92,12 +92,23 @@ export function givenOn({ Treatments = [] }: StoredAnimal, StartDate: WallTime):
   }
 }
 
+/** A scan and the note of a fresh cow may name the same protocol. Both courses count: the steps of the second have IDs of their own. */
+function toldApart(records: readonly Treating[]): Treating[] {
+  const courses = new Map<string, number>()
+  const courseOf = (protocol: StoredProtocol): StoredProtocol => {
+    const course = (courses.get(upper(protocol.ID)) ?? 0) + 1
+    courses.set(upper(protocol.ID), course)
+    return course === 1 ? protocol : { ...protocol, Steps: protocol.Steps.map((step) => ({ ...step, ID: `${step.ID}++${course}` })) }
+  }
+  return records.map((record) => ({ ...record, Protocols: record.Protocols.map(courseOf) }))
+}
+
 /** What an animal was given: each scan's protocols begin by their own delay. */
 export function treatingOfHerdVisit(entry: DataEntry): Treating[] {
   const animal = payloadOf<StoredAnimal>(entry)
   const about = { ...found(animal), EventDate: animal.EventDate || entry.DateTimeStamp }
   const given = givenOn(animal, about.EventDate)
-  const protocols = scans.flatMap((list) => animal[list] ?? []).flatMap((scan) => treatingOfProtocols(entry, scan as Planned, about))
+  const protocols = toldApart(scans.flatMap((list) => animal[list] ?? []).flatMap((scan) => treatingOfProtocols(entry, scan as Planned, about)))
   if (!given.MultiTreatments.length && !given.Services.length) return protocols
   return [{ ...untreated, DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, ...about, ProtocolStartDate: about.EventDate, ...given }, ...protocols]
 }

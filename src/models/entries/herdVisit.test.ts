@@ -6,6 +6,7 @@ import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
 import { solutions } from '@/static/modules'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { dataEntry, payloadOf } from '../tasks/DataEntry'
+import { applicationsOf } from '../treatments/treating'
 import { herdFindings, treatingOfHerdVisit } from './herdFindings'
 import { VetTech_Wrap, type StoredAnimal } from './herdVisit'
 import { VetTech_BCS, VetTech_CalvingDate, VetTech_KetoBlood, VetTech_Product, VisitScan } from './herdVisitParts'
@@ -46,8 +47,8 @@ it('tells all reports what was recorded, and a scan what else was noted of the c
   expect(fresh, 'the practice didn’t know that she has calved').toMatchObject({ Status: 'FreshCow', Calved: 21, Services: 2 })
 })
 
-test('each scan’s protocols begin by its own delay, and only what was given counts', () => {
-  const Protocols = [{ ID: 'PR', Name: 'Ovsynch', Steps: [] }]
+test('each scan’s protocols begin by its own delay, the same one twice counts twice, and only what was given counts', () => {
+  const Protocols = [{ ID: 'PR', Name: 'Ovsynch', Steps: [{ ID: 'S', Name: 'GnRH', Volume: 2 }] }]
   const scan = (Delay: number) => ({ ...(JSON.parse(new VisitScan().toPayload()) as object), Protocols, TreatmentProtocolIDs: ['PR'], Delay })
   const { Treatments = [], ...animal } = stored()
   const offered = { ...Treatments[0], ID: 'P-2', IsTreated: false }
@@ -55,6 +56,7 @@ test('each scan’s protocols begin by its own delay, and only what was given co
   const given = treatingOfHerdVisit(dataEntry(15, { UID: 'C0', ID: 'UK 1 700452', toPayload: () => JSON.stringify(payload) }))
   expect(given.map(({ ProtocolStartDate }) => ProtocolStartDate.slice(5, 16))).toEqual(['04-10T09:30', '04-12T09:30', '04-15T09:30'])
   expect(given.map(({ MultiTreatments }) => MultiTreatments.length)).toEqual([1, 0, 0])
+  expect(given.flatMap(applicationsOf).map(({ protocol, step }) => [protocol, step])).toEqual([['treatment', 'treatment'], ['PR', 'S'], ['PR', 'S++2']])
   expect(given[0]).toMatchObject({ ID: 'UK 1 700452', MultiTreatments: [{ Quantity: '20', BatchNo: 'B7', Expiration: on('12-31'), StartDate: '2027-04-10T09:30:00.0000000' }] })
 })
 

@@ -21,7 +21,8 @@ export const listsFor = (header: Pick<Header, 'DefaultStockLocationID'>): Lists 
   service: (id) => practiceServicesLookupUpperMap.value.get(upper(id)),
   standardService: (id) => stdServicesLookupUpperMap.value.get(upper(id)),
   standardFor: (service) => stdServicesLookupUpperMap.value.get(upper(practiceServicesJSONUpperMap.value.get(upper(service))?.StdServiceID)),
-  step: (protocol, step) => steps.value.get(`${upper(protocol)}|${upper(step)}`),
+  // One that is given again has its count behind its ID.
+  step: (protocol, step) => steps.value.get(`${upper(protocol)}|${upper(step.split('+')[0])}`),
 })
 
 /** What a procedure can be charged as. */

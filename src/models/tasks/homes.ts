@@ -1,7 +1,9 @@
 import { RecordError } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
+import { belongsTo } from '@/data/owned'
 import type { Statement, Value } from '@/data/statements'
-import { DataEntries, type Table } from '@/data/tables'
+import { read } from '@/data/store'
+import { DataEntries, Tasks, type Table } from '@/data/tables'
 import { markRaw } from 'vue'
 import { _JSONify, entryKey, type DataEntry } from './DataEntry'
 import type { RecordCounts } from './state'
@@ -53,11 +55,11 @@ function rowOf(task: Task, entry: DataEntry): { table: Table; values: Record<str
 
 /**
  * Adds or corrects an entry. A correction keeps its place in the order: the animal after the one recorded last comes next. It also
- * stays with its task, which may have gone on under another key while it was being saved.
+ * stays with its owner, which may have gone on under another key while it was being saved.
  */
 export function storing(task: Task, entry: DataEntry): Statement {
-  const { table: { name, columns }, values } = rowOf(task, entry)
-  const updates = columns.filter((column) => column !== 'ID' && column !== 'TaskID').map((column) => `${column} = excluded.${column}`)
+  const { table: { name, columns, owner }, values } = rowOf(task, entry)
+  const updates = columns.filter((column) => column !== 'ID' && column !== owner).map((column) => `${column} = excluded.${column}`)
   return {
     sql: `INSERT INTO ${name} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')}) ON CONFLICT (ID) DO UPDATE SET ${updates.join(', ')}`,
     params: columns.map((column) => values[column] ?? null),
@@ -91,6 +93,7 @@ function entryFrom(type: number, { ID, Type, Data, DateModified }: Row, { animal
 
 /** What a task holds in tables of their own, each in the order in which it was recorded. */
 export async function loadFromHomes(task: Task): Promise<DataEntry[]> {
-  const found = await Promise.all([...homes].map(async ([type, home]) => ((await home.table.load(home.owner(task))) as unknown as Row[]).reverse().flatMap((row) => entryFrom(type, row, home, task))))
+  const rowsIn = (table: Table): Promise<Row[]> => read(`SELECT * FROM ${table.name} WHERE ${belongsTo(Tasks as unknown as Table, table)} ORDER BY rowid`, [task.getID()])
+  const found = await Promise.all([...homes].map(async ([type, home]) => (await rowsIn(home.table)).flatMap((row) => entryFrom(type, row, home, task))))
   return found.flat()
 }
