@@ -32,8 +32,8 @@ export function addRoute(hash: string, route: Route): void {
   routes.set(hash.toLowerCase(), route)
 }
 
-/** The page on screen. Its key changes with every visit, so that each starts afresh. */
-export const current = shallowRef<{ page: Component | null; hash: string; parameter: string | null; visit: number }>({ page: null, hash: '', parameter: null, visit: 0 })
+/** The page on screen, and where the user was before. Its key changes with every visit, so that each starts afresh. */
+export const current = shallowRef<{ page: Component | null; hash: string; parameter: string | null; visit: number; from: string }>({ page: null, hash: '', parameter: null, visit: 0, from: '' })
 
 let visits = 0
 
@@ -90,7 +90,8 @@ async function visit(hash: string, route: Route, parameter: string | null): Prom
   shown?.()
   const title = route.title?.(parameter)
   if (title !== undefined) myHeader(title, !!title)
-  current.value = { page, hash, parameter, visit: own }
+  const { hash: last, from } = current.value
+  current.value = { page, hash, parameter, visit: own, from: hash === last ? from : last }
   await nextTick()
   window.scrollTo(0, 0)
 }

@@ -12,6 +12,9 @@ export function withUnit(value: number, unit: 'hour' | 'day' | 'week' | 'month' 
   return format.format(value)
 }
 
+/** "2.5" as the language on screen writes it: "2,5". */
+export const withItsPoint = (digits: string): string => digits.replace('.', (0.5).toLocaleString(resCode).charAt(1))
+
 /** The time since a date, "351 days"; null without one. */
 export function daysSince(date: string | null | undefined): string | null {
   const days = calendarDays(date, startOfToday())

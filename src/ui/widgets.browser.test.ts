@@ -23,7 +23,6 @@ import SwitchField from './fields/SwitchField.vue'
 import { arrange, type Column, type Line } from './tableRows'
 import TabBar from './TabBar.vue'
 import TextField from './fields/TextField.vue'
-import TickBox from './fields/TickBox.vue'
 import TypeAhead from './fields/TypeAhead.vue'
 
 usePlatform(scriptedPlatform())
@@ -110,7 +109,7 @@ test.each<[string, Component, object, unknown, () => Promise<void>]>([
   ['number', NumberField, { decimals: 1 }, null, typing('2.75')],
   ['slider at its lowest', SliderField, { max: 3 }, null, () => page.getByRole('slider').click({ position: { x: 0, y: 2 } })],
   ['switch', SwitchField, {}, false, () => page.getByRole('switch').click()],
-  ['tick box', TickBox, {}, false, () => page.getByRole('checkbox').click()],
+  ['tick box', SwitchField, { tick: true }, false, () => page.getByRole('checkbox').click()],
   ['buttons', ChoiceButtons, { options: offers }, null, () => page.getByRole('button', { name: 'Lame' }).click()],
   ['select', SelectField, { options: offers }, null, choose('Lame')],
   ['select with an empty answer', SelectField, { options: offers }, null, choose('None')],
@@ -216,6 +215,26 @@ test('a time without a day counts for the nearest day on offer', async () => {
   await page.getByRole('tab').last().click()
   await page.getByRole('button', { name: '14', exact: true }).click()
   expect(state.value).toMatch(/^2026-06-05T14/)
+})
+
+test('a word that is wider than its button stays in it', async () => {
+  await page.viewport(360, 740)
+  document.documentElement.lang = 'fr'
+  show(ChoiceButtons, { label: 'Facturation', columns: 2, options: [{ ID: 0, Name: '250 ml' }, { ID: 1, Name: '2,5 conditionnements de 100 ml' }] }, 0)
+  const buttons = [...document.querySelectorAll('button')]
+  expect(buttons.map(({ scrollWidth, clientWidth }) => scrollWidth - clientWidth)).toEqual([0, 0])
+})
+
+test('a number keeps its comma where the language writes one, and is stored as a number', async () => {
+  await _setRes('de')
+  const state = show<number | null>(NumberField, { label: 'Gewicht', decimals: 2 }, null)
+  await userEvent.type(page.getByLabelText('Gewicht'), '2,5')
+  await userEvent.tab()
+  await expect.element(page.getByLabelText('Gewicht')).toHaveValue('2,50')
+  expect(state.value).toBe(2.5)
+  await _setRes('en')
+  state.value = 3.5
+  await expect.element(page.getByLabelText('Gewicht')).toHaveValue('3.50')
 })
 
 test('a number shows as it is stored; text that is none is told to the form, and goes with a reset', async () => {

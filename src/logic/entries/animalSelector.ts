@@ -29,7 +29,8 @@ export const isSomebody = (chosen: Chosen): boolean => isKnown(chosen) || !!chos
 const plain = removeHyphensSpacesAndLowerCase
 
 /** An unknown animal goes by what was typed for it. */
-export const isSameAnimal = (one: Chosen, other: Chosen): boolean => (isKnown(one) || isKnown(other) ? sameId(one.UID, other.UID) : plain(one.ID) === plain(other.ID))
+export const animalKey = (chosen: Chosen): string => (isKnown(chosen) ? upper(chosen.UID) : plain(chosen.ID))
+export const isSameAnimal = (one: Chosen, other: Chosen): boolean => animalKey(one) === animalKey(other)
 
 /** Told to the form's fields: a number is being typed, whose animal may be another one with the next digit. */
 export const isNumberOpen: InjectionKey<Readonly<Ref<boolean>>> = Symbol('number')

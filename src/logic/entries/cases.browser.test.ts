@@ -1,21 +1,14 @@
 import { beforeAll, expect, test } from 'vitest'
 import { effectScope } from 'vue'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
-import { openStore } from '@/data/opening'
 import { casesOf, unknownAnimal } from '@/models/cases/case'
 import { taskModel } from '@/models/tasks/current'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
+import { openApp } from '../../../test/fixtures/app'
 import { useCases } from './cases'
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  await openApp()
 })
 
 test('a case is noted once, however many taps save it, and keeps what is typed meanwhile', async () => {

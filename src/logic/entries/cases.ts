@@ -16,6 +16,7 @@ import { changeEntries, findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 import { caseQuantities, isInOrder } from '../notes/checks'
 import { deletionOf, removeCase } from './caseDeletion'
+import { openedFrom } from './forms'
 
 const isFine = (problems: Problems): boolean => !Object.keys(problems).length
 
@@ -98,7 +99,7 @@ export function useCases(parameter: string | null) {
   /** Whatever is tapped meanwhile waits for the same save: a case is noted once. */
   const save = (isNeeded = false): Promise<boolean> => (saving ??= store(isNeeded).finally(() => (saving = null)))
 
-  const leave = (): Promise<void> => appRouting.run(isCorrection ? '#ViewData' : '#EnterData')
+  const leave = (): Promise<void> => appRouting.run(isCorrection ? openedFrom() : '#EnterData')
 
   return {
     cases,
@@ -151,7 +152,7 @@ export function useCases(parameter: string | null) {
 
     async done(): Promise<void> {
       if (!(await save()) || !(await isInOrder(task, 'done', [caseQuantities]))) return
-      await appRouting.run(isCorrection ? '#ViewData' : `#TaskManager/${task.getID()}`)
+      await appRouting.run(isCorrection ? openedFrom() : `#TaskManager/${task.getID()}`)
     },
 
     cancel: leave,

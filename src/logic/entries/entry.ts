@@ -15,7 +15,7 @@ import { findDataEntry } from '@/models/tasks/entries'
 import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type RecordedAnimal } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import { useClaim } from './claim'
-import { menuOf, removeEntry, type AnimalEntryForm, type FormParts } from './forms'
+import { menuOf, openedFrom, removeEntry, type AnimalEntryForm, type FormParts } from './forms'
 import { useRecord } from './record'
 import { treatmentIn } from './treatmentDialog'
 
@@ -329,13 +329,13 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
     async saveCorrection(): Promise<void> {
       if (isFilled() && !(await save())) return
       passOn(nobody)
-      if (id) await leave('#ViewData')
+      if (id) await leave(openedFrom())
       else show(null)
     },
 
     async cancel(): Promise<void> {
       if (isMoving.value) return void (isMoving.value = false)
-      if (id) return appRouting.run('#ViewData')
+      if (id) return appRouting.run(openedFrom())
       if (!edited.value) return appRouting.run(menu)
       if (await mayLeave([edits])) free()
     },

@@ -1,13 +1,15 @@
-import type { Component } from 'vue'
-import { addRoute, type Route } from '@/core/routing'
+import { computed, type Component } from 'vue'
+import { addRoute, current, type Route } from '@/core/routing'
 import { toast } from '@/core/dialogs'
 import { entryState, setCurrentDateTime } from '@/core/entryState'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
+import { groupBy } from '@/core/values'
 import { applyDatabaseDataForPage, type PageType } from '@/data/libraries/pages'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import type { Findings, Found } from '@/models/entries/findings'
+import { visit } from '@/models/entries/visit'
 import type { SubService } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
@@ -19,6 +21,7 @@ import type { OneOf } from '@/static/options'
 import type { Column } from '@/ui/tableRows'
 import type { Report } from '../reports/report'
 import { dayOfVisit } from '../tasks/visitDay'
+import { animalKey, isSomebody, type Chosen } from './animalSelector'
 import type { Preparation } from './halves'
 
 /** One thing that was recorded, as View Data lists it: an entry, or a part of a larger record. */
@@ -167,6 +170,9 @@ interface Addressed {
 /** The record that an address opens; none where a new one begins. */
 const idAt = ({ kind }: Addressed, parameter: string | null): string | null => (kind && sameId(kind.code, parameter) ? null : parameter)
 
+/** Where a record that was corrected leads back to. */
+export const openedFrom = (): string => (current.value.from.startsWith('#DeliveryNote') ? '#DeliveryNote' : '#ViewData')
+
 /** Where the user chooses what to record. */
 export const menuOf = ({ kind, route }: Addressed): string => (kind ? route : '#EnterData')
 
@@ -259,6 +265,17 @@ export const findingsIn = <Kind extends keyof Findings>(entry: DataEntry, kind: 
 
 /** What all entries of a task tell, in their order, whichever form recorded them. */
 export const findings = <Kind extends keyof Findings>(task: Task, kind: Kind): Finding<Kind>[] => task.DataEntries.flatMap((entry) => findingsIn(entry, kind))
+
+/** Of the open visit. */
+const byAnimal = computed(() => groupBy(taskModel.value?.DataEntries ?? [], ({ UID, Name }) => animalKey({ UID, ID: Name })))
+
+const entriesAbout = (animal: Chosen): readonly DataEntry[] => (isSomebody(animal) && byAnimal.value.get(animalKey(animal))) || []
+
+visit.has = (animal, type) => entriesAbout(animal).some(({ DataEntryType }) => DataEntryType === type)
+visit.tells = (animal, besides) =>
+  entriesAbout(animal)
+    .filter(({ DataEntryType }) => DataEntryType !== besides)
+    .flatMap((entry) => [...findingsIn(entry, 'breedingEvents'), ...findingsIn(entry, 'otherBreedingDates')])
 
 /** What an entry says of treating animals; nothing when they were only looked at. */
 export const treatingOf = (entry: DataEntry): readonly Treating[] => formOf(entry)?.treating?.(entry) ?? []

@@ -21,7 +21,7 @@ import type { Task } from '@/models/tasks/Task'
 import type { MobilityScale } from '@/static/mobility'
 import { isSomebody, numberOf, type Chosen, type RecordedAnimal } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
-import type { EntryForm } from './forms'
+import { openedFrom, type EntryForm } from './forms'
 
 export interface MobilityForm extends EntryForm<Mobility_Form> {
   make: (payload?: object) => Mobility_Form
@@ -122,7 +122,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
   function scoreAgain(entry: DataEntry, Score: string): void {
     change(entry, { Score })
     scored.value = entry.ID
-    if (id && sameId(entry.ID, id)) return void appRouting.run('#ViewData')
+    if (id && sameId(entry.ID, id)) return void appRouting.run(openedFrom())
     if (corrected.value) opened.value = null
     else queue.value = queue.value.slice(1)
   }
@@ -236,7 +236,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
     },
 
     async done(): Promise<void> {
-      if (id) return appRouting.run('#ViewData')
+      if (id) return appRouting.run(openedFrom())
       const missed = isParlour.value ? queue.value : []
       if (missed.length && !(await ask(format(res.StillWithoutAScoreFORMATO0FORMATC, missed.map(wornBy).join(', ')), res.Done, res.Cancel))) return
       if (!(await mayLeave())) return
@@ -249,7 +249,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
 
     /** Closes a correction first. */
     async cancel(): Promise<void> {
-      if (id) return appRouting.run('#ViewData')
+      if (id) return appRouting.run(openedFrom())
       if (!corrected.value) return appRouting.run('#EnterData')
       opened.value = null
     },

@@ -13,6 +13,7 @@ import { taskModel } from '@/models/tasks/current'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, findDataEntry } from '@/models/tasks/entries'
 import { DataEntryFormTypes } from '@/static/forms'
+import { openedFrom } from './forms'
 
 /** The shed names that the user has typed for this client, on earlier visits too. */
 function useShedNames(client: string, loaded: () => void) {
@@ -120,9 +121,9 @@ export function useStandingIndex(id: string | null) {
     },
 
     async saveCorrection(): Promise<void> {
-      if (isComplete()) await save('#ViewData')
+      if (isComplete()) await save(openedFrom())
     },
 
-    cancel: (): Promise<void> => appRouting.run(before ? '#ViewData' : '#EnterData'),
+    cancel: (): Promise<void> => appRouting.run(before ? openedFrom() : '#EnterData'),
   }
 }

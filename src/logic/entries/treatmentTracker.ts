@@ -19,7 +19,7 @@ import { isHeldByDocument } from '@/models/tasks/locks'
 import type { Task } from '@/models/tasks/Task'
 import { rememberBatch } from '@/models/treatments/batches'
 import { latestUpdates, problemsOf, trackedTreatments, updateOf, updatesIn, type TrackedTreatment } from '@/models/treatments/scheduled'
-import type { Item } from './forms'
+import { openedFrom, type Item } from './forms'
 
 /** What View Data lists: what the visit has said of one treatment. */
 export interface TrackedItem extends TrackedTreatmentDTO {
@@ -139,7 +139,7 @@ export function useTreatmentTracker(id: string | null) {
     else updates.value = [...updates.value, ...said]
     recordedDay = correctedDay.value
     choice.cancel()
-    if (corrected) await appRouting.run('#ViewData')
+    if (corrected) await appRouting.run(openedFrom())
     return true
   }
 
@@ -195,7 +195,7 @@ export function useTreatmentTracker(id: string | null) {
       await appRouting.run(`#TaskManager/${task.getID()}`)
     },
 
-    cancel: (): Promise<void> => appRouting.run(id ? '#ViewData' : '#EnterData'),
+    cancel: (): Promise<void> => appRouting.run(id ? openedFrom() : '#EnterData'),
   }
 }
 

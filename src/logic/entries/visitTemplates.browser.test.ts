@@ -1,23 +1,16 @@
 import { beforeAll, expect, test } from 'vitest'
 import { speaker } from '@/core/dialogs'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
-import { openStore } from '@/data/opening'
 import { VetTech_KetoBlood } from '@/models/entries/herdVisitParts'
 import { newHerdVisit } from '@/models/tasks/herdVisit'
 import { changeHerdVisit } from '@/models/tasks/herdVisitStore'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
+import { openApp } from '../../../test/fixtures/app'
 import { withKind } from './visitKinds'
 import { defaultOf, useTemplates, withDefault } from './visitTemplates'
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
+  await openApp({ currentPractice: 'P' })
 })
 
 async function visit(): Promise<Task> {

@@ -1,8 +1,7 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { speaker } from '@/core/dialogs'
 import { session } from '@/core/session'
-import { _setRes, res } from '@/core/texts'
-import { openStore } from '@/data/opening'
+import { res } from '@/core/texts'
 import { Client } from '@/models/clients/Client'
 import { blankItem } from '@/models/notes/activity'
 import { withHeader } from '@/models/notes/consent'
@@ -10,9 +9,8 @@ import { newNote, newProduct, newService, type Note } from '@/models/notes/note'
 import { addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { solutions } from '@/static/modules'
+import { openApp } from '../../../test/fixtures/app'
 import { isInOrder, type Occasion } from './checks'
 
 const [practice, standard, cases] = [[solutions.AdvisorDeliveryNote], [solutions.NewDeliveryNotes], [solutions.SyndromicSurveillance]]
@@ -20,10 +18,7 @@ let asked: string[]
 let answers: string[]
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  await openApp()
   Object.assign(viewModel, { SubAccountRequired: true, MapUnchargedTreatments: true, SameProductAsBranch: true })
 })
 

@@ -1,9 +1,6 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { speaker } from '@/core/dialogs'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
 import type { EmailRecord } from '@/data/contract/queues'
-import { openStore } from '@/data/opening'
 import { Emails } from '@/data/tables'
 import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
@@ -12,9 +9,8 @@ import { signed, withHeader } from '@/models/notes/consent'
 import { taskModel } from '@/models/tasks/current'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { solutions } from '@/static/modules'
+import { openApp } from '../../../test/fixtures/app'
 import { email } from '../documents/email'
 import { draw } from '../documents/paper/draw'
 import { CompleteTask } from '../tasks/completion'
@@ -24,10 +20,7 @@ import { editNote, openNote } from './follow'
 vi.mock('../documents/paper/draw', () => ({ draw: vi.fn() }))
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'SIGNED', isBrisvo: true, myAccessibleSolutions: [solutions.NewDeliveryNotes] })
+  await openApp({ currentUser: 'SIGNED', myAccessibleSolutions: [solutions.NewDeliveryNotes] })
   useSettings(new SettingsModel())
   await _getPermissions()
   speaker.ask = async (_text, buttons) => buttons.indexOf('Complete')

@@ -1,11 +1,8 @@
 import { beforeAll, expect, test } from 'vitest'
 import { newGuid } from '@/core/ids'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
 import type { Envelope, TaskRecord } from '@/data/contract/tasks'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
-import { openStore } from '@/data/opening'
 import { write } from '@/data/store'
 import { Tasks, type Table } from '@/data/tables'
 import { deletionWithOwned } from '@/data/owned'
@@ -19,16 +16,12 @@ import { tasksDownload } from '@/models/tasks/exchange'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { solutions } from '@/static/modules'
+import { openApp } from '../../../test/fixtures/app'
 import { editNote, openNote } from './follow'
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.NewDeliveryNotes] })
+  await openApp({ myAccessibleSolutions: [solutions.NewDeliveryNotes] })
   useSettings(new SettingsModel())
   viewModel.PrescriptionPrefix = 'RX'
 })

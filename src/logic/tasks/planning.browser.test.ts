@@ -1,8 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { localText } from '@/core/dates'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
-import { openStore } from '@/data/opening'
 import { read, write } from '@/data/store'
 import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
@@ -16,18 +13,14 @@ import { TaskCompleteInFlightMap } from '@/models/tasks/state'
 import { _getTaskModel, addTask, deleteTask, saveTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
+import { openApp } from '../../../test/fixtures/app'
 import { attachHoldings } from './dialogs'
 import { createDataEntry, navigateToEnterData } from './enterData'
 import { taskMenu } from './menu'
 import { usePlanning } from './planning'
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
+  await openApp({ currentPractice: 'P' })
   useSettings(new SettingsModel())
   await _getPermissions()
   vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('offline'))

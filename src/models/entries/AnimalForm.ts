@@ -1,4 +1,4 @@
-import type { WallTime } from '@/core/dates'
+import { isLater, type WallTime } from '@/core/dates'
 import { entryState } from '@/core/entryState'
 import { emptyGuid, sameId } from '@/core/ids'
 import { derived, dropNames, load, Model } from '@/core/model'
@@ -6,6 +6,8 @@ import { res } from '@/core/texts'
 import { _getAnimal, type Animal } from '@/models/clients/animals'
 import { groupOf } from '@/models/clients/groups'
 import type { EntrySource } from '@/models/tasks/DataEntry'
+import type { BreedingDate } from './findings'
+import { visit } from './visit'
 
 /** An entry that belongs to another one, as a treatment to the score that led to it. */
 export interface ChildDataEntry {
@@ -43,6 +45,9 @@ export abstract class AnimalForm extends Model {
   ChildDataEntries: ChildDataEntry[] = []
   /** As the herd's list has it now. One that has left the herd since stays as it was chosen. */
   readonly Animal = derived(() => _getAnimal(this.UID) ?? (sameId(this.#chosen?.ID, this.UID) ? this.#chosen : undefined))
+
+  /** What other forms of the visit have told of her breeding, up to the record's day: the practice learns it later. */
+  readonly ToldElsewhere = derived((): readonly BreedingDate[] => visit.tells(this, entryState.currentFormType).filter(({ Date }) => !isLater(Date, this.EventDate)))
 
   #stored: object = {}
   #chosen: Animal | undefined

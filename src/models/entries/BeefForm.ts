@@ -9,7 +9,7 @@ import { BF_SCAN, type StoredWords } from './beefScan'
 import { BF_TREATMENT } from './calfEvents'
 import { BF_CALVING } from './calving'
 import { dateInForce, type DateInForce } from './dateInForce'
-import { known, knownBy, type Known } from './known'
+import { known, knownBy, toldDates, type Known } from './known'
 import { PartedForm, type DatedPart, type Part } from './parts'
 import { isChosen } from './ScanForm'
 
@@ -47,7 +47,7 @@ export abstract class BeefForm extends PartedForm {
   /** While her herd isn't on the device, and once she has left it, the entry tells. */
   readonly Known = derived((): Known => {
     const then = knownThen(this.#then())
-    return this.Animal || !this.asStored().UID ? knownBy(this.EventDate, known(this.Animal ?? {}, this.EventDate), then) : then
+    return this.Animal || !this.asStored().UID ? knownBy(this.EventDate, known(this.Animal ?? {}, this.EventDate, this.ToldElsewhere), then) : then
   })
   readonly FertilityTag = derived(() => this.Known.FertilityTag)
 
@@ -60,7 +60,8 @@ export abstract class BeefForm extends PartedForm {
   readonly Weaning = derived((): DateInForce => {
     const now = this.Animal?.FertilityStats?.DryOff
     const { DryDate = '', DRY } = this.#then()
-    return this.#inForce(now && !isLater(now, this.EventDate) ? now : official(DryDate, DRY), this.DRY)
+    const before = now && !isLater(now, this.EventDate) ? now : official(DryDate, DRY)
+    return dateInForce(before, [...datesOf(this.DRY), ...toldDates(this.ToldElsewhere, 'Dry Off')], this.EventDate)
   })
   readonly DryDate = derived((): WallTime => this.Weaning.date)
   readonly LastDry = derived(() => this.Weaning.days || 0)
@@ -89,9 +90,8 @@ export abstract class BeefForm extends PartedForm {
     return this.BCS.Score ?? latest?.Score.toFixed(2) ?? 0
   })
   readonly Stage = derived((): string => {
-    const { DryOff, PredictedCalving } = this.Animal?.BCSStats ?? {}
     const kept = this.#isAsStored() && stageInWords(this.asStored().Stage!)
-    return res[kept ? kept.res : stageByDay(this.EventDate, this.CalvedDate, DryOff, PredictedCalving, this.Animal)]
+    return res[kept ? kept.res : stageByDay(this.EventDate, this.CalvedDate, this.Known.DryDate, this.Animal?.BCSStats?.PredictedCalving, this.Animal)]
   })
   readonly DLWG = derived(() => this.HW.DLWG)
   readonly DLWGP = derived(() => this.HW.DLWGP)

@@ -4,6 +4,7 @@ import type { BCSStats } from '@/data/contract/animals'
 import { getKeyForRes, stageByDay, type Stage } from '@/models/clients/lactation'
 import { AnimalForm } from './AnimalForm'
 import { dateInForce } from './dateInForce'
+import { toldDates } from './known'
 
 type Official = WallTime | null | undefined
 
@@ -20,14 +21,14 @@ export abstract class CalvingForm extends AnimalForm {
   abstract readonly Stats: Pick<BCSStats, 'Calved' | 'DryOff'> | null | undefined
   readonly LastCalvedDate = derived((): WallTime | null => {
     const { LastCalvedDate, CalvedDate, CalvingDates } = this.asStored()
-    return this.#official(this.Stats ? (this.Stats.Calved ?? null) : '', officialThen(LastCalvedDate, CalvedDate, CalvingDates))
+    return this.#official(this.Stats ? this.Stats.Calved : '', officialThen(LastCalvedDate, CalvedDate, CalvingDates))
   })
   readonly LastDryDate = derived((): WallTime | null => {
     const { LastDryDate, DryDate, DryDates } = this.asStored()
-    return this.#official(this.Stats ? (this.Stats.DryOff ?? null) : '', officialThen(LastDryDate, DryDate, DryDates))
+    return this.#official(this.Stats ? this.Stats.DryOff : '', officialThen(LastDryDate, DryDate, DryDates))
   })
-  readonly Calving = derived(() => dateInForce(this.LastCalvedDate, this.CalvingDates, this.EventDate))
-  readonly DryingOff = derived(() => dateInForce(this.LastDryDate, this.DryDates, this.EventDate))
+  readonly Calving = derived(() => dateInForce(this.LastCalvedDate, [...this.CalvingDates, ...toldDates(this.ToldElsewhere, 'Calving')], this.EventDate))
+  readonly DryingOff = derived(() => dateInForce(this.LastDryDate, [...this.DryDates, ...toldDates(this.ToldElsewhere, 'Dry Off')], this.EventDate))
   readonly CalvedDate = derived((): WallTime => this.Calving.date)
   readonly Calved = derived(() => this.Calving.days)
   readonly DryDate = derived((): WallTime => this.DryingOff.date)
@@ -40,9 +41,9 @@ export abstract class CalvingForm extends AnimalForm {
   }
 
   /** What came after the record's day says nothing of that day, and of a cow that has left nothing comes: then the stored date stays. */
-  #official(now: WallTime | null, then: Official): WallTime | null {
-    if (readDate(now) && !this.#isLater(now)) return now
-    return then || (readDate(now) ? null : now)
+  #official(now: Official, then: Official): WallTime | null {
+    if (now === null || (now && readDate(now) && !this.#isLater(now))) return now
+    return then || (readDate(now) ? null : (now ?? null))
   }
 
   /** The next calving that was predicted then has come: her stage can't be worked out any more. */

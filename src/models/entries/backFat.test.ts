@@ -37,14 +37,6 @@ it.each<[calved: number | null, result: string, score: string | null]>([
   expect(measure(result).Score).toBe(score)
 })
 
-it('counts from a calving that another form of the visit has recorded, unless that came later', () => {
-  enterCow(300)
-  const record = new BackFat({}, undefined, () => [ago(10), ago(-1)])
-  record.EventDate = EventDate
-  record.addAnimal(_getAnimal('C0'))
-  expect([record.LastCalved, record.Stage]).toEqual([10, 'FreshCalved'])
-})
-
 it('stores a pregnancy by its days, with twins too', () => {
   enterCow(110, [], { Result: '+', Conception: ago(45), Scans: [{ Multiple: ['Female', 'Male'] }] })
   expect(measure('12').ScanResult).toBe('+45')

@@ -6,7 +6,6 @@ import { stageByDay, type Stage } from '@/models/clients/lactation'
 import type { EntrySource } from '@/models/tasks/DataEntry'
 import { backFatScore, type BackFatScore } from '@/static/backFat'
 import { AnimalForm, type Mapping } from './AnimalForm'
-import { dateInForce } from './dateInForce'
 import { known, type Known } from './known'
 
 /** How many cows lie where to their target. */
@@ -22,20 +21,18 @@ export interface Measurement {
   Score: number
 }
 
-/** Calvings of a cow that the practice doesn't know yet, because this visit has recorded them. */
-type CalvingsOf = (cow: Pick<BackFat, 'UID' | 'ID'>) => readonly WallTime[]
-
-/** What the practice knows of a cow on the day. Counts are days since; 0 when it never happened. */
+/** What is known of a cow on the day. Counts are days since; 0 when it never happened. */
 type Figures = Pick<BackFat, 'BackFatMm' | 'LastCalved' | 'LastHeat' | 'Services' | 'LastService' | 'LastDry' | 'LastScan' | 'LastProtocol' | 'RecheckRequired' | 'ScanResult' | 'Stage'>
 
-function figuresOf(animal: Partial<Animal>, day: WallTime, { LastCalvedDate, LastHeatDate, Services, LastScan, LastProtocol, Conceived }: Known): Figures {
+function figuresOf(animal: Partial<Animal>, day: WallTime, { LastCalvedDate, LastHeatDate, DryDate, Services, Served, LastScan, LastProtocol, Result, Conceived }: Known): Figures {
   const stats = animal.FertilityStats
-  const since = (date: WallTime | null | undefined): number => calendarDays(date, day) ?? 0
+  /** The latest of these. */
+  const since = (...dates: (WallTime | null | undefined)[]): number => calendarDays(dates.filter(Boolean).sort().at(-1), day) ?? 0
   return {
     BackFatMm: Number(animal.BCSStats?.LastBackFat) || 0,
-    LastCalved: since(LastCalvedDate), LastHeat: since(LastHeatDate), LastService: since(stats?.LastService), LastDry: since(stats?.DryOff),
-    Services, LastScan, LastProtocol, RecheckRequired: stats?.RecheckRequired, ScanResult: stats?.Result ? `${stats.Result}${Conceived}` : res.NA,
-    Stage: stageByDay(day, animal.BCSStats && LastCalvedDate, animal.BCSStats?.DryOff, animal.BCSStats?.PredictedCalving, animal.BCSStats && animal),
+    LastCalved: since(LastCalvedDate), LastHeat: since(LastHeatDate), LastService: since(...Served), LastDry: since(DryDate, stats?.DryOff),
+    Services, LastScan, LastProtocol, RecheckRequired: stats?.RecheckRequired, ScanResult: Result ? `${stats?.Result}${Conceived}` : res.NA,
+    Stage: stageByDay(day, animal.BCSStats && LastCalvedDate, DryDate, animal.BCSStats?.PredictedCalving, animal.BCSStats && animal),
   }
 }
 
@@ -50,10 +47,7 @@ export class BackFat extends AnimalForm {
   Target = 0
   Above = 0
 
-  readonly Known = derived((): Known => {
-    const practices = known(this.Animal ?? {}, this.EventDate)
-    return { ...practices, LastCalvedDate: dateInForce(practices.LastCalvedDate, this.#calvings(this), this.EventDate).date }
-  })
+  readonly Known = derived((): Known => known(this.Animal ?? {}, this.EventDate, this.ToldElsewhere))
   readonly Figures = derived((): Figures => {
     const stored = this.asStored()
     // A calving after the measurement says nothing of it: then her figures stay as they were.
@@ -86,11 +80,9 @@ export class BackFat extends AnimalForm {
 
   /** None for a corrected record: it keeps those with which it was stored. */
   readonly #before: (() => Totals) | undefined
-  readonly #calvings: CalvingsOf
 
-  constructor(payload: Partial<BackFat> = {}, before?: () => Totals, calvings: CalvingsOf = () => []) {
+  constructor(payload: Partial<BackFat> = {}, before?: () => Totals) {
     super()
-    this.#calvings = calvings
     this.restore(payload)
     this.#before = payload.Below === undefined ? before : undefined
   }

@@ -5,14 +5,12 @@ import type { BreedingEventType } from '@/static/breeding'
 import { stageInWords } from '../clients/lactation'
 import type { BeefForm } from './BeefForm'
 import { statusKey } from './beefScan'
-import type { BreedingEvent, Findings, Found, Scan } from './findings'
+import { foundIn, type BreedingEvent, type Findings, type Found, type Scan } from './findings'
 import type { DatedPart } from './parts'
 import { isChosen, type Chosen } from './ScanForm'
 
 /** As it is stored. Records from elsewhere may lack some of it. */
 export type Beef = Readonly<Partial<BeefForm> & Found>
-
-const found = ({ UID, ID, ManagementID, EventDate }: Beef): Found => ({ UID, ID, ManagementID, EventDate })
 
 const wasChosen = (ids: Chosen | undefined): boolean => !!ids?.some(isChosen)
 
@@ -21,7 +19,7 @@ export function scanIn({ SCAN, BCS, CalvedDate, LastCalved, LastHeat, LastServic
   if (!SCAN) return []
   const isFilled = (SCAN.Pregnant ?? null) !== null || !!SCAN.Comments || !!SCAN.RecheckRequired
   if (!isFilled && ![SCAN.CowCommentIDs, SCAN.TreatmentProtocolIDs, SCAN.LeftOvaryIDs, SCAN.RightOvaryIDs, SCAN.UterusVaginaIDs].some(wasChosen)) return []
-  return [{ ...SCAN, ...found(beef), Status: statusKey(SCAN.Status ?? ''), BCS: BCS?.Score ?? null, CalvedDate, Calved: LastCalved, LastHeat, LastService, Services }]
+  return [{ ...SCAN, ...foundIn(beef), Status: statusKey(SCAN.Status ?? ''), BCS: BCS?.Score ?? null, CalvedDate, Calved: LastCalved, LastHeat, LastService, Services }]
 }
 
 /** Beef records also name the calf. */
@@ -33,7 +31,7 @@ const answers = ['CalvingCode', 'CowHealth', 'CalfHealth', 'Method', 'BullName',
 /** What nobody said stays out: an empty answer reads as one. */
 function eventOf(beef: Beef, Type: BreedingEventType, event: DatedPart & Partial<BeefEvent>): BeefEvent {
   const said = answers.filter((answer) => event[answer]).map((answer) => [answer, event[answer]])
-  return { ...found(beef), Type, Date: event.Date, BCS: '', Comment: event.Comment, ...(Object.fromEntries(said) as Partial<BeefEvent>) }
+  return { ...foundIn(beef), Type, Date: event.Date, BCS: '', Comment: event.Comment, ...(Object.fromEntries(said) as Partial<BeefEvent>) }
 }
 
 export const eventsIn = (beef: Beef): BeefEvent[] =>
@@ -43,11 +41,11 @@ export const beefFindings = {
   scans: scanIn,
   breedingEvents: eventsIn,
   conditionScores: (beef: Beef) =>
-    beef.BCS?.Score ? [{ ...found(beef), ...beef.BCS, CalvedDate: beef.CalvedDate ?? '', DryDate: beef.DryDate ?? '', Stage: stageInWords(beef.Stage ?? '')?.key ?? null }] : [],
+    beef.BCS?.Score ? [{ ...foundIn(beef), ...beef.BCS, CalvedDate: beef.CalvedDate ?? '', DryDate: beef.DryDate ?? '', Stage: stageInWords(beef.Stage ?? '')?.key ?? null }] : [],
   weighings: (beef: Beef) => {
     if (!beef.HW || !isEntered(beef.HW.Weight)) return []
     const { DOB, Weight, Stage, Notes } = beef.HW
-    return [{ ...found(beef), DOB, Height: '', Weight: String(Weight), Stage, Notes }]
+    return [{ ...foundIn(beef), DOB, Height: '', Weight: String(Weight), Stage, Notes }]
   },
 } satisfies { [Kind in keyof Findings]?: (beef: Beef) => readonly Findings[Kind][] }
 

@@ -51,7 +51,7 @@ export class BF_SCAN extends ScanForm implements Part {
 
   readonly Recorded = derived(() => this.EventDate)
   readonly Whose = derived(() => this.UID)
-  readonly Known = derived((): Known => known(this.Animal ?? {}, this.EventDate))
+  readonly Known = derived((): Known => known(this.Animal ?? {}, this.EventDate, this.ToldElsewhere))
   readonly FertilityTag = derived(() => this.Known.FertilityTag)
   /** The service before the last one, or before the one from which she is pregnant. */
   override readonly PriorService = derived((): number => this.Served.find((days) => days > Math.max(this.Days, this.LastService)) ?? 0)

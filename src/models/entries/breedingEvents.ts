@@ -7,7 +7,9 @@ import type { BreedingEventType } from '@/static/breeding'
 import { calfHealthOptions, calvingCodes, cowHealthOptions } from '@/static/calving'
 import { keyOf } from '@/static/options'
 import { AnimalForm, type Mapping, type Problems } from './AnimalForm'
+import { dateInForce } from './dateInForce'
 import { latestFirst } from './findings'
+import { toldDates } from './known'
 
 /** A calving, heat, service or drying off. */
 export class HeatService_Data extends Model {
@@ -76,10 +78,10 @@ export class HeatService_Form extends AnimalForm {
 
   readonly Stats = derived(() => this.Animal?.FertilityStats)
   /** Days since then; empty when it never happened. */
-  readonly Calved = derived(() => this.since(this.Stats?.Calved))
-  readonly Service = derived(() => this.since(this.Stats?.LastService))
-  readonly Heat = derived(() => this.since(this.Stats?.Heat))
-  readonly DryOff = derived(() => this.since(this.Stats?.DryOff))
+  readonly Calved = derived(() => this.since('Calving', this.Stats?.Calved))
+  readonly Service = derived(() => this.since('Service', this.Stats?.LastService))
+  readonly Heat = derived(() => this.since('Heat', this.Stats?.Heat))
+  readonly DryOff = derived(() => this.since('Dry Off', this.Stats?.DryOff))
   readonly DataDesc = derived(() => this.Data.toSorted(latestFirst))
 
   constructor(payload: { Data?: Partial<HeatService_Data>[] } = {}) {
@@ -94,8 +96,8 @@ export class HeatService_Form extends AnimalForm {
     return new HeatService_Data(() => this.EventDate)
   }
 
-  private since(date: WallTime | null | undefined): number | '' {
-    return calendarDays(date, this.EventDate) ?? ''
+  private since(type: BreedingEventType, date: WallTime | null | undefined): number | '' {
+    return dateInForce(date, toldDates(this.ToldElsewhere, type), this.EventDate).days
   }
 
   setType(type: BreedingEventType): void {

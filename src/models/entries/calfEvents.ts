@@ -1,14 +1,16 @@
 import { dayStart, sameDay, type WallTime } from '@/core/dates'
+import { entryState } from '@/core/entryState'
 import { emptyGuid, sameId } from '@/core/ids'
 import { derived, load } from '@/core/model'
-import { res } from '@/core/texts'
-import type { Named } from '@/core/values'
+import { format, res } from '@/core/texts'
+import { removeHyphensSpacesAndLowerCase, type Named } from '@/core/values'
 import { calfHealthDxJSON } from '@/data/libraries/lookups'
 import { calfDiseases, diseaseIDs, disposalMethods } from '@/static/calfHealth'
 import { optionText, type Option } from '@/static/options'
 import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '../clients/animalIDs'
 import type { AnimalForm, Problems } from './AnimalForm'
 import { Part } from './parts'
+import { visit } from './visit'
 
 const named = (options: readonly Option[]) => options.map(({ value }) => ({ value, text: optionText(options, value) }))
 
@@ -41,9 +43,23 @@ export class CH_UNKNOWN extends Part {
   /** The empty ID for a dam that was typed. */
   DAM_UID = emptyGuid()
 
+  /** By which the calf goes, and went when it was stored. */
+  #own: readonly string[] = []
+
   constructor(stored?: object) {
     super()
     load(this, stored)
+  }
+
+  override tell(record: Pick<AnimalForm, 'EventDate' | 'UID'> & { readonly numbers?: readonly string[] }): this {
+    this.#own = record.numbers ?? []
+    return super.tell(record)
+  }
+
+  /** Another calf of the visit has it: these two would become one. */
+  #isTaken(): boolean {
+    const plain = removeHyphensSpacesAndLowerCase
+    return !this.#own.some((number) => plain(number) === plain(this.ManagementID)) && visit.has({ UID: emptyGuid(), ID: this.ManagementID }, entryState.currentFormType)
   }
 
   override isBlank(): boolean {
@@ -55,7 +71,8 @@ export class CH_UNKNOWN extends Part {
   }
 
   override problems(): Problems {
-    return findTypedAnimal(this.ManagementID) || doesUnknownIDMatchExistingAnimal(this.ManagementID) ? { ManagementID: res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID } : {}
+    if (findTypedAnimal(this.ManagementID) || doesUnknownIDMatchExistingAnimal(this.ManagementID)) return { ManagementID: res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID }
+    return this.#isTaken() ? { ManagementID: format(res.FORMATO0FORMATCHasARecordAlready, this.ManagementID) } : {}
   }
 }
 

@@ -36,6 +36,11 @@ export abstract class CalfForm extends PartedForm {
     return [this.HW, this.ZST, this.PROTEIN, this.DEATHS, this.UNKNOWN, ...this.CALVINGS]
   }
 
+  /** Its own, which its details may keep. */
+  get numbers(): readonly string[] {
+    return [this.ID, this.asStored().ID ?? '']
+  }
+
   /** Without a record of its own it can be described here. One that has left the herd since has one. */
   isUnregistered(): boolean {
     return !!this.ID && sameId(this.UID, emptyGuid())

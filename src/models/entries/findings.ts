@@ -12,6 +12,8 @@ export interface Findings {
   mobilityScores: ScoredCow
   scans: Scan
   breedingEvents: BreedingEvent
+  /** On forms that the report of breeding events leaves out. */
+  otherBreedingDates: BreedingDate
   trimmings: Trimming
   ketosisTests: TestedCow
   weighings: Measured
@@ -25,6 +27,9 @@ export interface Found {
   ManagementID: string
   EventDate: WallTime
 }
+
+/** Of a stored record. Older ones may lack the number that its animal wears. */
+export const foundIn = ({ UID, ID, ManagementID, EventDate }: Found): Found => ({ UID, ID, ManagementID: ManagementID ?? '', EventDate })
 
 /** How a cow walked. */
 export interface ScoredCow extends Found, Partial<Record<Foot, boolean>> {
@@ -112,9 +117,12 @@ export interface TestedCow extends Found, KetoTest, Partial<Record<DiseaseName, 
 }
 
 /** A calving, heat, service or drying off. */
-export interface BreedingEvent extends Found {
+export interface BreedingDate {
   Type: BreedingEventType
   Date: WallTime
+}
+
+export interface BreedingEvent extends Found, BreedingDate {
   /** The body condition score on its day. */
   BCS: string
   Comment: string

@@ -10,6 +10,8 @@ import { treatingOfProtocols, untreated, type Planned, type StoredProtocol, type
 import { dateInForce } from './dateInForce'
 import { eventsOnDates, type Findings, type Found, type Scan } from './findings'
 import type { StoredAnimal } from './herdVisit'
+import { toldDates } from './known'
+import { visit } from './visit'
 
 /** What was found counts for the day, what was scanned and given for its hour. */
 const found = ({ Animal: { UID, ID, ManagementID }, EventDate }: StoredAnimal): Found => ({ UID, ID, ManagementID, EventDate: dayStart(EventDate) ?? '' })
@@ -27,11 +29,12 @@ function scoreOf({ VetTechBCS: [scored] = [] }: StoredAnimal): string {
 
 /** Where she stood between two calvings, by what the practice knows and what was noted on the visit. */
 export function cycleOf(animal: StoredAnimal) {
-  const { EventDate } = found(animal)
+  const { EventDate, ...cow } = found(animal)
+  const told = visit.tells(cow)
   const known = _getAnimal(animal.Animal.UID)
   const until = (date: WallTime | null | undefined): WallTime => (date && !isLater(date, EventDate) ? date : '')
-  const CalvedDate = dateInForce(until(known?.BCSStats?.Calved), datesIn(animal, 'CalvingDate', 'CalveDate'), EventDate).date
-  const DryDate = dateInForce(until(known?.BCSStats?.DryOff), datesIn(animal, 'DryOff', 'DryOffDate'), EventDate).date
+  const CalvedDate = dateInForce(until(known?.BCSStats?.Calved), [...datesIn(animal, 'CalvingDate', 'CalveDate'), ...toldDates(told, 'Calving')], EventDate).date
+  const DryDate = dateInForce(until(known?.BCSStats?.DryOff), [...datesIn(animal, 'DryOff', 'DryOffDate'), ...toldDates(told, 'Dry Off')], EventDate).date
   return { CalvedDate, DryDate, Stage: getKeyForRes(stageByDay(EventDate, CalvedDate, DryDate, known?.BCSStats?.PredictedCalving, known)) }
 }
 

@@ -1,9 +1,14 @@
-import { calendarDays, isLater, type WallTime } from '@/core/dates'
+import { calendarDays, isLater, sameDay, type WallTime } from '@/core/dates'
 import { hasText, res, type TextKey } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import type { Animal } from '@/models/clients/animals'
+import type { BreedingEventType } from '@/static/breeding'
+import { dateInForce, type DateInForce } from './dateInForce'
+import type { BreedingDate } from './findings'
 
-/** What the practice knows of a cow on a day. */
+export const toldDates = (told: readonly BreedingDate[], type: BreedingEventType): WallTime[] => told.filter(({ Type }) => Type === type).map(({ Date }) => Date)
+
+/** What is known of a cow on a day. */
 export interface Known {
   FertilityTag: string
   LastCalvedDate: WallTime
@@ -22,7 +27,10 @@ export interface Known {
   Conceived: number | ''
 }
 
-export function known({ FertilityStats: stats, BCSStats, Tag }: Partial<Animal>, day: WallTime): Known {
+/** By what the practice has, and what the visit has told since. */
+export const known = (animal: Partial<Animal>, day: WallTime, told: readonly BreedingDate[] = []): Known => withTold(practiceKnows(animal, day), day, told)
+
+function practiceKnows({ FertilityStats: stats, BCSStats, Tag }: Partial<Animal>, day: WallTime): Known {
   const since = (date: WallTime | null | undefined): number | '' => calendarDays(date, day) ?? ''
   const isPregnant = stats?.Result === '+'
   const conceived = since(stats?.Conception)
@@ -44,6 +52,26 @@ export function known({ FertilityStats: stats, BCSStats, Tag }: Partial<Animal>,
     Conceived,
   }
 }
+
+function withTold(before: Known, day: WallTime, told: readonly BreedingDate[]): Known {
+  if (!told.length) return before
+  const latest = (date: WallTime, type: BreedingEventType): DateInForce => dateInForce(date, toldDates(told, type), day)
+  const { date: LastCalvedDate, days: calved } = latest(before.LastCalvedDate, 'Calving')
+  const hasCalved = !!LastCalvedDate && !sameDay(LastCalvedDate, before.LastCalvedDate)
+  const Served = withoutTwins([...before.Served, ...toldDates(told, 'Service')])
+  const since = Served.filter((date) => !isLater(LastCalvedDate, date))
+  const isScanOutdated = hasCalved && before.LastScan > Number(calved)
+  return {
+    ...before, LastCalvedDate, Served,
+    LastHeatDate: latest(before.LastHeatDate, 'Heat').date,
+    DryDate: latest(before.DryDate, 'Dry Off').date,
+    Services: hasCalved ? since.length : before.Services + since.filter((date) => !before.Served.includes(date)).length,
+    ...(isScanOutdated && { LastScan: 0, Result: '', Foetuses: [], Conceived: '' }),
+  }
+}
+
+/** Two forms may tell of the same service, and the practice may know it by now. */
+const withoutTwins = (dates: readonly WallTime[]): WallTime[] => dates.filter((date, place) => !dates.slice(0, place).some((before) => sameDay(before, date)))
 
 /** What came after a record's day says nothing of that day: there it stays with what was known then. */
 export function knownBy(day: WallTime, now: Known, then: Known): Known {

@@ -5,7 +5,7 @@ import type { Animal } from '@/models/clients/animals'
 import { stageByDay } from '@/models/clients/lactation'
 import type { Mapping } from './AnimalForm'
 import { dateInForce } from './dateInForce'
-import { known, type Known } from './known'
+import { known, knownBy, type Known } from './known'
 import { findingDetails, isChosen, pregnancyDetails, ScanForm, statusByDates } from './ScanForm'
 
 /** What a cow was found to be, or why she wasn't scanned. Each has details of its own. */
@@ -64,7 +64,12 @@ export class Fertility_Form extends ScanForm {
   KeptStatus: string | null = null
 
   /** While her herd isn't on the device, and once she has left it, the entry tells. */
-  readonly Known = derived((): Known => (this.Animal || !sameId(this.#stored.UID, this.UID) ? known(this.Animal ?? {}, this.EventDate) : knownThen(this.#stored)))
+  readonly Known = derived((): Known => {
+    const then = sameId(this.#stored.UID, this.UID) ? knownThen(this.#stored) : null
+    if (!this.Animal && then) return then
+    const now = known(this.Animal ?? {}, this.EventDate, this.ToldElsewhere)
+    return then ? knownBy(this.EventDate, now, then) : now
+  })
   readonly FertilityTag = derived(() => this.Known.FertilityTag)
   readonly DryDate = derived(() => this.Known.DryDate)
   readonly LastScan = derived(() => this.Known.LastScan)

@@ -6,7 +6,7 @@ import type { Named } from '@/core/values'
 import { getlameColor } from '@/static/claws'
 import { fd_lameTrim, fd_routineTrim, hoofText } from '@/static/hoof'
 import { limbs, type Limb } from '@/static/limbs'
-import type { Found, Lesion, TrimmedFoot, Trimming } from './findings'
+import { foundIn, type Found, type Lesion, type TrimmedFoot, type Trimming } from './findings'
 
 export type SessionTrim = 'Routine' | 'Lame'
 
@@ -66,10 +66,7 @@ const trimmedFoot = (foot: SessionFoot): TrimmedFoot => ({
 })
 
 export const trimmingIn = (cow: Readonly<SessionCow>): Trimming => ({
-  UID: cow.UID,
-  ID: cow.ID,
-  ManagementID: cow.ManagementID ?? '',
-  EventDate: cow.EventDate,
+  ...foundIn(cow),
   feet: feetOf(cow).map(trimmedFoot),
   comment: cow.CowComment ?? '',
   recheckWeeks: cow.RecheckDate ?? null,

@@ -6,7 +6,7 @@ import { getlameColor, isLamenessTrim } from '@/static/claws'
 import { limbFields, limbs, type LimbField } from '@/static/limbs'
 import { clawServices, type Service } from '@/static/subServices'
 import type { SubService } from '../notes/note'
-import type { Found, Lesion, TrimmedFoot, Trimming } from './findings'
+import { foundIn, type Found, type Lesion, type TrimmedFoot, type Trimming } from './findings'
 
 export interface StoredFoot {
   Preventative?: boolean
@@ -58,10 +58,7 @@ function trimmedFoot(foot: StoredFoot): TrimmedFoot {
 }
 
 export const trimmingIn = (record: Readonly<StoredTrimming>): Trimming => ({
-  UID: record.UID,
-  ID: record.ID,
-  ManagementID: record.ManagementID ?? '',
-  EventDate: record.EventDate,
+  ...foundIn(record),
   feet: feetOf(record).map(trimmedFoot),
   comment: mergeLookupComments(record.CowComments ?? [], record.CowCommentNote ?? record.CowComment ?? '', lamenessCowCommentsJson.value),
   recheckWeeks: record.RecheckWeeks ?? null,

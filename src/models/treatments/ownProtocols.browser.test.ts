@@ -1,14 +1,10 @@
 import { beforeAll, expect, test } from 'vitest'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
 import { staticData } from '@/data/libraries/list'
 import { _getStaticData } from '@/data/libraries/load'
 import { forgetLibraries, labTestDryOffProtocols, labTestMastitisProtocols, labTestProtocols } from '@/data/libraries/lookups'
-import { openStore } from '@/data/opening'
 import { write } from '@/data/store'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { ownProtocolGroups } from '@/static/protocols'
+import { openApp } from '../../../test/fixtures/app'
 import { changeEntries, followEntries } from '../tasks/entries'
 import { _getTaskModel, addTask } from '../tasks/store'
 import { Task } from '../tasks/Task'
@@ -16,10 +12,7 @@ import { changesOf, Udder_Protocol } from './OwnProtocol'
 import { followProtocols, offerProtocolsOf } from './ownProtocols'
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  await openApp()
   followEntries(followProtocols)
 })
 

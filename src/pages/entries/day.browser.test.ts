@@ -1,16 +1,11 @@
-import { Quasar, QLayout, QPageContainer } from 'quasar'
 import 'quasar/dist/quasar.css'
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { createApp, h, type Component } from 'vue'
 import { speaker } from '@/core/dialogs'
 import { outlets } from '@/core/errors'
-import { appRouting, current } from '@/core/routing'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
+import { appRouting } from '@/core/routing'
 import type { AnimalRecord } from '@/data/contract/animals'
-import { openStore } from '@/data/opening'
 import { useTreatment } from '@/logic/entries/treatmentDialog'
 import { setStartDate } from '@/logic/tasks/arrival'
 import { updateLookup } from '@/models/clients/animals'
@@ -20,8 +15,7 @@ import { taskModel } from '@/models/tasks/current'
 import { setCurrentCalendarTask } from '@/models/tasks/open'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
+import { openApp, showScreens } from '../../../test/fixtures/app'
 import './bodyCondition/bodyCondition'
 
 const question = 'Planned for Monday 1 March. When is this visit?'
@@ -32,17 +26,12 @@ let answer = 0
 
 beforeAll(async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  await openApp()
   speaker.ask = async (text) => (asked.push(text), answer)
   speaker.toast = (_kind, text) => void asked.push(text)
   outlets.showError = (text) => void asked.push(text)
   updateLookup(Array.from({ length: 20 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}` }) as AnimalRecord))
-  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
-  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
-  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  showScreens()
 })
 afterAll(() => void vi.useRealTimers())
 

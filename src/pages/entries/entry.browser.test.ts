@@ -1,20 +1,18 @@
-import { Quasar, QLayout, QPageContainer } from 'quasar'
 import 'quasar/dist/quasar.css'
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, expect, test } from 'vitest'
-import { createApp, h, type Component } from 'vue'
+import { h, type Component } from 'vue'
 import { dayjs, localText } from '@/core/dates'
 import { speaker, type ToastOffer } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { outlets } from '@/core/errors'
-import { addRoute, appRouting, current } from '@/core/routing'
+import { addRoute, appRouting } from '@/core/routing'
 import { session } from '@/core/session'
-import { _setRes, res } from '@/core/texts'
+import { res } from '@/core/texts'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
-import { openStore } from '@/data/opening'
 import { read, write } from '@/data/store'
 import { _getAnimal, updateLookup } from '@/models/clients/animals'
 import { BCS_Form } from '@/models/entries/bodyCondition'
@@ -25,8 +23,7 @@ import { registerLock } from '@/models/tasks/locks'
 import type { DataEntry } from '@/models/tasks/DataEntry'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
+import { openApp, showScreens } from '../../../test/fixtures/app'
 import { bodyCondition } from './bodyCondition/bodyCondition'
 import EntryPage from './EntryPage.vue'
 import './scanning/scanning'
@@ -39,17 +36,12 @@ let answer = 0
 let offer: ToastOffer | undefined
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  await openApp()
   speaker.ask = async (text) => (asked.push(text), answer)
   speaker.toast = (_kind, _text, _again, now) => void (offer = now)
   outlets.showError = (text) => void asked.push(text)
   updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}` }) as AnimalRecord))
-  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
-  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
-  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  showScreens()
 })
 
 const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).first())

@@ -3,33 +3,26 @@ import { createApp, h } from 'vue'
 import { beforeAll, expect, test } from 'vitest'
 import { page } from 'vitest/browser'
 import { layout, layoutFor } from '@/core/screen'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
-import { openStore } from '@/data/opening'
 import { followWithNote } from '@/logic/notes/follow'
 import { groupsOf, type Note } from '@/models/notes/note'
 import { dataEntry, payloadOf } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import '@/ui/theme.css'
+import { openApp } from '../../../test/fixtures/app'
 import '../entries/treatments/diagnosisTreatments'
 import ActivityItems from './ActivityItems.vue'
 
 beforeAll(async () => {
   await page.viewport(1280, 800)
   Object.assign(layout, layoutFor(1280, 800))
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.AdvisorDeliveryNote, solutions.DiagnosisTreatments] })
+  await openApp({ myAccessibleSolutions: [solutions.AdvisorDeliveryNote, solutions.DiagnosisTreatments] })
   await applyDatabaseDataForPage('DeliveryNote')
   const product = (itemName: string, StdProductID: string) => ({ productId: itemName.toUpperCase(), itemName, StdProductID, code: itemName })
   mapLibrary(staticData.PracticeProducts_Library, [product('Iodine 1 l', 'IODINE'), product('Salt 10 ml', 'SALT'), product('Salt 50 ml', 'SALT')])

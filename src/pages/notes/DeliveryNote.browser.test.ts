@@ -1,18 +1,16 @@
-import { Quasar, QLayout, QPageContainer } from 'quasar'
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, expect, onTestFinished, test } from 'vitest'
-import { createApp, h, type Component } from 'vue'
+import { h } from 'vue'
 import { goBack } from '@/core/back'
 import { speaker } from '@/core/dialogs'
 import { addRoute, appRouting, current } from '@/core/routing'
 import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
-import { openStore } from '@/data/opening'
+import { openedFrom } from '@/logic/entries/forms'
 import { treatmentDialog, useTreatment } from '@/logic/entries/treatmentDialog'
 import { followWithNote } from '@/logic/notes/follow'
 import { enterNote } from '@/logic/notes/screen'
@@ -25,10 +23,9 @@ import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { _getTaskModel, addTask, saveTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
+import { openApp, showScreens } from '../../../test/fixtures/app'
 import '../entries/treatments/diagnosisTreatments'
 import '../entries/cases/cases'
 import '../entries/scanning/scanning'
@@ -41,10 +38,7 @@ const ml = { ID: '11111111-0000-0000-0000-000000000000', Name: 'ml' }
 const standard = [solutions.NewDeliveryNotes, solutions.DiagnosisTreatments]
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: standard })
+  await openApp({ myAccessibleSolutions: standard })
   speaker.ask = async (text) => (asked.push(text), answer)
   await applyDatabaseDataForPage('DeliveryNote')
   mapLibrary(staticData.Units, [ml])
@@ -54,9 +48,7 @@ beforeAll(async () => {
   addRoute('#DeliveryNoteScratchPad', { page: () => import('./DeliveryNote.vue'), enter: (_, context) => enterNote('activity', null, context) })
   addRoute('#DeliveryNoteProduct/', { page: () => import('./DeliveryNote.vue'), enter: (key, context) => enterNote('product', key, context) })
   addRoute('#SyndromicSurveillance/', { page: async () => ({ default: ({ parameter }: { parameter: string }) => h(CaseDeliverables, { caseId: parameter.split('/')[0]!, item: parameter.split('/').slice(1).join('/') }) }) })
-  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
-  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
-  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  showScreens()
 })
 
 const treated = (ID: string, Quantity: number, more: object = {}, entry?: string): DataEntry =>
@@ -303,4 +295,5 @@ test('what was delivered for a disease case goes to its animals, and can be move
   await tapRow('Scour')
   await tap('View Scour')
   await expect.poll(() => current.value.hash).toBe(`#SyndromicSurveillance/${scour.ID}`)
+  expect(openedFrom()).toBe('#DeliveryNote')
 })

@@ -1,8 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { speaker } from '@/core/dialogs'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
-import { openStore } from '@/data/opening'
 import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
 import { consentForm } from '@/logic/documents/consentForm'
@@ -21,20 +18,16 @@ import { dataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
+import { openApp } from '../../../test/fixtures/app'
 import '../entries/treatments/diagnosisTreatments'
 
 vi.mock('@/logic/documents/paper/draw', () => ({ draw: vi.fn() }))
 let forms: string[][]
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.DiagnosisTreatments] })
+  await openApp({ myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.DiagnosisTreatments] })
   useSettings(new SettingsModel())
   await _getPermissions()
   speaker.ask = async (_text, buttons) => Math.max(buttons.indexOf('Never'), buttons.indexOf('Finalise'), buttons.indexOf('Complete'))

@@ -1,9 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
-import { session } from '@/core/session'
-import { _setRes, res } from '@/core/texts'
+import { res } from '@/core/texts'
 import { aboutOpenTask } from '@/logic/documents/about'
 import type { TrackedTreatmentDTO } from '@/data/contract/animals'
-import { openStore } from '@/data/opening'
 import { consentForm } from '@/logic/documents/consentForm'
 import type { Section } from '@/logic/documents/content'
 import { deliveryNote } from '@/logic/documents/deliveryNote'
@@ -20,19 +18,15 @@ import { taskModel } from '@/models/tasks/current'
 import { changeEntries } from '@/models/tasks/entries'
 import { addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
+import { openApp } from '../../../test/fixtures/app'
 import { noteColumns } from './columns'
 import '../entries/treatments/diagnosisTreatments'
 import '../entries/tracker/treatmentTracker'
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.DiagnosisTreatments] })
+  await openApp({ myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.DiagnosisTreatments] })
   followWithNote()
 })
 

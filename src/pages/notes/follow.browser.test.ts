@@ -2,8 +2,6 @@ import { beforeAll, expect, test } from 'vitest'
 import { localText } from '@/core/dates'
 import { newGuid } from '@/core/ids'
 import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
-import { openStore } from '@/data/opening'
 import { NewDeliveryNote, NewDeliveryNote_Service } from '@/data/tables'
 import { editNote, followWithNote, openNote } from '@/logic/notes/follow'
 import { DiagnosisTreatment } from '@/models/entries/treatment'
@@ -14,17 +12,13 @@ import { dataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
+import { openApp } from '../../../test/fixtures/app'
 import '../entries/treatments/diagnosisTreatments'
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.DiagnosisTreatments] })
+  await openApp({ myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.DiagnosisTreatments] })
   followWithNote()
 })
 

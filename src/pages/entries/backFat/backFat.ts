@@ -1,20 +1,13 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { isSameAnimal, type Chosen } from '@/logic/entries/animalSelector'
-import { findings } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { BackFat } from '@/models/entries/backFat'
-import { taskModel } from '@/models/tasks/current'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
 import { registerAnimalForm } from '../animalForm'
-
-/** Told on whichever form of the open visit. */
-const calvingsOf = (cow: Chosen): string[] =>
-  (taskModel.value ? findings(taskModel.value, 'breedingEvents') : []).filter((event) => event.Type === 'Calving' && isSameAnimal(event, cow)).map(({ Date }) => Date)
 
 export const backFat = registerAnimalForm<BackFat>({
   type: DataEntryFormTypes.BackFat,
@@ -23,7 +16,7 @@ export const backFat = registerAnimalForm<BackFat>({
   isAvailable: () => isAccessible(solutions.BackFat),
   async load() {
     const [{ BackFat }, { default: fields }, { default: facts }, { totals }] = await Promise.all([import('@/models/entries/backFat'), import('./BackFat.vue'), import('./BackFatFacts.vue'), import('./totals')])
-    return { make: (payload) => new BackFat(payload, () => totals.value, calvingsOf), fields, facts }
+    return { make: (payload) => new BackFat(payload, () => totals.value), fields, facts }
   },
   label: ({ Result }) => Result || '–',
   columns: () => [{ key: 'Result', label: res.Result, kind: 'number', value: ({ payload }) => payload.Result }],

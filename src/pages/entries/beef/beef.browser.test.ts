@@ -1,27 +1,21 @@
-import { Quasar, QLayout, QPageContainer } from 'quasar'
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { createApp, h, type Component } from 'vue'
 import { goBack } from '@/core/back'
 import { dayjs, localText } from '@/core/dates'
 import { speaker } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { outlets } from '@/core/errors'
-import { appRouting, current } from '@/core/routing'
+import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
-import { openStore } from '@/data/opening'
 import { updateLookup } from '@/models/clients/animals'
 import type { BeefForm } from '@/models/entries/BeefForm'
 import { taskModel } from '@/models/tasks/current'
 import { registerLock } from '@/models/tasks/locks'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
+import { openApp, showScreens } from '../../../../test/fixtures/app'
 import './beef'
 
 const asked: string[] = []
@@ -29,18 +23,13 @@ let answer = 0
 let isFinal = false
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  await openApp()
   speaker.ask = async (text) => (asked.push(text), answer)
   outlets.showError = (text) => void asked.push(text)
   registerLock(() => isFinal)
   const DOB = localText(dayjs().subtract(5, 'year').startOf('day'))
   updateLookup(Array.from({ length: 30 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}`, DOB, Sex: 'Female', Groups: [], HeightWeights: [] }) as unknown as AnimalRecord))
-  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
-  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
-  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  showScreens()
 })
 
 const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).first())

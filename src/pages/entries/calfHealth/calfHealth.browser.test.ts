@@ -1,25 +1,19 @@
-import { Quasar, QLayout, QPageContainer } from 'quasar'
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { createApp, h, type Component } from 'vue'
 import { dayjs, localText } from '@/core/dates'
 import { goBack } from '@/core/back'
 import { speaker } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
-import { appRouting, current } from '@/core/routing'
+import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
-import { openStore } from '@/data/opening'
 import { updateLookup } from '@/models/clients/animals'
 import type { CalfHealth } from '@/models/entries/calfHealth'
 import { taskModel } from '@/models/tasks/current'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
+import { openApp, showScreens } from '../../../../test/fixtures/app'
 import './calfHealth'
 
 const asked: string[] = []
@@ -28,16 +22,11 @@ let answer = 0
 const ago = (days: number): string => localText(dayjs().subtract(days, 'day').startOf('day'))
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  await openApp()
   speaker.ask = async (text) => (asked.push(text), answer)
   speaker.toast = (_kind, text) => void told.push(text)
   updateLookup(Array.from({ length: 30 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}`, DOB: ago(70), Sex: 'Female' }) as AnimalRecord))
-  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
-  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
-  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  showScreens()
 })
 
 const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).first())

@@ -27,5 +27,6 @@ export const registerCalfForm = <Form extends CalfForm>({ module, weightOf, repo
       { key: 'ZST', label: res.ZST, kind: 'number', value: ({ payload }) => payload.ZST?.Result },
       { key: 'TotalProtein', label: res.TotalProtein, kind: 'number', value: ({ payload }) => payload.PROTEIN?.Result },
     ],
+    tells: { otherBreedingDates: ({ CALVINGS = [] }) => CALVINGS.map(({ Date }) => ({ Type: 'Calving', Date })) },
     report: defineReport<Readonly<Form>>({ ...report, name: 'CalfWatch', orientation: 'l', rows: (task) => entriesOf(task, form.type).map((entry) => payloadOf<Form>(entry)) }),
   })

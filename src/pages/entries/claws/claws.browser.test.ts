@@ -1,27 +1,22 @@
-import { Quasar, QLayout, QPageContainer } from 'quasar'
 import 'quasar/dist/quasar.css'
 import '@/ui/theme.css'
 import { page, userEvent, type Locator } from 'vitest/browser'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { createApp, h, type Component } from 'vue'
 import { speaker } from '@/core/dialogs'
 import { outlets } from '@/core/errors'
-import { appRouting, current } from '@/core/routing'
+import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
-import { session } from '@/core/session'
 import { _setRes } from '@/core/texts'
 import { pause } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { staticData } from '@/data/libraries/list'
 import { _addEntryToUsersStatic } from '@/data/libraries/load'
-import { openStore } from '@/data/opening'
 import { updateLookup } from '@/models/clients/animals'
 import { marksOf, feetOf, type StoredTrimming } from '@/models/entries/trimming'
 import { taskModel } from '@/models/tasks/current'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
+import { openApp, showScreens } from '../../../../test/fixtures/app'
 import './claws'
 
 /** What the app asks. Every question is answered with its first button, unless the test wants another. */
@@ -29,18 +24,13 @@ const asked: string[] = []
 let answer = 0
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  await openApp()
   speaker.ask = async (text) => (asked.push(text), answer)
   speaker.toast = () => {}
   outlets.showError = (text) => void asked.push(text)
   updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}`, Groups: [] as string[] }) as AnimalRecord))
   await _addEntryToUsersStatic(staticData.Lameness_CommonDiagnosis, { ID: 'U', Name: 'Sole ulcer' })
-  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
-  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
-  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  showScreens()
   Object.assign(layout, layoutFor(412, 915))
   await page.viewport(412, 915)
 })

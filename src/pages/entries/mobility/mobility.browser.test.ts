@@ -1,28 +1,23 @@
-import { Quasar, QLayout, QPageContainer } from 'quasar'
 import 'quasar/dist/quasar.css'
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { createApp, h, type Component } from 'vue'
 import { speaker } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { outlets } from '@/core/errors'
-import { appRouting, current } from '@/core/routing'
+import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
-import { session } from '@/core/session'
-import { _setRes, res } from '@/core/texts'
+import { res } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { staticData } from '@/data/libraries/list'
 import { _addEntryToUsersStatic } from '@/data/libraries/load'
-import { openStore } from '@/data/opening'
 import { write } from '@/data/store'
 import { updateLookup } from '@/models/clients/animals'
 import type { Mobility_Form } from '@/models/entries/mobility'
 import { taskModel } from '@/models/tasks/current'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
+import { openApp, showScreens } from '../../../../test/fixtures/app'
 import './mobility'
 
 /** What the app says and asks. Every question is answered with its first button, unless the test wants another. */
@@ -32,10 +27,7 @@ let answer = 0
 let takeBack = (): void => {}
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  await openApp()
   speaker.ask = async (text) => (said.push(text), answer)
   speaker.toast = (_kind, text, _again, offer) => {
     said.push(text)
@@ -44,9 +36,7 @@ beforeAll(async () => {
   outlets.showError = (text) => void said.push(text)
   updateLookup(Array.from({ length: 200 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}`, Sex: index < 20 ? 'Bull' : 'Female', Groups: [] as string[] }) as AnimalRecord))
   await _addEntryToUsersStatic(staticData.Mobility_Comments, { ID: 'K1', Name: 'Swollen hock' })
-  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
-  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
-  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  showScreens()
 })
 
 beforeEach(async () => {

@@ -58,6 +58,7 @@ export const scanning = registerAnimalForm<Fertility_Form>({
   tells: {
     scans: (payload) => [payload],
     breedingEvents: scanEvents,
+    otherBreedingDates: ({ HeatDates = [] }) => HeatDates.map((Date) => ({ Type: 'Heat', Date })),
     conditionScores: ({ BCS, Stage, ...payload }) => (BCS ? [{ ...payload, Score: BCS, Stage: getKeyForRes(Stage) }] : []),
   },
 })

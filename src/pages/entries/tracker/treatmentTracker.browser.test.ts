@@ -1,20 +1,16 @@
-import { Quasar, QLayout, QPageContainer } from 'quasar'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, expect, test } from 'vitest'
-import { createApp, h, type Component } from 'vue'
 import { goBack } from '@/core/back'
 import { dayEnd, dayjs, localText, minusDays, startOfToday } from '@/core/dates'
 import { speaker } from '@/core/dialogs'
 import { updateCurrentDateTime } from '@/core/entryState'
 import { outlets } from '@/core/errors'
-import { appRouting, current } from '@/core/routing'
+import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
-import { session } from '@/core/session'
-import { _setRes, res } from '@/core/texts'
+import { res } from '@/core/texts'
 import type { AnimalRecord, ScheduledTreatment, TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
-import { openStore } from '@/data/opening'
 import { followWithNote } from '@/logic/notes/follow'
 import { animalRows, rowsOf } from '@/logic/notes/rows'
 import { updateLookup } from '@/models/clients/animals'
@@ -24,11 +20,10 @@ import { payloadOf } from '@/models/tasks/DataEntry'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { applicationsOfTracker, updatesIn } from '@/models/treatments/scheduled'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { solutions } from '@/static/modules'
 import '@/ui/theme.css'
 import { removeItem, type AnyForm } from '@/logic/entries/forms'
+import { openApp, showScreens } from '../../../../test/fixtures/app'
 import { treatmentTracker } from './treatmentTracker'
 
 const planned = (AnimalID: string, days: number, name: string, Volume: number, fields: Partial<ScheduledTreatment> = {}): ScheduledTreatment => ({
@@ -45,19 +40,14 @@ const asked: string[] = []
 let answer = 0
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.TreatmentTracker] })
+  await openApp({ myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.TreatmentTracker] })
   followWithNote()
   outlets.showError = (text) => void failed.push(text)
   speaker.ask = async (text) => {
     asked.push(text)
     return answer
   }
-  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
-  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
-  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  showScreens()
 })
 
 test('planned treatments are confirmed together and charged once, however often they are corrected', async () => {

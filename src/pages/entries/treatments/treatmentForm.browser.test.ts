@@ -9,13 +9,11 @@ import { entryState } from '@/core/entryState'
 import { outlets } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
 import { addRoute, appRouting, current } from '@/core/routing'
-import { session } from '@/core/session'
-import { _setRes, res } from '@/core/texts'
+import { res } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
-import { openStore } from '@/data/opening'
 import { write } from '@/data/store'
 import { removeItem, type AnyForm } from '@/logic/entries/forms'
 import { openTreatment, treatmentDialog } from '@/logic/entries/treatmentDialog'
@@ -25,10 +23,9 @@ import type { DiagnosisTreatment } from '@/models/entries/treatment'
 import { taskModel } from '@/models/tasks/current'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
+import { openApp } from '../../../../test/fixtures/app'
 import { bodyCondition } from '../bodyCondition/bodyCondition'
 import './diagnosisTreatments'
 import TreatmentDialog from './TreatmentDialog.vue'
@@ -40,10 +37,7 @@ const ml = '11111111-0000-0000-0000-000000000000'
 const penicillin = { value: 'Penicillin', data: '22222222-0000-0000-0000-000000000000' }
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.DiagnosisTreatments, solutions.BCS] })
+  await openApp({ myAccessibleSolutions: [solutions.DiagnosisTreatments, solutions.BCS] })
   speaker.ask = async (text) => (said.push(text), Number(text === res.YourChangesAreNotSavedYet))
   speaker.toast = (_kind, text, _again, offer) => void (said.push(text), (offered = offer))
   outlets.showError = (text) => void said.push(text)

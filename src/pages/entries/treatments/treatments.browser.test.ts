@@ -5,11 +5,8 @@ import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { createApp, h, shallowRef } from 'vue'
 import { localText } from '@/core/dates'
 import { speaker } from '@/core/dialogs'
-import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
 import { staticData, type LibraryName } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
-import { openStore } from '@/data/opening'
 import { BatchHistory } from '@/data/tables'
 import type { Problems } from '@/models/entries/AnimalForm'
 import { DiagnosisTreatment } from '@/models/entries/treatment'
@@ -17,9 +14,8 @@ import { taskModel } from '@/models/tasks/current'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
-import { usePlatform } from '@/platform'
-import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
+import { openApp } from '../../../../test/fixtures/app'
 import './diagnosisTreatments'
 import ProtocolFields from './ProtocolFields.vue'
 import TreatmentLines from './TreatmentLines.vue'
@@ -34,10 +30,7 @@ const problems = shallowRef<Problems>({})
 const line = () => record.value.MultiTreatments[0]!
 
 beforeAll(async () => {
-  usePlatform(scriptedPlatform())
-  await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
-  Object.assign(session, { currentUser: 'VET', isBrisvo: true })
+  await openApp()
   viewModel.FullName = 'Ana Vet'
   speaker.ask = async () => 0
   const lists: Partial<Record<LibraryName, object[]>> = {

@@ -25,6 +25,7 @@ registerUdderRecord<Udder_DryOff>('prevent', {
   }),
   label: ({ BCS }) => BCS ?? '✓',
   isLocked: isHeldByDocument,
+  tells: { otherBreedingDates: ({ Date }) => [{ Type: 'Dry Off', Date }] },
   treating(entry) {
     const payload = payloadOf<Udder_DryOff & UdderTreatment>(entry)
     return treatingOfChoice(chosenForDryOff(payload), recordIn(entry), dryOffStart(payload))
