@@ -179,4 +179,6 @@ export interface ProtocolStep extends Named {
   WithdrawalMeat: string
   WithdrawalMilk: string
   IsCascadeWithdrawal: boolean
+  /** Only of steps that were added on a device: those of one hour stand in this order. */
+  AppCreatedDate?: string
 }

@@ -177,9 +177,14 @@ test('entries of the user\'s own are added in every language, also two at once, 
   await _getStaticData([id])
   expect(names()).toEqual(['Corrected'])
 
-  // With its steps, the practice has it for good.
+  // The practice has archived it, and says no more of it.
   const { LabTest } = libraryIn('new')
   const listed = { ID: 'X', Name: 'Of the practice', IsArchived: false, Steps: [], WithdrawalMeat: '', WithdrawalMilk: '' }
+  await receive({ 'nl-be': { LabTest: { ...LabTest!, DryOffProtocols: [{ ID: 'X', Name: 'Corrected', IsArchived: true }] } } })
+  await _getStaticData([id], true)
+  expect(lookups.labTestDryOffProtocols.value).toEqual([expect.objectContaining({ Name: 'Corrected', IsArchived: true, IsOwn: true })])
+
+  // With its steps, the practice has it for good.
   await receive({ 'nl-be': { LabTest: { ...LabTest!, DryOffProtocols: [listed], Protocols: [{ ...LabTest!.Protocols[0]!, Protocols: [listed] }] } } })
   await write([withoutOwnEntry(id, 'x'), ...withOwnEntry(id, one)])
   await _getStaticData([id], true)

@@ -50,14 +50,18 @@ export function* storeLibraries(database: TaskDatabase, source: ArrayBuffer, own
   return result
 }
 
-/** What the user has added to a list stays in it until the practice has it itself. */
+/** What the user has added to a list stays in it until the practice has it itself. What the practice has archived there already is no longer offered. */
 function withOwn(database: TaskDatabase, name: LibraryName, list: readonly unknown[], payload: Library, culture: Culture, { user }: LibraryOwner): readonly unknown[] {
   const { id, listed } = libraries[name]
   if (!listed) return list
   const known = new Set(listed(payload)?.map(({ ID }) => upper(ID)))
   const rows = database.query<{ Data: string }>('SELECT Data FROM Users_Static WHERE UserID = ? AND ID = ? AND Culture = ? AND json_valid(Data)', [user, id, culture])
   const own = rows.flatMap(({ Data }) => JSON.parse(Data) as Own<Named>[]).filter(({ ID, IsOwn }) => IsOwn && !known.has(upper(ID)))
-  return [...(list as readonly Named[]).filter(({ ID }) => !own.some((one) => sameId(one.ID, ID))), ...own]
+  const sent = list as readonly (Named & { IsArchived?: boolean })[]
+  return [
+    ...sent.filter(({ ID }) => !own.some((one) => sameId(one.ID, ID))),
+    ...own.map((one) => ({ ...one, ...(sent.some(({ ID, IsArchived }) => IsArchived && sameId(ID, one.ID)) && { IsArchived: true }) })),
+  ]
 }
 
 function insertion(name: LibraryName, culture: Culture, data: string, { user, now }: LibraryOwner): Statement {

@@ -6,10 +6,11 @@ import { write } from '@/data/store'
 import { ownProtocolGroups } from '@/static/protocols'
 import { openApp } from '../../../test/fixtures/app'
 import { changeEntries, followEntries } from '../tasks/entries'
+import { udderDataTypes } from '../tasks/ownTables'
 import { _getTaskModel, addTask } from '../tasks/store'
 import { Task } from '../tasks/Task'
 import { changesOf, Udder_Protocol } from './OwnProtocol'
-import { followProtocols, offerProtocolsOf } from './ownProtocols'
+import { followProtocols, offerStoredProtocols } from './ownProtocols'
 
 beforeAll(async () => {
   await openApp()
@@ -35,12 +36,19 @@ test('what can be chosen follows what is written, corrected and deleted, and com
   // A device that was emptied, and got its visits again.
   await write([{ sql: 'DELETE FROM Users_Static', params: [] }])
   forgetLibraries()
-  const again = (await _getTaskModel(task.getID()))!
-  await offerProtocolsOf(again)
+  const another = new Task()
+  await addTask(another)
+  await offerStoredProtocols(another)
   expect(offered()).toEqual(['', 'For dry cows 3'])
 
+  // Another device of the vet has corrected it.
+  await write([{ sql: "UPDATE Udder_Data SET Data = json_set(Data, '$.Reccurance', '2') WHERE Type = ?", params: [udderDataTypes.Protocol_Step] }])
+  await offerStoredProtocols(another)
+  expect(offered()).toEqual(['', 'For dry cows 2'])
+
+  const again = (await _getTaskModel(task.getID()))!
   await changeEntries(again, again.DataEntries.map((before) => ({ before })))
-  await offerProtocolsOf(again)
+  await offerStoredProtocols(another)
   await _getStaticData([staticData.LabTest_DryOffProtocols], true)
   expect(offered()).toEqual(['', ''])
 })

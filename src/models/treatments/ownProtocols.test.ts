@@ -7,6 +7,7 @@ import { findDataEntry, payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { Task } from '../tasks/Task'
 import { changesOf, protocolIn, Udder_Protocol } from './OwnProtocol'
 import { dosesOf, timings, type StoredOwnStep } from './ownProtocols'
+import { PD_Protocol } from './protocols'
 
 const tube = { value: 'Tube', data: 'T' }
 
@@ -27,11 +28,16 @@ function step(text: string, Order: number): StoredOwnStep {
 test.each([
   ['two from the start and one after them', ['1 Days start', '2 Days start', '1 Days after'], ['s0 1 0', 's1 2 0', 's2 3 0']],
   ['one after the other', ['0 Days start', '2 Days after', '3 Days after', '1 Days after'], ['s0 0 0', 's1 2 0', 's2 5 0', 's3 6 0']],
-  ['hours before days', ['12 Hours start', '1 Days after', '6 Hours after'], ['s0 0 12', 's1 1.5 0', 's2 0 42']],
+  ['hours before days', ['10 Hours start', '1 Days after', '6 Hours after'], ['s0 0 10', 's1 1 10', 's2 0 40']],
   ['three doses, the next step counted from the first', ['1 Days start x3 12 Hours', '1 Days after'], ['s0 1 0', 's0+2 1 12', 's0+3 1 24', 's1 2 0']],
   ['a single dose', ['1 Days start x1 12 Hours', ' Days start x3 0 Days'], ['s0 1 0', 's1 0 0']],
 ])('%s', (_, steps, expected) => {
   expect(dosesOf(steps.map(step).toReversed()).map(({ ID, Days, Hours }) => [ID, Days, Hours].join(' '))).toEqual(expected)
+})
+
+test('what is given in one hour stays in the order in which it was written', () => {
+  const steps = ['FF', '00', '88'].map((end, index) => ({ ...step('0 Days start', index), DataID: `00000000-0000-0000-0000-0000000000${end}` }))
+  expect(new PD_Protocol({ Steps: dosesOf(steps) }).Steps.map(({ ID }) => ID.slice(-2))).toEqual(['FF', '00', '88'])
 })
 
 test('a protocol is stored as it stands, and loses the steps that were taken out', () => {

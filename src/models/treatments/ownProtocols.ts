@@ -1,11 +1,12 @@
 import { RecordError } from '@/core/errors'
 import { sameId } from '@/core/ids'
-import { TryParseFloat, type Named } from '@/core/values'
+import { session } from '@/core/session'
+import { rounded, TryParseFloat, type Named } from '@/core/values'
 import type { ProtocolStep } from '@/data/contract/libraries'
 import { staticData, type ListedProtocol } from '@/data/libraries/list'
 import { _getStaticData, withoutOwnEntry, withOwnEntry } from '@/data/libraries/load'
 import { labTestDryOffProtocols, labTestMastitisProtocols, type LookupPair } from '@/data/libraries/lookups'
-import { inBatch, type Batch } from '@/data/store'
+import { inBatch, read, type Batch } from '@/data/store'
 import { DataEntryFormTypes } from '@/static/forms'
 import { ownProtocolGroups } from '@/static/protocols'
 import { entryKey, payloadOf, type DataEntry, type EntryChange } from '../tasks/DataEntry'
@@ -60,13 +61,18 @@ const number = (value: Typed): number => TryParseFloat(value, 0)
 export function dosesOf(steps: readonly StoredOwnStep[]): ProtocolStep[] {
   let hours = 0
   return steps.toSorted((one, other) => one.Order - other.Order).flatMap((step) => {
-    const length = step.Timing_Type === 'Days' ? 24 : 1
-    const start = (step.Timing_From === timings.fromStart ? 0 : hours / length) + number(step.Timing)
-    hours = start * length
+    const isInDays = step.Timing_Type === 'Days'
+    hours = rounded((step.Timing_From === timings.fromStart ? 0 : hours) + number(step.Timing) * (isInDays ? 24 : 1))
+    // A day after ten hours is a day and ten hours: nobody reads 1.4166 days.
+    const Days = isInDays ? Math.floor(hours / 24) : 0
+    const start = { Days, Hours: rounded(hours - 24 * Days) }
     const doses = number(step.Interval) > 0 ? Math.max(1, Math.floor(number(step.Reccurance))) : 1
-    return Array.from({ length: doses }, (_, index) => doseOf(step, index, { Days: 0, Hours: 0, [step.Timing_Type]: start }))
+    return Array.from({ length: doses }, (_, index) => doseOf(step, index, start))
   })
 }
+
+/** The antibiotic comes before the sealant: only the time of its making keeps a step in its place among those of one hour. */
+const placeOf = ({ Order }: StoredOwnStep): string => new Date(number(Order)).toISOString()
 
 function doseOf(step: StoredOwnStep, index: number, start: Pick<ProtocolStep, 'Days' | 'Hours'>): ProtocolStep {
   const { DataID, Treatment, Quantity, Unit, UnitID, Route, RouteID, Interval, Interval_Type, WithdrawalMeat, WithdrawalMilk, IsCascadeWithdrawal = false } = step
@@ -75,6 +81,7 @@ function doseOf(step: StoredOwnStep, index: number, start: Pick<ProtocolStep, 'D
     ID: index ? `${DataID}+${index + 1}` : DataID, StepApplicationNo: index + 1, Name: product.value, StandardProductID: product.data, Volume: TryParseFloat(Quantity, null), Unit, UnitID: UnitID ?? '', Route, RouteID: RouteID ?? '',
     ...start, [Interval_Type]: start[Interval_Type] + index * number(Interval),
     Dispensed: null, PackSize: null, WithdrawalMeat: String(WithdrawalMeat ?? ''), WithdrawalMilk: String(WithdrawalMilk ?? ''), IsCascadeWithdrawal,
+    AppCreatedDate: placeOf(step),
   }
 }
 
@@ -92,14 +99,24 @@ export const stepsOf = (entries: readonly DataEntry[], { ID }: Pick<DataEntry, '
 const lists = { [ownProtocolGroups.Mastitis]: staticData.LabTest_MastitisProtocols, [ownProtocolGroups.DryOff]: staticData.LabTest_DryOffProtocols } as const
 const allLists = Object.values(lists)
 
-function listed(entries: readonly DataEntry[], entry: DataEntry): { list: number | undefined; protocol: ListedProtocol & Named } {
+interface Listed {
+  list: number | undefined
+  protocol: ListedProtocol
+}
+
+function listed(entries: readonly DataEntry[], entry: DataEntry): Listed {
   const { Name, Type } = payloadOf<StoredOwnProtocol>(entry)
   const Steps = dosesOf(stepsOf(entries, entry).map((step) => payloadOf<StoredOwnStep>(step)))
   return { list: lists[Type.toUpperCase() as keyof typeof lists], protocol: { ID: entry.ID, Name, IsArchived: false, Steps } }
 }
 
-function put(entries: readonly DataEntry[], entry: DataEntry, batch: Batch): void {
-  const { list, protocol } = listed(entries, entry)
+function takeOut({ ID }: Pick<Named, 'ID'>, batch: Batch): void {
+  for (const list of allLists) batch.add(withoutOwnEntry(list, ID))
+}
+
+/** In place of what it was before, in whichever list. */
+function put({ list, protocol }: Listed, batch: Batch): void {
+  takeOut(protocol, batch)
   if (list !== undefined) for (const statement of withOwnEntry(list, protocol)) batch.add(statement)
 }
 
@@ -113,20 +130,27 @@ export function followProtocols(task: Task, changes: readonly EntryChange[], bat
     else now.delete(entryKey(before!))
   }
   for (const { before, after } of changed) {
-    for (const list of allLists) if (before) batch.add(withoutOwnEntry(list, before.ID))
-    if (after) put([...now.values()], after, batch)
+    if (after) put(listed([...now.values()], after), batch)
+    else takeOut(before!, batch)
   }
   return () => void _getStaticData(allLists, true).catch(RecordError)
 }
 
-/** Those that come with a visit, as after a reset of the device, can be chosen too. */
-export async function offerProtocolsOf({ DataEntries }: Task): Promise<void> {
-  const protocols = DataEntries.filter(isProtocol)
-  if (!protocols.length) return
-  await _getStaticData(allLists)
+const stored = `SELECT Udder_Data.ID, Type AS Row, Udder_Data.Data AS Payload FROM Udder_Data JOIN Tasks ON Tasks.ID = Udder_Data.TaskID
+  WHERE Type IN (?, ?) AND (TaskManagerID = ? OR Tasks.ID = ?) AND json_valid(Udder_Data.Data)`
+
+const isSame = (one: ListedProtocol, other: ListedProtocol): boolean => one.Name === other.Name && JSON.stringify(one.Steps) === JSON.stringify(other.Steps)
+
+/** Those that came with visits can be chosen too, on all visits: after a reset of the device, or when another one has corrected them. */
+export async function offerStoredProtocols(open: Task): Promise<void> {
+  const rows = await read<Pick<DataEntry, 'ID' | 'Row' | 'Payload'>>(stored, [udderDataTypes.Protocol, udderDataTypes.Protocol_Step, session.currentUser, open.getID()])
+  if (!rows.length) return
+  await _getStaticData(allLists, true)
+  const entries = rows.map((row): DataEntry => ({ ...row, DataEntryType: DataEntryFormTypes.Udder, DateTimeStamp: '', Known: false, Name: '', UID: '' }))
   const known = [...labTestMastitisProtocols.value, ...labTestDryOffProtocols.value]
-  const missing = protocols.filter(({ ID }) => !known.some((one) => sameId(one.ID, ID)))
-  if (!missing.length) return
-  await inBatch('', (batch) => missing.forEach((entry) => put(DataEntries, entry, batch)))
+  const isKnown = ({ protocol }: Listed): boolean => known.some((one) => sameId(one.ID, protocol.ID) && (!one.IsOwn || isSame(one, protocol)))
+  const changed = entries.filter(isProtocol).map((entry) => listed(entries, entry)).filter((one) => !isKnown(one))
+  if (!changed.length) return
+  await inBatch('', (batch) => changed.forEach((one) => put(one, batch)))
   await _getStaticData(allLists, true)
 }

@@ -5,10 +5,10 @@ import { res } from '@/core/texts'
 import { treatingRecords } from '@/logic/entries/forms'
 import { taskModel } from '@/models/tasks/current'
 import { findDataEntry } from '@/models/tasks/DataEntry'
-import { changeEntries, followEntries } from '@/models/tasks/entries'
+import { changeEntries, followEntries, inTaskTurn } from '@/models/tasks/entries'
 import { udderDataTypes } from '@/models/tasks/ownTables'
 import type { Task } from '@/models/tasks/Task'
-import { followProtocols, offerProtocolsOf, stepsOf, type StoredOwnProtocol } from '@/models/treatments/ownProtocols'
+import { followProtocols, offerStoredProtocols, stepsOf, type StoredOwnProtocol } from '@/models/treatments/ownProtocols'
 import { registerUdderKind } from '../udder/udder'
 
 /** An animal of the visit is treated by it, and the delivery note tells so: then it stays as it is. */
@@ -37,4 +37,4 @@ registerUdderKind<StoredOwnProtocol>('prevent', {
 })
 
 followEntries(followProtocols)
-watch(taskModel, (task) => task && void offerProtocolsOf(task).catch(RecordError))
+watch(taskModel, (task) => task && void inTaskTurn(() => offerStoredProtocols(task)).catch(RecordError))
