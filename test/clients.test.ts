@@ -145,7 +145,9 @@ test('a bull named for a service is offered on the next one, beside those that t
 
   // The office names another one, and a correction brings it here.
   client.Holdings[0]!.Bulls!.push('Max')
-  await openClient(page, `${client.Forename} ${client.Surname} ${client.Address.Line1}`, `${client.Surname}, ${client.Forename}`)
+  client.Phone = '01632 960111'
+  const open = (): Promise<void> => openClient(page, `${client.Forename} ${client.Surname} ${client.Address.Line1}`, `${client.Surname}, ${client.Forename}`)
+  await open()
   await page.getByRole('button', { name: 'Edit Details' }).click()
   await page.getByLabel('Email').fill('mill@farm.example')
   await save(page)
@@ -153,6 +155,8 @@ test('a bull named for a service is offered on the next one, beside those that t
   await page.getByText('Not sent yet').waitFor({ state: 'detached' })
   await page.reload()
   await atHome(page)
+  await open()
+  await page.getByText(client.Phone).first().waitFor()
   await serve()
   await bull.click()
   await page.getByRole('option', { name: 'Max' }).waitFor()
