@@ -5,7 +5,7 @@ import { sameId } from '@/core/ids'
 import type { Named } from '@/core/values'
 import { inTurn } from '@/data/outbox'
 import type { Batch } from '@/data/store'
-import { newCase, type LabCase, type LabResult } from '@/models/laboratory/case'
+import { newCase, noTreatment, readCase, type LabCase, type LabResult } from '@/models/laboratory/case'
 import { resultLines } from '@/models/laboratory/plate'
 import { dataEntry, payloadOf, type DataEntry, type EntryChange } from '@/models/tasks/DataEntry'
 import { addEntryChanges, changeEntries, entriesOf } from '@/models/tasks/entries'
@@ -51,11 +51,11 @@ export class Laboratory {
     return entriesOf(this.task, this.setup.type).filter(({ Row }) => Row === row)
   }
 
-  private readonly blank = newCase()
+  private readonly blank = newCase(recordingDate(true))
 
   get labCase(): LabCase {
     const stored = this.entries(this.setup.rows.case).at(-1)
-    return this.pending.value ?? (stored ? payloadOf<LabCase>(stored) : this.blank)
+    return this.pending.value ?? (stored ? readCase(payloadOf<LabCase>(stored)) : this.blank)
   }
 
   /** Samples were taken when the first thing was said of them, unless the user says otherwise. */
@@ -101,7 +101,7 @@ export class Laboratory {
 
   private changeOf(result: LabResult): EntryChange {
     const { type, rows, reportLine } = this.setup
-    const stored = { ...result, ...(reportLine && { ReportDT: reportLine(result) }) }
+    const stored = { ...result, ...(reportLine ? { ReportDT: reportLine(result) } : { Treatment: result.Treatment ?? noTreatment }) }
     return { before: this.entryOf(result), after: dataEntry(type, { UID: result.UID, ID: result.ID, Row: rows.result, toPayload: () => JSON.stringify(stored) }, result.DataID) }
   }
 

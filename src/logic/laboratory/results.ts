@@ -2,7 +2,7 @@ import { localText, type WallTime } from '@/core/dates'
 import { askToDelete, toast } from '@/core/dialogs'
 import { res, type Texts } from '@/core/texts'
 import { ownerOf, type LabResult } from '@/models/laboratory/case'
-import { heirOf, isTreated, resultToTreat } from '@/models/laboratory/treatment'
+import { heirOf, isTreated, resultToTreat, treatmentText } from '@/models/laboratory/treatment'
 import { changeEntries } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { resultFields, type TreatmentChoice } from '@/models/treatments/choice'
@@ -50,6 +50,8 @@ export async function removeResult(laboratory: Laboratory, result: LabResult): P
 }
 
 export async function deleteResult(laboratory: Laboratory, result: LabResult): Promise<void> {
-  const question = `${[animalName(result), result.SampleID, result.Test?.Name].filter(Boolean).join(' · ')}\n${res.AreYouSureYouWantToDeleteThis}`
+  const isTreatmentLost = isTreated(result) && !heirOf(laboratory.results.value, result)
+  const gone = [[animalName(result), result.SampleID, result.Test?.Name].filter(Boolean).join(' · '), ...(isTreatmentLost ? [treatmentText(result.Treatment)] : [])]
+  const question = [...gone, res.AreYouSureYouWantToDeleteThis].join('\n')
   if (await askToDelete(question)) await removeResult(laboratory, result)
 }

@@ -31,7 +31,7 @@ export function useSampling(laboratory: Laboratory) {
   const ticks = shallowReactive(new Map<string, boolean>())
   /** By the keys of the samples on screen. */
   const typed = shallowReactive(new Map<string, Typed>())
-  const note = ref('')
+  const typedNote = ref<string | null>(null)
   const attempts = ref(0)
 
   const sampled = computed((): Sampled => ({ UID: opened.value?.UID ?? (pool.value ? '' : animal.value.UID), ID: animal.value.ID, ManagementID: _getAnimal(animal.value.UID)?.ManagementID ?? '', pool: pool.value }))
@@ -41,13 +41,17 @@ export function useSampling(laboratory: Laboratory) {
     return results.value.filter(({ UID, IsPooled }) => !IsPooled && sameId(UID, animal.value.UID))
   })
 
+  const knownNote = (): string => taken.value[0]?.Note ?? ''
+  const note = computed({ get: () => typedNote.value ?? knownNote(), set: (text?: string | null) => (typedNote.value = text ?? '') })
+
   const tests = computed(() => laboratory.labCase.Tests.filter(isChosen).map((test) => ({ ...inPresentWords(test), IsChecked: ticks.get(test.ID) ?? test.IsChecked })))
 
   const samples = computed((): Sample[] =>
     samplesOf(tests.value, taken.value, sampleIDBy(method.value, sampled.value, next.value)).map((sample) => ({ ...sample, ...typed.get(sample.key) })))
 
   const isPoolTyped = (): boolean => !!pool.value && JSON.stringify(pool.value) !== JSON.stringify(opened.value ? poolOf(opened.value) : newPool())
-  const isTyped = (): boolean => !!note.value || samples.value.some(({ key }) => typed.has(key)) || isPoolTyped()
+  const isNoteTyped = (): boolean => note.value !== knownNote()
+  const isTyped = (): boolean => isNoteTyped() || samples.value.some(({ key }) => typed.has(key)) || isPoolTyped()
   const isBegun = (): boolean => isSomebody(animal.value) || !!pool.value
   /** Chosen here, and not by the form before: to sample her. */
   let isPicked = false
@@ -56,7 +60,7 @@ export function useSampling(laboratory: Laboratory) {
   /** For the next animal, or the next pool. */
   function startOver(whose: Chosen = nobody): void {
     typed.clear()
-    note.value = ''
+    typedNote.value = null
     attempts.value = 0
     opened.value = null
     isPicked = false
@@ -95,14 +99,14 @@ export function useSampling(laboratory: Laboratory) {
     attempts.value++
     if (Object.keys(problems.value).length) return false
     withdraw()
-    const changed = samples.value.filter(({ key, result, IsChecked }) => IsChecked && (!result || !!pool.value || !!note.value || typed.has(key)))
-    if (changed.length) await store(changed, sampled.value, note.value)
+    const changed = samples.value.filter(({ key, result, IsChecked }) => IsChecked && (!result || !!pool.value || isNoteTyped() || typed.has(key)))
+    if (changed.length) await store(changed, sampled.value, typedNote.value)
     startOver()
     return true
   }
 
   /** The ticks and the way to number stay for the next animal, on another day too. */
-  async function store(changed: readonly Sample[], whose: Sampled, Note: string): Promise<void> {
+  async function store(changed: readonly Sample[], whose: Sampled, Note: string | null): Promise<void> {
     const isNumbered = method.value === 'SEQUENTIAL' && changed.some(({ result }) => !result)
     const after = isNumbered ? String(following(next.value)) : next.value
     const Tests = laboratory.labCase.Tests.map((test) => ({ ...test, IsChecked: ticks.get(test.ID) ?? test.IsChecked }))
@@ -123,7 +127,7 @@ export function useSampling(laboratory: Laboratory) {
 
   async function storeSkipped(whose: Sampled): Promise<void> {
     const ready = samplesOf(tests.value, [], sampleIDBy(method.value, whose, next.value)).filter(({ IsChecked }) => IsChecked)
-    await store(ready, whose, '')
+    await store(ready, whose, null)
   }
 
   async function askWhose(wanted: Chosen): Promise<Chosen> {

@@ -1,5 +1,7 @@
+import { sameId } from '@/core/ids'
 import { staticData } from '@/data/libraries/list'
-import { _addEntryToUsersStatic } from '@/data/libraries/load'
+import { _addEntryToUsersStatic, _getStaticData } from '@/data/libraries/load'
+import { labTestPackages } from '@/data/libraries/lookups'
 import { groupOfTests } from '@/models/laboratory/tests'
 import type { Laboratory } from './laboratory'
 
@@ -9,4 +11,13 @@ export async function keepTestGroup(laboratory: Laboratory, name: string, isPriv
   const group = groupOfTests(name, isPrivate, Tests)
   await laboratory.change({ NewPackages: [...NewPackages, group] })
   await _addEntryToUsersStatic(staticData.LabTest_Packages, group)
+}
+
+/** Those that come with the visit, as after a reset of the device, can be chosen too. */
+export async function offerTestGroupsOf({ labCase: { NewPackages } }: Laboratory): Promise<void> {
+  if (!NewPackages.length) return
+  await _getStaticData([staticData.LabTest_Packages])
+  for (const group of NewPackages) {
+    if (!labTestPackages.value.some(({ ID }) => sameId(ID, group.ID))) await _addEntryToUsersStatic(staticData.LabTest_Packages, group)
+  }
 }

@@ -15,6 +15,7 @@ import { changes, freeze } from '@/models/notes/store'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { syncAndGetUserDetails } from '@/models/tasks/downloads'
 import { followEntries, inTaskTurn, type EntryChange } from '@/models/tasks/entries'
+import { isCounted } from '@/models/tasks/homes'
 import { goOnAlone, storeBegun } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
@@ -24,7 +25,7 @@ import { begin } from './begin'
 /** What an entry brings onto the note: what was given and done, and that the form was recorded. */
 export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undefined {
   // A disease case is charged by its deliverables.
-  if (!entry || entry.DataEntryType === DataEntryFormTypes.SyndromicSurveillance) return undefined
+  if (!entry || !isCounted(entry) || entry.DataEntryType === DataEntryFormTypes.SyndromicSurveillance) return undefined
   const [treating] = treatingOf(entry)
   return {
     ID: entry.ID, DateTimeStamp: entry.DateTimeStamp, AnimalID: treating?.ID ?? entry.Name, ManagementID: treating?.ManagementID ?? '', applications: applicationsIn(entry),

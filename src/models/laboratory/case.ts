@@ -1,4 +1,4 @@
-import { localText, type DateText, type WallTime } from '@/core/dates'
+import type { DateText, WallTime } from '@/core/dates'
 import { emptyGuid, newGuid, upper } from '@/core/ids'
 import type { Named } from '@/core/values'
 import type { LabPackage } from '@/data/contract/libraries'
@@ -46,7 +46,7 @@ export interface LabCase {
   History: string
   Tests: readonly RequestedTest[]
   /** The group that was asked for last. */
-  Package?: LabPackage
+  Package?: LabPackage | ''
   /** Of the samples that are saved next. */
   Note?: string
   Method?: SampleIDMethod
@@ -96,9 +96,22 @@ export interface PlateResult {
   Sector3: readonly string[]
 }
 
-export const newTest = (): RequestedTest => ({ ID: newGuid(), Sample: '', Category: '', SampleID: '', IsChecked: true })
+export const newTest = (): RequestedTest => ({ ID: newGuid(), Sample: '', Category: '', Submitted: false, SampleID: '', IsChecked: true, Comment: '' })
 
-export const newCase = (EventDate: WallTime = localText()): LabCase => ({ DataID: newGuid(), EventDate, CaseID: '', Reason: '', History: '', Tests: [newTest()], NewPackages: [] })
+/** Whoever reads a case also looks for an animal and a note that wait for their samples: between two animals, that is nobody. */
+const nobodyWaiting = { ID: '', ManagementID: '', DOB: '', Filter: '', ManagementSearchOnly: false, Note: '' }
+
+export const newCase = (EventDate: WallTime): LabCase =>
+  ({ DataID: newGuid(), ...nobodyWaiting, EventDate, CaseID: '', Reason: '', History: '', Package: '', Tests: [newTest()], Method: 'MGTID', Sequential: '', NewPackages: [] })
+
+/** Older cases lack a list that nobody has filled. */
+export const readCase = (stored: Readonly<LabCase>): LabCase => ({ ...stored, Tests: stored.Tests ?? [], NewPackages: stored.NewPackages ?? [] })
+
+/** Most results have none: an animal's treatment lies with one of hers. */
+export const noTreatment: LabTreatment = {
+  IsProtocol: false, Protocols: [], Product: '', BatchNo: '', Expiration: '', Quantity: '', UnitID: null, Units: '', RouteID: null, Route: '', Withdrawal: '', WithdrawalMeat: '', WithdrawalMilk: '',
+  Course: false, Course_Every: '', Course_Every_Duration: '', Course_For: '', Course_For_Duration: '',
+}
 
 /** Whom a sample is of. Unknown animals share an ID: they go by what was typed. */
 export const ownerOf = (result: Pick<LabResult, 'UID' | 'ID' | 'IsPooled'>): string => `${upper(result.UID)} ${isUnknown(result) ? result.ID : ''}`

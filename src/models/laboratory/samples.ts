@@ -56,12 +56,12 @@ export function samplesOf(tests: readonly RequestedTest[], taken: readonly LabRe
   ]
 }
 
-/** The results in which the samples are kept, the newer state of those that were there. All samples of one pool share an ID. */
-export function resultsFor(samples: readonly Sample[], { UID, ID, pool }: Sampled, Note: string): LabResult[] {
+/** The results in which the samples are kept, the newer state of those that were there. All samples of one pool share an ID. Without a note, each keeps its own. */
+export function resultsFor(samples: readonly Sample[], { UID, ID, pool }: Sampled, Note: string | null): LabResult[] {
   const shared = newGuid()
   const whose = pool ? { IsPooled: true, UID: UID || shared, ID: poolName(pool), ...pool } : { IsPooled: false, UID: UID || emptyGuid(), ID, ...blankPool() }
   return samples.map(({ result, test: { ID: TestID, Sample, Category, Test }, SampleID, Comment }) => {
-    if (result) return { ...result, ...whose, SampleID, Comment, Note: Note || result.Note }
-    return { DataID: newGuid(), ...whose, SampleID, Sample: Sample || undefined, Category: Category || undefined, Test, TestID, Comment, Note, ...blankResult(Test) }
+    if (result) return { ...result, ...whose, SampleID, Comment, Note: Note ?? result.Note }
+    return { DataID: newGuid(), ...whose, SampleID, Sample: Sample || undefined, Category: Category || undefined, Test, TestID, Comment, Note: Note ?? '', ...blankResult(Test) }
   })
 }

@@ -36,6 +36,9 @@ const countOf = (entry: Countable): keyof RecordCounts | null => {
   return home ? home.count(entry as DataEntry) : '_DataEntries'
 }
 
+/** False for what only belongs to other records, such as the case of a laboratory's samples. */
+export const isCounted = (entry: DataEntry): boolean => countOf(entry) !== null
+
 /** Adds up entries where they count. */
 export function withEntries(others: RecordCounts, entries: readonly DataEntry[], sign: 1 | -1 = 1): RecordCounts {
   const counts = { ...others }

@@ -4,7 +4,8 @@ import { isOn } from '@/core/session'
 import { registerForm, type EntryForm } from '@/logic/entries/forms'
 import { caseSetup } from '@/logic/laboratory/laboratory'
 import { sampleRecords, type TakenSample } from '@/logic/laboratory/records'
-import { treatingOfResult } from '@/models/laboratory/treatment'
+import { isTreated, treatingOfResult } from '@/models/laboratory/treatment'
+import { isHeldByDocument } from '@/models/tasks/locks'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 
@@ -16,6 +17,7 @@ export const labCase = registerForm<EntryForm<TakenSample>>({
   icon: symRoundedBiotech,
   libraries: 'LabCase',
   treating: treatingOfResult,
+  isLocked: (task, sample) => !!sample && isTreated(sample.payload) && isHeldByDocument(task),
   async page(result) {
     const { default: LaboratoryPage } = await import('./LaboratoryPage.vue')
     return { default: () => h(LaboratoryPage, { setup: caseSetup, result }) }

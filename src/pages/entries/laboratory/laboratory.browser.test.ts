@@ -17,6 +17,7 @@ import type { LabPackage } from '@/data/contract/libraries'
 import { staticData } from '@/data/libraries/list'
 import { _addEntryToUsersStatic } from '@/data/libraries/load'
 import { openStore } from '@/data/opening'
+import { caseSetup, Laboratory } from '@/logic/laboratory/laboratory'
 import { updateLookup } from '@/models/clients/animals'
 import type { LabResult } from '@/models/laboratory/case'
 import { taskModel } from '@/models/tasks/current'
@@ -140,4 +141,12 @@ test('unknown animals stay apart though they are called the same, and a pool’s
   await tap('Save samples')
   await expect.poll(async () => (await stored()).filter(({ IsPooled }) => IsPooled).map(({ ID, SampleID }) => `${ID} ${SampleID}`)).toEqual(['Pooled (12): 2 month(s) P1', 'Pooled (12): 2 month(s) P2'])
   expect(new Set((await stored()).map(({ UID }) => UID)).size).toBe(2)
+})
+
+test('a test group that comes back with its visit after a reset can be chosen again', async () => {
+  await new Laboratory(taskModel.value!, caseSetup).change({ NewPackages: [{ ...group, ID: 'OWN', Name: 'My own' }] })
+  await appRouting.run('#nowhere')
+  await appRouting.run('#LabCase')
+  await pick('Test group', 'My own')
+  await expect.poll(() => page.getByText('Crypto').elements().length).toBe(2)
 })

@@ -18,14 +18,16 @@ export type TabID = 'SETUP' | 'ANIMALS' | 'LABS' | 'RESULT'
 export interface LaboratoryTab {
   ID: TabID
   title: TextKey
+  /** On a phone, so that all stand side by side. */
+  short: TextKey
   content: Component
   /** Where it is offered; everywhere without. */
   isOffered?: (setup: LaboratorySetup) => boolean
 }
 
 export const laboratoryTabs: readonly LaboratoryTab[] = [
-  { ID: 'SETUP', title: 'SetupTests', content: SetupTests },
-  { ID: 'ANIMALS', title: 'AssignAnimals', content: AssignAnimals },
-  { ID: 'LABS', title: 'AssignLabs', content: AssignLabs, isOffered: ({ hasLabs }) => hasLabs },
-  { ID: 'RESULT', title: 'EnterResults', content: EnterResults },
+  { ID: 'SETUP', title: 'SetupTests', short: 'Tests', content: SetupTests },
+  { ID: 'ANIMALS', title: 'AssignAnimals', short: 'Animals', content: AssignAnimals },
+  { ID: 'LABS', title: 'AssignLabs', short: 'Laboratory', content: AssignLabs, isOffered: ({ hasLabs }) => hasLabs },
+  { ID: 'RESULT', title: 'EnterResults', short: 'Results', content: EnterResults },
 ]
