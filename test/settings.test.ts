@@ -118,5 +118,7 @@ test('the menu makes way on a phone and stands beside the first screen on a tabl
     await follow(tablet.page, 'Clients')
     await button(tablet.page, 'Settings').waitFor({ state: 'hidden' })
     await follow(tablet.page, 'Tasks')
+    // What has covered a page doesn't hold the next one.
+    await expect.poll(() => tablet.page.evaluate(() => (scrollTo(0, 100), scrollY))).toBe(100)
   }
 })

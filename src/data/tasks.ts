@@ -28,7 +28,9 @@ const counts: Readonly<Record<keyof typeof recorded | '_DeliveryNotes', string>>
 const shown = { Product: '', Service: " AND iif(json_valid(Data), Data ->> 'IsHidden', 0) IS NOT 1", ClinicalNote: '' }
 const noteLines = Object.entries(shown).map(([kind, only]) => `(SELECT count(*) FROM NewDeliveryNote_${kind} WHERE UPPER(DeliveryNoteID) = Tasks.ID${only})`).join(' + ')
 
-const latestRecord = `(SELECT max(DateModified) FROM (SELECT DateModified ${counts._DataEntries} UNION ALL SELECT DateModified FROM NewDeliveryNote WHERE UPPER(TaskID) = Tasks.ID))`
+const dated = [...Object.values(recorded).map(([table]) => table), 'NewDeliveryNote']
+/** Of what still has to go: only that can have been forgotten. */
+const latestRecord = `iif(coalesce(Tasks.SyncDate, '') = '', (SELECT max(DateModified) FROM (${dated.map((table) => `SELECT DateModified FROM ${table} WHERE UPPER(TaskID) = Tasks.ID`).join(' UNION ALL ')})), NULL)`
 
 /** How much lies in a task's tables, by the names that screens use. */
 const countsJSON = `json_object(${Object.entries(counts).map(([name, from]) => `'${name}', (SELECT count(*) ${from})`).join(', ')}, '_NewDeliveryNotes', ${noteLines}, '_LastRecorded', ${latestRecord})`

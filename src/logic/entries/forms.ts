@@ -65,6 +65,8 @@ export interface EntryForm<Payload extends object> {
   isLocked?: (task: Task, item?: Item<Payload>) => boolean
   /** What such a document fixes beside the animal and the day, where that isn't the whole entry: the rest can still be corrected. */
   fixed?: readonly (keyof Payload & string)[]
+  /** Whether it goes on with what has a day already: then nobody asks when the visit is. */
+  hasDay?: (task: Task) => boolean
   /** The libraries that its fields offer. */
   libraries?: PageType
   report?: Report
@@ -183,7 +185,7 @@ async function enter(form: AnyForm, parameter: string | null, redirect: (hash: s
     toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
     return redirect(menuOf(form))
   }
-  if (!id && !(await dayOfVisit(taskModel.value!))) return redirect('#EnterData')
+  if (!id && !form.hasDay?.(taskModel.value!) && !(await dayOfVisit(taskModel.value!))) return redirect('#EnterData')
   if (form.libraries) await applyDatabaseDataForPage(form.libraries)
   return () => begin(form)
 }

@@ -16,7 +16,7 @@ export interface TakenSample extends LabResult {
 }
 
 /** What a form with samples tells View Data. */
-export const sampleRecords = (setup: LaboratorySetup): Pick<EntryForm<TakenSample>, 'items' | 'remove' | 'columns'> => ({
+export const sampleRecords = (setup: LaboratorySetup): Pick<EntryForm<TakenSample>, 'items' | 'hasDay' | 'remove' | 'columns'> => ({
   items(task: Task): Item<TakenSample>[] {
     const entries = entriesOf(task, setup.type)
     const labCase = entries.findLast(({ Row }) => Row === setup.rows.case)
@@ -28,6 +28,8 @@ export const sampleRecords = (setup: LaboratorySetup): Pick<EntryForm<TakenSampl
       },
     }))
   },
+  // What the laboratory finds comes days after the samples were taken.
+  hasDay: (task) => entriesOf(task, setup.type).some(({ Row }) => Row === setup.rows.case),
   async remove(task, id) {
     const { removeResult } = await import('./results')
     const laboratory = new Laboratory(task, setup)

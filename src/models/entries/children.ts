@@ -16,7 +16,7 @@ export const treatedOn = ({ EventDate, TREATMENT }: Pick<Parent, 'EventDate' | '
 /** An entry with another payload. */
 export const rewritten = (entry: DataEntry, payload: Pick<AnimalForm, 'UID' | 'ID'>): EntryChange => ({
   before: entry,
-  after: dataEntry(entry.DataEntryType, { UID: payload.UID, ID: payload.ID, toPayload: () => JSON.stringify(payload) }, entry.ID),
+  after: dataEntry(entry.DataEntryType, { UID: payload.UID, ID: payload.ID, Row: entry.Row, toPayload: () => JSON.stringify(payload) }, entry.ID),
 })
 
 /**

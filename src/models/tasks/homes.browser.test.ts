@@ -43,3 +43,11 @@ test('records with a table of their own are saved, corrected, deleted and found 
   const line = (await tasksBetween('2000', '3000')).find(({ key }) => key === task.getID())
   expect([line!.counts._Udder, line!.counts._DataEntries]).toEqual([1, 1])
 })
+
+test('a visit with such records alone knows when the last one was made, and so is none that was forgotten', async () => {
+  const task = new Task()
+  await addTask(task)
+  await changeEntries(task, [{ after: dataEntry(milking, { UID: 'A1', ID: 'UK 1', toPayload: () => '{"Cow":"A1"}' }) }])
+  const line = (await tasksBetween('2000', '3000')).find(({ key }) => key === task.getID())
+  expect(line!.lastRecorded).toBeTruthy()
+})

@@ -3,6 +3,8 @@ import { format, res } from '@/core/texts'
 import { moveOwned } from '@/data/owned'
 import { write } from '@/data/store'
 import { Tasks, type Table } from '@/data/tables'
+import { DataEntryFormTypes } from '@/static/forms'
+import type { DataEntry } from './DataEntry'
 import { inTaskTurn } from './entries'
 import { anotherHerdVisit } from './herdVisit'
 import { turnToHerd } from './open'
@@ -15,13 +17,16 @@ const fields = ['ClientID', 'ClientName', 'ClientAddress', 'HoldingID', 'Holding
 export type Host = Pick<Task, (typeof fields)[number]>
 export const hostOf = (task: Task): Host => Object.fromEntries(fields.map((field) => [field, task[field]])) as Host
 
+/** A disease case names its holding and its animals by itself. */
+const isOfHerd = ({ Known, DataEntryType }: DataEntry): boolean => Known || DataEntryType === DataEntryFormTypes.SyndromicSurveillance
+
 /** The practice has corrected whose visit the open one is: forms choose from the right herd at once, and the user says where the former one's records belong. */
 export async function followClient(task: Task, former: Host): Promise<void> {
   turnToHerd(task)
   const news = format(res.ThisVisitIsNowForFORMATO0FORMATCNotFORMATO1FORMATC, task.ClientName, former.ClientName)
   // What was being entered is stored first.
   await inTaskTurn(async () => {})
-  if (!task.DataEntries.some(({ Known }) => Known)) return tell(news, res.OK)
+  if (!task.DataEntries.some(isOfHerd)) return tell(news, res.OK)
   const question = format(res.WhereDoTheRecordsOfFORMATO0FORMATCBelong, former.ClientName)
   if ((await choose(`${news} ${question}`, [res.InThisVisit, res.InAVisitOfTheirOwn])) === 1) await separate(task, former)
 }
@@ -34,7 +39,7 @@ async function separate(task: Task, former: Host): Promise<void> {
   await inTaskTurn(async () => {
     await write(moveOwned(Tasks as unknown as Table, task.getID(), own.getID()), '')
     const left = await _getTaskModel(task.getID())
-    if (left) Object.assign(task, { DataEntries: left.DataEntries, otherRecords: left.otherRecords, Note: left.Note, HerdVisit: anotherHerdVisit(task.HerdVisit) })
+    if (left) Object.assign(task, { DataEntries: left.DataEntries, otherRecords: left.otherRecords, Note: left.Note, HerdVisit: anotherHerdVisit({ ...task.HerdVisit, CustomGroups: [] }) })
   })
   await tasksWereStored()
 }

@@ -11,12 +11,18 @@ import { setStartDate } from '@/logic/tasks/arrival'
 import { updateLookup } from '@/models/clients/animals'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import { BCS_Form } from '@/models/entries/bodyCondition'
+import { newCase } from '@/models/laboratory/case'
 import { taskModel } from '@/models/tasks/current'
+import { dataEntry } from '@/models/tasks/DataEntry'
+import { changeEntries } from '@/models/tasks/entries'
 import { setCurrentCalendarTask } from '@/models/tasks/open'
+import { labCaseDataTypes } from '@/models/tasks/ownTables'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
+import { DataEntryFormTypes } from '@/static/forms'
 import { openApp, showScreens } from '../../../test/fixtures/app'
 import './bodyCondition/bodyCondition'
+import './laboratory/labCase'
 
 const question = 'Planned for Monday 1 March. When is this visit?'
 const on = (day: number, time: string) => `2027-03-0${day}T${time}:00.0000000`
@@ -108,6 +114,14 @@ test('who goes back from the question changes nothing; a day to come isn’t off
   expect(offered.mock.calls.map(([, buttons]) => buttons)).toEqual([...Array(2).fill(['Today', 'Monday 1 March', 'Cancel']), ['Today', 'Cancel']])
   expect([location.hash, (await stored()).ActualStartDate]).toEqual(['#EnterData', ''])
   offered.mockRestore()
+})
+
+test('what the laboratory finds comes days later, and nobody asks when the visit is', async () => {
+  const sampled = { UID: '', ID: '', Row: labCaseDataTypes.Lab, toPayload: () => JSON.stringify(newCase(on(1, '09:40'))) }
+  await changeEntries(taskModel.value!, [{ after: dataEntry(DataEntryFormTypes.LabCase, sampled) }])
+  await appRouting.run('#LabCase')
+  await expect.element(page.getByRole('tab', { name: /results$/i })).toBeInTheDocument()
+  expect(asked).toEqual([])
 })
 
 test('past midnight records are the new day’s, and those from before keep theirs', async () => {

@@ -6,10 +6,12 @@ import { layout, layoutFor } from '@/core/screen'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
+import { chooseActivity } from '@/logic/notes/activity'
 import { followWithNote } from '@/logic/notes/follow'
 import { groupsOf, type Note } from '@/models/notes/note'
 import { dataEntry, payloadOf } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
+import { udderDataTypes } from '@/models/tasks/ownTables'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -17,6 +19,7 @@ import { solutions } from '@/static/modules'
 import '@/ui/theme.css'
 import { openApp } from '../../../test/fixtures/app'
 import '../entries/treatments/diagnosisTreatments'
+import '../entries/udder/treatment'
 import ActivityItems from './ActivityItems.vue'
 
 beforeAll(async () => {
@@ -62,4 +65,15 @@ test('the vet says with one tap what is charged, and for one animal that it is s
   await expectRows('Iodine 1 l: 30', 'Salt 50 ml: 5')
   const stored = (await _getTaskModel(task.getID()))!.DataEntries.find(({ Name }) => Name === 'UK 2')!
   expect(payloadOf<{ MultiTreatments: { Dispensed: string }[] }>(stored).MultiTreatments.map(({ Dispensed }) => Dispensed)).toEqual(['ToBeDelivered', 'Administered'])
+})
+
+test('what an udder was given by a protocol stays on the note when it is said how the client got it', async () => {
+  const task = new Task()
+  await addTask(task)
+  const step = { ID: 'A', Name: 'Iodine', StandardProductID: 'IODINE', Days: 0, Hours: 0, Volume: 1, Dispensed: 'Dispensed' }
+  const record = { UID: 'UK 3', ID: 'UK 3', EventDate: '2027-05-10T10:00:00.0000000', IsProtocol: true, Protocols: [{ ID: 'P', Name: 'Mild', Steps: [step] }] }
+  await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.Udder, { ...record, Row: udderDataTypes.Treatment, toPayload: () => JSON.stringify(record) }) }])
+  await chooseActivity(task, task.Note!.ActivityItems.filter(({ Type }) => Type === 'Product'), { delivery: 'Administered' })
+  const stored = (await _getTaskModel(task.getID()))!
+  expect([rows(stored.Note), stored.DataEntries.map(({ Row }) => Row)]).toEqual([['Iodine 1 l: 1'], [udderDataTypes.Treatment]])
 })

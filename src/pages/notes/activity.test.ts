@@ -12,6 +12,7 @@ import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
 import { viewModel } from '@/models/user/TaskManager'
 import { withOrderType } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
+import '../entries/herdVisit/herdVisit'
 import '../entries/treatments/diagnosisTreatments'
 
 const rules: NoteRules = { mode: 'Practice', level: 3, isPractice: true, isFed: true, isDecided: true, mustMap: false, isSyndromic: false, isForCasesAlone: false }
@@ -75,6 +76,13 @@ test.each<[string, ...[DataEntry | ActivityChoice, string][]]>([
 test('an operation needs consent also while nobody knows what to charge for it', () => {
   const note = placeEntries(newNote(), [{ after: record('', { Services: [{ ...pair('Trim'), Quantity: 1, IsConsentRequired: true }] }) }], rules)
   expect([rows(note), note.header.ServiceConsentDataEntries]).toEqual(['', ['E']])
+})
+
+test('a protocol that two scans of a cow begin is charged for both', () => {
+  const scans = [{ ...inProtocol({ Name: 'Salt', StandardProductID: 'SALT' }), ID: 'UK 1' }]
+  const animal = { Animal: { UID: 'U', ID: 'UK 1', ManagementID: '' }, EventDate: noon, Scanning: scans, FreshCow: scans }
+  const after = dataEntry(DataEntryFormTypes.VetTech, { UID: 'U', ID: 'UK 1', toPayload: () => JSON.stringify(animal) }, 'E')
+  expect(groupsOf(placeEntries(newNote(), [{ after }], { ...rules, isDecided: false })).map(({ total }) => total)).toEqual([4])
 })
 
 test('an order type goes into the record where that holds it', () => {
