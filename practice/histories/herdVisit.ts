@@ -1,12 +1,11 @@
 import type { AnimalRecord } from '@/data/contract/animals'
 import { givenOn, herdFindings } from '@/models/entries/herdFindings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit'
-import type { DiagnosisTreatment } from '@/models/entries/treatment'
 import { withEvents, withScan } from './breeding'
 import type { Words } from './histories'
 import { withCondition, withMobility } from './scores'
 import { withKetoTests } from './transition'
-import { treatmentsIn } from './treatments'
+import { treatmentsIn, unexamined } from './treatments'
 import { withWeighings } from './weighings'
 
 /** Where the practice keeps what an animal tells of how she is kept and fed. */
@@ -33,7 +32,7 @@ const areas: Readonly<Record<string, string>> = { HN: 'Head & neck', Fleg: 'Fron
 function examinationIn({ VTDiagnosis = [], ExamNotes = [], EventDate = '' }: StoredAnimal): AnimalRecord['ClinicalExaminations'] {
   if (!VTDiagnosis.length && !ExamNotes.length) return []
   const Notes = [...ExamNotes.map(({ ExaminationNotes }) => ExaminationNotes), ...VTDiagnosis.map(({ Comments }) => Comments)].filter(Boolean).join('\n')
-  return [{ EventDate, DiagnosesList: VTDiagnosis.map(({ vtDiagnosis = '' }) => vtDiagnosis), ProtocolList: [], TreatmentList: [], Notes, Temp: null, IsCelcius: null, Resp: null, Heart: null }]
+  return [{ ...unexamined, EventDate, DiagnosesList: VTDiagnosis.map(({ vtDiagnosis = '' }) => vtDiagnosis), Notes }]
 }
 
 /** All that a herd visit has recorded on an animal. */
@@ -50,7 +49,7 @@ export function withHerdVisit(animal: AnimalRecord, stored: StoredAnimal, words:
     ...herdFindings.mobilityScores(record).reduce((known, score) => ({ ...known, ...withMobility(known, score, words) }), tested),
     ...withHoldingScores(animal, record, words),
     ...(number && { ManagementID: number }),
-    Treatments: [...animal.Treatments, ...treatmentsIn({ ...givenOn(record, record.EventDate), UID, EventDate: record.EventDate, Diagnoses: [] } as unknown as DiagnosisTreatment, words)],
+    Treatments: [...animal.Treatments, ...treatmentsIn({ ...givenOn(record, record.EventDate), UID, EventDate: record.EventDate }, words)],
     ClinicalExaminations: [...animal.ClinicalExaminations, ...examinationIn(record)],
   }
 }

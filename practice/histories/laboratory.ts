@@ -13,7 +13,7 @@ export const withLabResult = (animal: AnimalRecord, result: Sampled, words: Word
 function withTreatment(animal: AnimalRecord, { UID, EventDate, Treatment }: Sampled, words: Words): Partial<AnimalRecord> {
   if (!Treatment?.Product && !Treatment?.IsProtocol) return {}
   const Protocols = (Treatment.Protocols ?? []).flatMap(({ ProtocolWithDetail }) => ProtocolWithDetail ?? [])
-  return withUdderTreatment(animal, { EventDate, ...Treatment, UID, Protocols } as never, words)
+  return withUdderTreatment(animal, { EventDate, ...Treatment, UID, Protocols }, words)
 }
 
 /** Nothing before it is known. */

@@ -8,9 +8,7 @@ import type { UdderTreatment } from '@/models/treatments/choice'
 import { withEvents } from './breeding'
 import type { Words } from './histories'
 import { withCondition } from './scores'
-import { treatmentsIn } from './treatments'
-
-const unexamined = { ProtocolList: [], TreatmentList: [], DiagnosesList: [], Temp: null, IsCelcius: null, Resp: null, Heart: null, Notes: '' }
+import { treatmentsIn, unexamined } from './treatments'
 
 const names: Readonly<Record<string, string>> = { Ecoli: 'E. coli mastitis', Gangrene: 'Gangrenous mastitis', Subclinical: 'Subclinical mastitis', SummerMastitis: 'Summer mastitis' }
 
@@ -23,11 +21,11 @@ export const withCellCount = ({ ICSCCStats }: AnimalRecord, { EventDate, Result 
   ICSCCStats: [...ICSCCStats, { DateAdded: EventDate, Result: Number(Result), LactationNo: ICSCCStats.at(-1)?.LactationNo ?? 0, Yield: null, Butterfat: null, Protein: null, Urea: null, Source: source }],
 })
 
-export function withUdderTreatment({ Treatments, ClinicalExaminations }: AnimalRecord, record: Udder_Treatment & UdderTreatment, words: Words): Partial<AnimalRecord> {
+export function withUdderTreatment({ Treatments, ClinicalExaminations }: AnimalRecord, record: Pick<Udder_Treatment, 'UID' | 'EventDate'> & UdderTreatment, words: Words): Partial<AnimalRecord> {
   const { IsProtocol, Protocols = [], Route, UID, EventDate } = record
   if (IsProtocol) return { ClinicalExaminations: [...ClinicalExaminations, { ...unexamined, EventDate, ProtocolList: Protocols.map(({ Name }) => Name) }] }
   const line = { ...record, Route: Route ? { ID: '', Name: Route } : undefined }
-  return { Treatments: [...Treatments, ...treatmentsIn({ UID, EventDate, Diagnoses: [], MultiTreatments: [line] } as never, words)] }
+  return { Treatments: [...Treatments, ...treatmentsIn({ UID, EventDate, MultiTreatments: [line] }, words)] }
 }
 
 /** One that is planned for next week hasn't happened yet. */

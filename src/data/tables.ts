@@ -1,6 +1,6 @@
 import { connection, type Batch, type Statement, type Value } from './statements'
 
-type Cell<Column> = Column extends 'Data' ? string : string | number | null
+type Cell<Column> = Column extends 'ID' | 'Data' ? string : string | number | null
 /** A stored row. `Data` holds the record's JSON. */
 export type Row<Columns extends readonly string[]> = { [Column in Columns[number]]: Cell<Column> }
 type Values<Columns extends readonly string[]> = { readonly [Index in keyof Columns]: Value }
@@ -41,7 +41,7 @@ export class Table<const Columns extends readonly string[] = readonly string[]> 
   ) {
     this.key = options.key ?? ['ID']
     this.owner = columns[0] ?? 'ID'
-    tables.push(this as unknown as Table)
+    tables.push(this)
   }
 
   /** Writes a row, its values in column order. A row with the same key is replaced. */

@@ -1,3 +1,5 @@
+import { nextTick } from 'vue'
+
 /** What moves when the user scrolls here. The widget library finds it by class names, which our own areas don't have. */
 export function scrollerOf(element: Element): Element {
   const parent = element.parentElement
@@ -9,4 +11,10 @@ export function scrollerOf(element: Element): Element {
 export function coveredTop(element: Element, scroller: Element): string {
   const page = scroller === document.documentElement && element.closest('.q-page-container')
   return page ? getComputedStyle(page).paddingTop : '0px'
+}
+
+/** What has to be put right first comes into sight, once it says so. `area`: a selector. */
+export async function showProblem(area = '.screen'): Promise<void> {
+  await nextTick()
+  document.querySelector(`${area} [role=alert]`)?.scrollIntoView({ block: 'center' })
 }

@@ -1,6 +1,6 @@
 import { sameId, upper } from '@/core/ids'
 import type { ClientRecord } from '../contract/clients'
-import { Clients, type Table } from '../tables'
+import { Clients } from '../tables'
 import { mergeRows } from './merge'
 import type { TaskDatabase } from './jobs'
 
@@ -14,7 +14,7 @@ export interface ClientsMerge {
 
 /** Takes over the practice's copies. A client that left the practice stays until what was edited here is sent. */
 export function* mergeClients(database: TaskDatabase, list: ArrayBuffer, { practice, left, isComplete }: ClientsMerge, blank: ClientRecord): Generator<void, void> {
-  const listed = yield* mergeRows(database, Clients as unknown as Table, list, blank, { owner: practice, keep: (client, before) => keepOwn(database, client, before) })
+  const listed = yield* mergeRows(database, Clients, list, blank, { owner: practice, keep: (client, before) => keepOwn(database, client, before) })
   // A list without anybody is a mistake.
   const known = isComplete && listed.size ? database.query<{ ID: string }>('SELECT ID FROM Clients WHERE PracticeID = ?', [practice]) : []
   const missing = known.map(({ ID }) => ID).filter((id) => !listed.has(upper(id)))

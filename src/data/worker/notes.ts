@@ -43,6 +43,6 @@ export function storeNote(database: TaskDatabase, key: string, { ActivityManager
   const Services = note.Services?.map(({ SubServices: _, ...line }) => line)
   const SubServices = note.Services?.flatMap((line) => ((line.SubServices ?? []) as NoteLine[]).map((one) => ({ ...one, ParentID: line.ID })))
   const lines: Readonly<Record<string, unknown>> = { ...note, Services, SubServices, ActivityItems: ActivityManager?.ActivityItems }
-  put(NewDeliveryNote as unknown as Table, key, Object.fromEntries(Object.entries(note).filter(([name]) => !(name in tables))))
+  put(NewDeliveryNote, key, Object.fromEntries(Object.entries(note).filter(([name]) => !(name in tables))))
   for (const [name, table] of Object.entries(tables)) for (const line of (lines[name] ?? []) as NoteLine[]) put(table, line.ID, line)
 }

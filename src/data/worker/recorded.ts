@@ -39,7 +39,7 @@ interface Rows {
 
 function readRows(database: TaskDatabase, { table, type, dated, lists = {} }: Rows, key: string): Line[] {
   const ofType = type === undefined ? '' : ` AND Type = ${type}`
-  const rows = database.query<{ ID: string; Data: string; DateModified: string }>(`SELECT ID, Data, DateModified FROM ${table.name} WHERE ${belongsTo(Tasks as unknown as Table, table)} AND json_valid(Data)${ofType} ORDER BY rowid`, [key])
+  const rows = database.query<{ ID: string; Data: string; DateModified: string }>(`SELECT ID, Data, DateModified FROM ${table.name} WHERE ${belongsTo(Tasks, table)} AND json_valid(Data)${ofType} ORDER BY rowid`, [key])
   return rows.map(({ ID, Data, DateModified }) => {
     const record = { ...(JSON.parse(Data) as Line), ...(dated ? { [dated]: DateModified } : {}) }
     const within = Object.entries(lists).map(([list, { of, ...held }]) => [list, readRows(database, held, key).filter((line) => !of || sameId(String(line[of]), ID))] as const)
@@ -93,13 +93,13 @@ function together(line: string, kinds: Readonly<Record<string, Omit<RecordedKind
   }
 }
 
-const udder = (type: number, lists?: Rows['lists']): Rows => ({ table: Udder_Data as unknown as Table, type, dated: 'UdderDateModified', lists })
-const laboratory = (type: number, lists?: Rows['lists']): Rows => ({ table: LabCase_Data as unknown as Table, type, dated: 'LabCaseDataDateModified', lists })
-const cows: Rows = { table: VetTechs_DataEntries as unknown as Table, dated: 'VetTechDateModified' }
+const udder = (type: number, lists?: Rows['lists']): Rows => ({ table: Udder_Data, type, dated: 'UdderDateModified', lists })
+const laboratory = (type: number, lists?: Rows['lists']): Rows => ({ table: LabCase_Data, type, dated: 'LabCaseDataDateModified', lists })
+const cows: Rows = { table: VetTechs_DataEntries, dated: 'VetTechDateModified' }
 
 /** Devices send and bring back by this list, and the practice unites by it what several devices have recorded. */
 export const recordedKinds: readonly RecordedKind[] = [
-  { slot: 'DataEntries', ...listOf({ table: DataEntries as unknown as Table }, 'ID') },
+  { slot: 'DataEntries', ...listOf({ table: DataEntries }, 'ID') },
   {
     slot: 'Udder',
     ...together('DataID', {
@@ -113,7 +113,7 @@ export const recordedKinds: readonly RecordedKind[] = [
     }),
   },
   { slot: 'LabTest', ...oneOf(laboratory(0, { Results: laboratory(1) }), 'DataID') },
-  { slot: 'VetTech', ...oneOf({ table: VetTechs as unknown as Table, lists: { AllVetTechs: cows } }, 'ID') },
+  { slot: 'VetTech', ...oneOf({ table: VetTechs, lists: { AllVetTechs: cows } }, 'ID') },
   { slot: 'SyndromicCases', line: 'ID', read: readCases, store: storeCases },
   { slot: 'DeliveryNotes', line: 'ID', read: readNote, store: storeNote },
 ]

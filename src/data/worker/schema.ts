@@ -29,7 +29,7 @@ export function applySchema(database: Database, settings: OpenSettings): void {
   database.transaction(() => {
     const changed = tables.filter((table) => bringUpToDate(database, table, settings))
     for (const { name } of changed.filter((table) => table.options.copies)) setInfo(database, rewriteMark(name), 0)
-    if (settings.edition === 'vet' && changed.includes(Clients as unknown as Table)) fetchAllClients(database)
+    if (settings.edition === 'vet' && changed.includes(Clients)) fetchAllClients(database)
     database.run('CREATE INDEX IF NOT EXISTS idx_PracticeID ON Clients (PracticeID)')
     // A file that has users but names no server is from before it was written down.
     database.run("INSERT INTO GlobalInfo (ID, Value) SELECT 'BaseUrl', ? WHERE NOT EXISTS (SELECT 1 FROM Users) AND NOT EXISTS (SELECT 1 FROM GlobalInfo WHERE ID = 'BaseUrl')", [settings.base])

@@ -1,14 +1,14 @@
 import type { TaskFields } from '../contract/tasks'
 import { upper } from '@/core/ids'
 import { ownsAnything } from '../owned'
-import { Tasks, type Row, type Table } from '../tables'
+import { Tasks, type Row } from '../tables'
 import { copiesIn } from '../taskRow'
 import type { TaskDatabase } from './jobs'
 import { isSameRecorded, readRecorded } from './recorded'
 
 type TaskRow = Row<(typeof Tasks)['columns']>
 
-const holdsRecords = ownsAnything(Tasks as unknown as Table)
+const holdsRecords = ownsAnything(Tasks)
 
 /** The practice has the open visit as it is here. */
 function isHeld(database: TaskDatabase, { ID, Copies }: TaskRow): boolean {

@@ -6,7 +6,7 @@ import { editsOf } from '../fields'
 import type { InParts } from '../server'
 import { deletionWithOwned, moveOwned, ownsAnything } from '../owned'
 import type { Value } from '../statements'
-import { Tasks, type Row, type Table } from '../tables'
+import { Tasks, type Row } from '../tables'
 import { completedCopies, copiesIn, moveMark, ofNote, taskColumns, taskKey, type TaskCopy } from '../taskRow'
 import { itemsOf } from './cut'
 import { replaceNote } from './notes'
@@ -20,7 +20,7 @@ const slice = 50
 const decoder = new TextDecoder()
 
 type TaskRow = Row<(typeof Tasks)['columns']>
-const table = Tasks as unknown as Table
+const table = Tasks
 
 export interface TasksMerge {
   user: string

@@ -7,10 +7,7 @@ import type { Note } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
 import { changeEntries, findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
-import { getSyndromicMode } from '@/models/treatments/mode'
-
-/** Whether what was delivered can be charged to a case. */
-export const hasDeliverables = (): boolean => ['DeliverablesOnly', 'DeliveryNoteFull'].includes(getSyndromicMode())
+import { hasCaseDeliverables } from '@/models/treatments/mode'
 
 function isCharged(note: Note, id: string): boolean {
   const { Products, Services } = ofCases(note, id)
@@ -19,7 +16,7 @@ function isCharged(note: Note, id: string): boolean {
 
 /** A colleague may have charged something, too. */
 export const deletionOf = ({ ID, Name }: Pick<SyndromicCase, 'ID' | 'Name'>, note = taskModel.value?.Note): string =>
-  `${Name}\n${hasDeliverables() || (note && isCharged(note, ID)) ? res.AreYouSureYouWantToDeleteTheCaseAndAllItsAssociatedDeliverables : res.AreYouSureYouWishToDeleteThisCase}`
+  `${Name}\n${hasCaseDeliverables() || (note && isCharged(note, ID)) ? res.AreYouSureYouWantToDeleteTheCaseAndAllItsAssociatedDeliverables : res.AreYouSureYouWishToDeleteThisCase}`
 
 function withoutCase(note: Note, id: string): Note {
   const stays = ({ CaseID }: { CaseID: string }): boolean => !sameId(CaseID, id)

@@ -3,13 +3,13 @@ import { res } from '@/core/texts'
 import type { StoredAnimal } from '@/models/entries/herdVisit'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { newHerdVisit } from '@/models/tasks/herdVisit'
-import { animalsOf } from '@/models/tasks/herdVisitStore'
+import { herdVisitEntries } from '@/models/tasks/herdVisitStore'
 import type { Task } from '@/models/tasks/Task'
 import { openAddTaskModal } from '../tasks/dialogs'
 
 /** Plans another visit to the same animals, a month ahead. It is stored with its task. */
 export function planFollowUp(task: Task): void {
-  const Animals = animalsOf(task).map((entry) => payloadOf<StoredAnimal>(entry).Animal)
+  const Animals = herdVisitEntries(task).map((entry) => payloadOf<StoredAnimal>(entry).Animal)
   openAddTaskModal({
     start: localText(dayjs().add(1, 'month')),
     client: task.Client ?? undefined,

@@ -138,8 +138,9 @@ type Registered = Pick<AnyForm, 'type' | 'title' | 'pageTitle' | 'route' | 'page
 const forms: AnyForm[] = []
 
 export function registerForm<Form extends Registered>(form: Form): Form {
-  forms.push(form as unknown as AnyForm)
-  const shown = (parameter: string | null): AnyForm => formAt(form as unknown as AnyForm, parameter)
+  const registered = form as unknown as AnyForm
+  forms.push(registered)
+  const shown = (parameter: string | null): AnyForm => formAt(registered, parameter)
   const route: Route = {
     page(parameter) {
       const found = shown(parameter)
@@ -243,7 +244,7 @@ export const DataEntryMenuItems = (task: Task): MenuItem[] => fillable(task).fil
 export const ownMenuItems = (task: Task): MenuItem[] => fillable(task).filter(({ icon }) => icon).map(menuItem(task))
 
 /** What was recorded, also by forms that the user may no longer fill in. */
-export const recordedKinds = (task: Task): MenuItem[] => sorted().map(menuItem(task)).filter(({ count }) => count > 0)
+export const recordedMenuItems = (task: Task): MenuItem[] => sorted().map(menuItem(task)).filter(({ count }) => count > 0)
 
 export const reportingForms = (): ReportingForm[] => sorted().filter((form): form is ReportingForm => !!form.report)
 

@@ -5,18 +5,18 @@ import { session } from '@/core/session'
 import { openStore } from '@/data/opening'
 import { ownsAnything } from '@/data/owned'
 import { read, write } from '@/data/store'
-import { Tasks, VetTechs, VetTechs_DataEntries, type Table } from '@/data/tables'
+import { Tasks, VetTechs, VetTechs_DataEntries } from '@/data/tables'
 import { VetTech_Wrap, type StoredAnimal } from '@/models/entries/herdVisit'
 import { dataEntry, payloadOf } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { storingHerdVisit } from '@/models/tasks/herdVisit'
-import { animalsOf, changeHerdVisit } from '@/models/tasks/herdVisitStore'
+import { changeHerdVisit, herdVisitEntries } from '@/models/tasks/herdVisitStore'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { goOnWithDay, moveHerdVisit } from './herdVisitDay'
-import { withKind, withoutProduct, withProduct } from './visitKinds'
+import { withKind, withoutProduct, withProduct } from './visitTemplates'
 
 const at = (time: string): string => `2027-01-${time}:00.0000000`
 
@@ -35,7 +35,7 @@ function scanned(ID: string, EventDate: string) {
 test('a choice alone is no work on a visit; its first animal says when it was, and all move together, also what was recorded past midnight', async () => {
   const begun = Object.assign(new Task(), { isStored: false })
   const key = begun.getID()
-  const isWorkedOn = async (): Promise<unknown> => (await read<{ is: number }>(`SELECT ${ownsAnything(Tasks as unknown as Table)} AS "is" FROM Tasks WHERE ID = ?`, [key]))[0]?.is
+  const isWorkedOn = async (): Promise<unknown> => (await read<{ is: number }>(`SELECT ${ownsAnything(Tasks)} AS "is" FROM Tasks WHERE ID = ?`, [key]))[0]?.is
   expect(await _getTaskModel(key)).toBeNull()
   // Tapped faster than the disk writes.
   await Promise.all(['Mobility', 'Scanning', 'Mobility', 'Dry Off'].map((name) => changeHerdVisit(begun, (visit) => withKind(visit, name)!)))
@@ -48,7 +48,7 @@ test('a choice alone is no work on a visit; its first animal says when it was, a
 
   await moveHerdVisit(task, at('01T00:00'))
   const again = (await _getTaskModel(key))!
-  const days = animalsOf(again).map((entry) => payloadOf<StoredAnimal>(entry)).map(({ EventDate, Scanning }) => [EventDate, Scanning![0]!.EventDate])
+  const days = herdVisitEntries(again).map((entry) => payloadOf<StoredAnimal>(entry)).map(({ EventDate, Scanning }) => [EventDate, Scanning![0]!.EventDate])
   expect(days).toEqual([[at('01T22:00'), at('01T22:00')], [at('02T00:10'), at('02T00:10')]])
   expect(again.HerdVisit.EventDate).toBe(at('01T22:00'))
   setCurrentDateTime()
@@ -78,9 +78,9 @@ test('a correction on the open visit loses no cow that came with another deviceâ
   const united = (await _getTaskModel(open.getID()))!
   await changeEntries(united, [scanned('B', '03T22:10')])
 
-  const [before] = animalsOf(open)
+  const [before] = herdVisitEntries(open)
   await changeEntries(open, [{ before, after: dataEntry(15, new VetTech_Wrap(payloadOf(before!)), before!.ID) }])
-  expect(animalsOf((await _getTaskModel(open.getID()))!).map(({ Name }) => Name)).toEqual(['A', 'B'])
+  expect(herdVisitEntries((await _getTaskModel(open.getID()))!).map(({ Name }) => Name)).toEqual(['A', 'B'])
 })
 
 test('ten things can be chosen, and two products with the same name leave one by one', () => {

@@ -4,7 +4,7 @@ import { timeOn } from '@/models/entries/children'
 import { VetTech_Wrap } from '@/models/entries/herdVisit'
 import { dataEntry, payloadOf, type DataEntry, type EntryChange } from '@/models/tasks/DataEntry'
 import { changeEntries, inTaskTurn } from '@/models/tasks/entries'
-import { animalsOf } from '@/models/tasks/herdVisitStore'
+import { herdVisitEntries } from '@/models/tasks/herdVisitStore'
 import type { Task } from '@/models/tasks/Task'
 import { isHeldNow, isLately } from '../tasks/visitDay'
 
@@ -19,14 +19,14 @@ export async function moveHerdVisit(task: Task, day: WallTime): Promise<void> {
     record.moveTo(timeOn(minusDays(record.EventDate, days) ?? day, record.EventDate, before))
     return { before, after: dataEntry(before.DataEntryType, record, before.ID) }
   }
-  const animals = animalsOf(task)
+  const animals = herdVisitEntries(task)
   if (days && animals.length) await changeEntries(task, animals.map(moved))
 }
 
 /** A day that was chosen for the visit holds for its next animals too when the app has been closed in between. Records of such a day have no hour. */
 export function goOnWithDay(task: Task): void {
   const { EventDate } = task.HerdVisit
-  const last = animalsOf(task).at(-1)
+  const last = herdVisitEntries(task).at(-1)
   const isChosen = !!EventDate && EventDate === dayEnd(EventDate)
   if (isChosen && last && isLately(last.DateTimeStamp) && !isHeldNow(task)) updateCurrentDateTime(dayStart(EventDate))
 }

@@ -5,7 +5,6 @@ import { mergeLookupComments } from '@/core/values'
 import { mobilityCommentsJson } from '@/data/libraries/lookups'
 import type { Found } from '@/models/entries/findings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit'
-import type { HerdVisit, StoredProduct } from '@/models/tasks/herdVisit'
 import { allAreas, getCleanlinessScoringToUse, getHairLossAndLesionsScoringToUse } from '@/static/holdingScores'
 import { solutions } from '@/static/modules'
 import type { Cell, Column } from '@/ui/tableRows'
@@ -16,25 +15,25 @@ type Entry<List extends VisitList> = NonNullable<StoredAnimal[List]>[number]
 export type VisitRow<One = object> = Found & { readonly one: One }
 
 /** One of the things that a herd visit can record on an animal. */
-export interface VisitKind<List extends VisitList = VisitList> {
+export interface VisitKind<One = object> {
   /** The list in an animal's record that holds it. */
-  key: List
+  key: VisitList
   /** In selections. */
   name: string
   title: TextKey
   /** Without it, to everybody. */
   isOffered?: () => boolean
   /** An animal can have more than one: how the others are listed. */
-  several?: (one: Entry<List>) => string
+  several?: (one: One) => string
   /** Whether reports tell of it. Without it, of all. */
-  isTold?: (one: Entry<List>) => boolean
+  isTold?: (one: One) => boolean
   /** What was found, and what else was written. */
-  words: (row: VisitRow<Entry<List>>, texts: Texts) => readonly [results: string, comments: string]
+  words: (row: VisitRow<One>, texts: Texts) => readonly [results: string, comments: string]
   /** Behind those of the animal, in a table of this kind alone. Scans have those of every scan. */
-  columns?: (texts: Texts) => readonly Column<VisitRow<Entry<List>>>[]
+  columns?: (texts: Texts) => readonly Column<VisitRow<One>>[]
 }
 
-const kind = <List extends VisitList>(line: VisitKind<List>): VisitKind => line as unknown as VisitKind
+const kind = <List extends VisitList>(line: VisitKind<Entry<List>> & { key: List }): VisitKind => line as unknown as VisitKind
 
 const joined = (...parts: readonly (string | false | null | undefined)[]): string => parts.filter(Boolean).join(', ')
 const said = (label: string, value: string | number | null | undefined): string => (value || value === 0 ? `${label}: ${value}` : '')
@@ -58,7 +57,7 @@ const remarks = ({ CommentIDs = [], Comments = '' }: Walked): string => mergeLoo
 type Held = Entry<'Cleanliness'>
 /** The parts of the body for which a score was marked, by the scale on which it was given. */
 const markedOn = ({ AreaIDs = [] }: Held): readonly TextKey[] => allAreas.filter(({ dataKey }) => AreaIDs.includes(dataKey)).map(({ res: name }) => name)
-const holding = (line: Pick<VisitKind<'Cleanliness'>, 'name' | 'title' | 'isOffered'> & { key: VisitList; areas: () => readonly { res: TextKey }[] }): VisitKind => ({
+const holding = (line: Pick<VisitKind, 'key' | 'name' | 'title' | 'isOffered'> & { areas: () => readonly { res: TextKey }[] }): VisitKind => ({
   ...kind<'Cleanliness'>({
     ...line,
     key: 'Cleanliness',
@@ -182,50 +181,14 @@ function allOf({ key }: VisitKind, { Animal: { UID, ID, ManagementID }, EventDat
   return (lists[key] ?? []).toReversed().map((one) => ({ UID, ID, ManagementID, EventDate, one }))
 }
 
-/** The same for reports. */
-export const rowsOf = (told: VisitKind, animal: StoredAnimal): VisitRow[] => allOf(told, animal).filter(({ one }) => told.isTold?.(one as never) ?? true)
-
-/** As selections name a product. */
-export const labelOf = ({ Description }: Pick<StoredProduct, 'Description'>): string => (Description.length > 25 ? `${Description.slice(0, 24)}...` : Description)
+/** Those of which reports tell. */
+export const toldRows = (told: VisitKind, animal: StoredAnimal): VisitRow[] => allOf(told, animal).filter(({ one }) => told.isTold?.(one) ?? true)
 
 /** The kinds that an animal's record holds. */
 export const kindsIn = (animal: StoredAnimal): VisitKind[] => [productKind, ...visitKinds].filter(({ key }) => animal[key]?.length)
 
 /** All that an animal's record holds, a line for each thing. */
 export const summaryOf = (animal: StoredAnimal): string =>
-  kindsIn(animal).flatMap((one) => allOf(one, animal).map((row) => [res[one.title], one.words(row as never, res)[0]].filter(Boolean).join(' · '))).join('\n')
+  kindsIn(animal).flatMap((one) => allOf(one, animal).map((row) => [res[one.title], one.words(row, res)[0]].filter(Boolean).join(' · '))).join('\n')
 
 export const offeredKinds = (): VisitKind[] => visitKinds.filter(({ isOffered }) => isOffered?.() ?? true)
-
-/** How many things a visit can record on each animal. */
-export const most = 10
-
-/** Whether a kind or a product stands in the selection. */
-export const isChosen = ({ TaskTemplate }: HerdVisit, name: string): boolean => TaskTemplate.TechSelectionGroup.includes(name)
-
-/** With one kind more, or without it. Null when there are enough. */
-export function withKind(visit: HerdVisit, name: string): HerdVisit | null {
-  const { TechSelectionGroup: all, DataSelectionGroup: kinds, ...template } = visit.TaskTemplate
-  if (!all.includes(name) && all.length >= most) return null
-  const toggled = (names: readonly string[]): string[] => (all.includes(name) ? names.filter((one) => one !== name) : [...names, name])
-  return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: toggled(all), DataSelectionGroup: toggled(kinds) } }
-}
-
-/** With another product, or with a corrected one; null when there are enough. What animals got of it stays as it is. */
-export function withProduct(visit: HerdVisit, product: StoredProduct): HerdVisit | null {
-  const { TechSelectionGroup: all, DataSelectionProducts: products, ...template } = visit.TaskTemplate
-  const before = products.find(({ ID }) => ID === product.ID)
-  if (before) {
-    const place = all.indexOf(labelOf(before))
-    const corrected = { TechSelectionGroup: all.map((name, index) => (index === place ? labelOf(product) : name)), DataSelectionProducts: products.map((one) => (one === before ? product : one)) }
-    return { ...visit, TaskTemplate: { ...template, ...corrected } }
-  }
-  if (all.length >= most) return null
-  return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: [...all, labelOf(product)], DataSelectionProducts: [...products, product] } }
-}
-
-export function withoutProduct(visit: HerdVisit, product: StoredProduct): HerdVisit {
-  const { TechSelectionGroup: all, DataSelectionProducts: products, ...template } = visit.TaskTemplate
-  const place = all.indexOf(labelOf(product))
-  return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: all.filter((_, index) => index !== place), DataSelectionProducts: products.filter(({ ID }) => ID !== product.ID) } }
-}

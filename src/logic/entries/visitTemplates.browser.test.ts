@@ -6,8 +6,7 @@ import { changeHerdVisit } from '@/models/tasks/herdVisitStore'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { openApp } from '../../../test/fixtures/app'
-import { withKind } from './visitKinds'
-import { defaultOf, useTemplates, withDefault } from './visitTemplates'
+import { defaultOf, useTemplates, withDefault, withKind } from './visitTemplates'
 
 beforeAll(async () => {
   await openApp({ currentPractice: 'P' })

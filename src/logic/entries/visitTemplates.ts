@@ -8,9 +8,47 @@ import { format, res } from '@/core/texts'
 import { VetTechs_Templates } from '@/data/tables'
 import { VetTech_Wrap, visitLists, type VisitList } from '@/models/entries/herdVisit'
 import type { Part } from '@/models/entries/parts'
-import { newTemplate, type HerdVisit, type VetTech_Template } from '@/models/tasks/herdVisit'
+import { newTemplate, type HerdVisit, type StoredProduct, type VetTech_Template } from '@/models/tasks/herdVisit'
 import { changeHerdVisit } from '@/models/tasks/herdVisitStore'
 import type { Task } from '@/models/tasks/Task'
+
+// ---------------------------------------------------------------- what is chosen for a visit
+
+/** As selections name a product. */
+export const labelOf = ({ Description }: Pick<StoredProduct, 'Description'>): string => (Description.length > 25 ? `${Description.slice(0, 24)}...` : Description)
+
+/** How many things a visit can record on each animal. */
+export const most = 10
+
+/** Whether a kind or a product stands in the selection. */
+export const isChosen = ({ TaskTemplate }: HerdVisit, name: string): boolean => TaskTemplate.TechSelectionGroup.includes(name)
+
+/** With one kind more, or without it. Null when there are enough. */
+export function withKind(visit: HerdVisit, name: string): HerdVisit | null {
+  const { TechSelectionGroup: all, DataSelectionGroup: kinds, ...template } = visit.TaskTemplate
+  if (!all.includes(name) && all.length >= most) return null
+  const toggled = (names: readonly string[]): string[] => (all.includes(name) ? names.filter((one) => one !== name) : [...names, name])
+  return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: toggled(all), DataSelectionGroup: toggled(kinds) } }
+}
+
+/** With another product, or with a corrected one; null when there are enough. What animals got of it stays as it is. */
+export function withProduct(visit: HerdVisit, product: StoredProduct): HerdVisit | null {
+  const { TechSelectionGroup: all, DataSelectionProducts: products, ...template } = visit.TaskTemplate
+  const before = products.find(({ ID }) => ID === product.ID)
+  if (before) {
+    const place = all.indexOf(labelOf(before))
+    const corrected = { TechSelectionGroup: all.map((name, index) => (index === place ? labelOf(product) : name)), DataSelectionProducts: products.map((one) => (one === before ? product : one)) }
+    return { ...visit, TaskTemplate: { ...template, ...corrected } }
+  }
+  if (all.length >= most) return null
+  return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: [...all, labelOf(product)], DataSelectionProducts: [...products, product] } }
+}
+
+export function withoutProduct(visit: HerdVisit, product: StoredProduct): HerdVisit {
+  const { TechSelectionGroup: all, DataSelectionProducts: products, ...template } = visit.TaskTemplate
+  const place = all.indexOf(labelOf(product))
+  return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: all.filter((_, index) => index !== place), DataSelectionProducts: products.filter(({ ID }) => ID !== product.ID) } }
+}
 
 // ---------------------------------------------------------------- what a kind begins with
 

@@ -48,7 +48,7 @@ export class Laboratory {
   ) {}
 
   private entries(row: number): DataEntry[] {
-    return entriesOf(this.task, this.setup.type).filter(({ Row }) => Row === row)
+    return entriesOf(this.task, this.setup.type, row)
   }
 
   private readonly blank = newCase(recordingDate(true))

@@ -18,10 +18,9 @@ export interface TakenSample extends LabResult {
 /** What a form with samples tells View Data. */
 export const sampleRecords = (setup: LaboratorySetup): Pick<EntryForm<TakenSample>, 'items' | 'hasDay' | 'remove' | 'columns'> => ({
   items(task: Task): Item<TakenSample>[] {
-    const entries = entriesOf(task, setup.type)
-    const labCase = entries.findLast(({ Row }) => Row === setup.rows.case)
+    const labCase = entriesOf(task, setup.type, setup.rows.case).at(-1)
     // Menus only count them.
-    return entries.filter(({ Row }) => Row === setup.rows.result).map((entry) => ({
+    return entriesOf(task, setup.type, setup.rows.result).map((entry) => ({
       ID: entry.ID,
       get payload() {
         return { ...payloadOf<LabResult>(entry), EventDate: labCase ? payloadOf<LabCase>(labCase).EventDate : entry.DateTimeStamp, ManagementID: _getAnimal(entry.UID)?.ManagementID ?? '' }

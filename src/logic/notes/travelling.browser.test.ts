@@ -4,7 +4,7 @@ import type { Envelope, TaskRecord } from '@/data/contract/tasks'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { write } from '@/data/store'
-import { Tasks, type Table } from '@/data/tables'
+import { Tasks } from '@/data/tables'
 import { deletionWithOwned } from '@/data/owned'
 import { countRecords } from '@/data/tasks'
 import { SettingsModel, useSettings } from '@/data/user/settings'
@@ -53,7 +53,7 @@ test('a note gets a number of its own, goes up whole, and is the same when the p
   })
   expect(sent!.DeliveryNotes!.Products[1]).not.toHaveProperty('_DataEntries')
 
-  await write(deletionWithOwned(Tasks as unknown as Table, task.getID()))
+  await write(deletionWithOwned(Tasks, task.getID()))
   for (let times = 0; times < 2; times++) {
     await tasksDownload.store({ DeletedTasks: [], ReassignedTasks: [], Tasks: new TextEncoder().encode(JSON.stringify([sent])).buffer } as never, null)
     const { header, ...lines } = (await _getTaskModel(task.getID()))!.Note!

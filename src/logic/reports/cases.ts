@@ -3,8 +3,8 @@ import type { Texts } from '@/core/texts'
 import { countAnimals, signsOf, type CaseAnimal, type CaseSign, type SyndromicCase } from '@/models/cases/case'
 import { holdingTypesOf, isOtherStage, nameIn, otherSign, sexName, signs, speciesName, stagesOf } from '@/models/cases/lists'
 import type { Task } from '@/models/tasks/Task'
+import { hasCaseDeliverables } from '@/models/treatments/mode'
 import { cellText, type Column } from '@/ui/tableRows'
-import { hasDeliverables } from '../entries/caseDeletion'
 import { deliverables } from './deliverables'
 import { tableOf, type Parts, type ReportPart, type ReportTable } from './report'
 
@@ -48,12 +48,11 @@ const animalTable = ({ Species, Animals }: Case, texts: Texts): ReportTable => t
 const partOf = (one: Case, texts: Texts, task: Task): ReportPart => ({
   title: 'Case',
   about: one,
-  startsPage: true,
   above: [
     { kind: 'text', text: columns(texts).filter(({ key }) => key !== 'Name').map((column) => `${column.label}: ${cellText(column, one)}`).join(' · ') },
     ...(one.CaseNotes ? [{ kind: 'heading' as const, text: texts.CaseNotes }, { kind: 'text' as const, text: one.CaseNotes }] : []),
   ],
-  tables: [signTable(one, texts), animalTable(one, texts), ...(hasDeliverables() ? [deliverables(task, one.ID, texts)] : [])],
+  tables: [signTable(one, texts), animalTable(one, texts), ...(hasCaseDeliverables() ? [deliverables(task, one.ID, texts)] : [])],
 })
 
 export const parts: Parts<Case> = (cases, texts, task) => [

@@ -8,7 +8,7 @@ import { dayOfHerdVisit, type StoredProduct } from '@/models/tasks/herdVisit'
 import { DataEntryFormTypes } from '@/static/forms'
 import { filledColumns, type Column } from '@/ui/tableRows'
 import { findings } from '../entries/forms'
-import { kindsIn, productKind, rowsOf, visitKinds, type VisitKind, type VisitRow } from '../entries/visitKinds'
+import { kindsIn, productKind, toldRows, visitKinds, type VisitKind, type VisitRow } from '../entries/visitKinds'
 import { calendarPart } from './calendar'
 import { share } from './doughnuts'
 import { protocolsPart } from './protocols'
@@ -38,8 +38,8 @@ const nameOf = ({ Animal: { ID, ManagementID } }: StoredAnimal): string => (Mana
 
 /** All that was recorded, animal by animal. */
 function overview(animals: Animals, day: WallTime, texts: Texts): ReportPart {
-  const rows = animals.flatMap((animal) => kindsIn(animal).flatMap((kind) => rowsOf(kind, animal).map((row): Told => {
-    const [results, comments] = kind.words(row as never, texts)
+  const rows = animals.flatMap((animal) => kindsIn(animal).flatMap((kind) => toldRows(kind, animal).map((row): Told => {
+    const [results, comments] = kind.words(row, texts)
     return { animal: nameOf(animal), kind: texts[kind.title], results, comments }
   })))
   return {
@@ -56,7 +56,7 @@ function overview(animals: Animals, day: WallTime, texts: Texts): ReportPart {
 }
 
 function detail(kind: VisitKind, animals: Animals, texts: Texts): ReportTable {
-  const rows = animals.flatMap((animal) => rowsOf(kind, animal))
+  const rows = animals.flatMap((animal) => toldRows(kind, animal))
   return tableOf<VisitRow>({ rows, orders: byAnimal, columns: [...animalColumns(texts), ...(kind.columns?.(texts) ?? [])] as readonly Column<VisitRow>[] })
 }
 
@@ -68,7 +68,7 @@ interface StageScore {
 
 /** How many animals have which score, by their stages on the day of the visit. */
 function stageScores(kind: VisitKind, animals: Animals, texts: Texts): ReportTable {
-  const scored = animals.flatMap((animal) => rowsOf(kind, animal).map((row) => ({ stage: cycleOf(animal).Stage ?? 'Unknown', score: String((row as Scored).one.Score) })))
+  const scored = animals.flatMap((animal) => toldRows(kind, animal).map((row) => ({ stage: cycleOf(animal).Stage ?? 'Unknown', score: String((row as Scored).one.Score) })))
   const rows = [...groupBy(scored, ({ stage, score }) => `${stage} ${score}`).values()].map((alike): StageScore => ({ ...alike[0]!, count: alike.length }))
   return tableOf<StageScore>({
     rows,
@@ -96,7 +96,7 @@ function wholeHerd(animals: Animals, texts: Texts): ReportPart {
 
 /** What was given, by product. */
 function products(animals: Animals, texts: Texts): ReportPart {
-  const rows = animals.flatMap((animal) => rowsOf(productKind, animal) as VisitRow<StoredProduct>[])
+  const rows = animals.flatMap((animal) => toldRows(productKind, animal) as VisitRow<StoredProduct>[])
   const columns = [...animalColumns(texts), ...productKind.columns!(texts)] as readonly Column<VisitRow<StoredProduct>>[]
   return { title: productKind.title, tables: [tableOf({ rows, groupBy: 'Description', orders: byAnimal, columns: filledColumns(rows, columns) })] }
 }

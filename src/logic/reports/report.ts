@@ -30,7 +30,7 @@ export type Parts<Row extends object = object> = (rows: readonly Row[], texts: T
 export interface ReportPart {
   /** Names the tab, and on paper a table without a heading of its own. */
   title: TextKey
-  /** Tells of this alone, whose name stands in place of the title. Users may give a name twice. */
+  /** Tells of this alone, whose name stands in place of the title and begins a page. Users may give a name twice. */
   about?: Named
   /** What all rows together say. It stands above the tables and no search changes it. */
   above?: readonly Above[]
@@ -39,8 +39,6 @@ export interface ReportPart {
   calendar?: readonly CalendarDay[]
   /** Of its pages: a table of many columns needs their long side. Without one it goes on where the part before it ends. */
   orientation?: 'p' | 'l'
-  /** On paper, under its title. */
-  startsPage?: true
 }
 
 /** A part as it stands among the others. */
@@ -136,8 +134,8 @@ export const documentFrom = (kind: Omit<DocumentKind, 'sections'>, partsIn: (tex
     for (const part of parts) {
       await pause()
       const { orientation = side } = part
-      if (orientation !== side || part.startsPage) sections.push({ kind: 'page', orientation })
-      if (part.startsPage) sections.push({ kind: 'heading', text: tabOf(part, inputs.texts).Name })
+      if (orientation !== side || part.about) sections.push({ kind: 'page', orientation })
+      if (part.about) sections.push({ kind: 'heading', text: part.about.Name })
       side = orientation
       sections.push(...(await sectionsOf(part, side, parts.length > 1 || !!part.above, inputs, shown)))
     }

@@ -1,7 +1,7 @@
 import type { WallTime } from '@/core/dates'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { format, res } from '@/core/texts'
-import { SyndromicCases, type Table } from '@/data/tables'
+import { SyndromicCases } from '@/data/tables'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { Animal } from '../clients/animals'
 import type { Holding } from '../clients/Holding'
@@ -55,7 +55,7 @@ export interface SyndromicCase {
 }
 
 registerHome(DataEntryFormTypes.SyndromicSurveillance, {
-  table: SyndromicCases as unknown as Table,
+  table: SyndromicCases,
   owner: (task) => task.getID(),
   count: () => '_SyndromicCases',
   animal: (payload) => ({ UID: '', ID: (payload as SyndromicCase).Name }),

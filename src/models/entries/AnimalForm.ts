@@ -15,10 +15,10 @@ export interface ChildDataEntry {
   DataEntryID: string | null
 }
 
-/** The stored shape of a record. */
-export interface Mapping<Record> {
+/** The stored shape of a record. `Written`: what is stored otherwise than the record holds it, under names of its own. */
+export interface Mapping<Record, Written = never> {
   /** What is stored, in this order. */
-  keys: readonly (keyof Record)[]
+  keys: readonly (keyof Record | Written)[]
   /** What the animal in it is stored without. */
   dropped: readonly string[]
 }
@@ -135,7 +135,7 @@ export abstract class AnimalForm extends Model {
   abstract toPayload(ID?: string): string
 
   /** `instead` has what is stored otherwise than the record holds it. */
-  protected write({ keys, dropped }: Mapping<this>, instead: Partial<Record<string, unknown>> = {}): string {
-    return JSON.stringify({ ...Object.fromEntries(keys.map((key) => [key, instead[key as string] === undefined ? this[key] : instead[key as string]])), ...this.#unknown }, dropNames(dropped))
+  protected write({ keys, dropped }: Mapping<this, string>, instead: Partial<Record<string, unknown>> = {}): string {
+    return JSON.stringify({ ...Object.fromEntries(keys.map((key) => [key, instead[key as string] === undefined ? this[key as keyof this] : instead[key as string]])), ...this.#unknown }, dropNames(dropped))
   }
 }

@@ -44,7 +44,8 @@ export interface Sample {
   Comment: string
 }
 
-const isFor = ({ Sample, Category, Test }: RequestedTest, result: LabResult): boolean =>
+/** Whether a sample is of that test, also when that was asked for anew. */
+export const isFor = ({ Sample, Category, Test }: RequestedTest, result: LabResult): boolean =>
   sameId(Sample && Sample.ID, result.Sample?.ID) && sameId(Category && Category.ID, result.Category?.ID) && sameId(Test?.ID, result.Test?.ID)
 
 /** Those that were taken of whoever is on screen, and those that can be. An animal that was sampled gets no further test by itself. */

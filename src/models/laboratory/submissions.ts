@@ -1,6 +1,7 @@
 import { sameId } from '@/core/ids'
 import { groupBy, type Named } from '@/core/values'
 import type { LabCase, LabResult, RequestedTest } from './case'
+import { isFor } from './samples'
 
 /** What one laboratory is asked for. */
 export interface Submission {
@@ -13,11 +14,8 @@ const isAssigned = (test: RequestedTest): test is RequestedTest & { Lab: Named }
 export const submissionsOf = ({ Tests }: Pick<LabCase, 'Tests'>): Submission[] =>
   [...groupBy(Tests.filter(isAssigned), ({ Lab }) => Lab.ID.toUpperCase()).values()].map((tests) => ({ lab: tests[0]!.Lab, tests }))
 
-const isFor = (result: LabResult, { Sample, Category, Test }: RequestedTest): boolean =>
-  sameId(result.Test?.ID, Test?.ID) && sameId(result.Category?.ID, Category ? Category.ID : '') && sameId(result.Sample?.ID, Sample ? Sample.ID : '')
-
 /** The samples that this laboratory gets. Those of a request that was deleted go where their test is still asked for. */
 export function samplesFor(results: readonly LabResult[], { Tests }: Pick<LabCase, 'Tests'>, { tests }: Submission): LabResult[] {
-  const requested = (result: LabResult) => Tests.find(({ ID }) => sameId(ID, result.TestID)) ?? Tests.find((test) => isFor(result, test))
+  const requested = (result: LabResult) => Tests.find(({ ID }) => sameId(ID, result.TestID)) ?? Tests.find((test) => isFor(test, result))
   return results.filter((result) => tests.some(({ ID }) => ID === requested(result)?.ID))
 }

@@ -13,7 +13,7 @@ import { drain, waitingRows, type Selection } from '@/data/outbox'
 import { moveOwned, ownsAnything } from '@/data/owned'
 import { post, postInParts, type InParts } from '@/data/server'
 import { read, work, write, type Statement } from '@/data/store'
-import { GlobalInfo, Tasks, type Table } from '@/data/tables'
+import { GlobalInfo, Tasks } from '@/data/tables'
 import { completedCopies, moveMark, ofNote } from '@/data/taskRow'
 import { tasksChanged } from '@/data/tasks'
 import { settings } from '@/data/user/settings'
@@ -29,7 +29,7 @@ import { Task } from './Task'
 import { envelope } from '../user/envelope'
 import { viewModel } from '../user/TaskManager'
 
-const table = Tasks as unknown as Table
+const table = Tasks
 /** Uploads and downloads of tasks don't overlap: an older answer would undo what was just sent. */
 export const turn = 'tasks'
 

@@ -6,13 +6,13 @@ import { registerLoader } from '@/data/exchange'
 import { editRecord } from '@/data/fields'
 import { ownsAnything } from '@/data/owned'
 import { read, write } from '@/data/store'
-import { Tasks, type Table } from '@/data/tables'
+import { Tasks } from '@/data/tables'
 import { refreshOpenTask } from './exchange'
 import { completesItself } from './state'
 import { tasksWereStored } from './store'
 import { viewModel } from '../user/TaskManager'
 
-const table = Tasks as unknown as Table
+const table = Tasks
 
 /** Those of yesterday and before, with the next log-in. */
 const completePastEvents = (): Promise<void> => completeEvents(dayjs().subtract(1, 'day'))

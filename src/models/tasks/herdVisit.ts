@@ -89,7 +89,7 @@ function restored({ EventDate, ...stored }: Partial<HerdVisit> & { ID: string })
 }
 
 export async function loadHerdVisit(task: string): Promise<HerdVisit> {
-  const [row] = (await VetTechs.load(task)) as { ID: string; Data: string }[]
+  const [row] = await VetTechs.load(task)
   if (!row) return newHerdVisit()
   try {
     return restored({ ...(JSON.parse(row.Data) as Partial<HerdVisit>), ID: row.ID })

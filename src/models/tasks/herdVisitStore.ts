@@ -1,7 +1,7 @@
 import { toRaw } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { write } from '@/data/store'
-import { VetTechs_DataEntries, type Table } from '@/data/tables'
+import { VetTechs_DataEntries } from '@/data/tables'
 import { DataEntryFormTypes } from '@/static/forms'
 import { finishedElsewhere } from './current'
 import { payloadOf, type DataEntry } from './DataEntry'
@@ -15,7 +15,7 @@ const type = DataEntryFormTypes.VetTech
 
 // The practice knows the animals by a table of their own, whose rows belong to the visit's record.
 registerHome(type, {
-  table: VetTechs_DataEntries as unknown as Table,
+  table: VetTechs_DataEntries,
   owner: ({ HerdVisit }) => HerdVisit.ID,
   count: () => '_VetTech',
   animal: (payload) => (payload as { Animal: VetTech_Animal }).Animal,
@@ -44,5 +44,5 @@ export const changeHerdVisit = (task: Task, change: (visit: HerdVisit) => HerdVi
     task.HerdVisit = visit
   })
 
-/** The records of its animals. */
-export const animalsOf = (task: Task): DataEntry[] => entriesOf(task, type)
+/** One for each of its animals. */
+export const herdVisitEntries = (task: Task): DataEntry[] => entriesOf(task, type)

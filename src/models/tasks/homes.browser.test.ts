@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest'
 import { session } from '@/core/session'
 import { openStore } from '@/data/opening'
-import { Udder_Data, type Table } from '@/data/tables'
+import { Udder_Data } from '@/data/tables'
 import { tasksBetween } from '@/data/tasks'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
@@ -20,7 +20,7 @@ beforeAll(async () => {
   await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
   registerHome(milking, {
-    table: Udder_Data as unknown as Table,
+    table: Udder_Data,
     owner: (task) => task.getID(),
     count: ({ Row }) => (Row === step ? null : '_Udder'),
     animal: (payload) => ({ UID: (payload as { Cow: string }).Cow, ID: 'UK 1' }),

@@ -52,7 +52,7 @@ export function withEntries(others: RecordCounts, entries: readonly DataEntry[],
 function rowOf(task: Task, entry: DataEntry): { table: Table; values: Record<string, Value> } {
   const home = homes.get(entry.DataEntryType)
   const shared = { ID: entryKey(entry), DateModified: entry.DateTimeStamp }
-  if (!home) return { table: DataEntries as unknown as Table, values: { ...shared, TaskID: task.getID(), Data: _JSONify(entry) } }
+  if (!home) return { table: DataEntries, values: { ...shared, TaskID: task.getID(), Data: _JSONify(entry) } }
   return { table: home.table, values: { ...shared, [home.table.owner]: home.owner(task), Type: entry.Row ?? null, Name: entry.Name, Data: entry.Payload } }
 }
 
@@ -70,7 +70,7 @@ export function storing(task: Task, entry: DataEntry): Statement {
 }
 
 export function deletion(entry: DataEntry): Statement {
-  const table = homes.get(entry.DataEntryType)?.table ?? (DataEntries as unknown as Table)
+  const table = homes.get(entry.DataEntryType)?.table ?? DataEntries
   return table.deletion(['ID'], [entryKey(entry)])
 }
 
@@ -96,7 +96,7 @@ function entryFrom(type: number, { ID, Type, Data, DateModified }: Row, { animal
 
 /** What a task holds in tables of their own, each in the order in which it was recorded. */
 export async function loadFromHomes(task: Task): Promise<DataEntry[]> {
-  const rowsIn = (table: Table): Promise<Row[]> => read(`SELECT * FROM ${table.name} WHERE ${belongsTo(Tasks as unknown as Table, table)} ORDER BY rowid`, [task.getID()])
+  const rowsIn = (table: Table): Promise<Row[]> => read(`SELECT * FROM ${table.name} WHERE ${belongsTo(Tasks, table)} ORDER BY rowid`, [task.getID()])
   const found = await Promise.all([...homes].map(async ([type, home]) => (await rowsIn(home.table)).flatMap((row) => entryFrom(type, row, home, task))))
   return found.flat()
 }

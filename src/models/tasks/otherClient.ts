@@ -2,7 +2,7 @@ import { choose, tell } from '@/core/dialogs'
 import { format, res } from '@/core/texts'
 import { moveOwned } from '@/data/owned'
 import { write } from '@/data/store'
-import { Tasks, type Table } from '@/data/tables'
+import { Tasks } from '@/data/tables'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { DataEntry } from './DataEntry'
 import { inTaskTurn } from './entries'
@@ -37,7 +37,7 @@ async function separate(task: Task, former: Host): Promise<void> {
   const own = Object.assign(new Task(), { Title, ScheduledStartDate, ActualStartDate, ...former })
   await addTask(own)
   await inTaskTurn(async () => {
-    await write(moveOwned(Tasks as unknown as Table, task.getID(), own.getID()), '')
+    await write(moveOwned(Tasks, task.getID(), own.getID()), '')
     const left = await _getTaskModel(task.getID())
     if (left) Object.assign(task, { DataEntries: left.DataEntries, otherRecords: left.otherRecords, Note: left.Note, HerdVisit: anotherHerdVisit({ ...task.HerdVisit, CustomGroups: [] }) })
   })

@@ -1,4 +1,4 @@
-import { LabCase_Data, Udder_Data, type Table } from '@/data/tables'
+import { LabCase_Data, Udder_Data } from '@/data/tables'
 import { DataEntryFormTypes } from '@/static/forms'
 import { registerHome } from './homes'
 
@@ -9,13 +9,13 @@ export const udderDataTypes = { Examination: 0, ICSCC: 1, CMT: 2, Treatment: 3, 
 export const labCaseDataTypes = { Lab: 0, Lab_Result: 1 } as const
 
 registerHome(DataEntryFormTypes.Udder, {
-  table: Udder_Data as unknown as Table,
+  table: Udder_Data,
   owner: (task) => task.getID(),
   count: ({ Row }) => (Row === udderDataTypes.Lab || Row === udderDataTypes.Protocol_Step ? null : '_Udder'),
 })
 
 registerHome(DataEntryFormTypes.LabCase, {
-  table: LabCase_Data as unknown as Table,
+  table: LabCase_Data,
   owner: (task) => task.getID(),
   count: ({ Row }) => (Row === labCaseDataTypes.Lab ? null : '_LabTest'),
 })

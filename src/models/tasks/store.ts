@@ -24,7 +24,7 @@ import { completesItself, TaskCompleteInFlightDate } from './state'
 import { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
 
-const table = Tasks as unknown as Table
+const table: Table = Tasks
 
 // ---------------------------------------------------------------- reading
 

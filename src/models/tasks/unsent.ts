@@ -7,7 +7,7 @@ import { countWaiting, inTurn, waiting } from '@/data/outbox'
 import { ownsAnything } from '@/data/owned'
 import { post, postEncoded, ServerFailure } from '@/data/server'
 import { isStoreBlocked, read, work } from '@/data/store'
-import { Tasks, type Table } from '@/data/tables'
+import { Tasks } from '@/data/tables'
 import { untilOffline } from '@/data/user/login'
 import { permissions } from '@/data/user/permissions'
 import { encoded } from './completion'
@@ -16,7 +16,7 @@ import { _getTaskModel } from './store'
 import type { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
 
-const table = Tasks as unknown as Table
+const table = Tasks
 const fetchTasks = (): Promise<void> => insist(() => inTurn(turn, () => fetchKind(tasksDownload)))
 
 /** What only this device has, whoever recorded it; null when its records can't be read. */

@@ -10,8 +10,8 @@ import type { Problems } from '../entries/AnimalForm'
 import { dataEntry, findDataEntry, payloadOf, type DataEntry, type EntryChange } from '../tasks/DataEntry'
 import { udderDataTypes } from '../tasks/ownTables'
 import type { Task } from '../tasks/Task'
+import { stepsOf, timings, type StoredOwnProtocol, type StoredOwnStep } from './listedProtocols'
 import { entryOf } from './names'
-import { stepsOf, timings, type StoredOwnProtocol, type StoredOwnStep } from './ownProtocols'
 import { found, ProductApplication } from './ProductApplication'
 
 /** More is a slip of the finger. */

@@ -24,6 +24,9 @@ export function getSyndromicMode(): SyndromicMode {
   return solution ? 'DeliveryNoteFull' : 'DeliverablesOnly'
 }
 
+/** Whether what was delivered can be charged to a disease case. */
+export const hasCaseDeliverables = (): boolean => ['DeliverablesOnly', 'DeliveryNoteFull'].includes(getSyndromicMode())
+
 /** Whose products and services a practice works with: its own or the standard ones. Null without delivery notes of this kind. */
 export const getDeliveryNoteMode = (): 'France' | 'Practice' | 'Standard' | null => (getSyndromicMode() === 'DeliverablesOnly' ? 'Practice' : prioritySolution())
 

@@ -62,7 +62,7 @@ export class Udder_DryOff extends UdderForm {
   }
 }
 
-const Udder_DryOffMapping: Mapping<Udder_DryOff> = {
-  keys: [...lockableFirst, 'Date', 'Days', 'BCS', 'Comments', 'Protocols' as never, ...storedLast],
+const Udder_DryOffMapping: Mapping<Udder_DryOff, 'Protocols'> = {
+  keys: [...lockableFirst, 'Date', 'Days', 'BCS', 'Comments', 'Protocols', ...storedLast],
   dropped: [],
 }

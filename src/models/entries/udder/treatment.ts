@@ -52,6 +52,6 @@ export class Udder_Treatment extends UdderForm {
 
   toPayload(ID?: string): string {
     const stored = this.stored()
-    return this.write({ keys: [...new Set([...storedOrder, ...Object.keys(stored)])] as never[], dropped: [] }, { ...stored, DataID: ID })
+    return this.write({ keys: [...new Set([...storedOrder, ...Object.keys(stored)])], dropped: [] }, { ...stored, DataID: ID })
   }
 }

@@ -1,8 +1,8 @@
 // Where each kind of a herd visit is entered.
 import type { Component } from 'vue'
 import type { Kind } from '@/logic/entries/hub'
-import { isChosen, labelOf, productKind, visitKinds, type VisitKind } from '@/logic/entries/visitKinds'
-import { defaultOf } from '@/logic/entries/visitTemplates'
+import { productKind, visitKinds, type VisitKind } from '@/logic/entries/visitKinds'
+import { defaultOf, isChosen, labelOf } from '@/logic/entries/visitTemplates'
 import { visitLists, type VetTech_Wrap, type VisitList } from '@/models/entries/herdVisit'
 import { VetTech_Product } from '@/models/entries/herdVisitParts'
 import type { HerdVisit, StoredProduct } from '@/models/tasks/herdVisit'

@@ -5,9 +5,9 @@ import { kindsIn, summaryOf } from '@/logic/entries/visitKinds'
 import { defineReport } from '@/logic/reports/report'
 import { herdFindings, treatingOfHerdVisit } from '@/models/entries/herdFindings'
 import type { StoredAnimal, VetTech_Wrap } from '@/models/entries/herdVisit'
-import { entriesOf, payloadOf } from '@/models/tasks/DataEntry'
+import { payloadOf } from '@/models/tasks/DataEntry'
 import { dayOfHerdVisit } from '@/models/tasks/herdVisit'
-import '@/models/tasks/herdVisitStore'
+import { herdVisitEntries } from '@/models/tasks/herdVisitStore'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
@@ -42,7 +42,7 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
     orientation: 'p',
     dayOf: dayOfHerdVisit,
     title: (texts) => texts.VetTechReport,
-    rows: (task) => entriesOf(task, DataEntryFormTypes.VetTech).map((entry) => payloadOf<StoredAnimal>(entry)),
+    rows: (task) => herdVisitEntries(task).map((entry) => payloadOf<StoredAnimal>(entry)),
     load: () => import('@/logic/reports/herdVisit'),
   }),
 })

@@ -8,7 +8,7 @@ import { findDataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, followEntries, inTaskTurn } from '@/models/tasks/entries'
 import { udderDataTypes } from '@/models/tasks/ownTables'
 import type { Task } from '@/models/tasks/Task'
-import { followProtocols, offerStoredProtocols, stepsOf, type StoredOwnProtocol } from '@/models/treatments/ownProtocols'
+import { followProtocols, offerStoredProtocols, stepsOf, type StoredOwnProtocol } from '@/models/treatments/listedProtocols'
 import { registerUdderKind } from '../udder/udder'
 
 /** An animal of the visit is treated by it, and the delivery note tells so: then it stays as it is. */

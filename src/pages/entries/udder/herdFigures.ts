@@ -8,7 +8,7 @@ function registerFigures(title: TextKey, code: string, figures: 'tubeSales' | 'm
     title,
     kind: { row: null, code, details: () => '' },
     async page() {
-      const [{ default: HerdFigures }, known] = await Promise.all([import('./HerdFigures.vue'), import('@/logic/entries/herdFigures')])
+      const [{ default: HerdFigures }, known] = await Promise.all([import('./HerdFigures.vue'), import('@/logic/reports/herdFigures')])
       return { default: () => h(HerdFigures, { title, figures: known[figures] }) }
     },
   })

@@ -27,7 +27,7 @@ interface UdderKind extends KindForm, Reported {
 const kinds: UdderKind[] = []
 
 /** Of an area, in the order in which they are offered. */
-export const kindsOf = (section: string): UdderKind[] => kinds.filter((kind) => kind.section === section)
+export const kindsUnder = (section: string): UdderKind[] => kinds.filter((kind) => kind.section === section)
 
 const shared = {
   type: DataEntryFormTypes.Udder,
@@ -64,7 +64,7 @@ registerForm<EntryForm<object>>({
     title: (texts) => texts.MarisaneUdderHealthManagement,
     rows: (task) => entriesOf(task, shared.type).filter(({ Row }) => Row !== udderDataTypes.Lab && Row !== udderDataTypes.Protocol && Row !== udderDataTypes.Protocol_Step),
     async load() {
-      const loaded = await Promise.all(Object.keys(udderSections).flatMap(kindsOf).map(({ part }) => part?.()))
+      const loaded = await Promise.all(Object.keys(udderSections).flatMap(kindsUnder).map(({ part }) => part?.()))
       return { parts: (...told) => loaded.flatMap((parts) => parts?.(...told) ?? []) }
     },
   }),

@@ -2,8 +2,8 @@ import { readDate, short } from '@/core/dates'
 import { hasText, res } from '@/core/texts'
 import type { HerdData } from '@/data/contract/clients'
 import type { Axis } from '@/ui/chart'
-import { doughnut } from '../reports/doughnuts'
-import type { Above, ReportChart } from '../reports/report'
+import { doughnut } from './doughnuts'
+import type { Above, ReportChart } from './report'
 
 // What the practice knows of a herd's udders, as parts of a page.
 

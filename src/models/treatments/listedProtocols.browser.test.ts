@@ -10,7 +10,7 @@ import { udderDataTypes } from '../tasks/ownTables'
 import { _getTaskModel, addTask } from '../tasks/store'
 import { Task } from '../tasks/Task'
 import { changesOf, Udder_Protocol } from './OwnProtocol'
-import { followProtocols, offerStoredProtocols } from './ownProtocols'
+import { followProtocols, offerStoredProtocols } from './listedProtocols'
 
 beforeAll(async () => {
   await openApp()

@@ -5,8 +5,8 @@ import { DataEntryFormTypes } from '@/static/forms'
 import { ownProtocolGroups } from '@/static/protocols'
 import { findDataEntry, payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { Task } from '../tasks/Task'
+import { dosesOf, timings, type StoredOwnStep } from './listedProtocols'
 import { changesOf, protocolIn, Udder_Protocol } from './OwnProtocol'
-import { dosesOf, timings, type StoredOwnStep } from './ownProtocols'
 import { PD_Protocol } from './protocols'
 
 const tube = { value: 'Tube', data: 'T' }
