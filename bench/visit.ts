@@ -170,7 +170,7 @@ async function mergeTwice({ tasks, blank }: { tasks: TaskRecord[]; blank: TaskFi
   for (let round = 0; round < 2; round++) {
     const Tasks = new TextEncoder().encode(JSON.stringify(tasks)).buffer
     const start = performance.now()
-    await page.work('mergeTasks', { Tasks, DeletedTasks: [], ReassignedTasks: [] }, { user: 'VET', deleted: [], open: null, blank, mark: '', now: '' })
+    await page.work('mergeTasks', { Tasks, DeletedTasks: [], ReassignedTasks: [] }, { user: 'VET', deleted: [], open: null, blank, marks: { reassigned: '', completed: '' }, now: '' })
     times.push((performance.now() - start) / 1000)
   }
   return times

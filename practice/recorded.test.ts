@@ -1,11 +1,14 @@
 import { expect, test } from 'vitest'
 import type { DeliveryNoteRecord, NoteLine } from '@/data/contract/tasks'
 import { groupBy } from '@/core/values'
-import { groupsOf, newNote, newProduct, sum, type Note } from '@/models/notes/note'
+import { treatingOfHerdVisit } from '@/models/entries/herdFindings'
+import { groupsOf, newNote, newProduct, sum, type Note, type TreatMap } from '@/models/notes/note'
 import { place, type Brought } from '@/models/notes/place'
 import { changes } from '@/models/notes/store'
+import type { DataEntry } from '@/models/tasks/DataEntry'
 import { getProductName } from '@/models/treatments/names'
-import type { Application } from '@/models/treatments/treating'
+import { applicationsOf, type Application } from '@/models/treatments/treating'
+import { DataEntryFormTypes } from '@/static/forms'
 import { unite, type Copy } from './recorded'
 
 const entries = (texts: Record<string, string>): Copy => ({ DataEntries: Object.entries(texts).map(([ID, Payload]) => ({ ID, Payload })) })
@@ -53,15 +56,6 @@ test('each application is charged once, whichever devices know of it', () => {
   expect(charged(unite(phone, handMade({ cow: 10, bull: 4 }, { IsFinalised: false }), handMade({ cow: 10 })))).toEqual(charged(phone))
 })
 
-test('what one device has given a cow is charged, though the other one has scored her since', () => {
-  const given = { Treatments: [{ ID: 't', IsTreated: true, Quantity: 10 }] }
-  const base = { ...herd('v', { cow: { ...scored(1), Treatments: [] } }), ...handMade({}) }
-  const [phone, tablet] = [{ ...herd('v', { cow: { ...scored(1), ...given } }), ...handMade({ cow: 10 }) }, { ...herd('v', { cow: { ...scored(2), Treatments: [] } }), ...handMade({}) }]
-  for (const united of [unite(phone, tablet, base), unite(tablet, phone, base)]) {
-    expect([united.VetTech, charged(united)]).toEqual([herd('v', { cow: { ...scored(2), ...given } }).VetTech, [[10], { cow: 10 }]])
-  }
-})
-
 // ---------------------------------------------------------------- notes as devices make them
 
 interface Dose {
@@ -85,10 +79,12 @@ function changeDose({ doses, note }: Visit, id: string, dose?: Dose): Visit {
   return { doses: dose ? { ...others, [id]: dose } : others, note: place(note, id, brought(before), brought(dose), { isPractice: false }) }
 }
 
-const sentCopy = ({ doses, note }: Visit, Complete = true): Copy => {
+function noteCopy(note: Note, Complete: boolean): Copy {
   const linesIn = (table: string) => changes('T', null, note).filter(({ sql }) => sql.includes(table)).map(({ params }) => JSON.parse(String(params![2])) as NoteLine)
-  return { Complete, DataEntries: Object.entries(doses).map(([ID, dose]) => ({ ID, Payload: JSON.stringify(dose) })), DeliveryNotes: { IsFinalised: Complete, Products: linesIn('_Product '), Services: linesIn('_Service '), ClinicalNotes: [] } }
+  return { Complete, DeliveryNotes: { IsFinalised: Complete, Products: linesIn('_Product '), Services: linesIn('_Service '), ClinicalNotes: [] } }
 }
+
+const sentCopy = ({ doses, note }: Visit, Complete = true): Copy => ({ ...noteCopy(note, Complete), DataEntries: Object.entries(doses).map(([ID, dose]) => ({ ID, Payload: JSON.stringify(dose) })) })
 
 /** What is charged, as the note says it and as the records say it. */
 function charges({ DeliveryNotes, ...copy }: Copy) {
@@ -116,6 +112,79 @@ test('whatever two devices do to the same records, the note charges what the rec
     const base = ['a', 'b', 'c'].slice(below(4)).reduce((visit, id) => changeDose(visit, id, some()), blank)
     const [phone, tablet] = [work(base, 'phone'), work(base, 'tablet')]
     const [onNote, inRecords] = charges(unite(sentCopy(phone), sentCopy(tablet), sentCopy(base, false)))
+    expect(onNote, `round ${round}`).toEqual(inRecords)
+  }
+})
+
+// ---------------------------------------------------------------- cows of a herd visit
+
+interface Cow {
+  Treatments: readonly object[]
+  Mobility: readonly object[]
+  Scanning: readonly object[]
+  FreshCow: readonly object[]
+}
+interface HerdVisit {
+  cows: Readonly<Record<string, Cow>>
+  note: Note
+}
+
+const givenTo = (ID: string, cow: Cow | undefined): Brought | undefined => {
+  const payload = JSON.stringify({ ID, Animal: { UID: ID, ID }, EventDate: '2027-04-10T09:30:00.0000000', ...cow })
+  return cow && { applications: treatingOfHerdVisit({ ID, DataEntryType: DataEntryFormTypes.VetTech, Payload: payload } as DataEntry).flatMap(applicationsOf) }
+}
+
+function changeCow({ cows, note }: HerdVisit, id: string, cow?: Cow): HerdVisit {
+  const { [id]: before, ...others } = cows
+  return { cows: cow ? { ...others, [id]: cow } : others, note: place(note, id, givenTo(id, before), givenTo(id, cow), { isPractice: false }) }
+}
+
+const copyOfHerd = ({ cows, note }: HerdVisit, Complete = true): Copy => ({ ...herd('v', cows), ...noteCopy(note, Complete) })
+
+/** Each application by its place in the record, and what is charged in all. */
+function chargesOfHerd({ VetTech, DeliveryNotes }: Copy) {
+  const { Products, Services } = DeliveryNotes as unknown as Note
+  const cows = (VetTech as { AllVetTechs: (Cow & { ID: string })[] }).AllVetTechs
+  const told = cows.flatMap((cow) => givenTo(cow.ID, cow)!.applications)
+  const held = (name: string, map: object) => Object.entries(map).flatMap(([entry, { quantity: _, ...protocols }]) => Object.entries(protocols as TreatMap[string]).flatMap(([protocol, steps]) => Object.entries(steps).map(([step, { quantity }]) => [entry, protocol, step, name, quantity].join())))
+  const ofKind = (kind: string) => told.filter((one) => one.kind === kind)
+  return [
+    { applied: [...Products.flatMap(({ Product, AnimalTreatMap }) => held(getProductName(Product), AnimalTreatMap)), ...Services.flatMap(({ Service, AnimalServiceMap }) => held(Service!.value, AnimalServiceMap))].sort(), products: sum(groupsOf({ Products }).map(({ delivered }) => delivered)), services: sum(Services.map(({ Quantity }) => Quantity)) },
+    { applied: told.map(({ entry, protocol, step, name, quantity }) => [entry, protocol, step, name, quantity].join()).sort(), products: sum(ofKind('product').map(({ quantity }) => quantity)), services: sum(ofKind('procedure').map(({ quantity }) => quantity)) },
+  ] as const
+}
+
+const blankCow: Cow = { Treatments: [], Mobility: [], Scanning: [], FreshCow: [] }
+const given = (Description: string, ID = Description) => ({ ID, IsTreated: true, IsProduct: true, Description, ProductId: '', Quantity: '10' })
+const iodine: Cow = { ...blankCow, Treatments: [given('Iodine')] }
+
+test.each<[string, Cow, Cow | undefined, Cow, string[]]>([
+  ['the other device has scored her', blankCow, iodine, { ...blankCow, ...scored(2) }, ['Iodine 10']],
+  ['the other device has given her something else', blankCow, iodine, { ...blankCow, Treatments: [given('Salt')] }, ['Iodine 10', 'Salt 10']],
+  ['the other device has deleted her, and she comes back with a score', iodine, undefined, { ...iodine, ...scored(2) }, ['Iodine 10']],
+])('what a cow was given is charged, though %s', (_, before, phone, tablet, result) => {
+  const base = changeCow({ cows: {}, note: newNote() }, 'cow', before)
+  const { DeliveryNotes } = unite(copyOfHerd(changeCow(base, 'cow', phone)), copyOfHerd(changeCow(base, 'cow', tablet)), copyOfHerd(base, false))
+  expect(groupsOf(DeliveryNotes as unknown as Note).map(({ name, delivered }) => `${name} ${delivered}`).sort()).toEqual(result)
+})
+
+test('whatever two devices give to the same cows of a herd visit, the note charges what their records say', () => {
+  let [state, made] = [5, 0]
+  const below = (count: number): number => Math.floor(((state = (state * 1103515245 + 12345) % 2147483648) / 2147483648) * count)
+  const treatment = (ID = `t${++made}`) => ({ ID, IsTreated: true, IsProduct: below(3) > 0, Description: ['Iodine', 'Salt'][below(2)], ProductId: '', Quantity: String(1 + below(9)) })
+  const scan = (DataID = `d${++made}`) => ({ DataID, Delay: 0, Protocols: [['p', 'q'][below(2)]!].map((ID) => ({ ID, Steps: [{ ID: 's', Name: ID, Volume: 1 + below(9), StandardProductID: ID, Dispensed: 'Dispensed' }] })) })
+  const steps: ((cow: Cow) => Cow | undefined)[] = [
+    (cow) => ({ ...cow, Treatments: [...cow.Treatments, treatment()] }), (cow) => ({ ...cow, Treatments: cow.Treatments.slice(1) }), (cow) => ({ ...cow, Treatments: cow.Treatments.map(({ ID }: { ID?: string }) => treatment(ID)) }),
+    (cow) => ({ ...cow, Mobility: [{ DataID: 'm', Score: ++made }] }), (cow) => ({ ...cow, Scanning: cow.Scanning.length ? [] : [scan()] }), (cow) => ({ ...cow, FreshCow: [scan((cow.FreshCow[0] as { DataID?: string } | undefined)?.DataID)] }), () => undefined,
+  ]
+  const work = (visit: HerdVisit, times: number): HerdVisit => Array.from({ length: times }).reduce<HerdVisit>((now) => {
+    const id = ['a', 'b'][below(2)]!
+    return changeCow(now, id, steps[below(steps.length)]!(now.cows[id] ?? blankCow))
+  }, visit)
+  for (let round = 0; round < 300; round++) {
+    const base = work({ cows: {}, note: newNote() }, below(5))
+    const [phone, tablet] = [work(base, 1 + below(2)), work(base, 1 + below(2))]
+    const [onNote, inRecords] = chargesOfHerd(unite(copyOfHerd(phone), copyOfHerd(tablet), copyOfHerd(base, false)))
     expect(onNote, `round ${round}`).toEqual(inRecords)
   }
 })

@@ -22,8 +22,11 @@ export const isSameCopy = (one: Copy, other: Copy): boolean => slots.every((slot
 export const withoutRecords = (task: TaskRecord): TaskRecord => (task.SyncDate ? { ...task, ...Object.fromEntries(slots.map((slot) => [slot, undefined])) } : task)
 
 /** What the practice holds, with what a device has changed between `base` and the copy that it sends. Without a base all of that is new. */
-export const unite = (held: Copy, sent: Copy, base: Copy = {}): Copy =>
-  Object.fromEntries(recordedKinds.map(({ slot, line }) => [slot, (slot === 'DeliveryNotes' ? uniteNotes(held, sent, base) : changed(held[slot], sent[slot], base[slot], line)) ?? sent[slot]]))
+export function unite(held: Copy, sent: Copy, base: Copy = {}): Copy {
+  const kinds = recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes')
+  const united: Copy = Object.fromEntries(kinds.map(({ slot, line }) => [slot, changed(held[slot], sent[slot], base[slot], line) ?? sent[slot]]))
+  return { ...united, DeliveryNotes: uniteNotes(held, sent, base, united) ?? sent.DeliveryNotes }
+}
 
 /** Records that are new or other than before, by their IDs. */
 export const changedEntries = (before: Copy, after: Copy): string[] => {
@@ -47,7 +50,7 @@ function withdrawn(note: DeliveryNoteRecord, held: DeliveryNoteRecord): Delivery
 }
 
 /** Nothing is charged of a note that was discarded, unless they all were. */
-function uniteNotes(held: Copy, sent: Copy, before: Copy): DeliveryNoteRecord | null | undefined {
+function uniteNotes(held: Copy, sent: Copy, before: Copy, united: Copy): DeliveryNoteRecord | null | undefined {
   const [there, now] = [held.DeliveryNotes, sent.DeliveryNotes]
   if (!there || !now) return changed(there, now, before.DeliveryNotes, 'ID') as DeliveryNoteRecord | null
   if (isSameCopy(sent, before)) return there
@@ -56,5 +59,5 @@ function uniteNotes(held: Copy, sent: Copy, before: Copy): DeliveryNoteRecord | 
   const base = isDiscarded(before) && now.IsFinalised ? undefined : before.DeliveryNotes
   const isWithdrawn = isDiscarded(sent) && there.IsFinalised
   if (isWithdrawn && !base?.IsFinalised) return there
-  return unitedNote([there, isWithdrawn && base ? withdrawn(base, there) : now, base], [entriesIn(held), entriesIn(sent), entriesIn(before)])
+  return unitedNote([there, isWithdrawn && base ? withdrawn(base, there) : now, base], [entriesIn(held), entriesIn(sent), entriesIn(before), entriesIn(united)])
 }

@@ -3,7 +3,7 @@ import { SyndromicCases } from '../tables'
 import type { TaskDatabase } from './jobs'
 
 /** A disease case travels as its name with its record beside it. */
-interface SentCase {
+export interface SentCase {
   ID: string
   Name: string
   Data: unknown

@@ -43,6 +43,16 @@ test('new results go on in a case of their own, with the tests that they name', 
   expect(readRecorded(database, 'VISIT').LabTest, 'the others stay').toEqual(visit.LabTest)
 })
 
+test('a line that was added to a known disease case goes on with a copy of it, in which no animal is ill a second time', () => {
+  const note = (...Products: object[]): Recorded => ({ DeliveryNotes: { IsFinalised: false, Products, Services: [], ClinicalNotes: [] } as never })
+  const line = (ID: string) => ({ ID, CaseID: 'CASE-1', _CaseID: 'CASE-1', GroupKey: 'Iodine|CASE-1|' })
+  const before = { ...note(line('OLD')), SyndromicCases: [{ ID: 'CASE-1', Name: 'Case 1', Data: { Animals: [{ AnimalID: 'Pen 3', Quantity: 5 }] } }] }
+  const { SyndromicCases, DeliveryNotes } = newSince(before, { ...before, ...note(line('OLD'), line('NEW')) })!
+  const [{ ID, Name, Data }] = SyndromicCases as [{ ID: string; Name: string; Data: object }]
+  expect([ID === 'CASE-1', Name, Data]).toEqual([false, 'Case 1', { ID, Animals: [] }])
+  expect(DeliveryNotes!.Products).toEqual([{ ID: 'NEW', CaseID: ID, _CaseID: ID, GroupKey: `Iodine|${ID}|` }])
+})
+
 test('the cows of two visits that became one go up together', () => {
   for (const [ID, cow] of [['V1', 'A'], ['V2', 'B']] as const) storeRecorded(database, 'VISIT', { VetTech: { ID, AllVetTechs: [{ ID: cow, VetTechDateModified: now }] } }, now)
   expect(readRecorded(database, 'VISIT').VetTech).toMatchObject({ ID: 'V2', AllVetTechs: [{ ID: 'A' }, { ID: 'B' }] })

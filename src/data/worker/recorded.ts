@@ -3,9 +3,10 @@ import { newGuid, sameId, upper } from '@/core/ids'
 import type { Value } from '../statements'
 import { belongsTo } from '../owned'
 import { DataEntries, LabCase_Data, Tasks, Udder_Data, VetTechs, VetTechs_DataEntries, type Table } from '../tables'
-import { readCases, storeCases } from './cases'
+import { readCases, storeCases, type SentCase } from './cases'
 import { isSame } from './changes'
 import { readNote, storeNote } from './notes'
+import { tellersIn, type Entries } from './told'
 import type { TaskDatabase } from './jobs'
 
 // What is recorded on a visit lies beside its own row. It goes up with the completed visit.
@@ -20,6 +21,8 @@ export interface RecordedKind {
   line: string
   /** The lists within one of its records that hold records of the visit, too. */
   held?: readonly string[]
+  /** Its own fields only say what was chosen: work is what it holds. */
+  isChoice?: true
   /** As the practice gets it; null or an empty list without any. */
   read: (database: TaskDatabase, key: string) => unknown
   /** Takes back what `read` has given. A record that another visit has moves to this one. */
@@ -113,7 +116,7 @@ export const recordedKinds: readonly RecordedKind[] = [
     }),
   },
   { slot: 'LabTest', ...oneOf(laboratory(0, { Results: laboratory(1) }), 'DataID') },
-  { slot: 'VetTech', ...oneOf({ table: VetTechs, lists: { AllVetTechs: cows } }, 'ID') },
+  { slot: 'VetTech', isChoice: true, ...oneOf({ table: VetTechs, lists: { AllVetTechs: cows } }, 'ID') },
   { slot: 'SyndromicCases', line: 'ID', read: readCases, store: storeCases },
   { slot: 'DeliveryNotes', line: 'ID', read: readNote, store: storeNote },
 ]
@@ -126,13 +129,16 @@ export const readRecorded = (database: TaskDatabase, key: string): Recorded => O
 /** A copy that was noted by an older version lacks the kinds that came later. */
 export const isSameRecorded = (one: Recorded, other: Recorded): boolean => recordedKinds.every(({ slot }) => isSame(one[slot], other[slot]))
 
-/** Everything but the delivery note, by its IDs: what the note charges comes from there. */
-export const entriesIn = (recorded: Recorded): ReadonlyMap<string, string> =>
-  new Map(recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes').flatMap((kind) => recordsIn(recorded[kind.slot], kind).map((record) => [upper(String(record[kind.line])), JSON.stringify(chargedIn(record))] as const)))
+/** What somebody has done, apart from what was merely chosen for it. */
+export const workIn = (recorded: Recorded): Recorded =>
+  Object.fromEntries(recordedKinds.map(({ slot, isChoice, held = [] }) => {
+    const found = recorded[slot]
+    return [slot, isChoice && isRecord(found) ? held.flatMap((list) => found[list] ?? []) : found]
+  }))
 
-/** Of a cow on a herd visit, whose record is united part by part: who scores her changes nothing of what she was given. */
-const charging = ['Treatments', 'Scanning', 'FreshCow', 'RepeatBreederNotSeenBulling']
-const chargedIn = (record: Line): unknown => (charging.some((list) => list in record) ? charging.map((list) => record[list] ?? []) : record)
+/** Everything but the delivery note, by its IDs: what the note charges comes from there. */
+export const entriesIn = (recorded: Recorded): Entries =>
+  new Map(recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes').flatMap((kind) => recordsIn(recorded[kind.slot], kind).map((record) => [upper(String(record[kind.line])), tellersIn(record)] as const)))
 
 function recordsIn(found: unknown, kind: RecordedKind): Line[] {
   if (Array.isArray(found)) return found.flatMap((one) => recordsIn(one, kind))
@@ -150,12 +156,29 @@ const isRecord = (value: unknown): value is Line => typeof value === 'object' &&
 const holdsRecords = (value: unknown): boolean => (Array.isArray(value) ? value.some(isRecord) : isRecord(value) && Object.values(value).some(holdsRecords))
 
 /**
- * The records that are new since `before`, or with `changed` also those that are other than they were; null without any. Nothing
+ * The records that are new since `before`, or with `changed` also what is other than it was; null without any. Nothing
  * else of a note goes along: it gets a number of its own, and its quantities are worked out anew.
  */
 export function newSince(before: Recorded, now: Recorded, changed = false): Recorded | null {
   const found = Object.fromEntries(recordedKinds.map((kind) => [kind.slot, newLines(before[kind.slot], now[kind.slot], kind, changed)]))
-  return holdsRecords(found) ? found : null
+  return holdsRecords(changed ? found : workIn(found)) ? withCases(found, now) : null
+}
+
+/**
+ * A line of a disease case stays with it, though the practice has the case already: it goes along under another ID. Its animals
+ * don't, or they would fall ill twice.
+ */
+function withCases(found: Recorded, now: Recorded): Recorded {
+  const [own, all] = [found, now].map(({ SyndromicCases }) => (SyndromicCases ?? []) as SentCase[]) as [SentCase[], SentCase[]]
+  const charged = new Set(Object.values(found.DeliveryNotes ?? {}).flat().filter(isRecord).map(({ CaseID }) => String(CaseID ?? '')))
+  const copies = [...charged].filter((id) => !own.some(({ ID }) => sameId(ID, id))).flatMap((id) => {
+    const ID = upper(newGuid())
+    return all.filter((one) => sameId(one.ID, id)).map((one) => ({ id, copy: { ...one, ID, Data: { ...(one.Data as object), ID, Animals: [] } } }))
+  })
+  if (!copies.length) return found
+  // Lines name their case in several fields.
+  const note = copies.reduce((text, { id, copy }) => text.replaceAll(id, copy.ID), JSON.stringify(found.DeliveryNotes))
+  return { ...found, SyndromicCases: [...own, ...copies.map(({ copy }) => copy)], DeliveryNotes: JSON.parse(note) as Recorded['DeliveryNotes'] }
 }
 
 function newLines(before: unknown, now: unknown, kind: RecordedKind, changed: boolean): unknown {

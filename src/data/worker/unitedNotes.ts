@@ -2,22 +2,25 @@ import type { DeliveryNoteRecord, NoteLine } from '../contract/tasks'
 import { newGuid, upper } from '@/core/ids'
 import { groupBy, rounded } from '@/core/values'
 import { changed, isRecord, type Json } from './changes'
+import { isParted, toldApart, toldTogether, whole, type Entries, type Told } from './told'
 
 // Two devices charge what they have recorded on lines that both of them may have changed. A line holds applications of many
-// records: those of each record come from the device whose record counts, and all quantities follow from them.
+// records: those of each record, or of each part of a cow's, come from the device whose record counts, and all quantities follow from them.
 
 /** What the practice holds, what a device has, and what both had in common. */
 export type States<T> = readonly [held: T, sent: T, base: T]
 type Note = DeliveryNoteRecord | null | undefined
-/** What was recorded, by its IDs. */
-export type Entries = ReadonlyMap<string, string>
+/** What was recorded, and last what has become of it. */
+type Records = readonly [...States<Entries>, now: Entries]
 
 const charging = { Products: 'AnimalTreatMap', Services: 'AnimalServiceMap' } as const
 type Charging = keyof typeof charging
 
-/** What one record has brought onto one line. */
+/** What one record, or a part of it, has brought onto one line. */
 interface Share {
   entry: string
+  /** The part of the record. */
+  teller: string
   line: string
   kind: string
   part: unknown
@@ -28,25 +31,50 @@ const kindOf = ({ GroupKey, Dispensed, ChildPrescription }: NoteLine): string =>
 
 const partsOn = (line: NoteLine | undefined, name: Charging): [string, unknown][] => Object.entries((line?.[charging[name]] ?? {}) as Json)
 
-const sharesIn = (lines: readonly NoteLine[], name: Charging): ReadonlyMap<string, Share[]> =>
-  groupBy(lines.flatMap((line) => partsOn(line, name).map(([entry, part]): Share => ({ entry, line: upper(line.ID), kind: kindOf(line), part }))), ({ entry }) => upper(entry))
+function sharesIn(lines: readonly NoteLine[], name: Charging, entries: Entries): ReadonlyMap<string, Share[]> {
+  const shares = lines.flatMap((line) => partsOn(line, name).flatMap(([entry, part]): Share[] => {
+    const share = { entry, line: upper(line.ID), kind: kindOf(line) }
+    const tellers = entries.get(upper(entry))
+    return isParted(tellers) ? toldApart(tellers, part as Json).map((told) => ({ ...share, teller: told.teller, part: told })) : [{ ...share, teller: whole, part }]
+  }))
+  return groupBy(shares, ({ entry, teller }) => `${upper(entry)}|${teller}`)
+}
 
-/** Of each record as it counts now. */
-function countedShares(shares: States<ReadonlyMap<string, Share[]>>, entries: States<Entries>): Share[] {
-  const isSents = (id: string): boolean => {
-    const [held, sent, base] = entries.map((all) => all.get(id))
-    if (sent !== base || held !== base) return sent !== base
-    return JSON.stringify(shares[1].get(id)) !== JSON.stringify(shares[2].get(id))
-  }
-  return [...new Set([...shares[0].keys(), ...shares[1].keys()])].flatMap((id) => shares[isSents(id) ? 1 : 0].get(id) ?? [])
+/** Whose record tells what counts now. */
+function tellingOf({ entry, teller }: Share, records: Records): 'held' | 'sent' | 'both' | 'none' {
+  const [held, sent, base, now] = records.map((all) => all.get(upper(entry))?.get(teller)?.says)
+  if (now === undefined && (held ?? sent ?? base) !== undefined) return 'none'
+  // What one device has deleted, and another one has changed, is there again as the other one had it.
+  if (sent !== base || (held === undefined && sent !== undefined)) return 'sent'
+  return held === base ? 'both' : 'held'
+}
+
+/** Of all that was recorded, as it counts now. */
+function countedShares(name: Charging, lists: States<readonly NoteLine[]>, records: Records): Share[] {
+  const [held, sent, base] = lists.map((list, index) => sharesIn(list, name, records[index]!)) as unknown as States<ReadonlyMap<string, Share[]>>
+  const isMoved = (key: string): boolean => JSON.stringify(sent.get(key)) !== JSON.stringify(base.get(key))
+  const counted = [...new Set([...held.keys(), ...sent.keys()])].flatMap((key) => {
+    const telling = tellingOf((held.get(key) ?? sent.get(key))![0]!, records)
+    if (telling === 'none') return []
+    return (telling === 'sent' || (telling === 'both' && isMoved(key)) ? sent : held).get(key) ?? []
+  })
+  return [...groupBy(counted, ({ entry, line, kind }) => [upper(entry), line, kind].join('|')).values()].map((shares) => joinedShare(name, shares, records[3]))
+}
+
+function joinedShare(name: Charging, shares: readonly Share[], now: Entries): Share {
+  const [first] = shares as [Share]
+  const tellers = now.get(upper(first.entry))
+  if (!isParted(tellers)) return first
+  const part = toldTogether(tellers, shares.map((share) => share.part as Told))
+  return { ...first, part: name === 'Services' ? { quantity: quantityIn(part), ...part } : part }
 }
 
 /** Lines name each edited field a second time, with "_" before it. */
 const withFields = (line: NoteLine, fields: Json): NoteLine =>
   ({ ...line, ...Object.fromEntries(Object.entries(fields).flatMap(([name, value]) => [name, `_${name}`].filter((one) => one in line).map((one) => [one, value]))) })
 
-function unitedLines(name: Charging, lists: States<readonly NoteLine[]>, entries: States<Entries>): NoteLine[] {
-  const shares = groupBy(countedShares(lists.map((list) => sharesIn(list, name)) as unknown as States<ReadonlyMap<string, Share[]>>, entries), ({ line }) => line)
+function unitedLines(name: Charging, lists: States<readonly NoteLine[]>, entries: Records): NoteLine[] {
+  const shares = groupBy(countedShares(name, lists, entries), ({ line }) => line)
   const ids = new Set([...lists[0], ...lists[1]].map(({ ID }) => upper(ID)))
   return [...ids].flatMap((id) => {
     const [held, sent, base] = lists.map((list) => list.find(({ ID }) => upper(ID) === id))
@@ -86,7 +114,7 @@ function withQuantities(line: NoteLine, names: readonly string[], recorded: (lis
   return withFields(line, Object.fromEntries(names.filter(isSaid).map((name) => [name, charged(recorded(lines), states.map((list) => beyond(list, name)) as unknown as States<number>)])))
 }
 
-function productsOf(lists: States<readonly NoteLine[]>, entries: States<Entries>): NoteLine[] {
+function productsOf(lists: States<readonly NoteLine[]>, entries: Records): NoteLine[] {
   const lines = unitedLines('Products', lists, entries)
   const delivered = (group: readonly NoteLine[]): number => sum(group.filter(isDelivered).map((line) => quantityOn(line, 'Products')))
   return lines.map((line) => {
@@ -97,7 +125,7 @@ function productsOf(lists: States<readonly NoteLine[]>, entries: States<Entries>
   })
 }
 
-const servicesOf = (lists: States<readonly NoteLine[]>, entries: States<Entries>): NoteLine[] =>
+const servicesOf = (lists: States<readonly NoteLine[]>, entries: Records): NoteLine[] =>
   unitedLines('Services', lists, entries).map((line) => {
     const same = (list: readonly NoteLine[]): NoteLine[] => list.filter(({ ID }) => upper(ID) === upper(line.ID))
     return withQuantities(line, ['Quantity', 'AutoQuantity'], (list) => sum(list.map((one) => quantityOn(one, 'Services'))), [line], lists.map(same) as unknown as States<NoteLine[]>)
@@ -113,7 +141,7 @@ function joinedText(held: string, sent: string, base: string): string {
   return base && held.includes(base) ? held.replace(base, () => sent) : held + sent
 }
 
-export function unitedNote(notes: States<Note>, entries: States<Entries>): DeliveryNoteRecord {
+export function unitedNote(notes: States<Note>, entries: Records): DeliveryNoteRecord {
   const note = changed(...notes, 'ID') as DeliveryNoteRecord
   const joined = texts.filter((name) => note[name]).map((name) => [name, joinedText(...(notes.map((one) => String(one?.[name] ?? '')) as unknown as States<string>))])
   const linesIn = (name: Charging): States<readonly NoteLine[]> => notes.map((one) => one?.[name] ?? []) as unknown as States<NoteLine[]>

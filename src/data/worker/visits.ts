@@ -10,7 +10,8 @@ import { Tasks, type Row } from '../tables'
 import { completedCopies, copiesIn, moveMark, ofNote, taskColumns, taskKey, type TaskCopy } from '../taskRow'
 import { itemsOf } from './cut'
 import { replaceNote } from './notes'
-import { entriesIn, isSameRecorded, newSince, readRecorded, storeRecorded, type Recorded } from './recorded'
+import { entriesIn, isSameRecorded, newSince, readRecorded, storeRecorded, workIn, type Recorded } from './recorded'
+import type { Entries } from './told'
 import { unitedNote } from './unitedNotes'
 import type { TaskDatabase } from './jobs'
 
@@ -30,8 +31,8 @@ export interface TasksMerge {
   open: string | null
   /** What is stored has exactly its fields. */
   blank: TaskFields
-  /** Stands before the title of a task that others have taken over, while this device holds records of it. */
-  mark: string
+  /** Stand before the title of a task in which records of this device go on, and say why. */
+  marks: { reassigned: string; completed: string }
   now: WallTime
 }
 
@@ -52,8 +53,8 @@ export interface MergedTasks {
 export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayload, 'Tasks'>, merge: TasksMerge): Generator<void, MergedTasks> {
   const result = { changed: 0, moved: {} as Record<string, string>, kept: [] as string[], finished: [] as string[] }
   const copiesOf = (key: string): string[] => payload.Copies?.[key] ?? []
-  const move = (row: TaskRow): void => {
-    const key = giveOwnTask(database, row, merge, copiesOf(String(row.ID)))
+  const move: Move = (row, why = 'reassigned') => {
+    const key = giveOwnTask(database, row, merge, copiesOf(String(row.ID)), why)
     result.moved[row.ID as string] = key
     if (row.ID === merge.open) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [moveMark + row.ID, key])
   }
@@ -82,6 +83,9 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
   return result
 }
 
+type Reason = keyof TasksMerge['marks']
+type Move = (row: TaskRow, why?: Reason) => void
+
 /** By the practice's number or by the device's own ID. */
 const rowsNamed = (database: TaskDatabase, id: string | number, user: string): TaskRow[] =>
   database.query<TaskRow>('SELECT * FROM Tasks WHERE TaskManagerID = ?1 AND (UPPER(TaskID) = ?2 OR ID = ?2)', [user, upper(String(id))])
@@ -102,7 +106,7 @@ function sharedRecords({ Copies }: TaskRow, copies: string[]): Recorded | null {
 /** What came from the practice is the device's own only once it was changed here. */
 function holdsRecords(database: TaskDatabase, row: TaskRow, copies: string[]): boolean {
   const shared = sharedRecords(row, copies)
-  if (shared) return !isSameRecorded(shared, readRecorded(database, String(row.ID)))
+  if (shared) return !isSameRecorded(workIn(shared), workIn(readRecorded(database, String(row.ID))))
   return database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [row.ID]).length > 0
 }
 
@@ -115,7 +119,7 @@ function withdraw(database: TaskDatabase, { ID }: TaskRow): string {
 }
 
 /** True when another device has completed a task that is open on the screen, or was complete here too. */
-function mergeTask(database: TaskDatabase, incoming: TaskRecord, copies: string[], merge: TasksMerge, move: (row: TaskRow) => void): boolean {
+function mergeTask(database: TaskDatabase, incoming: TaskRecord, copies: string[], merge: TasksMerge, move: Move): boolean {
   const key = taskKey(incoming)
   const rows = database.query<TaskRow>('SELECT * FROM Tasks WHERE UPPER(TaskID) = ?1 OR ID = ?2 ORDER BY UPPER(TaskID) = ?1 DESC', [upper(String(incoming.ID)), key])
   const row = rows.find(({ TaskManagerID }) => TaskManagerID === merge.user)
@@ -129,11 +133,11 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, copies: string[
 }
 
 /** The device has the task too. */
-function meet(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: TasksMerge, move: (row: TaskRow) => void): boolean {
+function meet(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: TasksMerge, move: Move): boolean {
   const word = completionOf(row, incoming, copies)
   if (word === 'others' && (sharedRecords(row, copies) || !holdsRecords(database, row, copies))) return takeOver(database, row, incoming, copies, merge)
   if (word === 'others') {
-    move(row)
+    move(row, 'completed')
     add(database, taskKey(incoming), incoming, copies, merge)
   } else update(database, row, incoming, word)
   return false
@@ -182,11 +186,14 @@ function moveNew(database: TaskDatabase, row: TaskRow, shared: Recorded, merge: 
   const now = readRecorded(database, String(row.ID))
   const added = newSince(shared, now)
   if (!added) return
-  storeRecorded(database, putOwnTask(database, reopened(row), merge), added, merge.now)
+  storeRecorded(database, putOwnTask(database, reopened(row), merge, 'completed'), added, merge.now)
   const { DeliveryNotes: left } = readRecorded(database, String(row.ID))
   const { DeliveryNotes: before } = shared
+  if (!left || !before) return
   // Lines that were there before may charge them too.
-  if (left && before) replaceNote(database, String(row.ID), unitedNote([before, left, before], [entriesIn(shared), entriesIn(now), new Map([...entriesIn(added), ...entriesIn(shared)])]), merge.now)
+  const [known, own, alone] = [shared, now, added].map(entriesIn) as [Entries, Entries, Entries]
+  const staying = new Map([...own].filter(([id]) => !alone.has(id)))
+  replaceNote(database, String(row.ID), unitedNote([before, left, before], [known, own, new Map([...alone, ...known]), staying]), merge.now)
 }
 
 /** The note of its own has to be finalised. */
@@ -256,25 +263,25 @@ function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
 }
 
 /** What was recorded for a task that isn't the user's any more goes on in a new one. Gives its key. */
-function giveOwnTask(database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[]): string {
+function giveOwnTask(database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[], why: Reason): string {
   const shared = sharedRecords(row, copies)
   if (!shared) {
-    const key = putOwnTask(database, JSON.parse(row.Data) as TaskFields, merge)
+    const key = putOwnTask(database, JSON.parse(row.Data) as TaskFields, merge, why)
     for (const { sql, params } of moveOwned(table, String(row.ID), key)) database.run(sql, params)
     remove(database, row)
     return key
   }
   // The others are with whoever has the task now.
   const changed = newSince(shared, readRecorded(database, String(row.ID)), true)
-  const key = putOwnTask(database, changed ? reopened(row) : (JSON.parse(row.Data) as TaskFields), merge)
+  const key = putOwnTask(database, changed ? reopened(row) : (JSON.parse(row.Data) as TaskFields), merge, why)
   if (changed) storeRecorded(database, key, changed, merge.now)
   remove(database, row)
   return key
 }
 
-function putOwnTask(database: TaskDatabase, before: TaskFields, { mark, now }: TasksMerge): string {
+function putOwnTask(database: TaskDatabase, before: TaskFields, { marks, now }: TasksMerge, why: Reason): string {
   const key = upper(newGuid())
-  const task: TaskFields = { ...before, ID: key, Brisvo: key, Title: `(${mark}) ${before.Title}`, SyncDate: null, IsServerCompletePending: false, DateModified: now, Dirty: true }
+  const task: TaskFields = { ...before, ID: key, Brisvo: key, Title: `(${marks[why]}) ${before.Title}`, SyncDate: null, IsServerCompletePending: false, DateModified: now, Dirty: true }
   put(database, { ...taskColumns(task), TaskManagerID: upper(task.UserID), ID: key, Data: JSON.stringify(task), DateModified: now, Edited: editsOf() })
   return key
 }

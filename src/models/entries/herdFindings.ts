@@ -3,6 +3,7 @@ import { calendarDays, convertMonthYearDate, dayStart, isLater, readDate, type W
 import { upper } from '@/core/ids'
 import { isEntered, TryParseFloat } from '@/core/values'
 import { stdProductsJSONUpperMap } from '@/data/libraries/lookups'
+import { courseEnding } from '@/data/noteKeys'
 import { _getAnimal } from '../clients/animals'
 import { getKeyForRes, stageByDay } from '../clients/lactation'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
@@ -99,9 +100,9 @@ export function givenOn({ Treatments = [] }: StoredAnimal, StartDate: WallTime):
 function toldApart(records: readonly Treating[]): Treating[] {
   const courses = new Map<string, number>()
   const courseOf = (protocol: StoredProtocol): StoredProtocol => {
-    const course = (courses.get(upper(protocol.ID)) ?? 0) + 1
-    courses.set(upper(protocol.ID), course)
-    return course === 1 ? protocol : { ...protocol, Steps: protocol.Steps.map((step) => ({ ...step, ID: `${step.ID}++${course}` })) }
+    const course = courses.get(upper(protocol.ID)) ?? 0
+    courses.set(upper(protocol.ID), course + 1)
+    return course ? { ...protocol, Steps: protocol.Steps.map((step) => ({ ...step, ID: step.ID + courseEnding(course) })) } : protocol
   }
   return records.map((record) => ({ ...record, Protocols: record.Protocols.map(courseOf) }))
 }

@@ -51,7 +51,7 @@ export const tasksDownload = registerIncoming<InParts<TasksPayload, 'Tasks'>>({
       deleted: [...viewModel.DeletedTasks],
       open: open?.getID() ?? null,
       blank: blankTask(),
-      mark: res.OriginalTaskReassigned,
+      marks: { reassigned: res.OriginalTaskReassigned, completed: res.OriginalTaskAlreadyCompleted },
       now: localText(),
     })
     if (open && merged.finished.includes(open.getID())) {

@@ -77,7 +77,7 @@ export async function goOnAlone(task: Task): Promise<boolean> {
   if (!before) return false
   const ID = newGuid()
   const own = new Task({
-    ...task.stored(), ID, Brisvo: ID, Title: `(${res.OriginalTaskReassigned}) ${task.Title}`, Complete: false, DateTimeComplete: null, SyncDate: null, IsServerCompletePending: false,
+    ...task.stored(), ID, Brisvo: ID, Title: `(${res.OriginalTaskAlreadyCompleted}) ${task.Title}`, Complete: false, DateTimeComplete: null, SyncDate: null, IsServerCompletePending: false,
     IsReported: false, DateModified: localText(), Dirty: true,
   })
   own.HerdVisit = anotherHerdVisit(task.HerdVisit)

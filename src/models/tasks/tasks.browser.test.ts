@@ -11,7 +11,7 @@ import { openStore } from '@/data/opening'
 import { drain, sendAfter } from '@/data/outbox'
 import { refusals } from '@/data/refusals'
 import { read, work, write } from '@/data/store'
-import { DataEntries, DeliveryNote, DeliveryNote_Products, NewDeliveryNote_Product, tables, type Table } from '@/data/tables'
+import { DataEntries, DeliveryNote, DeliveryNote_Products, NewDeliveryNote_Product, tables, VetTechs, type Table } from '@/data/tables'
 import { taskKey } from '@/data/taskRow'
 import { taskOverview, tasksBetween } from '@/data/tasks'
 import { _getPermissions } from '@/data/user/permissions'
@@ -152,7 +152,7 @@ test('what the practice doesn’t have survives a deletion, a colleague and anot
   const moved = await Promise.all([own4!, own5!].map((key) => _getTaskModel(key)))
   expect(moved.map((task) => [task!.Title, task!.Dirty, task!.DataEntries[0]!.Payload, task!.counts._DeliveryNotes]).sort()).toEqual([
     ['(OriginalTaskReassigned) Visit', true, '{"Notes":"of 4"}', 1],
-    ['(OriginalTaskReassigned) Visit', true, '{"Notes":"of 5"}', 0],
+    ['(OriginalTaskAlreadyCompleted) Visit', true, '{"Notes":"of 5"}', 0],
   ].sort())
 })
 
@@ -176,7 +176,7 @@ test('what was saved just as its visit went to a colleague follows it, though th
   const open = (taskModel.value = (await _getTaskModel(1))!)
   await changeEntries(open, [{ after: note('before') }])
   const payload = { Tasks: new TextEncoder().encode('[]').buffer, DeletedTasks: [], ReassignedTasks: [1] }
-  await work('mergeTasks', payload as never, { user: 'VET', deleted: [], open: 'G1', blank: JSON.parse(open._JSONify()) as TaskFields, mark: '', now: localText() })
+  await work('mergeTasks', payload as never, { user: 'VET', deleted: [], open: 'G1', blank: JSON.parse(open._JSONify()) as TaskFields, marks: { reassigned: '', completed: '' }, now: localText() })
   await changeEntries(open, [{ after: note('just now') }])
   taskModel.value = null
   await loadUserData()
@@ -456,6 +456,15 @@ test('records that came from the practice go back only as far as they were chang
   online = true
   await drain(completedTasks)
   expect(uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [task], copies }) => [task!.ID, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G2!.follows])).toEqual([[2, ['{"Notes":"bull"}'], ['reset']]])
+})
+
+test('what was merely chosen for a herd visit is no work that has to go on when others have it', async () => {
+  const cows = (ID: number) => ({ ID: `V${ID}`, AllVetTechs: [{ ID: `W${ID}`, VetTechDateModified: '' }] })
+  const named = (...names: string[]) => ({ Copies: Object.fromEntries([1, 2, 3, 4].map((ID) => [`G${ID}`, names])) })
+  await receive({ Tasks: [1, 2, 3, 4].map((ID) => visit(ID, ID % 2 ? { VetTech: cows(ID) } : {})), ...named('reset') })
+  for (const ID of [1, 2, 3, 4]) await VetTechs.put([`G${ID}`, `V${ID}`, '{"CurrentTemplateID":"Fresh cows"}', ''])
+  await receive({ Tasks: [3, 4].map(completedElsewhere), ReassignedTasks: [1, 2], ...named('reset', 'phone') })
+  expect([await keys(), await read("SELECT ID FROM Tasks WHERE Dirty = 'true'")]).toEqual([['G3', 'G4'], []])
 })
 
 test('what an open form corrects or deletes once another device has completed the visit reaches the records there, and only new ones go on alone', async () => {

@@ -2,6 +2,7 @@ import { dayStart, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { rounded, TryParseFloat, type Named } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
+import { getTreatmentFakeProtocolID, ofEntry } from '@/data/noteKeys'
 import type { AnimalForm } from '../entries/AnimalForm'
 import type { Found } from '../entries/findings'
 import { migrateDxTxToMultiTreatments, type DiagnosisTreatment, type Note_Service } from '../entries/treatment'
@@ -147,11 +148,7 @@ export interface Application {
   animal?: { AnimalID: string; ManagementID: string }
 }
 
-/** The key of a plain treatment in the place of a protocol's ID. */
-export const getTreatmentFakeProtocolID = (index: number): string => `treatment${index || ''}`
-
-/** That of a procedure recorded with an entry. */
-export const ofEntry = 'dataEntry'
+export { getTreatmentFakeProtocolID, ofEntry }
 
 const number = (value: number | string | null | undefined): number => TryParseFloat(value, 0)
 const period = (value: Period | undefined): number | null => (isNullOrEmpty(value) ? null : TryParseFloat(value, null))

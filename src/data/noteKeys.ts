@@ -1,0 +1,16 @@
+// A delivery note's lines name each application by its record, its protocol there and the step.
+
+/** The key of a plain treatment in the place of a protocol's ID. */
+export const getTreatmentFakeProtocolID = (index: number): string => `treatment${index || ''}`
+
+/** That of a procedure recorded with an entry. Its step is its number. */
+export const ofEntry = 'dataEntry'
+
+/** Stands behind the IDs of all steps where a record holds the same protocol once more. */
+export const courseEnding = (index: number): string => (index ? `++${index + 1}` : '')
+
+/** A step's ID in the protocol, and what tells the course. */
+export const courseOf = (step: string): readonly [step: string, ending: string] => {
+  const [ending = ''] = /\+\+\d+$/.exec(step) ?? []
+  return [step.slice(0, step.length - ending.length), ending]
+}
