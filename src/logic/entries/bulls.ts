@@ -2,7 +2,7 @@ import { addBulls } from '@/models/clients/store'
 import { taskModel } from '@/models/tasks/current'
 import { followEntries } from '@/models/tasks/entries'
 import type { LookupItem } from '@/ui/fields/matching'
-import { findingsIn } from './forms'
+import { findingsIn } from './told'
 
 /** The bulls that the client of the open task is known to use, and those named since. */
 export function bullsLookup(named: readonly string[]): LookupItem[] {

@@ -1,27 +1,24 @@
-import { computed, type Component } from 'vue'
+import type { Component } from 'vue'
 import { addRoute, current, type Route } from '@/core/routing'
 import { toast } from '@/core/dialogs'
 import { entryState, setCurrentDateTime } from '@/core/entryState'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
-import { groupBy } from '@/core/values'
 import { applyDatabaseDataForPage, type PageType } from '@/data/libraries/pages'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import type { Findings, Found } from '@/models/entries/findings'
-import { visit } from '@/models/entries/visit'
 import type { SubService } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, entriesOf, findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
-import { applicationsOf, type Application, type Treating } from '@/models/treatments/treating'
+import type { Application, Treating } from '@/models/treatments/treating'
 import type { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
 import type { Column } from '@/ui/tableRows'
 import type { Report } from '../reports/report'
 import { dayOfVisit } from '../tasks/visitDay'
-import { animalKey, isSomebody, type Chosen } from './animalSelector'
 import type { Preparation } from './halves'
 
 /** One thing that was recorded, as View Data lists it: an entry, or a part of a larger record. */
@@ -259,35 +256,6 @@ export function ReportMenuItems(task: Task): { form: ReportingForm; count: numbe
 
 /** How many reports have something to tell of a visit. */
 export const countReports = (task: Task): number => reportingForms().filter(({ report }) => recordsBehind(report, task)).length
-
-type Finding<Kind extends keyof Findings> = Findings[Kind] & { readonly entry: DataEntry }
-
-/** What one entry tells. */
-export const findingsIn = <Kind extends keyof Findings>(entry: DataEntry, kind: Kind): Finding<Kind>[] =>
-  (formOf(entry)?.tells?.[kind]?.(payloadOf(entry)) ?? []).map((finding) => ({ ...finding, entry }))
-
-/** What all entries of a task tell, in their order, whichever form recorded them. */
-export const findings = <Kind extends keyof Findings>(task: Task, kind: Kind): Finding<Kind>[] => task.DataEntries.flatMap((entry) => findingsIn(entry, kind))
-
-/** Of the open visit. */
-const byAnimal = computed(() => groupBy(taskModel.value?.DataEntries ?? [], ({ UID, Name }) => animalKey({ UID, ID: Name })))
-
-const entriesAbout = (animal: Chosen): readonly DataEntry[] => (isSomebody(animal) && byAnimal.value.get(animalKey(animal))) || []
-
-visit.has = (animal, type) => entriesAbout(animal).some(({ DataEntryType }) => DataEntryType === type)
-visit.tells = (animal, besides) =>
-  entriesAbout(animal)
-    .filter(({ DataEntryType }) => DataEntryType !== besides)
-    .flatMap((entry) => [...findingsIn(entry, 'breedingEvents'), ...findingsIn(entry, 'otherBreedingDates')])
-
-/** What an entry says of treating animals; nothing when they were only looked at. */
-export const treatingOf = (entry: DataEntry): readonly Treating[] => formOf(entry)?.treating?.(entry) ?? []
-
-/** Everything of a task that treats an animal, on whichever form it was recorded. */
-export const treatingRecords = (task: Task): Treating[] => task.DataEntries.toSorted((one, other) => one.DataEntryType - other.DataEntryType).flatMap(treatingOf)
-
-/** Every dose and every procedure in an entry. */
-export const applicationsIn = (entry: DataEntry): readonly Application[] => formOf(entry)?.applications?.(entry) ?? treatingOf(entry).flatMap(applicationsOf)
 
 /** Deletes what View Data lists. The record changes once that is on disk. */
 export async function removeItem(form: AnyForm, task: Task, id: string): Promise<void> {

@@ -7,7 +7,7 @@ import type { Task } from '@/models/tasks/Task'
 import { keyify, keyifyProducts } from '@/models/treatments/names'
 import type { Treating } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
-import { treatingOf } from './forms'
+import { treatingOf } from './told'
 
 /** How many entries back the same treatment is still likely. */
 const recent = 30

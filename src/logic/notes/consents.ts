@@ -5,7 +5,7 @@ import { sum, type DN_Service, type Note } from '@/models/notes/note'
 import type { Task } from '@/models/tasks/Task'
 import { getAnimalIDString, getProductId } from '@/models/treatments/names'
 import { applicationsOf, type Application } from '@/models/treatments/treating'
-import { applicationsIn, treatingOf } from '../entries/forms'
+import { applicationsIn, treatingOf } from '../entries/told'
 import { animalOf } from './rows'
 
 /** Something that the client agrees to, with the animals that it was or will be done to. */

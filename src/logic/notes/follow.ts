@@ -19,7 +19,8 @@ import { isCounted } from '@/models/tasks/homes'
 import { goOnAlone, storeBegun } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
-import { applicationsIn, formOf, treatingOf } from '../entries/forms'
+import { formOf } from '../entries/forms'
+import { applicationsIn, treatingOf } from '../entries/told'
 import { begin } from './begin'
 
 /** What an entry brings onto the note: what was given and done, and that the form was recorded. */

@@ -1,6 +1,6 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { findings } from '@/logic/entries/forms'
+import { findings } from '@/logic/entries/told'
 import { defineReport } from '@/logic/reports/report'
 import type { BCS_Form, ConditionScore } from '@/models/entries/bodyCondition'
 import { eventsOnDates } from '@/models/entries/findings'

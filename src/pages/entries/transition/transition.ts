@@ -1,6 +1,6 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { findings } from '@/logic/entries/forms'
+import { findings } from '@/logic/entries/told'
 import { defineReport } from '@/logic/reports/report'
 import { eventsOnDates, type TestedCow } from '@/models/entries/findings'
 import type { TCM_Form } from '@/models/entries/transition'

@@ -1,7 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { isEntered } from '@/core/values'
-import { treatingOf } from '@/logic/entries/forms'
+import { treatingOf } from '@/logic/entries/told'
 import { defineReport } from '@/logic/reports/report'
 import type { DiagnosisTreatment } from '@/models/entries/treatment'
 import type { DataEntry } from '@/models/tasks/DataEntry'

@@ -1,0 +1,41 @@
+import { computed } from 'vue'
+import { groupBy } from '@/core/values'
+import type { Findings } from '@/models/entries/findings'
+import { visit } from '@/models/entries/visit'
+import { taskModel } from '@/models/tasks/current'
+import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import type { Task } from '@/models/tasks/Task'
+import { applicationsOf, type Application, type Treating } from '@/models/treatments/treating'
+import { animalKey, isSomebody, type Chosen } from './animalSelector'
+import { formOf } from './forms'
+
+// What entries say of their animals, whichever form recorded them. Reports, the delivery note and other forms read it here.
+
+type Finding<Kind extends keyof Findings> = Findings[Kind] & { readonly entry: DataEntry }
+
+/** What one entry tells. */
+export const findingsIn = <Kind extends keyof Findings>(entry: DataEntry, kind: Kind): Finding<Kind>[] =>
+  (formOf(entry)?.tells?.[kind]?.(payloadOf(entry)) ?? []).map((finding) => ({ ...finding, entry }))
+
+/** What all entries of a task tell, in their order, whichever form recorded them. */
+export const findings = <Kind extends keyof Findings>(task: Task, kind: Kind): Finding<Kind>[] => task.DataEntries.flatMap((entry) => findingsIn(entry, kind))
+
+/** Of the open visit. */
+const byAnimal = computed(() => groupBy(taskModel.value?.DataEntries ?? [], ({ UID, Name }) => animalKey({ UID, ID: Name })))
+
+const entriesAbout = (animal: Chosen): readonly DataEntry[] => (isSomebody(animal) && byAnimal.value.get(animalKey(animal))) || []
+
+visit.has = (animal, type) => entriesAbout(animal).some(({ DataEntryType }) => DataEntryType === type)
+visit.tells = (animal, besides) =>
+  entriesAbout(animal)
+    .filter(({ DataEntryType }) => DataEntryType !== besides)
+    .flatMap((entry) => [...findingsIn(entry, 'breedingEvents'), ...findingsIn(entry, 'otherBreedingDates')])
+
+/** What an entry says of treating animals; nothing when they were only looked at. */
+export const treatingOf = (entry: DataEntry): readonly Treating[] => formOf(entry)?.treating?.(entry) ?? []
+
+/** Everything of a task that treats an animal, on whichever form it was recorded. */
+export const treatingRecords = (task: Task): Treating[] => task.DataEntries.toSorted((one, other) => one.DataEntryType - other.DataEntryType).flatMap(treatingOf)
+
+/** Every dose and every procedure in an entry. */
+export const applicationsIn = (entry: DataEntry): readonly Application[] => formOf(entry)?.applications?.(entry) ?? treatingOf(entry).flatMap(applicationsOf)
