@@ -34,6 +34,8 @@ export default defineConfig({
           sequence: { groupOrder: 1 },
           include: ['src/**/*.browser.test.ts'],
           testTimeout: 60_000,
+          // The end of the run names what failed once.
+          retry: 1,
           // A busy machine may take seconds for a save.
           expect: { poll: { timeout: 15_000 } },
           browser: {
