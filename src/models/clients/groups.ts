@@ -87,7 +87,9 @@ export async function loadGroups(): Promise<void> {
   if (time.slice(0, 13) !== now.value.slice(0, 13)) now.value = time
   const live = rows.map(({ Data }) => groupRecord(JSON.parse(Data) as GroupRecord)).filter(({ Historic }) => !Historic)
   const outdated = outdatedOf(live)
-  stored.value = live.filter((group) => !outdated.includes(group))
+  const current = live.filter((group) => !outdated.includes(group))
+  // Each download asks, also of other herds: whoever belongs to these groups needn't be counted anew.
+  if (JSON.stringify(current) !== JSON.stringify(stored.value)) stored.value = current
   if (outdated.length) await write(outdated.map(({ id }) => Management_Groups.deletion(['ID'], [id])), '')
 }
 watch(groupsOwner, () => void loadGroups().catch(BrisvoErrorHandler), { immediate: true })
