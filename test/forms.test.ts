@@ -235,12 +235,13 @@ test('Syndromic Surveillance: a case outlives a reset, is corrected and reported
     await fill('Quantity')(app, '6')
     await tap(app, 'Mixed')
     await tap(app, 'Done')
+    // The case is stored.
+    await tapInMenu(app, 'Back')
   }
   const [phone, tablet] = [await openDevice(`${practice.url}/vet/`), await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })]
   for (const { page } of [phone, tablet]) await logIn(page)
   const app = phone.page
   await note(app, 'Scour', 'Diarrhoea')
-  await tapInMenu(app, 'Back')
   for (const name of ['Menu', 'Settings', 'Reset Application']) await tap(app, name)
   await Promise.all([app.waitForEvent('load'), app.getByRole('alertdialog').getByRole('button', { name: 'Reset' }).click()])
   await logIn(app)
@@ -255,10 +256,9 @@ test('Syndromic Surveillance: a case outlives a reset, is corrected and reported
   await app.getByRole('row', { name: 'Diarrhoea Primary' }).waitFor()
 
   await note(tablet.page, 'Cough', 'Respiratory signs')
-  for (const { page } of [tablet, phone]) {
-    await inVisit(page)
-    await complete(page)
-  }
+  // Before one hears of the other.
+  await Promise.all([tablet, phone].map(({ page }) => inVisit(page)))
+  await Promise.all([tablet, phone].map(({ page }) => complete(page)))
   const held = () => (practice.held('task').find((task) => task.ID === ID)!.SyndromicCases as { Name: string; Data: SyndromicCase }[])
     .map(({ Name, Data }) => [Name, Data.Animals.map(({ Quantity }) => Quantity), ...signsOf(Data).map((sign) => `${sign.Name} ${sign.SelectionState}`)])
   await expect.poll(() => held().sort()).toEqual([['Cough', [6, 1], 'Respiratory signs secondary'], ['Scour', [6, 1], 'Diarrhoea primary']])
