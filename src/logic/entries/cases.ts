@@ -65,7 +65,7 @@ export function useCases(parameter: string | null) {
     isNaming.value = true
   }
 
-  guardEdits({ isChanged: () => !!edited.value?.isChanged(), cancel: () => edited.value?.cancel() })
+  guardEdits({ isChanged: () => !!edited.value?.isChanged(), cancel: () => edited.value?.cancel(), settle: async () => void (await saving) })
   show(id ? cases.value.find(({ ID }) => sameId(ID, id)) : cases.value.at(-1))
   if (!edited.value) begin()
   isDelivering.value = item.length > 0
