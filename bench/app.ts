@@ -52,3 +52,32 @@ export async function logIn(page: Page, { url }: Practice): Promise<void> {
   await page.keyboard.press('Enter')
   await page.locator('.splash').waitFor({ state: 'hidden', timeout: 180_000 })
 }
+
+/** Scores cow after cow by taps. Gives the milliseconds from each "Next" until that cow is stored and the next one chosen. */
+export async function scoreCows({ count, score }: { count: number; score: string }): Promise<number[]> {
+  const painted = () => new Promise((resolve) => requestAnimationFrame(() => {
+    const { port1, port2 } = new MessageChannel()
+    port1.onmessage = resolve
+    port2.postMessage(null)
+  }))
+  const tap = (text: string) => [...document.querySelectorAll<HTMLElement>('button')].find((one) => one.textContent.trim() === text)!.click()
+  const recorded = () => parseInt(document.querySelector('#header-end .chip')?.textContent ?? '0')
+  const chooseCow = async () => {
+    document.querySelector<HTMLElement>('.tile:not(.recorded)')!.click()
+    await painted()
+  }
+  const times: number[] = []
+  await chooseCow()
+  for (let cow = 0; cow < count; cow++) {
+    tap(score)
+    await painted()
+    const before = recorded()
+    const start = performance.now()
+    tap('Next')
+    do await painted()
+    while (recorded() === before)
+    if (cow < count - 1) await chooseCow()
+    times.push(performance.now() - start)
+  }
+  return times
+}

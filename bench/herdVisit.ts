@@ -3,7 +3,7 @@ import type { StoredAnimal } from '../src/models/entries/herdVisit'
 import { demoLogins } from '../practice/settings'
 import { dayjs, localText } from '../src/core/dates'
 import { inStore } from '../test/fixtures/storeServer'
-import { logIn, median, withApp } from './app'
+import { logIn, median, scoreCows, withApp } from './app'
 import type { Figure } from './print'
 
 interface Cow {
@@ -54,27 +54,6 @@ async function open(app: Page, title: string, ...names: (string | RegExp)[]): Pr
   for (const name of names) await app.locator('.task-menu').getByRole('button', { name }).click()
 }
 
-/** Scores cow after cow. Gives the milliseconds from each "Next" until that cow is stored and the next one chosen. */
-async function scoreCows(count: number): Promise<number[]> {
-  const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
-  const tap = (text: string) => [...document.querySelectorAll<HTMLElement>('button')].find((one) => one.textContent.trim() === text)!.click()
-  const recorded = () => parseInt(document.querySelector('#header-end .chip')!.textContent)
-  const times: number[] = []
-  for (let cow = 0; cow < count; cow++) {
-    document.querySelector<HTMLElement>('.tile:not(.recorded)')!.click()
-    await painted()
-    tap('3.0')
-    await painted()
-    const before = recorded()
-    const start = performance.now()
-    tap('Next')
-    do await painted()
-    while (recorded() === before)
-    times.push(performance.now() - start)
-  }
-  return times
-}
-
 /** Gives the milliseconds until the whole visit is on another day, and the next change stored. */
 async function moveVisit(): Promise<number> {
   const until = async (isThere: () => unknown): Promise<void> => {
@@ -119,7 +98,7 @@ export const run = (): Promise<Figure[]> => withApp({ large: true }, async (app,
   await open(app, 'Five kinds', 'Enter Data', 'Herd Visit')
   await app.getByRole('tab', { name: 'Record' }).click()
   await app.locator('.tile').first().waitFor()
-  const times = await app.evaluate(scoreCows, 30)
+  const times = await app.evaluate(scoreCows, { count: 30, score: '3.0' })
   await app.getByRole('button', { name: 'Done', exact: true }).click()
   await app.locator('.task-menu').getByRole('button', { name: 'Reports' }).click()
   await app.locator('.task-menu').getByRole('button', { name: /^Herd Visit/ }).waitFor()

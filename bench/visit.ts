@@ -7,37 +7,8 @@ import { Task } from '../src/models/tasks/Task'
 import { demoLogins } from '../practice/settings'
 import { screens } from '../test/browser'
 import { inStore, openPage, openProfile, serveStorePage } from '../test/fixtures/storeServer'
-import { logIn, median, phoneRate, withApp } from './app'
+import { logIn, median, phoneRate, withApp, scoreCows } from './app'
 import type { Figure } from './print'
-
-/** Scores cow after cow by taps. Gives the milliseconds from each "Next" until that cow is stored and the next one chosen. */
-async function scoreCows(count: number): Promise<number[]> {
-  const painted = () => new Promise((resolve) => requestAnimationFrame(() => {
-    const { port1, port2 } = new MessageChannel()
-    port1.onmessage = resolve
-    port2.postMessage(null)
-  }))
-  const tap = (text: string) => [...document.querySelectorAll<HTMLElement>('button')].find((one) => one.textContent.trim() === text)!.click()
-  const recorded = () => parseInt(document.querySelector('#header-end .chip')?.textContent ?? '0')
-  const chooseCow = async () => {
-    document.querySelector<HTMLElement>('.tile:not(.recorded)')!.click()
-    await painted()
-  }
-  const times: number[] = []
-  await chooseCow()
-  for (let cow = 0; cow < count; cow++) {
-    tap('3.00')
-    await painted()
-    const before = recorded()
-    const start = performance.now()
-    tap('Next')
-    do await painted()
-    while (recorded() === before)
-    if (cow < count - 1) await chooseCow()
-    times.push(performance.now() - start)
-  }
-  return times
-}
 
 /** Opens a task from the list of today; gives the milliseconds until its menu shows how much it holds. */
 async function openTask(title: string): Promise<number> {
@@ -66,9 +37,9 @@ const scoring = (): Promise<Figure[]> => withApp({ large: true }, async (page, p
   await page.locator('.task-menu').getByRole('button', { name: 'Enter Data' }).click()
   await page.getByRole('button', { name: 'Body Condition Scoring', exact: true }).click()
   await page.locator('.tile').first().waitFor()
-  const times = await page.evaluate(scoreCows, 270)
+  const times = await page.evaluate(scoreCows, { count: 270, score: '3.00' })
   await slowDown(phoneRate)
-  const onPhone = await page.evaluate(scoreCows, 30)
+  const onPhone = await page.evaluate(scoreCows, { count: 30, score: '3.00' })
   await slowDown(1)
   await page.getByRole('button', { name: 'Done', exact: true }).click()
   const opened: number[] = []
