@@ -166,12 +166,18 @@ test.each(forms)('$name: entered, corrected, reported and sent', async (form) =>
   await expect.poll(() => enteredOn(held(), forms)).toEqual(entered)
 })
 
-test('Standing Index: counted, corrected, reported and sent, and its shed offered on the next visit', async () => {
+/** To one client: the second knows what was recorded on the first. */
+async function twoVisits() {
   const practice = await openPractice()
   const client = practice.held('client')[0]!.ID
   const [first, second] = [await practice.tasks.create(demoLogins.vet.username, client), await practice.tasks.create(demoLogins.vet.username, client)]
   const { page: app } = await openDevice(`${practice.url}/vet/`)
   await logIn(app)
+  return { practice, app, first, second }
+}
+
+test('Standing Index: counted, corrected, reported and sent, and its shed offered on the next visit', async () => {
+  const { practice, app, first, second } = await twoVisits()
   const count = async (visit: number | string): Promise<void> => {
     await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), visit)
     await tapInMenu(app, 'Enter Data')
@@ -270,11 +276,7 @@ async function choosePackage(app: Page, name: string): Promise<void> {
 }
 
 test('Lab Submissions: sampled, corrected and sent, and the own group of tests offered on the next visit', async () => {
-  const practice = await openPractice()
-  const client = practice.held('client')[0]!.ID
-  const [first, second] = [await practice.tasks.create(demoLogins.vet.username, client), await practice.tasks.create(demoLogins.vet.username, client)]
-  const { page: app } = await openDevice(`${practice.url}/vet/`)
-  await logIn(app)
+  const { practice, app, first, second } = await twoVisits()
   const begin = async (visit: number | string, group: string): Promise<void> => {
     await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), visit)
     await tapInMenu(app, 'Lab Submissions')
