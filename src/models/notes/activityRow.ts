@@ -1,9 +1,9 @@
+import { ofEntry } from '@/data/noteKeys'
 import type { WallTime } from '@/core/dates'
 import { load } from '@/core/model'
 import type { LookupPair } from '@/data/libraries/lookups'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { ProductChoice } from '../treatments/names'
-import { ofEntry } from '../treatments/treating'
 import { blankItem, isTyped, statusOf, type ActivityItem, type ActivityStatus } from './activity'
 
 // The practice has fields of their own for products and for procedures, where the app needs only one.

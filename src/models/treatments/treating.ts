@@ -148,8 +148,6 @@ export interface Application {
   animal?: { AnimalID: string; ManagementID: string }
 }
 
-export { getTreatmentFakeProtocolID, ofEntry }
-
 const number = (value: number | string | null | undefined): number => TryParseFloat(value, 0)
 const period = (value: Period | undefined): number | null => (isNullOrEmpty(value) ? null : TryParseFloat(value, null))
 
