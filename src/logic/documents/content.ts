@@ -14,6 +14,8 @@ export interface Paper {
   signature?: { image: string; title: string }
   /** The word for "Page": every page then gets its number. */
   page?: string
+  /** What stands in place of signs that the font lacks. */
+  signs?: Readonly<Record<string, string>>
 }
 
 export interface Head {

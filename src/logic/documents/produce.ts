@@ -49,6 +49,7 @@ async function paperOf(kind: DocumentKind, about: About, notes: string): Promise
     sections: await kind.sections({ about, texts, locale: getDefaultLanguageCode(settings.ReportRes), notes }),
     signature: isSigned ? { image: picture(settings.SignatureImage!), title: settings.Title } : undefined,
     page: texts.Page,
+    signs: { '♀': texts.Female, '♂': texts.Male },
   }
 }
 

@@ -77,14 +77,15 @@ test('a letter holds every letter that was typed, each block in its place', asyn
   const typed = 'Ŵyn, Größe, cœur, ação, mañana, één, Łódź, 5 € ≥ 3'
   const [page, ...more] = await read({
     head: { branch: 'Hill Vets', branchAddress: ['Hill Vets', 'Llanŵyn'], clientAddress: ['Siân Hill'] },
-    sections: [{ kind: 'text', text: `Hello\n${typed}\nafter\ta tab and W\u0302yn\u0007!` }],
+    sections: [{ kind: 'text', text: `Hello\n${typed}\nafter\ta tab and W\u0302yn\u0007!\nSex ♀ or ♂ unclear 🐄` }],
+    signs: { '♀': 'female', '♂': 'male' },
   })
   expect(more).toEqual([])
   const find = (text: string): Written | undefined => page!.texts.find((written) => written.text === text)
   expect(find('Hello')?.left).toBeCloseTo(15)
   expect(find('Siân Hill')?.left).toBeCloseTo(35)
   expect(find('Llanŵyn')?.right).toBeCloseTo(page!.width - 15, 0)
-  expect(wordsOf(page!)).toEqual(expect.arrayContaining([typed, 'after a tab and Ŵyn!']))
+  expect(wordsOf(page!)).toEqual(expect.arrayContaining([typed, 'after a tab and Ŵyn!', 'Sex female or male unclear □']))
 })
 
 test('a long table goes on with its headings, loses no row and ends no page with the heading of a group', async () => {
@@ -115,6 +116,30 @@ test('no page ends with the headings of a table whose rows are on the next', asy
   const above = Array.from({ length: 8 }, (_, index) => 646 + 2 * index)
   const pages = await read({ sections: above.flatMap((height): Section[] => [{ kind: 'page' }, { kind: 'picture', image: png(10, height), width: 10, height }, table]) })
   expect(new Set(pages.slice(1).map((page) => wordsOf(page).at(-1)))).toEqual(new Set([undefined, 'UK 1']))
+})
+
+test('the remarks on 150 cows have room beside their figures', async () => {
+  const labels = ['Management ID', 'Animal ID', 'Event Date', 'Days Calved', 'Last Heat', 'Last Service', 'Services', 'Left Ovary', 'Right Ovary', 'Days Pregnant', 'Notes', 'Recheck Required', 'Due Date']
+  const remark = 'Cyst on the left side last time, gone by now. Was seen in heat twice by the farmer, who wants to know whether she should be served again or sold before winter comes.'
+  const lines = Array.from({ length: 150 }, (_, cow): PaperLine => {
+    const texts = [String(cow), `UK\u00a0123456\u00a0${600000 + cow}`, '15/03/2027', '85', '01/03/2027 (14\u00a0Days)', '01/03/2027 (14\u00a0Days)', '2', 'Corpus luteum', 'Follicle', '', cow % 10 < 7 ? remark : '', 'No', '']
+    return { cells: texts.map((text) => ({ text })) }
+  })
+  const pages = await read({ orientation: 'l', sections: [{ kind: 'table', title: 'Not pregnant', columns: labels.map((label) => ({ label, align: 'left' })), lines }] })
+  expect(pages.length).toBeLessThanOrEqual(16)
+  expect(Math.min(...pages.flatMap(({ texts }) => texts.map(({ size }) => size)))).toBeGreaterThanOrEqual(6)
+})
+
+test('no page has nothing but the signature', async () => {
+  const signature = { image: png(300, 100), title: 'Vet' }
+  const rows = (count: number): PaperLine[] => Array.from({ length: count }, (_, row) => ({ cells: [{ text: `Cow ${row}` }] }))
+  const lengths = Array.from({ length: 12 }, (_, index) => 30 + index)
+  const ends = await Promise.all(lengths.map(async (count) => {
+    const pages = await read({ signature, sections: [{ kind: 'table', columns: [{ label: 'Animal', align: 'left' }], lines: rows(count) }] })
+    expect(pages.flatMap(wordsOf).filter((text) => text.startsWith('Cow'))).toHaveLength(count)
+    return pages.at(-1)!
+  }))
+  for (const page of ends) expect([wordsOf(page).at(-1), page.pictures.length, wordsOf(page).some((text) => text.startsWith('Cow'))]).toEqual(['Vet', 1, true])
 })
 
 test('a chart stands below its title, and a little smaller where that saves a page', async () => {

@@ -1,6 +1,6 @@
 import type { PaperDay, PaperLine, PaperMonth, PaperTable } from '../content'
 import { writePdfLines } from './fitting'
-import { edge, slate, type Fonts, type Sheet } from './sheet'
+import { edge, slate, top as pageTop, type Fonts, type Sheet } from './sheet'
 
 const muted = '#55655e'
 const inset = 4
@@ -67,6 +67,21 @@ function weeksOf(sheet: Sheet, size: number, { weeks, addendum }: PaperMonth): W
 
 const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)
 
+/** The weeks of each page; none is cut. */
+function pagesOf(weeks: readonly Week[], first: number, later: number): Week[][] {
+  const pages: Week[][] = [[]]
+  let left = first
+  for (const week of weeks) {
+    if (week.height > left && pages.at(-1)!.length) {
+      pages.push([])
+      left = later
+    }
+    pages.at(-1)!.push(week)
+    left -= week.height
+  }
+  return pages
+}
+
 /** Low weeks grow until all of them fill the page together. */
 function stretch(weeks: readonly Week[], room: number): readonly Week[] {
   const rising = weeks.map(({ height }) => height).sort((one, other) => one - other)
@@ -102,20 +117,21 @@ function drawCell(sheet: Sheet, size: number, { day, lines }: Cell, x: number, h
 
 /** Draws a month over as many pages as it takes, with no week cut. Days that hold too much for it are given back as a table. */
 export function drawMonth(sheet: Sheet, month: PaperMonth): PaperTable | null {
-  const room = sheet.height - bottom - sheet.y - headHeight
+  const roomBelow = (y: number): number => sheet.height - bottom - y - headHeight - sheet.below
+  const room = roomBelow(sheet.y)
   const tried = sizes.map((size) => ({ size, weeks: weeksOf(sheet, size, month) }))
   const { size, weeks } = tried.find((one) => sum(one.weeks.map(({ height }) => height)) <= room) ?? tried[0]!
-  drawWeekdays(sheet, month.weekdays)
-  for (const { cells, height } of stretch(weeks, room)) {
-    // Rounding must not push the last week to a page of its own.
-    if (sheet.y + height > sheet.height - bottom + 1) {
-      sheet.newPage()
-      drawWeekdays(sheet, month.weekdays)
+  const addendum = addendumOf(weeks.flatMap(({ cells }) => cells).filter(({ day, isFull }) => isFull && !day.isOutside).map(({ day }) => day), month.addendum)
+  for (const [page, own] of pagesOf(weeks, room, roomBelow(pageTop)).entries()) {
+    if (page) sheet.newPage()
+    drawWeekdays(sheet, month.weekdays)
+    for (const { cells, height } of stretch(own, roomBelow(sheet.y - headHeight))) {
+      for (const [index, cell] of cells.entries()) drawCell(sheet, size, cell, edge + index * widthOf(sheet), height)
+      sheet.y += height
     }
-    for (const [index, cell] of cells.entries()) drawCell(sheet, size, cell, edge + index * widthOf(sheet), height)
-    sheet.y += height
   }
-  return addendumOf(weeks.flatMap(({ cells }) => cells).filter(({ day, isFull }) => isFull && !day.isOutside).map(({ day }) => day), month.addendum)
+  sheet.style('normal')
+  return addendum
 }
 
 function addendumOf(days: readonly PaperDay[], { title, animals: word, columns }: PaperMonth['addendum']): PaperTable | null {

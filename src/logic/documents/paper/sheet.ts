@@ -7,7 +7,8 @@ export type Fonts = Record<'normal' | 'bold', string>
 /** Of everything below the head, on both sides. */
 export const edge = 15
 export const slate = '#34495e'
-const top = 20
+/** Where the pages after the first begin. */
+export const top = 20
 
 interface Box {
   x: number
@@ -27,6 +28,8 @@ export class Sheet {
   readonly doc: jsPDF
   /** The upper edge of what comes next. */
   y = 0
+  /** What the last section leaves free below itself: a signature never has a page to itself. */
+  below = 0
 
   constructor({ format, orientation }: Pick<Paper, 'format' | 'orientation'>, fonts: Fonts) {
     this.doc = new jsPDF({ format, orientation, unit: 'pt', compress: true, putOnlyUsedFonts: true })
@@ -49,15 +52,21 @@ export class Sheet {
     this.doc.setFont('Inter', style).setTextColor(colour)
   }
 
+  /** For the letters that are set. A letter that the font lacks has no sign of its own. */
+  has(letter: string): boolean {
+    const { metadata } = this.doc.getFont() as unknown as { metadata: { characterToGlyph(code: number): number } }
+    return metadata.characterToGlyph(letter.codePointAt(0)!) > 0
+  }
+
   /** The next pages turn too. */
   newPage(orientation?: 'p' | 'l'): void {
     this.doc.addPage(undefined, orientation)
     this.y = top
   }
 
-  /** Goes on at the next page when fewer points are left on this one. */
-  need(points: number): void {
-    if (this.y > top && this.height - this.y < points) this.newPage()
+  /** Goes on at the next page when fewer points are left on this one. `isEnd`: nothing else of the section follows. */
+  need(points: number, isEnd = false): void {
+    if (this.y > top && this.height - this.y < points + (isEnd ? this.below : 0)) this.newPage()
   }
 
   place(image: string, { x, y, width, height }: Box): void {

@@ -1,6 +1,7 @@
 import { autoTable, type CellDef, type CellHookData, type Row, type RowInput, type Styles, type UserOptions } from 'jspdf-autotable'
 import type { PaperCell, PaperLine, PaperTable } from '../content'
 import { headingsOver } from '@/ui/tableRows'
+import { addEllipsis } from './fitting'
 import { edge, slate, type Sheet } from './sheet'
 
 /** As shares of the letters' size, so that a table with small letters is narrow as a whole. */
@@ -8,6 +9,7 @@ const beside = 0.8
 /** A coloured square before the text, as on the screen. */
 const mark = { size: 0.75, gap: 0.5 }
 const headHeight = 28
+const gapBelow = 28
 /** One of four feet, and the turn of a heading over a narrow column. */
 const foot = 1.3
 const slant = 60
@@ -27,13 +29,22 @@ function longestWord(sheet: Sheet, texts: readonly string[]): number {
   return [...words].reduce((widest, word) => Math.max(widest, sheet.doc.getStringUnitWidth(word)), 0)
 }
 
-/** Wide tables get smaller letters, so that words stay whole. */
+/** What a sentence asks for, as a share of the letters' size: with room for single words alone, a remark would take a dozen lines. */
+const sentence = 18
+
+function longestLine(sheet: Sheet, texts: readonly string[]): number {
+  const lines = new Set(texts.flatMap((text) => text.split('\n')))
+  return [...lines].reduce((widest, line) => Math.max(widest, sheet.doc.getStringUnitWidth(line)), 0)
+}
+
+/** Wide tables get smaller letters, so that words stay whole and sentences have room. */
 function sizeFor(sheet: Sheet, table: PaperTable): number {
   sheet.style('bold')
   const widths = table.columns.map(({ label, slanted }, column) => {
     if (hasFeet(table, column)) return 2 * foot + beside
-    const texts = [slanted ? '' : label, table.totals?.[column] ?? '', ...cellsIn(table, column).map(({ text }) => text)]
-    return longestWord(sheet, texts) + 2 * beside + (isMarked(table, column) ? mark.size + mark.gap : 0)
+    const texts = cellsIn(table, column).map(({ text }) => text)
+    const words = longestWord(sheet, [slanted ? '' : label, table.totals?.[column] ?? '', ...texts])
+    return Math.max(words, Math.min(sentence, longestLine(sheet, texts))) + 2 * beside + (isMarked(table, column) ? mark.size + mark.gap : 0)
   })
   sheet.style('normal')
   const fitting = (sheet.width - 2 * edge) / widths.reduce((sum, width) => sum + width, 0)
@@ -123,6 +134,23 @@ const isHeading = (line: PaperLine | undefined): line is GroupLine => line?.head
 const groupGoingOn = (lines: readonly PaperLine[], next: number): GroupLine | undefined =>
   next < lines.length && !isHeading(lines[next]) ? lines.slice(0, next).findLast(isHeading) : undefined
 
+/** The last rows ask for the room of what stands below the table, too: they go along to the next page. */
+function askForEnd(body: readonly Row[], totals: readonly Row[], { below, height }: Sheet): void {
+  let asked = below + gapBelow + totals.reduce((sum, row) => sum + row.height, 0)
+  for (const row of body.slice(-3).toReversed()) {
+    asked += row.height
+    // Rows that together fill half a page would only leave another page half empty.
+    if (asked > height / 2) return
+    row.cells[0]!.height = asked
+  }
+}
+
+function inOneLine({ doc }: Sheet, text: string, cell: CellHookData['cell']): string {
+  const width = cell.width - cell.padding('horizontal')
+  const [line = '', ...more] = doc.splitTextToSize(text, width) as string[]
+  return more.length ? addEllipsis(doc, line, width, text) : line
+}
+
 /** A table over as many pages as it takes, each with the headings of its columns and of the group that it goes on with. */
 export function drawTable(sheet: Sheet, table: PaperTable): void {
   const fontSize = sizeFor(sheet, table)
@@ -141,17 +169,18 @@ export function drawTable(sheet: Sheet, table: PaperTable): void {
     head: [...(over.length ? [over.map(({ text, span }): CellDef => ({ content: text, colSpan: span, styles: { halign: 'center', minCellHeight: 20 } }))] : []), aligned(table.columns.map(({ label, slanted }) => (slanted ? '' : label)), table), ...(group ? [rowOf(group, table, fontSize)] : [])],
     body: table.lines.map((line) => rowOf(line, table, fontSize)),
     foot: table.totals ? [aligned(table.totals, table)] : [],
-    willDrawPage: ({ table: { head, body } }) => {
+    willDrawPage: ({ table: { head, body, foot: totals } }) => {
       // The heading of a group asks for the room of two more rows, or it would end a page alone.
       for (const row of body.filter(isGroup)) row.cells[0]!.height = row.height + 36
+      if (sheet.below) askForEnd(body, totals, sheet)
       goingOn = groupGoingOn(table.lines, next)
       for (const row of head.filter(isRepeated)) row.height = goingOn ? row.cells[0]!.height : 0
     },
     willDrawCell: ({ row, cell }) => {
-      if (isGroup(row)) cell.height = row.height
+      if (row.section === 'body') cell.height = row.height
       if (!isRepeated(row)) return
       if (!goingOn) return false
-      cell.text = [goingOn.heading || '–']
+      cell.text = [inOneLine(sheet, goingOn.heading || '–', cell)]
     },
     didDrawCell: ({ section, row, column, cell }) => {
       if (section === 'body') next = Math.max(next, row.index + 1)
@@ -162,7 +191,7 @@ export function drawTable(sheet: Sheet, table: PaperTable): void {
       if (section === 'head' && row.index === Number(over.length > 0) && column.index === table.columns.length - 1) drawSlanted(sheet, table, row)
     },
     didDrawPage: ({ cursor }) => {
-      sheet.y = cursor!.y + 28
+      sheet.y = cursor!.y + gapBelow
     },
   })
 }

@@ -19,19 +19,10 @@ async function loadFonts(): Promise<Fonts> {
   return { normal: regular, bold: strong }
 }
 
-/**
- * The library ends a line at a character that the font lacks, such as a tab, and draws accents that were typed on their
- * own beside their letter.
- */
-const printable = (text: string): string => text.normalize('NFC').replace(/\r\n?/g, '\n').replace(/\t/g, ' ').replace(/[^\P{C}\n]/gu, '')
-
-const printablePaper = (paper: Paper): Paper =>
-  JSON.parse(JSON.stringify(paper), (_key, value: unknown) => (typeof value === 'string' ? printable(value) : value)) as Paper
-
 addEventListener('message', async ({ data, ports: [answer] }: MessageEvent<Paper>) => {
   let drawn: Drawn
   try {
-    drawn = write(printablePaper(data), (fonts ??= await loadFonts()))
+    drawn = write(data, (fonts ??= await loadFonts()))
   } catch (failure) {
     drawn = { failure }
   }

@@ -1,6 +1,7 @@
 import type { Doughnut, Head, Paper, PaperTable, Section } from '../content'
 import { inkOn } from '@/ui/shares'
 import { rxLegend2Nums, writePdfLines } from './fitting'
+import { printablePaper } from './letters'
 import { drawMonth } from './month'
 import { edge, scaleWidthOverHeightRatio, Sheet, slate, type Fonts } from './sheet'
 import { drawTable, heightOf } from './table'
@@ -68,8 +69,8 @@ function drawHeading(sheet: Sheet, text: string, room = least): void {
 
 function drawText(sheet: Sheet, text: string): void {
   const lines = sheet.doc.setFontSize(12).splitTextToSize(text, sheet.width - 2 * edge) as string[]
-  for (const line of lines) {
-    sheet.need(42)
+  for (const [index, line] of lines.entries()) {
+    sheet.need(42, index === lines.length - 2)
     sheet.doc.text(line, edge, sheet.y, { baseline: 'top' })
     sheet.y += lineHeight
   }
@@ -82,7 +83,7 @@ function drawFacts(sheet: Sheet, { facts }: Of<'facts'>): void {
   const across = Math.ceil(facts.length / rows)
   const width = room / across
   for (let first = 0; first < facts.length; first += across) {
-    sheet.need(60)
+    sheet.need(60, first + across >= facts.length)
     for (const [index, { label, value }] of facts.slice(first, first + across).entries()) {
       const x = edge + index * width
       sheet.style('normal', muted)
@@ -98,14 +99,16 @@ function drawFacts(sheet: Sheet, { facts }: Of<'facts'>): void {
 
 function drawShares(sheet: Sheet, { title, parts, scale = [] }: Of<'shares'>): void {
   const room = sheet.width - 2 * edge
-  sheet.need(90 + parts.length * legendHeight)
+  sheet.need(90 + parts.length * legendHeight, true)
   drawHeading(sheet, title)
   if (scale.length) drawScale(sheet, scale, room)
   const inside = new Set(parts.filter(({ text, share }) => sheet.doc.setFontSize(10).getTextWidth(text) + 8 <= (room * share) / 100))
   let x = edge
+  // In grey, the gaps alone tell one part from the next.
+  sheet.doc.setDrawColor(255).setLineWidth(1.5)
   for (const part of parts) {
     const width = (room * part.share) / 100
-    sheet.doc.setFillColor(part.colour).rect(x, sheet.y, width, 24, 'F')
+    sheet.doc.setFillColor(part.colour).rect(x, sheet.y, width, 24, 'FD')
     sheet.style('bold', inkOn(part.colour))
     if (inside.has(part)) writePdfLines(sheet.doc, part.text, x + width / 2, sheet.y + 12, width, { size: 10, least: 10, align: 'center' })
     x += width
@@ -114,7 +117,7 @@ function drawShares(sheet: Sheet, { title, parts, scale = [] }: Of<'shares'>): v
   sheet.style('normal')
   for (const part of parts) {
     sheet.doc.setFillColor(part.colour).roundedRect(edge, sheet.y, 7, 7, 1, 1, 'F')
-    writePdfLines(sheet.doc, inside.has(part) ? part.label : `${part.label}: ${part.text}`, edge + 12, sheet.y - 1, room - 12, { size: 9, least: 7, baseline: 'top' })
+    writePdfLines(sheet.doc, `${part.label}: ${part.text}`, edge + 12, sheet.y - 1, room - 12, { size: 9, least: 7, baseline: 'top' })
     sheet.y += legendHeight
   }
   sheet.y += lineHeight
@@ -134,7 +137,7 @@ function drawScale(sheet: Sheet, words: readonly string[], room: number): void {
 const leastScale = 0.75
 
 function drawPicture(sheet: Sheet, { title, image, width, height }: Of<'picture'>): void {
-  const around = 20 + (title ? headingHeight : 0)
+  const around = 20 + (title ? headingHeight : 0) + sheet.below
   const wanted = Math.min(height, sheet.height - 40 - around)
   const left = sheet.height - sheet.y - around
   const natural = sheet.sizeOf(image)
@@ -179,7 +182,7 @@ function drawDoughnuts(sheet: Sheet, { doughnuts }: Of<'doughnuts'>): void {
   for (let first = 0; first < doughnuts.length; first += across) {
     const row = doughnuts.slice(first, first + across)
     const height = Math.max(ring, ...row.map(({ legend }) => legend.length * legendHeight)) + top + 14
-    sheet.need(height)
+    sheet.need(height, first + across >= doughnuts.length)
     for (const [index, doughnut] of row.entries()) drawDoughnut(sheet, doughnut, { x: edge + index * width, width, ring, top })
     sheet.y += height
   }
@@ -191,7 +194,7 @@ function drawCharts(sheet: Sheet, { charts }: Of<'charts'>): void {
   for (let first = 0; first < charts.length; first += 2) {
     const row = charts.slice(first, first + 2).map((chart) => ({ ...chart, natural: sheet.sizeOf(chart.image) }))
     const height = Math.max(...row.map(({ natural }) => (width * natural.height) / natural.width))
-    sheet.need(height + 34)
+    sheet.need(height + 34, first + 2 >= charts.length)
     for (const [index, { title, image, natural }] of row.entries()) {
       const x = edge + index * room
       sheet.style('bold', slate)
@@ -204,7 +207,7 @@ function drawCharts(sheet: Sheet, { charts }: Of<'charts'>): void {
 }
 
 function drawSignatures(sheet: Sheet, { signatures }: Of<'signatures'>, troubles: Troubles): void {
-  sheet.need(150)
+  sheet.need(150, true)
   const width = (sheet.width - 2 * edge) / signatures.length
   for (const [index, { name, title, image }] of signatures.entries()) {
     const x = edge + index * width
@@ -271,11 +274,14 @@ function drawSection(sheet: Sheet, section: Section, paper: Paper, troubles: Tro
   }
 }
 
+/** Its picture gets smaller where that saves a page. Below it stand the title and what hangs below its letters. */
+const signature = { height: 50, least: 30, title: 40 }
+
 function drawSignature(sheet: Sheet, { image, title }: NonNullable<Paper['signature']>, troubles: Troubles): void {
-  // The picture, the title and what hangs below its letters.
-  sheet.need(90)
-  drawSigned(sheet, image, { x: edge, y: sheet.y, height: 50 }, troubles)
-  sheet.y += 66
+  sheet.need(signature.least + signature.title)
+  const height = Math.min(signature.height, sheet.height - sheet.y - signature.title)
+  drawSigned(sheet, image, { x: edge, y: sheet.y, height }, troubles)
+  sheet.y += height + 16
   writePdfLines(sheet.doc, title, edge, sheet.y, sheet.width - 2 * edge)
 }
 
@@ -289,12 +295,16 @@ function drawPageNumbers({ doc }: Sheet, word: string): void {
   }
 }
 
-export function write(paper: Paper, fonts: Fonts): { file: Blob; troubles: Troubles } {
-  const sheet = new Sheet(paper, fonts)
+export function write(given: Paper, fonts: Fonts): { file: Blob; troubles: Troubles } {
+  const sheet = new Sheet(given, fonts)
+  const paper = printablePaper(given, sheet)
   const troubles: Troubles = []
   if (paper.title) sheet.doc.setDocumentProperties({ title: paper.title })
   drawHead(sheet, paper, troubles)
-  for (const section of paper.sections) drawSection(sheet, section, paper, troubles)
+  for (const [index, section] of paper.sections.entries()) {
+    if (paper.signature && index === paper.sections.length - 1) sheet.below = signature.least + signature.title
+    drawSection(sheet, section, paper, troubles)
+  }
   if (paper.signature) drawSignature(sheet, paper.signature, troubles)
   if (paper.page) drawPageNumbers(sheet, paper.page)
   return { file: sheet.doc.output('blob'), troubles }
