@@ -28,7 +28,6 @@ function pageOf(consented: Consented, task: Task, { ConsentResponse, VetSignatur
     { kind: 'facts', facts: visitFacts(task, texts) },
     paperTable<Consented>([
       { key: 'name', label: texts.Procedure, text: nameOf },
-      { key: 'advice', label: texts.Advice, hidden: !consented.line?.Advice, value: ({ line }) => line?.Advice },
       { key: 'animals', label: texts.Animal, value: ({ animals }) => animals.join(', ') },
     ], [{ row: consented }], { title: texts.Procedures }),
     ...statements(ConsentResponse, texts).map((text): Section => ({ kind: 'text', text })),
@@ -36,6 +35,8 @@ function pageOf(consented: Consented, task: Task, { ConsentResponse, VetSignatur
       { name: viewModel.FullName, title: texts.StampAndSignature, image: VetSignatureImage && picture(VetSignatureImage) },
       { name: task.ClientName, title: texts.ClientSignature, image: ClientSignatureImage && picture(ClientSignatureImage) },
     ] },
+    // The client hasn't seen it before signing.
+    ...(consented.line?.Advice ? [{ kind: 'text' as const, text: `${texts.Advice}: ${consented.line.Advice}` }] : []),
   ]
 }
 

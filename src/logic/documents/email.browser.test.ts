@@ -22,7 +22,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { solutions } from '@/static/modules'
 import type { Paper } from './content'
 import { openNote } from '../notes/follow'
-import { documentDialog, email, emailDataReport, exportReport, publishReport } from './email'
+import { documentDialog, email, emailDataReport, exportReport, openExportDialog, openMultiEmailModal, publishReport } from './email'
 import type { DocumentKind } from './kinds'
 import { letter, setClientReport } from './letter'
 import { draw } from './paper/draw'
@@ -99,6 +99,22 @@ test.each<[string, () => void, { sent?: string; client?: string; office?: string
   if (sent) return
   expect(await publishReport(letter)).toBe(isPublished)
   expect([(await outbox()).length, !!shownDocument.value]).toEqual([Number(isPublished), isPublished])
+})
+
+test('what somebody has given up in one dialog goes nowhere from the next', async () => {
+  Object.assign(email, { subject: 'Draft', notes: 'He still owes us' })
+  openExportDialog({ ...letter, name: 'Report' })
+  expect(await publishReport(letter)).toBe(true)
+  expect(await outbox()).toMatchObject([{ subject: 'Fell Vets Report', notes: '' }])
+  expect(papers[0]!.sections).toEqual([{ kind: 'text', text: '' }])
+})
+
+test.each([1, 2])('of %i documents that could go together, the client gets none without a tick', async (count) => {
+  const [first, second] = ['A', 'B'].map((name): DocumentKind => ({ ...letter, name })) as [DocumentKind, DocumentKind]
+  openMultiEmailModal([first, second])
+  email.client.ticked = false
+  expect(await emailDataReport(...[first, second].slice(0, count))).toBe(true)
+  expect(await outbox()).toMatchObject([{ emails: 'office@example.org', sendToClient: false }])
 })
 
 test('what is written in a letter about a visit goes to its notes, until the practice has the visit', async () => {

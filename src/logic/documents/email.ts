@@ -66,7 +66,7 @@ export function openEmailModal(kind: DocumentKind, { subject, notes, about = abo
   documentDialog.value = { for: 'email', kind, about, ...dialog }
 }
 
-/** Opens the dialog that e-mails documents together, the first of them ticked. */
+/** Opens the dialog that e-mails documents together, the first of them ticked. The client gets none without a tick, be it a single one. */
 export const openMultiEmailModal = ([kind, ...others]: readonly [DocumentKind, ...DocumentKind[]]): void => openEmailModal(kind, { others })
 
 /** Opens the dialog that shows a document, and publishes it on demand. */
@@ -107,7 +107,7 @@ export async function exportReport(kind: DocumentKind): Promise<boolean> {
   const about = aboutNow()
   const { task } = about
   const told = task?.Note ?? null
-  const [file] = (await produce([kind], about, email.notes, 'PrintReport')) ?? []
+  const [file] = (await produce([kind], about, { notes: typed().notes, isOut: !isForExport() }, 'PrintReport')) ?? []
   if (!file) return false
   showDocument(file, await nameOf(kind, about))
   const attachment = await attachmentOf(file)
@@ -132,11 +132,17 @@ interface Message {
   notes: string
 }
 
+const isForExport = (): boolean => documentDialog.value?.for === 'export'
+
+/** What the open dialog shows. A text that somebody has given up in another one goes nowhere. */
+const typed = (): Pick<Message, 'subject' | 'notes'> => (isForExport() ? { subject: '', notes: '' } : { subject: email.subject, notes: email.notes })
+
+const areOfferedTogether = (kinds: readonly DocumentKind[]): boolean => kinds.length > 1 || !!documentDialog.value?.others
+
 async function sendTyped(kinds: readonly DocumentKind[]): Promise<Blob[] | null> {
-  const message: Message = { about: aboutNow(), emails: recipients()!, subject: email.subject, notes: email.notes }
+  const message: Message = { about: aboutNow(), emails: recipients()!, ...typed() }
   const isForClient = !kinds.some(({ recipient }) => recipient)
-  // Of several, the client gets none without a tick.
-  const sendToClient = isForClient && (kinds.length === 1 || email.client.ticked)
+  const sendToClient = isForClient && (!areOfferedTogether(kinds) || email.client.ticked)
   if (isForClient) await keepAddresses(message.about)
   const files = await send(kinds, message, sendToClient)
   if (files) filledFor = ''
@@ -147,7 +153,7 @@ async function sendTyped(kinds: readonly DocumentKind[]): Promise<Blob[] | null>
 async function send(kinds: readonly DocumentKind[], { about, emails, subject, notes }: Message, sendToClient = true): Promise<Blob[] | null> {
   const { task, client, ref } = about
   const told = task?.Note ?? null
-  const files = await produce(kinds, about, notes, 'EmailReport')
+  const files = await produce(kinds, about, { notes, isOut: true }, 'EmailReport')
   if (!files) return null
   const attachments = await Promise.all(files.map(attachmentOf))
   const usualSubject = subjectOf(kinds, await textsOf(settings.ReportRes))

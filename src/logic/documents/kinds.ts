@@ -50,6 +50,8 @@ export interface Inputs {
   locale: string
   /** What the user wrote into the e-mail. */
   notes: string
+  /** It leaves the practice, or shows what would: notes for colleagues stay out of it. */
+  isOut?: boolean
 }
 
 /** Of several documents in one e-mail, and of a letter. */

@@ -8,7 +8,7 @@ import { settings } from '@/data/user/settings'
 import { addressLines } from '@/models/clients/Address'
 import type { About } from './about'
 import type { Head, Paper } from './content'
-import { subjectOf, type DocumentKind } from './kinds'
+import { subjectOf, type DocumentKind, type Inputs } from './kinds'
 import { draw } from './paper/draw'
 
 /** One document at a time: buttons that start another one wait. */
@@ -37,7 +37,9 @@ export async function nameOf(kind: DocumentKind, about: About): Promise<string> 
   return kind.undated ? dated(subject, about) : (titleOf(kind, about, texts) ?? subject)
 }
 
-async function paperOf(kind: DocumentKind, about: About, notes: string): Promise<Paper> {
+type Words = Pick<Inputs, 'notes' | 'isOut'>
+
+async function paperOf(kind: DocumentKind, about: About, words: Words): Promise<Paper> {
   const texts = await textsOf(settings.ReportRes)
   const isSigned = settings.ReportFooter && settings.SignatureImage && !kind.unsigned
   return {
@@ -46,7 +48,7 @@ async function paperOf(kind: DocumentKind, about: About, notes: string): Promise
     head: headOf(about, texts),
     title: titleOf(kind, about, texts),
     isAddressFirst: kind.isAddressFirst,
-    sections: await kind.sections({ about, texts, locale: getDefaultLanguageCode(settings.ReportRes), notes }),
+    sections: await kind.sections({ about, texts, locale: getDefaultLanguageCode(settings.ReportRes), ...words }),
     signature: isSigned ? { image: picture(settings.SignatureImage!), title: settings.Title } : undefined,
     page: texts.Page,
     signs: { '♀': texts.Female, '♂': texts.Male },
@@ -57,7 +59,7 @@ async function paperOf(kind: DocumentKind, about: About, notes: string): Promise
  * The documents as PDF files, in the language chosen for reports. Null when there is none; the user has been told then.
  * `as` says in the usage log what they are for.
  */
-export async function produce(kinds: readonly DocumentKind[], about: About, notes: string, as: 'PrintReport' | 'EmailReport'): Promise<Blob[] | null> {
+export async function produce(kinds: readonly DocumentKind[], about: About, words: Words, as: 'PrintReport' | 'EmailReport'): Promise<Blob[] | null> {
   if (producing.value) return null
   producing.value = true
   try {
@@ -65,7 +67,7 @@ export async function produce(kinds: readonly DocumentKind[], about: About, note
       const files: Blob[] = []
       for (const kind of kinds) {
         tryAddBreadcrumb(as, kind.logged ?? kind.name)
-        files.push(await draw(await paperOf(kind, about, notes)))
+        files.push(await draw(await paperOf(kind, about, words)))
       }
       return files
     })

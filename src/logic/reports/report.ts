@@ -123,12 +123,12 @@ export const documentOf = (report: Report, task: Task, shown?: Shown): DocumentK
   documentFrom(report, async (texts) => partsOf(report, (await report.load()).parts, task, texts), shown)
 
 /** Parts as a document, one below the other. */
-export const documentFrom = (kind: Omit<DocumentKind, 'sections'>, partsIn: (texts: Texts) => Promise<readonly ReportPart[]>, shown?: Shown): DocumentKind => ({
+export const documentFrom = (kind: Omit<DocumentKind, 'sections'>, partsIn: (texts: Texts, inputs: Inputs) => Promise<readonly ReportPart[]>, shown?: Shown): DocumentKind => ({
   ...kind,
   async sections(inputs) {
     // A large report leaves the screen its turns, so that the spinner goes on.
     await pause()
-    const parts = await partsIn(inputs.texts)
+    const parts = await partsIn(inputs.texts, inputs)
     const sections: Section[] = []
     let side = kind.orientation
     for (const part of parts) {

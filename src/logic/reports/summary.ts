@@ -1,5 +1,6 @@
 import { calendarDays, localText, minusMonths, readDate, startOfToday, type WallTime } from '@/core/dates'
 import { sameId } from '@/core/ids'
+import { session } from '@/core/session'
 import { hasText, type TextKey, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
 import type { ClientRecord } from '@/data/contract/clients'
@@ -14,7 +15,7 @@ import { conditionFields } from '@/static/conditions'
 import { systemGroups } from '@/static/groups'
 import { reportType } from '@/static/reports'
 import type { Colour, Column } from '@/ui/tableRows'
-import type { DocumentKind } from '../documents/kinds'
+import type { DocumentKind, Inputs } from '../documents/kinds'
 import { doughnut } from './doughnuts'
 import { documentFrom, tableOf, tally, withContent, type Above, type ReportChart, type ReportPart } from './report'
 
@@ -129,14 +130,18 @@ export const partsOfSummary = ({ client, herd }: Summary, texts: Texts, missing:
 /** The notes begin with what matters. */
 const noteLines = 8
 
-function visitLines({ Title, Type, ClientName, Location, Notes }: Task, texts: Texts): string {
+/** What the office has written to the vet isn't for the client. Farmers write to themselves. */
+const showsNotes = ({ isOut }: Inputs): boolean => !isOut || !session.isBrisvo
+
+function visitLines({ Title, Type, ClientName, Location, Notes }: Task, inputs: Inputs): string {
+  const { texts } = inputs
   const facts = [
     [texts.Title, Title],
     // A type that the practice no longer has is left out.
     [texts.Type, taskTypesLookup.value.find(({ ID }) => sameId(String(ID), String(Type)))?.Name],
     [texts.Client, ClientName],
     [texts.Location, Location],
-    [texts.Notes, Notes.trim().split('\n').slice(0, noteLines).join('\n')],
+    [texts.Notes, showsNotes(inputs) && Notes.trim().split('\n').slice(0, noteLines).join('\n')],
   ]
   return facts.flatMap(([label, value]) => (value ? `${label}: ${value}` : [])).join('\n')
 }
@@ -163,8 +168,8 @@ function lastYear({ Tasks, Events }: Client): Pick<Client, 'Tasks' | 'Events'> {
 /** The client's copy, as the herd stands now: the user may have turned to another one when it is made. */
 export const summaryDocument = (summary: Summary): DocumentKind => documentFrom(
   { type: reportType.Summary, name: 'Summary', orientation: 'p', title: (texts) => texts.SummaryReport },
-  async (texts) => withContent([
-    ...(summary.task ? [{ title: 'Summary', above: [{ kind: 'text', text: visitLines(summary.task, texts) }] } as const] : []),
+  async (texts, inputs) => withContent([
+    ...(summary.task ? [{ title: 'Summary', above: [{ kind: 'text', text: visitLines(summary.task, inputs) }] } as const] : []),
     herdPart(summary, texts),
     ...activityOf(lastYear(summary.client), texts, texts.TheLast12Months),
   ]),

@@ -55,11 +55,15 @@ test('the client’s copy has all charts, the holdings of the visit and the last
   const client = currentClient.value!
   const task = Object.assign(new Task(), { Title: 'Check', Type: 99, HoldingIDs: ['A'], Notes: Array.from({ length: 12 }, (_, line) => `line ${line + 1}`).join('\n') })
   const texts = await textsOf('de')
-  const sections = await summaryDocument(summarise(client, task)).sections({ about: aboutClient(client, task), texts, locale: 'de', notes: '' })
+  const inputs = { about: aboutClient(client, task), texts, locale: 'de', notes: '' }
+  const sections = await summaryDocument(summarise(client, task)).sections(inputs)
 
   expect(sections.map(({ kind }) => kind)).toEqual(['text', 'heading', 'text', 'facts', 'doughnuts', 'charts', 'table'])
   const [visit, , where, facts, doughnuts, charts, visits] = sections
   expect(visit).toMatchObject({ text: expect.stringMatching(/^Titel: Check\nNotizen: line 1\n[^]*line 8$/) })
+  // They may be about the client.
+  const [visitOutside] = await summaryDocument(summarise(client, task)).sections({ ...inputs, isOut: true })
+  expect(visitOutside).toEqual({ kind: 'text', text: 'Titel: Check' })
   expect(where).toMatchObject({ text: 'Yard a' })
   expect(facts).toMatchObject({ facts: expect.arrayContaining([{ label: 'Tiere', value: '4' }]) })
   const picture = { image: expect.stringContaining('data:image/jpeg') }
