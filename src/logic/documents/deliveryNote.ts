@@ -93,8 +93,10 @@ function byKind(rows: readonly NoteRow[], task: Task, texts: Texts): Section[] {
 const subServices = ({ Services }: Note, rows: readonly NoteRow[], texts: Texts): Section[] =>
   Services.filter(({ SubServices }) => SubServices.length).flatMap((service) => {
     const row = rows.find(({ id }) => id === service.ID)
+    // Its advice stands below the name.
+    const [name] = row?.name.split('\n') ?? []
     const columns = partColumns(texts).filter(({ key }) => key !== partArrangement.groupBy)
-    return row ? [paperTable(columns, partLines(service, texts), { title: `${row.name} ${texts.SubServices}` })] : []
+    return row ? [paperTable(columns, partLines(service, texts), { title: `${name} ${texts.SubServices}` })] : []
   })
 
 function sectionsOf(task: Task, texts: Texts): Section[] {

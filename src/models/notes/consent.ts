@@ -1,6 +1,6 @@
 import { sameId } from '@/core/ids'
 import type { Application, StoredLine } from '../treatments/treating'
-import type { ConsentResponse, Header, Note } from './note'
+import { groupsOf, type ConsentResponse, type Header, type Note } from './note'
 
 // What the client agrees to and signs.
 
@@ -41,7 +41,9 @@ export type Signatures = Pick<Header, 'ClientSignature' | 'ClientSignatureImage'
 
 /** Answers count with the signature below them: an earlier one stands only for what was agreed to then. */
 export const signed = (note: Note, signatures: Partial<Signatures>, answers: ConsentResponse | null = null): Note =>
-  withoutOldDocuments(note, withHeader(note, { ...signatures, ...(answers && agreed(note.header, answers)) }))
+  withoutOldDocuments(note, withHeader(note, { ...signatures, ...(isNewSignature(note, signatures) && { IsChangedSinceSigned: false }), ...(answers && agreed(note.header, answers)) }))
+
+const isNewSignature = ({ header }: Note, { ClientSignatureImage }: Partial<Signatures>): boolean => ClientSignatureImage !== undefined && ClientSignatureImage !== header.ClientSignatureImage
 
 const agreed = ({ ServiceConsentDataEntries, CascadeWithdrawalDataEntries }: Header, answers: ConsentResponse): Partial<Header> => ({
   ConsentResponse: { ...answers },
@@ -69,8 +71,19 @@ export interface Told {
 const given = (records: readonly Told[], kind: Application['kind']): unknown[] =>
   records.map(({ animal, applications, lines }) => [animal, applications.filter((one) => one.kind === kind), kind === 'product' && lines]).filter(([, applications]) => (applications as []).length)
 
-/** What each document tells of, and what the note says as long as nobody has it. */
-const documents: readonly { told: (note: Note, records: readonly Told[]) => unknown; none: Partial<Header> }[] = [
+interface Document {
+  told: (note: Note, records: readonly Told[]) => unknown
+  /** What the note says as long as nobody has it. */
+  none: Partial<Header>
+}
+
+/** What the client has signed for: how much of what. In which order it stands says nothing. */
+const signature: Document = {
+  told: (note) => [groupsOf(note).map(({ name, batch, total, delivered }) => [name, batch, total, delivered]).sort(), note.Services.filter(({ IsHidden }) => !IsHidden).map(({ Service, Quantity }) => [Service?.value, Number(Quantity)]).sort()],
+  none: { IsChangedSinceSigned: true },
+}
+
+const documents: readonly Document[] = [
   { told: ({ header }) => [header.ServiceConsentDataEntriesConfirmed, header.ClientSignatureImage], none: { IsConsentFormSent: false } },
   { told: ({ Products, Services, ClinicalNotes }, records) => [Products, Services, ClinicalNotes, given(records, 'procedure')], none: { IsDeliveryNoteReportSent: false, DeliveryNoteReportPdf: '' } },
   { told: ({ Products }, records) => [Products, given(records, 'product')], none: { IsMedicineBookSent: false, MedicineBookPdf: '' } },
@@ -87,7 +100,8 @@ const unchanged: ToldChanges = { before: () => [], after: () => [] }
 /** A document that says something else than note and records no longer counts as sent. `before` is the note of which it told. */
 export function withoutOldDocuments(before: Note | null, after: Note, records = unchanged): Note {
   if (!before) return after
-  const kept = documents.filter(({ none }) => Object.keys(none).some((field) => after.header[field as keyof Header]))
+  const isSigned = !!before.header.ClientSignatureImage && before.header.ClientSignatureImage === after.header.ClientSignatureImage && !after.header.IsChangedSinceSigned
+  const kept = [...documents.filter(({ none }) => Object.keys(none).some((field) => after.header[field as keyof Header])), ...(isSigned ? [signature] : [])]
   if (!kept.length) return after
   const [were, are] = [records.before(), records.after()]
   const old = kept.filter(({ told }) => JSON.stringify(told(before, were)) !== JSON.stringify(told(after, are)))

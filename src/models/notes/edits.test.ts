@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { signed, withoutOldDocuments } from './consent'
 import { getGroupKey, groupsOf, newNote, newProduct, newService, type DN_Product, type DN_Service, type Note } from './note'
 import {
   alsoHolding, inOrder, mergeServices, productProblems, removeClinicalNote, removeProducts, removeService, reorder, saveClinicalNote, saveProduct, saveService, serviceProblems, twinService,
@@ -77,9 +78,25 @@ test('a practice has each service once on a note', () => {
   const again = service('Scan', { ID: 'new', Quantity: 2 })
   expect([twinService(before, again, practice)?.ID, twinService(before, again, { isPractice: false }), twinService(before, before.Services[0]!, practice)]).toEqual(['Scan', undefined, undefined])
   const quantities = (now: Note): string[] => now.Services.map(({ ID, Quantity, Position }) => `${ID} ${Quantity} ${Position}`)
-  expect(quantities(mergeServices(before, again, 'Scan'))).toEqual(['Scan 5 0', 'Trim 1 0'])
+  const merged = mergeServices(before, { ...again, Advice: 'Rest' }, 'Scan')
+  expect([quantities(merged), merged.Services[0]!.Advice]).toEqual([['Scan 5 0', 'Trim 1 0'], 'Rest'])
   expect(quantities(saveService(before, again))).toEqual(['Scan 3 0', 'Trim 1 0', 'new 2 1'])
   expect(quantities(saveService(before, { ...before.Services[1]!, Quantity: 4 }))).toEqual(['Scan 3 0', 'Trim 4 0'])
+})
+
+test('what the client has signed for is known until they sign again', () => {
+  const visit = note({ Products: [line('Iodine B7 24 a', { Position: 1 })], Services: [service('Scan', { Position: 2 })] })
+  const agreed = signed(visit, { ClientSignatureImage: 'one' })
+  const changed = withoutOldDocuments(agreed, { ...agreed, Products: [line('Iodine B7 30 a')] })
+  const cases: [string, Note, boolean][] = [
+    ['nothing has changed', agreed, false],
+    ['only the order has', withoutOldDocuments(agreed, reorder(agreed, ['Scan', getGroupKey(agreed.Products[0]!)])), false],
+    ['a dose has', changed, true],
+    ['the vet signs', signed(changed, { VetSignatureImage: 'vet' }), true],
+    ['the client signs again', signed(changed, { ClientSignatureImage: 'two' }), false],
+    ['nobody had signed', withoutOldDocuments(visit, { ...visit, Products: [] }), false],
+  ]
+  for (const [when, { header }, expected] of cases) expect([when, header.IsChangedSinceSigned]).toEqual([when, expected])
 })
 
 test('a remark that is no longer meant for the client leaves their text', () => {

@@ -75,9 +75,9 @@ export function saveService(note: Note, service: DN_Service): Note {
   return byHand(note, { Services: isKnown ? note.Services.map((line) => (line.ID === service.ID ? service : line)) : [...note.Services, { ...service, Position: nextPosition(note) }] })
 }
 
-/** Adds the quantity to another line; the service itself goes. */
+/** Adds the quantity to another line, and the advice if that has none; the service itself goes. */
 export const mergeServices = (note: Note, from: DN_Service, into: string): Note =>
-  byHand(note, { Services: note.Services.filter(({ ID }) => ID !== from.ID).map((line) => (line.ID === into ? { ...line, Manual: line.Manual || from.Manual, Quantity: sum([line.Quantity, from.Quantity]) } : line)) })
+  byHand(note, { Services: note.Services.filter(({ ID }) => ID !== from.ID).map((line) => (line.ID === into ? { ...line, Manual: line.Manual || from.Manual, Quantity: sum([line.Quantity, from.Quantity]), Advice: line.Advice || from.Advice } : line)) })
 
 /** From a list, or typed by hand. */
 export const serviceOf = (chosen: LookupPair | string | null | undefined): DN_Service['Service'] =>
@@ -91,6 +91,11 @@ export function removeService(note: Note, id: string, mode: Mode): Note {
   const Services = note.Services.flatMap((line) => (line.ID !== id ? [line] : isFormService(line) ? [{ ...line, IsHidden: true }] : []))
   return afterRemoval(byHand(note, { Services }), mode)
 }
+
+/** Services that somebody has taken off, and that records still stand behind. */
+export const takenOff = ({ Services }: Note): DN_Service[] => Services.filter(({ IsHidden, DataEntries }) => IsHidden && DataEntries.length)
+
+export const putBack = (note: Note, id: string): Note => byHand(note, { Services: note.Services.map((line) => (line.ID === id ? { ...line, IsHidden: false } : line)) })
 
 // ---------------------------------------------------------------- clinical notes
 

@@ -128,6 +128,8 @@ export interface Header {
   readonly ClientSignature: string | null
   readonly VetSignatureImage: string | null
   readonly ClientSignatureImage: string | null
+  /** The note says something else than what the client has signed. */
+  readonly IsChangedSinceSigned: boolean
   readonly DeliveryNoteReportPdf: string
   readonly PrescriptionPdf: string
   readonly MedicineBookPdf: string
@@ -158,7 +160,7 @@ export interface Note {
 
 const newHeader: Header = {
   MigrationNo: 5, Auto: true, ProcessMode: '', IsFinalised: null, PrescriptionNo: null, RedundantPrescriptionNos: [], SubAccount: null, PracticeNotes: '', ClientNotes: '', VetSignature: null,
-  ClientSignature: null, VetSignatureImage: null, ClientSignatureImage: null, DeliveryNoteReportPdf: '', PrescriptionPdf: '', MedicineBookPdf: '', IsDeliveryNoteReportSent: false, IsPrescriptionSent: false,
+  ClientSignature: null, VetSignatureImage: null, ClientSignatureImage: null, IsChangedSinceSigned: false, DeliveryNoteReportPdf: '', PrescriptionPdf: '', MedicineBookPdf: '', IsDeliveryNoteReportSent: false, IsPrescriptionSent: false,
   IsMedicineBookSent: false, IsConsentFormSent: false, ServiceConsentDataEntries: [], CascadeWithdrawalDataEntries: [], ServiceConsentDataEntriesConfirmed: [], CascadeWithdrawalDataEntriesConfirmed: [],
   ConsentResponse: { HasCascadeWithdrawalConsent: false, HasServiceConsent: false, IsOver18: false, HasOwnersConsent: false }, NeverConsent: false, DefaultLocation: null, DefaultStockLocationID: null, Stale: [],
 }

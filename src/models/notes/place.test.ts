@@ -144,6 +144,9 @@ test('procedures count by name, forms by their number, and consent has to be ask
   const agreed = record(scan(1, { isConsentRequired: true }))
   const otherCow = place(signed, 'a', { ...agreed, AnimalID: 'UK 1' }, { ...agreed, AnimalID: 'UK 2' }, standard)
   expect([consented, signed, more, otherCow].map(({ header }) => [header.ServiceConsentDataEntries.length, header.ServiceConsentDataEntriesConfirmed.length])).toEqual([[1, 0], [1, 1], [1, 0], [1, 0]])
+  // Whoever has gone without consent once is asked again about the next operation.
+  const never = { ...consented, header: { ...consented.header, NeverConsent: true } }
+  expect([place(never, 'c', undefined, record(scan(1)), standard), place(never, 'c', undefined, agreed, standard)].map(({ header }) => header.NeverConsent)).toEqual([true, false])
 })
 
 test('a visit of 300 treated animals is worked out in one go', () => {

@@ -53,18 +53,20 @@ function withConsents(header: Header, entry: string, before: Brought, after: Bro
     ...header,
     ...(service && { ServiceConsentDataEntries: service.required, ServiceConsentDataEntriesConfirmed: service.confirmed }),
     ...(cascade && { CascadeWithdrawalDataEntries: cascade.required, CascadeWithdrawalDataEntriesConfirmed: cascade.confirmed }),
+    // Whoever went without consent knew nothing of this.
+    ...((service?.isNew || cascade?.isNew) && { NeverConsent: false }),
   }
 }
 
 /** Null when nothing changes. */
-function consent(required: readonly string[], confirmed: readonly string[], entry: string, before: Brought, after: Brought, needs: (one: Application) => boolean): { required: readonly string[]; confirmed: readonly string[] } | null {
+function consent(required: readonly string[], confirmed: readonly string[], entry: string, before: Brought, after: Brought, needs: (one: Application) => boolean): { required: readonly string[]; confirmed: readonly string[]; isNew: boolean } | null {
   const named = ({ applications, AnimalID }: Brought): string[] => applications.filter(needs).map((one) => keyify(AnimalID, keyOfProduct(one)))
   const [had, has] = [named(before), named(after)]
   const isListed = required.some((id) => sameId(id, entry))
   const isNew = has.some((one) => !had.includes(one))
   if (isListed === has.length > 0 && !isNew) return null
   const others = (ids: readonly string[]): string[] => ids.filter((id) => !sameId(id, entry))
-  return { required: has.length ? [...others(required), entry] : others(required), confirmed: isNew || !has.length ? others(confirmed) : confirmed }
+  return { required: has.length ? [...others(required), entry] : others(required), confirmed: isNew || !has.length ? others(confirmed) : confirmed, isNew }
 }
 
 // ---------------------------------------------------------------- products

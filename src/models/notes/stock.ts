@@ -100,7 +100,7 @@ export const findLocation = (id: string | null | undefined): StockLocation | und
 export const GetStockLocationID = (name: string | null | undefined): string => stockLocationsBranchLocationsJSON.value.find(({ location }) => !!name && location === name)?.stockLocationID ?? ''
 
 /** Of a line, where the practice wants one branch for all of a note. */
-const branchOf = ({ Location, StockLocationID }: DN_Product): string => (viewModel.SameProductAsBranch && Location ? (findLocation(StockLocationID ?? GetStockLocationID(Location))?.branchName ?? '') : '')
+export const branchOf = ({ Location, StockLocationID }: DN_Product): string => (viewModel.SameProductAsBranch && Location ? (findLocation(StockLocationID ?? GetStockLocationID(Location))?.branchName ?? '') : '')
 
 const isElsewhere = (line: DN_Product, { branchName }: StockLocation): boolean => !!branchOf(line) && branchOf(line) !== branchName
 
@@ -113,6 +113,10 @@ export const withLocation = (note: Note, location: StockLocation): Note => ({
   header: { ...note.header, Auto: false, ...headerOf(location) },
   Products: note.Products.map((line) => (isElsewhere(line, location) ? { ...line, Location: location.location, StockLocationID: location.stockLocationID } : line)),
 })
+
+/** The first store that somebody chooses for a product is where the note's others come from. */
+export const withFirstLocation = (note: Note, { Location, StockLocationID }: Pick<DN_Product, 'Location' | 'StockLocationID'>): Note =>
+  note.header.DefaultLocation || !Location ? note : { ...note, header: { ...note.header, DefaultLocation: Location, DefaultStockLocationID: StockLocationID } }
 
 const headerOf = ({ location, stockLocationID }: StockLocation): Partial<Header> => ({ DefaultLocation: location, DefaultStockLocationID: stockLocationID })
 

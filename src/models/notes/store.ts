@@ -8,6 +8,7 @@ import { getDeliveryNoteLevel, getDeliveryNoteMode } from '../treatments/mode'
 import { readItem, storedItem } from './activityRow'
 import { getGroupKey, newNote, newProduct, newService, quantityOf, sum, type DN_ClinicalNote, type DN_Service, type DN_SubService, type Header, type Note } from './note'
 import { packSizesOf } from './packs'
+import { branchOf } from './stock'
 
 /** A note that is put together never changes. Frozen, it also stays plain data inside a record that screens watch. */
 export const freeze = (note: Note): Note => Object.freeze(note)
@@ -43,8 +44,8 @@ const readHeader = (stored: Partial<Header> & { Notes?: string }): Header => loa
 const twice = (line: object): object => ({ ...line, ...Object.fromEntries(Object.entries(line).map(([name, value]) => [`_${name}`, value])), IsValid: [], Underscore: {} })
 
 const lists: { readonly [Name in List]: { table: typeof NewDeliveryNote_Product | typeof NewDeliveryNote_SubService; read: (stored: object) => Lists[Name][number]; stored: (line: Lists[Name][number]) => object } } = {
-  Products: { table: NewDeliveryNote_Product, read: (stored) => load(newProduct({ MigrationNo: 0 }), stored), stored: (line) => ({ ...twice({ ...line, PackSizes: packSizesOf(line.Product) }), GroupKey: getGroupKey(line), Quantity: quantityOf(line) }) },
-  Services: { table: NewDeliveryNote_Service, read: readService, stored: ({ SubServices: _, ...line }) => twice(line) },
+  Products: { table: NewDeliveryNote_Product, read: (stored) => load(newProduct({ MigrationNo: 0 }), stored), stored: (line) => ({ ...twice({ ...line, PackSizes: packSizesOf(line.Product) }), GroupKey: getGroupKey(line), Quantity: quantityOf(line), BranchLocation: branchOf(line) || undefined }) },
+  Services: { table: NewDeliveryNote_Service, read: readService, stored: ({ SubServices: _, ...line }) => ({ ...twice(line), _ActionableCaseID: line.CaseID }) },
   SubServices: { table: NewDeliveryNote_SubService, read: (stored) => load<DN_SubService>({ ID: '', ParentID: '', Service: { ID: '', Name: '' }, ChildService: null, AnimalServiceMap: {}, Quantity: 0 }, stored), stored: (line) => line },
   ClinicalNotes: { table: NewDeliveryNote_ClinicalNote, read: (stored) => load<DN_ClinicalNote>({ ID: '', Note: '', ClientNote: false, Position: 0 }, stored), stored: twice },
   ActivityItems: { table: NewDeliveryNote_ActivityItem, read: readItem, stored: storedItem },
