@@ -55,14 +55,21 @@ export async function onDeviceReady(): Promise<void> {
   }
 }
 
-/** Locks the screen the way this kind of device is held, and shows the page smaller where its screens wouldn't fit. */
+/** Locks the screen the way this kind of device is held. Not every browser does that: the layout follows the device. */
 function orientationLockdown(): void {
-  const { width, height } = platform.screen
-  Object.assign(layout, layoutFor(width, height))
+  arrange()
   platform.lockOrientation(layout.orientation)
-  if (layout.zoom < 1) platform.scalePage(Math.max(width, height) / layout.zoom)
+  platform.on('turn', arrange)
+}
+
+/** Shows the page smaller where its screens wouldn't fit. */
+function arrange(): void {
+  const { width, height } = platform.screen
+  document.body.classList.remove(`device-${layout.deviceType}`)
+  Object.assign(layout, layoutFor(width, height))
   document.body.classList.add(`device-${layout.deviceType}`)
   document.body.style.setProperty('--zoom', String(layout.zoom))
+  platform.scalePage(layout.zoom < 1 ? width / layout.zoom : null)
 }
 
 function listenToDevice(): void {

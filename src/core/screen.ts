@@ -3,6 +3,7 @@ import { reactive } from 'vue'
 export type DeviceClass = 'xs' | 'xls' | 'sm' | 'md' | 'lg'
 
 export interface ScreenLayout {
+  /** How this kind of device is meant to be held. */
   orientation: 'portrait' | 'landscape'
   /** What screens, tables and charts go by. */
   deviceType: 'xs' | 'md' | 'lg'
@@ -19,8 +20,17 @@ const body = 670
 /** A short side below this is a phone's, however long the phone is: no tablet's screen fits on it. */
 const narrow = 560
 
-/** Sorts a screen into its class; which way it is held doesn't matter. */
+/** Narrower than this, a tablet held upright has a phone's screens: those made for tablets stand side by side. */
+const leastBeside = 1000
+
 export function layoutFor(width: number, height: number): ScreenLayout {
+  const device = classOf(width, height)
+  const isUpright = width < height && width < leastBeside
+  return isUpright && device.deviceType !== 'xs' ? { orientation: device.orientation, deviceType: 'xs', _deviceType: 'xls', zoom: 1 } : device
+}
+
+/** Sorts a device into its class; which way it is held doesn't matter. */
+function classOf(width: number, height: number): ScreenLayout {
   const long = Math.max(width, height)
   const short = Math.min(width, height)
   if (long < 960 || short < narrow) return { orientation: 'portrait', deviceType: 'xs', _deviceType: long > 399 ? 'xls' : 'xs', zoom: 1 }
@@ -29,7 +39,7 @@ export function layoutFor(width: number, height: number): ScreenLayout {
   return { orientation: 'landscape', deviceType: 'lg', _deviceType: 'lg', zoom: 1 }
 }
 
-/** The layout of this device, set once at start-up. */
+/** The layout of this device, as it is held now. */
 export const layout = reactive<ScreenLayout>(layoutFor(412, 915))
 
 export const isPhone = (): boolean => layout.deviceType === 'xs'

@@ -18,6 +18,7 @@ export function browserPlatform(): Platform {
   const events = new Events()
   watchLifecycle(events)
   watchHistory(events)
+  screen.orientation?.addEventListener('change', () => events.emit('turn'))
   const packageId = pageSetting('package')
   const folder = packageId.split('.').at(-1) ?? packageId
   return {
@@ -27,7 +28,9 @@ export function browserPlatform(): Platform {
     debug: __DEBUG__,
     device: describeDevice(navigator.userAgent),
     language: navigator.language,
-    screen: { width: screen.width, height: screen.height },
+    get screen() {
+      return screenAsHeld()
+    },
     connectionType,
     on: events.on,
     lockOrientation(orientation) {
@@ -35,7 +38,7 @@ export function browserPlatform(): Platform {
       lockable?.lock?.(orientation).catch(() => {})
     },
     scalePage(width) {
-      document.querySelector('meta[name=viewport]')?.setAttribute('content', `width=${Math.round(width)}, viewport-fit=cover, interactive-widget=resizes-content`)
+      document.querySelector('meta[name=viewport]')?.setAttribute('content', `width=${width ? Math.round(width) : 'device-width'}, ${width ? '' : 'initial-scale=1, '}viewport-fit=cover, interactive-widget=resizes-content`)
     },
     position: () =>
       new Promise((resolve, reject) => {
@@ -72,6 +75,13 @@ export function browserPlatform(): Platform {
       },
     },
   }
+}
+
+/** Some systems tell the size for one way alone. */
+function screenAsHeld(): Platform['screen'] {
+  const [short, long] = [Math.min(screen.width, screen.height), Math.max(screen.width, screen.height)]
+  const isUpright = screen.orientation?.type.startsWith('portrait') ?? screen.width < screen.height
+  return isUpright ? { width: short, height: long } : { width: long, height: short }
 }
 
 const shared = (file: Blob, name: string): ShareData => ({ files: [new File([file], name, { type: file.type })] })

@@ -9,14 +9,14 @@ export interface Platform {
   readonly device: DeviceInfo
   /** Language set on the device, for example "de" or "fr-CA". */
   readonly language: string
-  /** The screen's size in CSS pixels, whichever way the device is held. */
+  /** The screen's size in CSS pixels, as the device is held now. */
   readonly screen: { width: number; height: number }
   connectionType(): ConnectionType
   /** Calls back at every such event; the result ends that. */
   on(event: PlatformEvent, handler: () => void): () => void
   lockOrientation(orientation: 'portrait' | 'landscape'): void
-  /** Shows the page scaled down, so that `width` CSS pixels fit across the screen. */
-  scalePage(width: number): void
+  /** Shows the page scaled down, so that `width` CSS pixels fit across the screen; null shows it as it is. */
+  scalePage(width: number | null): void
   /** Where the device is. Fails when it can't tell, or may not. */
   position(): Promise<Position>
   /** Whether the user has allowed to tell where the device is. */
@@ -41,8 +41,8 @@ export interface Position {
   longitude: number
 }
 
-/** "address": somebody has followed a link within the app or typed an address. */
-export type PlatformEvent = 'pause' | 'resume' | 'back' | 'address' | 'online' | 'offline'
+/** "address": somebody has followed a link within the app or typed an address. "turn": the device is held the other way. */
+export type PlatformEvent = 'pause' | 'resume' | 'back' | 'address' | 'online' | 'offline' | 'turn'
 
 export type ConnectionType = 'wifi' | 'ethernet' | 'cellular' | '2g' | '3g' | '4g' | 'unknown' | 'none'
 
