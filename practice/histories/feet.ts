@@ -1,5 +1,5 @@
 import type { WallTime } from '@/core/dates'
-import { mergeLookupComments } from '@/core/values'
+import { sameId } from '@/core/ids'
 import type { AnimalRecord, LamenessScore } from '@/data/contract/animals'
 import type { Lameness_Form } from '@/models/entries/claws'
 import { feetOf, hasData, type StoredTrimming } from '@/models/entries/trimming'
@@ -16,7 +16,7 @@ export function withLimbs({ LamenessScores }: AnimalRecord, ScoreDate: WallTime,
 }
 
 export function withClaws(animal: AnimalRecord, record: Pick<Lameness_Form, 'Score'> & StoredTrimming, words: Words): Partial<AnimalRecord> {
-  const comments = listOf('Lameness.CowComments', 'en').map(({ ID, Name }) => ({ ID, Name: words.say(Name) }))
+  const comments = (record.CowComments ?? []).flatMap((id) => listOf('Lameness.CowComments', 'en').find(({ ID }) => sameId(ID, id))?.Name ?? []).map(words.say)
   const trimmed = feetOf(record).flatMap((foot, place): TrimmedLimb[] => (!hasData(foot) ? [] : [{
     Limb: limbs[place]!,
     Recheck: record.RecheckDate || null,
@@ -27,7 +27,7 @@ export function withClaws(animal: AnimalRecord, record: Pick<Lameness_Form, 'Sco
     })),
   }]))
   return {
-    ...withLimbs(animal, record.EventDate, mergeLookupComments(record.CowComments ?? [], record.CowCommentNote ?? '', comments), trimmed, words),
+    ...withLimbs(animal, record.EventDate, [...comments, record.CowCommentNote].filter(Boolean).join(','), trimmed, words),
     ...withMobility(animal, { Score: record.Score, EventDate: record.EventDate }, words),
   }
 }

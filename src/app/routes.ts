@@ -64,7 +64,7 @@ export function addRoutes(): void {
       title: () => res[form.title],
       async enter(_, { redirect }) {
         if (!taskModel.value) return redirect('#Home')
-        if (form.libraries) await applyDatabaseDataForPage(form.libraries)
+        for (const { libraries } of [form, ...(form.kinds?.() ?? [])]) if (libraries) await applyDatabaseDataForPage(libraries)
       },
     })
   }

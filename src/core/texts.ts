@@ -68,10 +68,18 @@ export async function _setRes(code: string | null | undefined): Promise<void> {
 
 const readTexts = async (locale: string): Promise<Record<string, string>> => (await downloadedTexts(locale)) ?? (await shippedTexts(libraryCulture(locale)))
 
+const locales = new WeakMap<Texts, string>()
+
+/** The locale that these texts are in. */
+export const localeOf = (texts: Texts): string => locales.get(texts) ?? resCode
+
 /** For a document in another language than the app's. Throws when there are no such texts. */
 export async function textsOf(code: string | null | undefined): Promise<Texts> {
   const locale = getDefaultLanguageCode(code)
-  return locale === resCode ? res : ((await readTexts(locale)) as Texts)
+  if (locale === resCode) return res
+  const texts = (await readTexts(locale)) as Texts
+  locales.set(texts, locale)
+  return texts
 }
 
 /** A dictionary that the practice sent wins over the shipped one; a damaged one is reported and passed over. */
@@ -95,6 +103,12 @@ async function shippedTexts(culture: string): Promise<Record<string, string>> {
 /** Puts the values into the text's placeholders, {0} for the first. */
 export const format = (text: string, ...values: (string | number)[]): string =>
   text.replace(/\{(\d)\}/g, (placeholder, index: string) => String(values[Number(index)] ?? placeholder))
+
+/** One of these texts that was stored as it stood on the screen, in another language. Anything else stays as it is. */
+export function restated(stored: string, keys: readonly TextKey[], texts: Texts): string {
+  const key = keys.find((one) => res[one] === stored)
+  return key ? texts[key] : stored
+}
 
 export const hasText = (key: string): key is TextKey => Object.hasOwn(res, key)
 

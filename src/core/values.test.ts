@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { convertGuidToSqlServerOrderable, newGuid } from './ids'
-import { mergeLookupComments, removeHyphensSpacesAndLowerCase, TryParseFloat, TryParseInt, validateEmail, validateEmails } from './values'
+import { removeHyphensSpacesAndLowerCase, TryParseFloat, TryParseInt, validateEmail, validateEmails } from './values'
 
 test.each([
   [' 12 ', 12],
@@ -25,11 +25,6 @@ test('addresses come back last first, or not at all', () => {
 test('IDs sort as in the practice’s database', () => {
   expect(convertGuidToSqlServerOrderable('00112233-4455-6677-8899-aabbccddeeff')).toBe('AABBCCDDEEFF88997766554433221100')
   expect(newGuid()).toMatch(/^[0-9a-f]{8}-[0-9a-f]{4}-4[0-9a-f]{3}-[0-9a-f]{4}-[0-9a-f]{12}$/)
-})
-
-test('comments are joined with the note', () => {
-  const list = [{ ID: 'a', Name: 'A' }, { ID: 'b', Name: 'B' }]
-  expect([mergeLookupComments(['a', 'B'], 'N', list), mergeLookupComments(['a', 'b'], '', list), mergeLookupComments(['gone'], 'N', list), mergeLookupComments([], '', list)]).toEqual(['A,B,N', 'A,B', 'N', ''])
 })
 
 test('a typed animal ID is compared without its spacing', () => expect(removeHyphensSpacesAndLowerCase('UK 12-0034\t56')).toBe('uk12003456'))

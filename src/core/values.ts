@@ -40,12 +40,6 @@ export interface Named {
   Name: string
 }
 
-export const getNameFromId = (list: readonly Named[], id: string): string | undefined => list.find((item) => item.ID.toUpperCase() === id.toUpperCase())?.Name
-
-/** The names of the chosen comments and the typed note, joined by ",". IDs that the list doesn't hold are left out. */
-export const mergeLookupComments = (ids: readonly string[], note: string, list: readonly Named[]): string =>
-  [...ids.map((id) => getNameFromId(list, id)), note].filter(Boolean).join(',')
-
 /** The items under each key, in the order in which they come. */
 export function groupBy<T>(items: Iterable<T>, keyOf: (item: T) => string): Map<string, T[]> {
   const groups = new Map<string, T[]>()

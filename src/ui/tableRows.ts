@@ -125,7 +125,14 @@ export const filledColumns = <T>(rows: readonly T[], columns: readonly Column<T>
   columns.filter((column) => column.hidden || rows.some((row) => cellText(column, row)))
 
 /** Of a group with that many rows, one of which is given. */
-export const headingOf = <T>(column: Column<T>, row: T, count: number): string => cellText(column, row) + (column.counted ? ` (${count})` : '')
+const headingOf = <T>(column: Column<T>, row: T, count: number): string => cellText(column, row) + (column.counted ? ` (${count})` : '')
+
+/** Which rows belong to one group. */
+export const groupKeyOf = <T>(column: Column<T>, row: T): string => column.groupKey?.(row) ?? cellText(column, row)
+
+/** Those of one group, under their heading. */
+export const groupLines = <T>(column: Column<T>, rows: readonly T[]): Line<T>[] =>
+  [{ heading: headingOf(column, rows[0]!, rows.length), colour: column.colour?.(rows[0]!) ?? null, count: rows.length, first: rows[0]! }, ...rows.map((row) => ({ row }))]
 
 /** The rows in order, those of a group together under its heading. */
 export function arrange<T>(rows: readonly T[], columns: readonly Column<T>[], { orders = [], groupBy }: Arrangement): Line<T>[] {
@@ -133,19 +140,15 @@ export function arrange<T>(rows: readonly T[], columns: readonly Column<T>[], { 
   const inOrder = sortRows(rows, columns, orders.filter(({ key }) => key !== groupBy))
   if (!column) return inOrder.map((row) => ({ row }))
 
-  const keyOf = column.groupKey ?? ((row: T) => cellText(column, row))
   const groups = new Map<string, T[]>()
   for (const row of inOrder) {
-    const key = keyOf(row)
+    const key = groupKeyOf(column, row)
     const group = groups.get(key)
     if (group) group.push(row)
     else groups.set(key, [row])
   }
   const firsts = sortRows([...groups.values()].map(([first]) => first!), columns, [orders.find(({ key }) => key === groupBy) ?? { key: column.key }])
-  return firsts.flatMap((first): Line<T>[] => {
-    const group = groups.get(keyOf(first))!
-    return [{ heading: headingOf(column, first, group.length), colour: column.colour?.(first) ?? null, count: group.length, first }, ...group.map((row) => ({ row }))]
-  })
+  return firsts.flatMap((first) => groupLines(column, groups.get(groupKeyOf(column, first))!))
 }
 
 /** The headings over columns, each with how many it stands over; none for a table without. */

@@ -1,7 +1,7 @@
 import { isRef } from 'vue'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { session } from '@/core/session'
-import { _setRes } from '@/core/texts'
+import { _setRes, textsOf } from '@/core/texts'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import type { Libraries, Library } from '../contract/libraries'
@@ -10,9 +10,10 @@ import { openStore } from '../opening'
 import { read, write } from '../store'
 import { _getPermissions } from '../user/permissions'
 import { SettingsModel, settings, useSettings } from '../user/settings'
-import { libraryNames, staticData } from './list'
-import { _addEntryToUsersStatic, _getStaticCultures, _getStaticData, withOwnEntry, withoutOwnEntry } from './load'
+import { libraries as sources, libraryNames, staticData } from './list'
+import { _addEntryToUsersStatic, _getStaticCultures, _getStaticData, readNames, withOwnEntry, withoutOwnEntry } from './load'
 import * as lookups from './lookups'
+import { getNameFromId } from './names'
 import { applyDatabaseDataForPage } from './pages'
 import { GetLibrary, GetReportingLanguageLibraries, updateMyLibrary } from './update'
 import { currentVet, practiceVets } from './vets'
@@ -99,6 +100,19 @@ test('each language has its own lists, and every list follows the language', asy
   await _setRes('de-de')
   await _getStaticData(all)
   expect([...inLanguage('français'), ...inLanguage('english')]).toEqual([])
+})
+
+test('whoever has the texts of a language can name the entries of every list, and what only the screen knows', async () => {
+  const english = libraryIn('english')
+  await receive({ en: { ...english, HeightsWeights: { Stages: [{ ID: 'new', Name: 'english' }] } }, 'fr-fr': libraryIn('français') })
+  await _getStaticData(all, true)
+  const french = await textsOf('fr')
+  await readNames(french)
+  const ids = { LabTest_Protocols: 'g', Task_Types: '1', SpeciesHoldingTypes: 'cattle', DorVex_Diagnoses: 'd', DxTx_Diagnoses: 'd' } as const
+  const named = libraryNames.filter((name) => sources[name].named !== false)
+  const nameIn = (name: (typeof named)[number]) => getNameFromId(name, ids[name as keyof typeof ids] ?? (/Products|Services/.test(name) ? 'p' : 'a'), french)
+  expect(named.filter((name) => nameIn(name) !== 'français')).toEqual([])
+  expect([getNameFromId('HW_Stages', 'NEW', french), getNameFromId('HW_Stages', 'gone', french)]).toEqual(['english', undefined])
 })
 
 test('a screen that opens while the language changes gets the new language', async () => {

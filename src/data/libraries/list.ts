@@ -1,5 +1,12 @@
 import type { Archivable, LabPackage, Library, Named, ProductRecord, ProtocolStep } from '../contract/libraries'
 
+export interface Naming {
+  id?: string
+  name?: string
+  /** Under this key, entries hold others, which records name too. */
+  inner?: string
+}
+
 /** One of the lists that the practice keeps in each language: products, diagnoses, comments ... */
 export interface StaticLibrary<Item = unknown> {
   /** Its number in the database, which never changes. */
@@ -10,6 +17,8 @@ export interface StaticLibrary<Item = unknown> {
   from(payload: Library): readonly Item[] | null | undefined
   /** Takes effect as soon as it is stored, and not with the next screen. */
   atOnce?: boolean
+  /** How its entries are named, where that isn't by `ID` and `Name`; false where they have no names. */
+  named?: Naming | false
   /** Users add entries of their own. They stay until the practice has them here itself. */
   listed?(payload: Library): readonly Named[] | null | undefined
 }
@@ -23,10 +32,14 @@ export type ListedProtocol = Own<Archivable & { Steps?: ProtocolStep[] }>
 type Source<Item> = StaticLibrary<Item>['from']
 
 const shared = <Item>(id: number, from: Source<Item>): StaticLibrary<Item> => ({ id, shared: true, from })
-const user = <Item>(id: number, from: Source<Item>, options?: Pick<StaticLibrary, 'atOnce' | 'listed'>): StaticLibrary<Item> => ({ id, shared: false, from, ...options })
+const user = <Item>(id: number, from: Source<Item>, options?: Pick<StaticLibrary, 'atOnce' | 'listed' | 'named'>): StaticLibrary<Item> => ({ id, shared: false, from, ...options })
 
 const withSteps = ({ LabTest }: Library): Named[] | undefined => LabTest?.Protocols?.flatMap(({ Protocols }) => Protocols)
 const packages = ({ LabTest }: Library): LabPackage[] | undefined => LabTest?.Packages?.map((text) => JSON.parse(text) as LabPackage)
+
+const items = { named: { id: 'productId', name: 'itemName' } }
+const diagnoses = { named: { id: 'dxId', name: 'dxName' } }
+const nameless = { named: false } as const
 
 /** The practice no longer sends it; an older database may hold it. */
 const former = (): null => null
@@ -44,25 +57,25 @@ export const libraries = {
   Fertility_UterusVagina: shared(8, ({ Fertility }) => Fertility?.UterusVagina),
   Fertility_TreatmentProtocols: user(9, ({ Fertility }) => Fertility?.TreatmentProtocols),
   Fertility_CowComments: shared(10, ({ Fertility }) => Fertility?.CowComments),
-  ProductsServices_Library: user<ProductRecord>(11, former),
-  StandardProducts_Library: user(12, ({ Billing }) => Billing?.StandardProducts),
-  StandardServices_Library: user(13, ({ Billing }) => Billing?.StandardServices),
+  ProductsServices_Library: user<ProductRecord>(11, former, nameless),
+  StandardProducts_Library: user(12, ({ Billing }) => Billing?.StandardProducts, items),
+  StandardServices_Library: user(13, ({ Billing }) => Billing?.StandardServices, items),
   Animal_DisposalMethods: shared(14, ({ Animal }) => Animal?.DisposalMethods),
   HW_Stages: shared(15, ({ HeightsWeights }) => HeightsWeights?.Stages),
   Units: shared(16, ({ Billing }) => Billing?.Units),
   Route: shared(17, ({ Billing }) => Billing?.Route),
-  PracticeProducts_Library: user(18, ({ Billing }) => Billing?.PracticeProducts),
-  PracticeServices_Library: user(19, ({ Billing }) => Billing?.PracticeServices),
-  PracticeProducts_Batches: user(20, ({ Billing }) => Billing?.PracticeProductBatches),
+  PracticeProducts_Library: user(18, ({ Billing }) => Billing?.PracticeProducts, items),
+  PracticeServices_Library: user(19, ({ Billing }) => Billing?.PracticeServices, items),
+  PracticeProducts_Batches: user(20, ({ Billing }) => Billing?.PracticeProductBatches, nameless),
   Practice_StockLocations: user(21, ({ Billing }) => Billing?.StockLocations),
   LabTest_SampleReasons: shared(22, ({ LabTest }) => LabTest?.SampleReasons),
   LabTest_MastitisProtocols: user<ListedProtocol>(23, ({ LabTest }) => LabTest?.MastitisProtocols, { listed: withSteps }),
   Task_Types: user(24, ({ Task }) => Task?.Types, { atOnce: true }),
-  DorVex_Diagnoses: user(25, ({ DorVex }) => DorVex?.DorVexData),
-  DorVex_Symptoms: user(26, former),
+  DorVex_Diagnoses: user(25, ({ DorVex }) => DorVex?.DorVexData, diagnoses),
+  DorVex_Symptoms: user(26, former, nameless),
   LabTest_Packages: user<Own<LabPackage>>(27, packages, { listed: packages }),
   LabTest_Labs: user(28, ({ LabTest }) => LabTest?.Labs),
-  LabTest_Protocols: user(29, ({ LabTest }) => LabTest?.Protocols),
+  LabTest_Protocols: user(29, ({ LabTest }) => LabTest?.Protocols, { named: { inner: 'Protocols' } }),
   Lameness_CowComments: shared(30, ({ Lameness }) => Lameness?.CowComments),
   Lameness_LimbComments: shared(31, ({ Lameness }) => Lameness?.LimbComments),
   Mobility_Comments: shared(32, ({ Mobility }) => Mobility?.Comments),
@@ -70,21 +83,21 @@ export const libraries = {
   Diagnoses_Treatments: shared(34, ({ Diagnoses }) => Diagnoses?.Treatments),
   Diagnoses_Diagnoses: shared(35, ({ Diagnoses }) => Diagnoses?.Diagnoses),
   LabTest_Samples: user(36, ({ LabTest }) => LabTest?.Samples),
-  LabTest_Categories: user(37, ({ LabTest }) => LabTest?.Categories),
+  LabTest_Categories: user(37, ({ LabTest }) => LabTest?.Categories, { named: { inner: 'Tests' } }),
   LabTest_DryOffProtocols: user<ListedProtocol>(38, ({ LabTest }) => LabTest?.DryOffProtocols, { listed: withSteps }),
-  StandardProducts_Presentations: user(39, ({ Billing }) => Billing?.StandardProductPresentations),
-  DxTx_Diagnoses: user(40, ({ DxTx }) => DxTx?.DxTxDiagnosesData),
+  StandardProducts_Presentations: user(39, ({ Billing }) => Billing?.StandardProductPresentations, nameless),
+  DxTx_Diagnoses: user(40, ({ DxTx }) => DxTx?.DxTxDiagnosesData, diagnoses),
   ServiceUnits: shared(41, ({ Billing }) => Billing?.ServiceUnits),
-  StandardProducts_RouteWithdrawals: user(42, ({ Billing }) => Billing?.StandardProductRouteWithdrawals),
-  DeliveryNote_Services: user(43, ({ Billing }) => Billing?.DeliveryNoteServices),
+  StandardProducts_RouteWithdrawals: user(42, ({ Billing }) => Billing?.StandardProductRouteWithdrawals, nameless),
+  DeliveryNote_Services: user(43, ({ Billing }) => Billing?.DeliveryNoteServices, items),
   Diagnoses_CalfHealth: user(44, ({ Diagnoses }) => Diagnoses?.CalfHealth),
   CalfHealth_ColostrumPurpose: user(45, ({ CalfHealth }) => CalfHealth?.ColostrumPurposeData),
   CalfHealth_ColostrumMethod: user(46, ({ CalfHealth }) => CalfHealth?.ColostrumMethodData),
   SyndromicSurveillance_Stages: user(47, ({ SyndromicStage }) => SyndromicStage?.SyndromicStages),
   SyndromicSurveillance_Syndromes: user(48, ({ Syndrome }) => Syndrome?.Syndromes),
-  SpeciesHoldingTypes: user(49, ({ Holding }) => Holding?.SpeciesHoldingTypes),
-  Practice_StockLocationsBranchLocations: user(50, ({ Billing }) => Billing?.StockLocationsBranchLocations),
-  StandardProducts_ActiveSubstances: user(51, ({ Billing }) => Billing?.StandardProductsActiveSubstances),
+  SpeciesHoldingTypes: user(49, ({ Holding }) => Holding?.SpeciesHoldingTypes, { named: { id: 'Species', inner: 'HoldingTypes' } }),
+  Practice_StockLocationsBranchLocations: user(50, ({ Billing }) => Billing?.StockLocationsBranchLocations, nameless),
+  StandardProducts_ActiveSubstances: user(51, ({ Billing }) => Billing?.StandardProductsActiveSubstances, nameless),
 }
 
 export type LibraryName = keyof typeof libraries

@@ -1,13 +1,15 @@
+import { computed } from 'vue'
 import { localText } from '@/core/dates'
 import { RecordError } from '@/core/errors'
 import { upper } from '@/core/ids'
 import { session } from '@/core/session'
-import { getAllResCodes, libraryCulture, onLanguage } from '@/core/texts'
+import { getAllResCodes, libraryCulture, localeOf, onLanguage, type Texts } from '@/core/texts'
 import type { Named } from '../contract/libraries'
 import { read, write, type Statement } from '../store'
 import { surroundings } from '../user/settings'
-import { staticData } from './list'
+import { libraries, libraryNames, staticData, type LibraryName, type Naming } from './list'
 import { forgetLibraries, mapLibrary, removeRedundantStaticData } from './lookups'
+import { addNames, type Names } from './names'
 
 /** In memory from the log-in on. */
 export const always = [staticData.Task_Types, staticData.LabTest_Labs, staticData.LabTest_Samples, staticData.LabTest_Categories, staticData.Units]
@@ -53,6 +55,33 @@ export const _getStaticCultures = async (): Promise<string[]> =>
   (await read<{ Culture: string }>('SELECT DISTINCT Culture FROM Static ORDER BY Culture')).map((row) => row.Culture)
 
 surroundings.cultures = _getStaticCultures
+
+// ---------------------------------------------------------------- names in other languages
+
+/** A large practice has 17 MB of products in each language: nothing but IDs and names leaves the database. */
+const namesQuery = ({ id = 'ID', name = 'Name', inner }: Naming): string => `
+  WITH lists AS (
+    SELECT Data FROM Static WHERE Culture = ?1 AND ID = ?2 UNION ALL SELECT Data FROM Users_Static WHERE Culture = ?1 AND ID = ?2 AND UPPER(UserID) = ?3
+  ), entries AS (
+    SELECT value ->> '${id}' AS ID, value ->> '${name}' AS Name FROM lists, json_each(Data)
+    ${inner ? `UNION ALL SELECT part.value ->> 'ID', part.value ->> 'Name' FROM lists, json_each(Data) AS entry, json_each(entry.value, '$.${inner}') AS part` : ''}
+  )
+  SELECT json_group_object(coalesce(upper(ID), ''), Name) AS Names FROM entries`
+
+/** For a document in that language: its texts can then name the entries of all lists. */
+export async function readNames(texts: Texts): Promise<void> {
+  const culture = libraryCulture(localeOf(texts))
+  if (culture === libraryCulture()) return
+  const names = new Map<LibraryName, Names>()
+  // One after the other: what a screen reads meanwhile waits for one of them at most.
+  for (const library of libraryNames) {
+    const { named = {} } = libraries[library]
+    if (!named) continue
+    const [row] = await read<{ Names: string }>(namesQuery(named), [culture, staticData[library], session.currentUser])
+    names.set(library, computed(() => JSON.parse(row!.Names) as Record<string, string | null>))
+  }
+  addNames(texts, names)
+}
 
 // ---------------------------------------------------------------- entries of the user's own
 

@@ -4,6 +4,7 @@ import {
   clearStaleLibraryGlobals, labTestProtocols, mapLibrary, practiceProductsJSON, practiceProductsLookup, practiceProductVersion, removeRedundantStaticData,
   staleLibraries, stdProductRouteWithdrawalsJSONUpperMap, stdProductsJSON, stdProductsJSONUpperMap, stdProductsLookup, stdProductsLookupUpperMap,
 } from './lookups'
+import { mergeLookupComments } from './names'
 
 const products = [{ productId: 'a1', itemName: 'First' }, { productId: 'B2', itemName: 'Second' }, { productId: 'A1', itemName: 'Again' }]
 
@@ -14,6 +15,12 @@ test('a catalogue offers its newest products first and finds them whatever the c
   expect(stdProductsLookupUpperMap.value.get('A1')).toEqual({ value: 'First', data: 'a1' })
   mapLibrary(52, products)
   expect(stdProductsJSON.value).toEqual(products)
+})
+
+test('comments are joined with the note', () => {
+  mapLibrary(staticData.Mobility_Comments, [{ ID: 'a', Name: 'A' }, { ID: 'b', Name: 'B' }])
+  const merged = (ids: string[], note: string): string => mergeLookupComments(ids, note, 'Mobility_Comments')
+  expect([merged(['a', 'B'], 'N'), merged(['a', 'b'], ''), merged(['gone'], 'N'), merged([], '')]).toEqual(['A,B,N', 'A,B', 'N', ''])
 })
 
 test('a renewed library is empty until it is read again, while its names stay known', () => {

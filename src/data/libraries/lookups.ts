@@ -5,8 +5,8 @@ import { sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { ownProtocolGroups } from '@/static/protocols'
-import type { ProtocolGroup, ProtocolStep, RouteWithdrawal } from '../contract/libraries'
-import { libraryNames, staticData, type ItemOf, type LibraryName } from './list'
+import type { Named, ProtocolGroup, ProtocolStep, RouteWithdrawal } from '../contract/libraries'
+import { libraries, libraryNames, staticData, type ItemOf, type LibraryName, type Naming } from './list'
 
 /** An entry of a type-ahead: its text, and the ID that it stands for. */
 export interface LookupPair {
@@ -14,9 +14,16 @@ export interface LookupPair {
   data: string
 }
 
+/** By ID in upper case. Of two with the same ID the later one counts. */
+const byId = <Item>(items: readonly Item[], id: (item: Item) => string): ReadonlyMap<string, Item> => new Map(items.map((item) => [upper(id(item)), item]))
+
+const fieldOf = (entry: unknown, field: string): unknown => (entry as Readonly<Record<string, unknown>>)[field]
+
 class Held<Item> {
   private content: string | readonly Item[] = []
   private readonly cleared = shallowRef(false)
+
+  constructor(private readonly naming: Naming) {}
 
   /** The copy read last. What is derived stands on it, so that names stay known until a newer copy is read. */
   readonly last = customRef<readonly Item[]>((track, trigger) => ({
@@ -33,6 +40,24 @@ class Held<Item> {
 
   readonly list = computed<readonly Item[]>({ get: () => (this.cleared.value ? [] : this.last.value), set: (items) => this.put(items) })
 
+  readonly byId = computed(() => byId(this.last.value, (item) => String(fieldOf(item, this.naming.id ?? 'ID'))))
+
+  /** Entries within entries. */
+  private readonly inner = computed(() => {
+    const { inner } = this.naming
+    return byId(inner ? this.last.value.flatMap((item) => (fieldOf(item, inner) ?? []) as readonly Named[]) : [], ({ ID }) => ID)
+  })
+
+  /** Told an ID in upper case. */
+  nameOf(id: string): string | undefined {
+    const entry = this.byId.value.get(id)
+    return entry === undefined ? this.inner.value.get(id)?.Name : String(fieldOf(entry, this.naming.name ?? 'Name') ?? '')
+  }
+
+  idOf(name: string): string | undefined {
+    return [...this.byId.value.keys()].find((id) => this.nameOf(id)?.trim() === name.trim())
+  }
+
   /** Takes the entries, or their JSON as it is stored. */
   put(content: string | readonly Item[]): void {
     this.cleared.value = false
@@ -48,8 +73,14 @@ class Held<Item> {
   }
 }
 
-const held = Object.fromEntries(libraryNames.map((name) => [name, new Held()])) as unknown as { readonly [Name in LibraryName]: Held<ItemOf<Name>> }
+const held = Object.fromEntries(libraryNames.map((name) => [name, new Held(libraries[name].named || {})])) as unknown as { readonly [Name in LibraryName]: Held<ItemOf<Name>> }
 const nameOf = new Map(libraryNames.map((name) => [staticData[name], name]))
+
+/** What a library calls an entry, by its ID in upper case. */
+export const nameInMemory = (library: LibraryName, id: string): string | undefined => held[library].nameOf(id)
+
+/** For records that have an entry's name alone. */
+export const idInMemory = (library: LibraryName, name: string): string | undefined => held[library].idOf(name)
 
 /** Libraries of which the database holds a newer copy than the memory. */
 export const staleLibraries = new Set<LibraryName>()
@@ -154,17 +185,14 @@ export const diagnosisOnlyJSON = computed(() => ({ Diagnosis: held.Diagnoses_Dia
 
 // ---------------------------------------------------------------- what is derived
 
-/** By ID in upper case. Of two with the same ID the later one counts. */
-const byId = <Item>(items: readonly Item[], id: (item: Item) => string): ReadonlyMap<string, Item> => new Map(items.map((item) => [upper(id(item)), item]))
-
 const pairsById = (pairs: Ref<readonly LookupPair[]>) => computed(() => byId(pairs.value, (pair) => pair.data))
 
 const pairOf = ({ itemName, productId }: { itemName: string; productId: string }): LookupPair => ({ value: itemName, data: productId })
 
-function catalogue<Item extends { productId: string; itemName: string }>({ last }: Held<Item>) {
+function catalogue<Item extends { productId: string; itemName: string }>({ last, byId: items }: Held<Item>) {
   // Newest first: the practice adds products at the end.
   const lookup = computed(() => last.value.map(pairOf).reverse())
-  return [computed(() => byId(last.value, (item) => item.productId)), lookup, pairsById(lookup)] as const
+  return [items, lookup, pairsById(lookup)] as const
 }
 
 export const [stdProductsJSONUpperMap, stdProductsLookup, stdProductsLookupUpperMap] = catalogue(held.StandardProducts_Library)
@@ -173,7 +201,7 @@ export const [practiceProductsJSONUpperMap, practiceProductsLookup, practiceProd
 export const [practiceServicesJSONUpperMap, practiceServicesLookup, practiceServicesLookupUpperMap] = catalogue(held.PracticeServices_Library)
 export const deliveryNoteServicesLookup = computed(() => held.DeliveryNote_Services.last.value.map(pairOf))
 
-export const routeJSONUpperMap = computed(() => byId(held.Route.last.value, (route) => route.ID))
+export const routeJSONUpperMap = held.Route.byId
 
 export const _dxLookup = computed(() => held.DxTx_Diagnoses.last.value.map(({ dxId, dxName }): LookupPair => ({ value: dxName, data: dxId })))
 export const _dxLookupUpperMap = pairsById(_dxLookup)

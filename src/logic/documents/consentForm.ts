@@ -5,6 +5,7 @@ import type { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
 import { reportType } from '@/static/reports'
 import { consentsOf, needsServiceConsent, type Consented } from '../notes/consents'
+import { nameOfService } from '../notes/rows'
 import { paperTable, type Section } from './content'
 import { visitFacts } from './deliveryNote'
 import type { DocumentKind } from './kinds'
@@ -18,8 +19,8 @@ const statements = ({ HasServiceConsent, IsOver18, HasOwnersConsent }: Header['C
 ]
 
 /** A procedure that was typed by hand may be charged under another name. */
-function nameOf({ name, isTyped, line }: Consented): string {
-  const charged = line?.Service?.value
+function nameOf({ name, isTyped, line }: Consented, texts: Texts): string {
+  const charged = line && nameOfService(line, texts)
   return isTyped && charged && charged !== name ? `${name} (${charged})` : name
 }
 
@@ -27,7 +28,7 @@ function pageOf(consented: Consented, task: Task, { ConsentResponse, VetSignatur
   return [
     { kind: 'facts', facts: visitFacts(task, texts) },
     paperTable<Consented>([
-      { key: 'name', label: texts.Procedure, text: nameOf },
+      { key: 'name', label: texts.Procedure, text: (one) => nameOf(one, texts) },
       { key: 'animals', label: texts.Animal, value: ({ animals }) => animals.join(', ') },
     ], [{ row: consented }], { title: texts.Procedures }),
     ...statements(ConsentResponse, texts).map((text): Section => ({ kind: 'text', text })),
@@ -54,7 +55,7 @@ export const consentForm: DocumentKind = {
     const task = about.task!
     const { header } = task.Note!
     const DataEntries = task.DataEntries.filter(({ ID }) => hasAgreed(header, ID))
-    const pages = consentsOf({ DataEntries, Note: task.Note }, needsServiceConsent).map((consented) => pageOf(consented, task, header, texts))
+    const pages = consentsOf({ DataEntries, Note: task.Note }, needsServiceConsent, texts).map((consented) => pageOf(consented, task, header, texts))
     return pages.flatMap((sections, index) => (index ? [{ kind: 'page', hasHead: true }, ...sections] : sections))
   },
   onNote: (_file, isSent) => (isSent ? { IsConsentFormSent: true } : {}),

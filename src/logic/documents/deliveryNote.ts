@@ -8,7 +8,6 @@ import { viewModel } from '@/models/user/TaskManager'
 import { orderTypeName } from '@/static/orderTypes'
 import { reportType } from '@/static/reports'
 import type { Column } from '@/ui/tableRows'
-import { formOf } from '../entries/forms'
 import { proceduresOf, type Done } from '../notes/consents'
 import { prescribed, rowsOf, type NoteRow } from '../notes/rows'
 import { partArrangement, partColumns, partLines } from '../notes/subServices'
@@ -31,25 +30,20 @@ function timeFacts({ ActualStartDate, ActualFinishDate }: Task, texts: Texts): {
 
 const withAdvice = (name: string, advice: string, texts: Texts): string => (advice ? `${name}\n${texts.Advice}: ${advice}` : name)
 
-/** A row with its own words in the document's language. */
-function inWords(row: NoteRow, note: Note, texts: Texts): NoteRow {
-  const form = row.kind === 'service' ? formOf({ DataEntryType: Number(note.Services.find(({ ID }) => ID === row.id)?.Service?.data) }) : undefined
-  const name = row.kind === 'clinicalNote' ? `${texts.ClinicalNote}\n${row.name}` : form ? texts[form.title] : row.name
-  return { ...row, name: withAdvice(name, row.advice, texts) }
-}
+const inWords = (row: NoteRow, texts: Texts): NoteRow => ({ ...row, name: withAdvice(row.kind === 'clinicalNote' ? `${texts.ClinicalNote}\n${row.name}` : row.name, row.advice, texts) })
 
 /** What the client reads of a note, or of one disease case on it. */
-export const clientRows = (note: Note, texts: Texts, caseID?: string): NoteRow[] => rowsOf(note, caseID).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, note, texts))
+export const clientRows = (note: Note, texts: Texts, caseID?: string): NoteRow[] => rowsOf(note, caseID, texts).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, texts))
 
-const treated = (row: NoteRow): string => (prescribed(row) ? amount(prescribed(row), row.unit) : '')
+const treated = (row: NoteRow, texts: Texts): string => (prescribed(row) ? amount(prescribed(row), row.unit, texts) : '')
 
-const charged = ({ quantity, unit }: NoteRow): string => (quantity === null ? '' : amount(quantity, unit))
+const charged = ({ quantity, unit }: NoteRow, texts: Texts): string => (quantity === null ? '' : amount(quantity, unit, texts))
 
 export const productColumns = (texts: Texts, showsTreated: boolean): Column<NoteRow>[] => [
   { key: 'batch', label: texts.BatchNo },
   { key: 'expiry', label: texts.Expiration, kind: 'date' },
-  { key: 'treated', label: texts.TreatedQuantity, align: 'right', hidden: !showsTreated, value: treated },
-  { key: 'quantity', label: texts.DeliveredQuantity, align: 'right', text: charged },
+  { key: 'treated', label: texts.TreatedQuantity, align: 'right', hidden: !showsTreated, value: (row) => treated(row, texts) },
+  { key: 'quantity', label: texts.DeliveredQuantity, align: 'right', text: (row) => charged(row, texts) },
 ]
 
 type Ordered = NoteRow & { order: string }
@@ -76,10 +70,10 @@ function byKind(rows: readonly NoteRow[], task: Task, texts: Texts): Section[] {
   const of = (kind: NoteRow['kind']) => rows.filter((row) => row.kind === kind)
   const linesOf = <T>(all: readonly T[]) => all.map((row) => ({ row }))
   const orderName = ({ order, prescription }: Ordered): string => orderTypeName(order, prescription, texts)
-  const procedures = proceduresOf(task)
+  const procedures = proceduresOf(task, texts)
   return [
     paperTable<Ordered>([{ key: 'name', label: texts.Product }, ...productColumns(texts, true), { key: 'order', label: texts.OrderType, text: orderName }], linesOf(of('product').flatMap(byOrder)), { title: texts.Products }),
-    paperTable<NoteRow>([{ key: 'name', label: texts.DeliveryNoteService }, { key: 'quantity', label: texts.Quantity, align: 'right', text: charged }], linesOf(of('service')), { title: texts.DeliveryNoteServices }),
+    paperTable<NoteRow>([{ key: 'name', label: texts.DeliveryNoteService }, { key: 'quantity', label: texts.Quantity, align: 'right', text: (row) => charged(row, texts) }], linesOf(of('service')), { title: texts.DeliveryNoteServices }),
     ...(procedures.length ? [paperTable<Done>([
       { key: 'animal', label: texts.Animal },
       { key: 'name', label: texts.Procedure, text: ({ name, advice, isAgreed }) => withAdvice(isAgreed ? `${name}\n${texts.SurgicalConsent}` : name, advice, texts) },

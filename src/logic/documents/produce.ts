@@ -2,8 +2,9 @@ import { shallowRef } from 'vue'
 import { long } from '@/core/dates'
 import { BrisvoErrorHandler, tryAddBreadcrumb } from '@/core/errors'
 import { during } from '@/core/progress'
-import { getDefaultLanguageCode, res, textsOf, type Texts } from '@/core/texts'
+import { localeOf, res, textsOf, type Texts } from '@/core/texts'
 import { branch } from '@/data/branch'
+import { readNames } from '@/data/libraries/load'
 import { settings } from '@/data/user/settings'
 import { addressLines } from '@/models/clients/Address'
 import type { About } from './about'
@@ -39,8 +40,7 @@ export async function nameOf(kind: DocumentKind, about: About): Promise<string> 
 
 type Words = Pick<Inputs, 'notes' | 'isOut'>
 
-async function paperOf(kind: DocumentKind, about: About, words: Words): Promise<Paper> {
-  const texts = await textsOf(settings.ReportRes)
+async function paperOf(kind: DocumentKind, about: About, words: Words, texts: Texts): Promise<Paper> {
   const isSigned = settings.ReportFooter && settings.SignatureImage && !kind.unsigned
   return {
     format: kind.format ?? 'a4',
@@ -48,7 +48,7 @@ async function paperOf(kind: DocumentKind, about: About, words: Words): Promise<
     head: headOf(about, texts),
     title: titleOf(kind, about, texts),
     isAddressFirst: kind.isAddressFirst,
-    sections: await kind.sections({ about, texts, locale: getDefaultLanguageCode(settings.ReportRes), ...words }),
+    sections: await kind.sections({ about, texts, locale: localeOf(texts), ...words }),
     signature: isSigned ? { image: picture(settings.SignatureImage!), title: settings.Title } : undefined,
     page: texts.Page,
     signs: { '♀': texts.Female, '♂': texts.Male },
@@ -64,10 +64,12 @@ export async function produce(kinds: readonly DocumentKind[], about: About, word
   producing.value = true
   try {
     return await during(res.Exporting, async () => {
+      const texts = await textsOf(settings.ReportRes)
+      await readNames(texts)
       const files: Blob[] = []
       for (const kind of kinds) {
         tryAddBreadcrumb(as, kind.logged ?? kind.name)
-        files.push(await draw(await paperOf(kind, about, words)))
+        files.push(await draw(await paperOf(kind, about, words, texts)))
       }
       return files
     })

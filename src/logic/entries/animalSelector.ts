@@ -66,8 +66,7 @@ export interface Picking {
 
 const offered = 10
 
-/** What one reads on the animal: its management ID, or the digits that are printed large on its ear tag. */
-export const numberOf = ({ ManagementID, AnimalID }: Pick<Animal, 'ManagementID' | 'AnimalID'>): string => ManagementID || AnimalID.replace(/\s/g, '').slice(-6)
+export { numberOf } from '@/models/clients/names'
 
 /** What a tile shows of an animal that is recorded or chosen. */
 export const shownAs = ({ UID, ID }: Chosen): Pick<Animal, 'ManagementID' | 'AnimalID'> => _getAnimal(UID) ?? { ManagementID: '', AnimalID: ID }

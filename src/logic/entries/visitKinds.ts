@@ -1,10 +1,10 @@
 import { calendarDays, long, type WallTime } from '@/core/dates'
 import { isAccessible } from '@/core/session'
 import { format, res, type TextKey, type Texts } from '@/core/texts'
-import { mergeLookupComments } from '@/core/values'
-import { mobilityCommentsJson } from '@/data/libraries/lookups'
-import type { Found } from '@/models/entries/findings'
+import { getNameFromName, mergeLookupComments } from '@/data/libraries/names'
+import { chosenOn, type Found } from '@/models/entries/findings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit'
+import { getProductName, getServiceName, getUnitName } from '@/models/treatments/names'
 import { allAreas, getCleanlinessScoringToUse, getHairLossAndLesionsScoringToUse } from '@/static/holdingScores'
 import { solutions } from '@/static/modules'
 import type { Cell, Column } from '@/ui/tableRows'
@@ -52,7 +52,7 @@ const hasFeeding = (): boolean => isAccessible(solutions.RumenFillAndManure)
 
 type Walked = Entry<'Mobility'>
 const feet = { LF: 'vtLF', RF: 'vtRF', LH: 'vtLH', RH: 'vtRH' } as const satisfies Record<string, keyof Walked>
-const remarks = ({ CommentIDs = [], Comments = '' }: Walked): string => mergeLookupComments(CommentIDs, Comments, mobilityCommentsJson.value)
+const remarks = ({ CommentIDs = [], Comments = '' }: Walked, texts: Texts): string => mergeLookupComments(CommentIDs, Comments, 'Mobility_Comments', texts)
 
 type Held = Entry<'Cleanliness'>
 /** The parts of the body for which a score was marked, by the scale on which it was given. */
@@ -74,26 +74,33 @@ const holding = (line: Pick<VisitKind, 'key' | 'name' | 'title' | 'isOffered'> &
   key: line.key,
 })
 
-type Scanned = Entry<'Scanning'>
-const named = (names: readonly (string | null)[] = []): string => names.filter(Boolean).join(', ')
+const diagnosisIn = ({ vtDiagnosis = '' }: Entry<'VTDiagnosis'>, texts: Texts): string => getNameFromName('Diagnoses_Diagnoses', vtDiagnosis, texts)
 
+type Given = Entry<'Treatments'>
+const givenIn = ({ ProductId = '', Description = '', IsProduct }: Given, texts: Texts): string => {
+  const given = { data: ProductId, value: Description }
+  return IsProduct === false ? getServiceName(given, texts) : getProductName(given, undefined, texts)
+}
+const unitIn = ({ UnitID, Outer }: Given, texts: Texts): string => getUnitName(UnitID, Outer, texts)
+
+type Scanned = Entry<'Scanning'>
 function scanWords({ one }: VisitRow<Scanned>, texts: Texts): readonly [string, string] {
   const { Pregnant = null, Days, Status, Multiple, SampleType, Threshold, TestResult, Delay } = one
-  const protocols = said(texts.Protocols, named(one.TreatmentProtocolNames))
+  const protocols = said(texts.Protocols, chosenOn(one, 'TreatmentProtocol', texts))
   const results = joined(
     Pregnant && `${texts.Pregnant} (${Days} ${texts.Days})`, Pregnant && said(texts.Foetuses, Multiple), Pregnant === false && texts.NotPregnant, Pregnant === false && Status && (texts[Status as TextKey] ?? Status),
-    protocols && protocols + (Delay ? ` (${format(texts.DelayFORMATO0FORMATCDays, Delay)})` : ''), said(texts.LeftOvary, named(one.LeftOvaryNames)), said(texts.RightOvary, named(one.RightOvaryNames)),
-    said(texts.UterusVaginalExam, named(one.UterusVaginaNames)), one.RecheckRequired && texts.RecheckRequired, SampleType && said(texts[SampleType] + (Threshold && ` (${Threshold})`), TestResult),
+    protocols && protocols + (Delay ? ` (${format(texts.DelayFORMATO0FORMATCDays, Delay)})` : ''), said(texts.LeftOvary, chosenOn(one, 'LeftOvary', texts)), said(texts.RightOvary, chosenOn(one, 'RightOvary', texts)),
+    said(texts.UterusVaginalExam, chosenOn(one, 'UterusVagina', texts)), one.RecheckRequired && texts.RecheckRequired, SampleType && said(texts[SampleType] + (Threshold && ` (${Threshold})`), TestResult),
   )
-  return [results, joined(named(one.CowCommentNames), one.Comments)]
+  return [results, joined(chosenOn(one, 'CowComment', texts), one.Comments)]
 }
 
 /** All kinds, in the order in which they stand everywhere. */
 export const visitKinds: readonly VisitKind[] = [
   kind({
     key: 'VTDiagnosis', name: 'Diagnosis', title: 'Diagnosis', several: ({ vtDiagnosis }) => vtDiagnosis ?? '',
-    words: ({ one }) => [one.vtDiagnosis ?? '', one.Comments ?? ''],
-    columns: (texts) => [column('vtDiagnosis', texts.Diagnosis), column('Comments', texts.Comments, comments(texts))],
+    words: ({ one }, texts) => [diagnosisIn(one, texts), one.Comments ?? ''],
+    columns: (texts) => [column('vtDiagnosis', texts.Diagnosis, { value: ({ one }) => diagnosisIn(one, texts) }), column('Comments', texts.Comments, comments(texts))],
   }),
   kind({
     key: 'CalvingDate', name: 'Calving Date', title: 'CalvingDate', several: ({ CalveDate }) => day(CalveDate),
@@ -124,12 +131,12 @@ export const visitKinds: readonly VisitKind[] = [
     key: 'Mobility', name: 'Mobility', title: 'Mobility',
     words({ one }, texts) {
       const marked = Object.entries(feet).filter(([, field]) => one[field]).map(([foot]) => texts[foot as TextKey]).join(',')
-      return [said(texts.Score, one.Score) + (marked && ` (${marked})`), remarks(one)]
+      return [said(texts.Score, one.Score) + (marked && ` (${marked})`), remarks(one, texts)]
     },
     columns: (texts) => [
       column('Score', texts.Score, { kind: 'number' }),
       ...Object.entries(feet).map(([foot, field]): Column<VisitRow<Walked>> => ({ key: field, label: texts[foot as TextKey], value: ({ one }) => (one[field] ? texts.Yes : '') })),
-      column('Comments', texts.Comments, { ...comments(texts), value: ({ one }) => remarks(one) }),
+      column('Comments', texts.Comments, { ...comments(texts), value: ({ one }) => remarks(one, texts) }),
     ],
   }),
   kind({
@@ -169,10 +176,13 @@ export const visitKinds: readonly VisitKind[] = [
 /** Products and services. In selections each stands by itself. */
 export const productKind = kind({
   key: 'Treatments', name: '', title: 'Treatments', several: ({ Description }) => Description ?? '', isTold: ({ IsTreated }) => !!IsTreated,
-  words: ({ one: { IsTreated, Description = '', ExpDate, BN, Quantity, Outer = '' } }, texts) =>
-    [IsTreated ? joined(Description, said(texts.Expiration, ExpDate), said(texts.BatchNo, BN), !!Quantity && `${texts.Quantity}: ${Quantity} ${Outer}`.trim()) : `${Description}: ${texts.No}`, ''],
+  words: ({ one }, texts) => {
+    const { IsTreated, ExpDate, BN, Quantity } = one
+    const given = givenIn(one, texts)
+    return [IsTreated ? joined(given, said(texts.Expiration, ExpDate), said(texts.BatchNo, BN), !!Quantity && `${texts.Quantity}: ${Quantity} ${unitIn(one, texts)}`.trim()) : `${given}: ${texts.No}`, '']
+  },
   columns: (texts) => [
-    column('Description', texts.Product), column('ExpDate', texts.Expiration), column('BN', texts.BatchNo), column('Quantity', texts.Quantity, { kind: 'number' }), column('Outer', texts.Unit),
+    column('Description', texts.Product, { value: ({ one }) => givenIn(one, texts) }), column('ExpDate', texts.Expiration), column('BN', texts.BatchNo), column('Quantity', texts.Quantity, { kind: 'number' }), column('Outer', texts.Unit, { value: ({ one }) => unitIn(one, texts) }),
   ],
 })
 

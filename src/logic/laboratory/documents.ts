@@ -1,9 +1,8 @@
 import { long } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { format, type Texts } from '@/core/texts'
-import { groupBy, type Named } from '@/core/values'
-import { staticData } from '@/data/libraries/list'
-import { libraryNames } from '@/data/libraries/names'
+import { groupBy } from '@/core/values'
+import { getNameFromId } from '@/data/libraries/names'
 import { ownerOf, type LabResult, type RequestedTest } from '@/models/laboratory/case'
 import { resultLines } from '@/models/laboratory/plate'
 import { samplesFor, submissionsOf, type Submission } from '@/models/laboratory/submissions'
@@ -13,32 +12,22 @@ import { arrange, type Column } from '@/ui/tableRows'
 import { paperTable, type Section } from '../documents/content'
 import type { DocumentKind } from '../documents/kinds'
 import type { Laboratory } from './laboratory'
-import { animalColumn, animalName } from './results'
-
-type NameOf = (entry: Named | undefined) => string
-
-const named = [staticData.LabTest_Samples, staticData.LabTest_Categories, staticData.LabTest_SampleReasons, staticData.LabTest_Protocols, staticData.Units, staticData.Route]
-
-/** Names the entries of the practice's lists in the document's language. */
-async function namesFor(locale: string): Promise<NameOf> {
-  const names = await libraryNames(locale, named)
-  return (entry) => (entry && (names.get(upper(entry.ID)) ?? entry.Name)) || ''
-}
+import { animalColumn, animalName, labName } from './results'
 
 const table = <Row>(title: string, rows: readonly Row[], columns: readonly Column<Row>[], group?: string): Section =>
   paperTable(columns.filter(({ key }) => key !== group), arrange(rows, columns, { groupBy: group, orders: [{ key: columns[0]!.key }, { key: 'SampleID' }] }), { title })
 
 /** Each animal with everything that was tested on her. */
-function animalsTable(results: readonly LabResult[], texts: Texts, nameOf: NameOf): Section {
-  const animals = [...groupBy(results, ownerOf).values()].map((own) => ({ animal: animalName(own[0]!), tests: own.map(({ Test }) => nameOf(Test)).join(', '), note: own[0]!.Note }))
+function animalsTable(results: readonly LabResult[], texts: Texts): Section {
+  const animals = [...groupBy(results, ownerOf).values()].map((own) => ({ animal: animalName(own[0]!, texts), tests: own.map(({ Test }) => labName(Test, texts)).join(', '), note: own[0]!.Note }))
   return table(texts.Animals, animals, [{ key: 'animal', label: texts.Animal }, { key: 'tests', label: texts.Tests, wide: true }, { key: 'note', label: texts.Notes, wide: true }])
 }
 
-function testTable(results: readonly LabResult[], test: string, texts: Texts, nameOf: NameOf): Section {
+function testTable(results: readonly LabResult[], test: string, texts: Texts): Section {
   return table<LabResult>(`${texts.RequestedTest}: ${test}`, results, [
     { key: 'SampleID', label: texts.SampleId },
-    { key: 'Sample', label: texts.Sample, value: ({ Sample }) => nameOf(Sample) },
-    { key: 'animal', label: texts.Animal, value: animalName },
+    { key: 'Sample', label: texts.Sample, value: ({ Sample }) => labName(Sample, texts) },
+    { key: 'animal', label: texts.Animal, value: (result) => animalName(result, texts) },
     { key: 'Comment', label: texts.Comment, value: ({ Comment }) => Comment },
   ])
 }
@@ -55,16 +44,15 @@ export function submissionForm(laboratory: Laboratory, { lab }: Submission): Doc
     title: (texts) => format(texts.FORMATO0FORMATCSubmissionForm, lab.Name),
     undated: true,
     isAddressFirst: true,
-    async sections({ texts, locale }) {
-      const nameOf = await namesFor(locale)
+    sections({ texts }) {
       const { CaseID, EventDate, Reason, History } = laboratory.labCase
       const samples = samplesFor(laboratory.results.value, laboratory.labCase, submission())
       const tests = groupBy(submission().tests, ({ Test }) => upper(Test?.ID))
       return [
-        { kind: 'facts', facts: [{ label: texts.LabCaseId, value: CaseID }, { label: texts.SampleDate, value: long(EventDate) ?? '' }, { label: texts.ReasonForSampling, value: nameOf({ ID: Reason, Name: '' }) }] },
+        { kind: 'facts', facts: [{ label: texts.LabCaseId, value: CaseID }, { label: texts.SampleDate, value: long(EventDate) ?? '' }, { label: texts.ReasonForSampling, value: getNameFromId('LabTest_SampleReasons', Reason, texts) ?? '' }] },
         ...(History ? [{ kind: 'text' as const, text: `${texts.CaseHistory}: ${History}` }] : []),
-        animalsTable(samples, texts, nameOf),
-        ...[...tests].map(([id, [test]]) => testTable(samples.filter(({ Test }) => upper(Test?.ID) === id), nameOf(test!.Test), texts, nameOf)),
+        animalsTable(samples, texts),
+        ...[...tests].map(([id, [test]]) => testTable(samples.filter(({ Test }) => upper(Test?.ID) === id), labName(test!.Test, texts), texts)),
       ]
     },
     shown: (file) => laboratory.change({ Tests: withForm(laboratory, submission(), { Submission: file }) }),
@@ -83,24 +71,23 @@ export const resultsDocument = ({ results }: Laboratory): DocumentKind => ({
   logged: 'LabResult',
   orientation: 'p',
   title: (texts) => texts.LabResults,
-  async sections({ texts, locale }) {
-    const nameOf = await namesFor(locale)
+  sections({ texts }) {
     const treated = results.value.filter((result): result is Treated => !result.IsPooled && isTreated(result))
     return [
-      animalsTable(results.value, texts, nameOf),
+      animalsTable(results.value, texts),
       table<LabResult>(texts.Results, results.value, [
         animalColumn(texts),
         { key: 'SampleID', label: texts.SampleId },
-        { key: 'Sample', label: texts.SampleType, value: ({ Sample }) => nameOf(Sample) },
-        { key: 'Category', label: texts.Category, value: ({ Category }) => nameOf(Category) },
-        { key: 'Test', label: texts.Test, value: ({ Test }) => nameOf(Test) },
+        { key: 'Sample', label: texts.SampleType, value: ({ Sample }) => labName(Sample, texts) },
+        { key: 'Category', label: texts.Category, value: ({ Category }) => labName(Category, texts) },
+        { key: 'Test', label: texts.Test, value: ({ Test }) => labName(Test, texts) },
         { key: 'Result', label: texts.Result, wide: true, value: ({ Data }) => resultLines(Data, texts).join('\n') },
         { key: 'Comment', label: texts.Comment, value: ({ Comment }) => Comment },
       ], 'animal'),
       ...(treated.length ? [table<Treated>(texts.Treatments, treated, [
-        { key: 'animal', label: texts.Animal, value: animalName },
+        { key: 'animal', label: texts.Animal, value: (result) => animalName(result, texts) },
         { key: 'date', label: texts.TreatedOn, value: ({ Treatment }) => long(startOf(Treatment)) },
-        { key: 'treatment', label: texts.Treatment, wide: true, value: ({ Treatment }) => treatmentText(Treatment, texts, nameOf) },
+        { key: 'treatment', label: texts.Treatment, wide: true, value: ({ Treatment }) => treatmentText(Treatment, texts) },
       ])] : []),
     ]
   },

@@ -1,7 +1,11 @@
 import { localText, type WallTime } from '@/core/dates'
 import { askToDelete, toast } from '@/core/dialogs'
 import { res, type Texts } from '@/core/texts'
+import type { Named } from '@/core/values'
+import { getNameFromId } from '@/data/libraries/names'
+import { animalName as nameOf } from '@/models/clients/names'
 import { ownerOf, type LabResult } from '@/models/laboratory/case'
+import { poolName } from '@/models/laboratory/samples'
 import { heirOf, isTreated, resultToTreat, treatmentText } from '@/models/laboratory/treatment'
 import { changeEntries } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
@@ -10,14 +14,16 @@ import type { Column } from '@/ui/tableRows'
 import { shownAs } from '../entries/animalSelector'
 import type { Laboratory } from './laboratory'
 
-/** The number that the animal wears, and its official one. A pool and an unknown animal have what was typed. */
-export function animalName(result: Pick<LabResult, 'UID' | 'ID'>): string {
-  const { ManagementID, AnimalID } = shownAs(result)
-  return [ManagementID, AnimalID].filter(Boolean).join(' · ') || result.ID
-}
+/** An unknown animal has what was typed, a pool a name that is made anew in the reader's language. */
+export const animalName = (result: LabResult, texts: Texts = res): string => (result.IsPooled ? poolName(result, texts) : nameOf(shownAs(result)) || result.ID)
+
+const lists = ['LabTest_Samples', 'LabTest_Categories'] as const
+
+/** Of a sample, a category or a test. */
+export const labName = (entry: Named | '' | undefined, texts: Texts): string => (entry && (getNameFromId(lists, entry.ID, texts) ?? entry.Name)) || ''
 
 /** Puts the results of an animal together. */
-export const animalColumn = (texts: Texts) => ({ key: 'animal', label: texts.Animal, value: animalName, groupKey: ownerOf }) satisfies Column<LabResult>
+export const animalColumn = (texts: Texts) => ({ key: 'animal', label: texts.Animal, value: (result) => animalName(result, texts), groupKey: ownerOf }) satisfies Column<LabResult>
 
 /** What a final document tells of can't be changed any more. */
 export const isFinal = ({ task }: Laboratory, result: LabResult): boolean => isTreated(result) && isHeldByDocument(task)

@@ -1,12 +1,14 @@
 import { emptyGuid, sameId, upper } from '@/core/ids'
+import { res, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
+import { getAnimalIDString } from '@/models/clients/names'
 import { hasAgreed } from '@/models/notes/consent'
 import { sum, type DN_Service, type Note } from '@/models/notes/note'
 import type { Task } from '@/models/tasks/Task'
-import { getAnimalIDString, getProductId } from '@/models/treatments/names'
-import { applicationsOf, type Application } from '@/models/treatments/treating'
+import { getProductId } from '@/models/treatments/names'
+import { applicationName, applicationsOf, type Application } from '@/models/treatments/treating'
 import { applicationsIn, treatingOf } from '../entries/told'
-import { animalOf } from './rows'
+import { animalOf, nameOfService } from './rows'
 
 /** Something that the client agrees to, with the animals that it was or will be done to. */
 export interface Consented {
@@ -22,13 +24,13 @@ export const needsServiceConsent = ({ isConsentRequired }: Application): boolean
 export const needsCascadeConsent = ({ isCascade }: Application): boolean => isCascade
 
 /** Everything on a visit that needs a consent of this kind. What was typed by hand goes by its name. */
-export function consentsOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>, needsConsent: (one: Application) => boolean): Consented[] {
+export function consentsOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>, needsConsent: (one: Application) => boolean, texts: Texts = res): Consented[] {
   const found = new Map<string, Consented>()
   for (const treating of DataEntries.flatMap(treatingOf)) {
     const animal = getAnimalIDString(treating.ID, treating.ManagementID)
     for (const one of applicationsOf(treating).filter(needsConsent)) {
       const id = idOf(one)
-      const known = found.get(id || one.name) ?? { name: one.name, isTyped: !id, animals: [] }
+      const known = found.get(id || one.name) ?? { name: applicationName(one, texts), isTyped: !id, animals: [] }
       found.set(id || one.name, { ...known, line: known.line ?? serviceOf(Note, one), animals: [...new Set([...known.animals, animal])] })
     }
   }
@@ -46,7 +48,7 @@ export interface Done {
 }
 
 /** Every procedure of a visit, by record and animal. What is still to be delivered isn't done. */
-export function proceduresOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>): Done[] {
+export function proceduresOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>, texts: Texts = res): Done[] {
   return DataEntries.flatMap((entry) => {
     const animal = ({ animal: own }: Application): string => (own ? getAnimalIDString(own.AnimalID, own.ManagementID) : animalOf(entry))
     const done = applicationsIn(entry).filter(({ kind, Dispensed }) => kind === 'procedure' && Dispensed !== 'ToBeDelivered')
@@ -54,7 +56,7 @@ export function proceduresOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | '
       const [first] = same as [Application]
       const line = serviceOf(Note, first)
       const isAgreed = same.some(needsServiceConsent) && !!Note && hasAgreed(Note.header, entry.ID)
-      return { animal: animal(first), name: line?.Service?.value ?? first.name, advice: line?.Advice ?? '', quantity: sum(same.map(({ totalQuantity }) => totalQuantity)), isAgreed }
+      return { animal: animal(first), name: line?.Service ? nameOfService(line, texts) : applicationName(first, texts), advice: line?.Advice ?? '', quantity: sum(same.map(({ totalQuantity }) => totalQuantity)), isAgreed }
     })
   })
 }

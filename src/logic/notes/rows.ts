@@ -1,14 +1,15 @@
 import type { WallTime } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
-import { format, res } from '@/core/texts'
+import { format, res, type Texts } from '@/core/texts'
 import { casesOf, type SyndromicCase } from '@/models/cases/case'
 import { _getAnimal } from '@/models/clients/animals'
+import { animalName, getAnimalIDString } from '@/models/clients/names'
 import { ofCases, sharesAmong } from '@/models/notes/cases'
 import { inOrder, isFormService } from '@/models/notes/edits'
 import { groupsOf, inGroups, productName, sum, type DN_Product, type DN_Service, type Note, type TreatMap } from '@/models/notes/note'
 import { entryKey, type DataEntry } from '@/models/tasks/DataEntry'
 import type { Task } from '@/models/tasks/Task'
-import { amount, getAnimalIDString, getUnitName, keyify } from '@/models/treatments/names'
+import { amount, getServiceName, getUnitName, keyify } from '@/models/treatments/names'
 import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
 import { formOf } from '../entries/forms'
 
@@ -42,14 +43,14 @@ export interface NoteRow {
 const plain = { batch: '', expiry: '', quantity: null, unit: '', records: 0, quantities: {}, prescription: '', advice: '', forClient: false, caseID: '' }
 
 /** What the tables show, and the menu counts; of one disease case alone, if it is named. Hidden services have a number and no row. */
-export function rowsOf(all: Note, caseID = ''): NoteRow[] {
+export function rowsOf(all: Note, caseID = '', texts: Texts = res): NoteRow[] {
   const note = caseID ? ofCases(all, caseID) : all
   const numbers = new Map(inOrder(note).map((id, index) => [id, index + 1]))
   const rows: Omit<NoteRow, 'number'>[] = [
-    ...groupsOf(note).map(({ key, name, batch, expiry, delivered, unit, lines, quantities, prescription, advice }) =>
+    ...groupsOf(note, texts).map(({ key, name, batch, expiry, delivered, unit, lines, quantities, prescription, advice }) =>
       ({ ...plain, kind: 'product' as const, id: key, name, batch, expiry, quantity: delivered, unit, records: countOf(lines), quantities, prescription, advice, caseID: lines[0]!.CaseID })),
     ...note.Services.filter(({ IsHidden }) => !IsHidden).map((line) =>
-      ({ ...plain, kind: line.IsProcedure ? ('procedure' as const) : ('service' as const), id: line.ID, name: serviceName(line), quantity: Number(line.Quantity) || 0, unit: getUnitName(line.Units), records: countOf([line]), advice: line.Advice, caseID: line.CaseID })),
+      ({ ...plain, kind: line.IsProcedure ? ('procedure' as const) : ('service' as const), id: line.ID, name: serviceName(line, texts), quantity: Number(line.Quantity) || 0, unit: getUnitName(line.Units, '', texts), records: countOf([line]), advice: line.Advice, caseID: line.CaseID })),
     ...note.ClinicalNotes.map(({ ID, Note: text, ClientNote }) => ({ ...plain, kind: 'clinicalNote' as const, id: ID, name: text, forClient: ClientNote })),
   ]
   return rows.map((row) => ({ ...row, number: numbers.get(row.id)! })).sort((one, other) => one.number - other.number)
@@ -58,12 +59,16 @@ export function rowsOf(all: Note, caseID = ''): NoteRow[] {
 /** Whether any animal stands behind them, in a record or a disease case. That a form was recorded is about the visit. */
 export const haveAnimals = (rows: readonly NoteRow[]): boolean => rows.some(({ kind, records, caseID }) => kind !== 'service' && (records > 0 || !!caseID))
 
-/** A form is called as in the menus. */
-export const serviceName = (line: DN_Service): string => (isFormService(line) ? formName(Number(line.Service!.data)) : (line.Service?.value ?? ''))
+/** In the language on screen, as the user has named it. */
+export const nameOfService = ({ Service }: Pick<DN_Service, 'Service'>, texts: Texts = res): string =>
+  !Service ? '' : texts === res ? Service.value : getServiceName({ data: String(Service.data), value: Service.value }, texts)
 
-export function formName(type: number): string {
+/** A form is called as in the menus. */
+export const serviceName = (line: DN_Service, texts: Texts = res): string => (isFormService(line) ? formName(Number(line.Service!.data), texts) : nameOfService(line, texts))
+
+export function formName(type: number, texts: Texts = res): string {
   const form = formOf({ DataEntryType: type })
-  return form ? res[form.title] : (DataEntryFormTypeNames[type] ?? '')
+  return form ? texts[form.title] : (DataEntryFormTypeNames[type] ?? '')
 }
 
 /** Everything that was recorded of a product, however it left the practice. */
@@ -100,7 +105,7 @@ type Line = DN_Product | DN_Service
 const isProduct = (line: Line): line is DN_Product => 'AnimalTreatMap' in line
 
 /** Who got what of these lines. Of two records of the same animal the second one says so. */
-export function animalRows(task: Task, lines: readonly Line[]): AnimalRow[] {
+export function animalRows(task: Task, lines: readonly Line[], texts: Texts = res): AnimalRow[] {
   const held = new Set(lines.flatMap(({ DataEntries }) => DataEntries.map(upper)))
   const entries = task.DataEntries.filter((entry) => held.has(entryKey(entry)))
   const cases = casesOf(task).filter(({ ID }) => lines.some(({ CaseID }) => sameId(CaseID, ID)))
@@ -108,27 +113,27 @@ export function animalRows(task: Task, lines: readonly Line[]): AnimalRow[] {
     ...entries.map((entry) => [entryKey(entry), labelOf(entry.Name, _getAnimal(entry.UID))] as const),
     ...cases.flatMap(({ ID, Animals }) => Animals.map((animal, index) => [keyify(ID, index), labelOf(animal.AnimalID, _getAnimal(animal.ID))] as const)),
   ])
-  const forms = new Map(entries.map((entry) => [entryKey(entry), formName(entry.DataEntryType)]))
+  const forms = new Map(entries.map((entry) => [entryKey(entry), formName(entry.DataEntryType, texts)]))
   const recorded = lines.flatMap((line) => line.DataEntries.flatMap((entry) => sharesOf(line, entry).map(({ animal, quantity }): AnimalRow =>
-    ({ ...wordsOf(line), quantity, entry, animal: animal ?? labels.get(upper(entry)) ?? '', form: forms.get(upper(entry)) ?? '' }))))
-  return [...recorded, ...cases.flatMap((one) => caseRows(one, lines, labels))]
+    ({ ...wordsOf(line, texts), quantity, entry, animal: animal ?? labels.get(upper(entry)) ?? '', form: forms.get(upper(entry)) ?? '' }))))
+  return [...recorded, ...cases.flatMap((one) => caseRows(one, lines, labels, texts))]
 }
 
 /** What was delivered for a disease case is spread over its animals. */
-function caseRows({ ID, Animals }: SyndromicCase, lines: readonly Line[], labels: ReadonlyMap<string, string>): AnimalRow[] {
-  const form = formName(DataEntryFormTypes.SyndromicSurveillance)
+function caseRows({ ID, Animals }: SyndromicCase, lines: readonly Line[], labels: ReadonlyMap<string, string>, texts: Texts): AnimalRow[] {
+  const form = formName(DataEntryFormTypes.SyndromicSurveillance, texts)
   const own = lines.filter(({ CaseID }) => sameId(CaseID, ID))
   // The lines of a group all say what it is charged as.
   const products = [...inGroups(own.filter(isProduct)).values()].map(([line]) => line!)
   return [...products, ...own.filter((line) => !isProduct(line))].flatMap((line) =>
     sharesAmong(Animals, Number(isProduct(line) ? line.GroupDeliveredQuantity : line.Quantity) || 0).map((quantity, index): AnimalRow =>
-      ({ ...wordsOf(line), quantity, entry: ID, animal: labels.get(keyify(ID, index))!, form })))
+      ({ ...wordsOf(line, texts), quantity, entry: ID, animal: labels.get(keyify(ID, index))!, form })))
 }
 
-const wordsOf = (line: Line): Pick<AnimalRow, 'name' | 'batch' | 'unit' | 'dispensed' | 'prescription'> =>
+const wordsOf = (line: Line, texts: Texts): Pick<AnimalRow, 'name' | 'batch' | 'unit' | 'dispensed' | 'prescription'> =>
   isProduct(line)
-    ? { name: productName(line), batch: line.BatchNo, unit: getUnitName(line.Units), dispensed: line.Dispensed ?? '', prescription: line.ChildPrescription ?? '' }
-    : { name: serviceName(line), batch: '', unit: getUnitName(line.Units), dispensed: '', prescription: '' }
+    ? { name: productName(line, texts), batch: line.BatchNo, unit: getUnitName(line.Units, '', texts), dispensed: line.Dispensed ?? '', prescription: line.ChildPrescription ?? '' }
+    : { name: serviceName(line, texts), batch: '', unit: getUnitName(line.Units, '', texts), dispensed: '', prescription: '' }
 
 interface Share {
   quantity: number
@@ -150,7 +155,7 @@ function sharesOf(line: Line, entry: string): Share[] {
 /** How many animals stand behind lines, one that was recorded twice counted twice. */
 const countOf = (lines: readonly Line[]): number => new Set(lines.flatMap((line) => line.DataEntries.flatMap((entry) => sharesOf(line, entry).map(({ animal }) => `${upper(entry)} ${animal ?? ''}`)))).size
 
-const labelOf = (id: string, animal: { ManagementID: string } | null): string => (animal?.ManagementID ? `${animal.ManagementID} · ${id}` : id)
+const labelOf = (id: string, animal: { ManagementID: string } | null): string => animalName({ ManagementID: animal?.ManagementID, AnimalID: id })
 
 /** By their keys, each label once. */
 function distinct(labels: readonly (readonly [key: string, label: string])[]): Map<string, string> {

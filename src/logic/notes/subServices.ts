@@ -1,7 +1,7 @@
 import { sameId } from '@/core/ids'
 import type { Texts } from '@/core/texts'
-import { getNameFromId, type Named } from '@/core/values'
-import { lamenessTreatmentsJson } from '@/data/libraries/lookups'
+import type { Named } from '@/core/values'
+import { getNameFromId } from '@/data/libraries/names'
 import { sum, type DN_Service, type DN_SubService } from '@/models/notes/note'
 import { orderedServices } from '@/static/subServices'
 import { arrange, type Column, type Line } from '@/ui/tableRows'
@@ -17,7 +17,7 @@ interface Part {
 
 const placeOf = ({ ID }: Named): number => (orderedServices.findIndex((one) => sameId(one.ID, ID)) + 1 || orderedServices.length + 1)
 
-const nameOf = ({ ID, Name }: Named, texts: Texts): string => orderedServices.find((one) => sameId(one.ID, ID))?.text(texts) ?? getNameFromId(lamenessTreatmentsJson.value, ID) ?? Name
+const nameOf = ({ ID, Name }: Named, texts: Texts): string => orderedServices.find((one) => sameId(one.ID, ID))?.text(texts) ?? getNameFromId('Lameness_Treatments', ID, texts) ?? Name
 
 export function partsOf({ SubServices }: Pick<DN_Service, 'SubServices'>): Part[] {
   const totalOf = ({ Service }: DN_SubService): number => sum(SubServices.filter((one) => sameId(one.Service.ID, Service.ID)).map(({ Quantity }) => Quantity))

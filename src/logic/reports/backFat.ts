@@ -1,4 +1,5 @@
 import type { Texts } from '@/core/texts'
+import { animalName } from '@/models/clients/names'
 import type { BackFat } from '@/models/entries/backFat'
 import { seriesColour, type Series } from '@/ui/chart'
 import { backFatChart } from '../entries/backFatChart'
@@ -11,8 +12,6 @@ const targetOf = ({ Score }: Measured, texts: Texts): string => {
   if (Score === 'TARGET') return texts.OnTarget
   return Score === 'ABOVE' ? texts.AboveTarget : texts.Unknown
 }
-
-const nameOf = ({ ManagementID, ID }: Measured): string => (ManagementID ? `${ManagementID} (${ID})` : ID)
 
 export const parts: Parts<Measured> = (cows, texts) => {
   const colours = new Map(cows.map((cow, index) => [cow, seriesColour(index)]))
@@ -33,7 +32,7 @@ export const parts: Parts<Measured> = (cows, texts) => {
         large: true,
         drawing: {
           ...backFatChart(seriesFor(shown), texts),
-          story: ({ of = [] }) => (of as Measured[]).map((cow) => ({ title: nameOf(cow), headings: [texts.DaysInMilk, texts.BackFatMm, texts.BackFatTarget], lines: [[String(cow.LastCalved), cow.Result, targetOf(cow, texts)]] })),
+          story: ({ of = [] }) => (of as Measured[]).map((cow) => ({ title: animalName({ ManagementID: cow.ManagementID, AnimalID: cow.ID }), headings: [texts.DaysInMilk, texts.BackFatMm, texts.BackFatTarget], lines: [[String(cow.LastCalved), cow.Result, targetOf(cow, texts)]] })),
         },
       }],
       columns: [

@@ -1,6 +1,6 @@
 import { calendarDays } from '@/core/dates'
 import type { Texts } from '@/core/texts'
-import { animalName } from '@/models/clients/animalStats'
+import { animalName } from '@/models/clients/names'
 import { Client } from '@/models/clients/Client'
 import { getCurrentClient } from '@/models/clients/current'
 import { stageID, stageName } from '@/models/clients/growth'
@@ -79,7 +79,7 @@ export const parts: Parts<Beef> = (records, texts) => {
       { key: 'DOB', label: texts.Dob, kind: 'date', value: ({ HW }) => HW?.DOB },
       { key: 'BirthWeight', label: texts.BirthWeight, kind: 'number', value: ({ HW }) => HW?.BirthWeight },
       { key: 'Weight', label: texts.WeightKg, kind: 'number', main: true, value: ({ HW }) => HW?.Weight },
-      { key: 'Stage', label: texts.Stage, value: ({ HW }) => stageName(stageID(HW?.Stage ?? ''), HW?.Stage) },
+      { key: 'Stage', label: texts.Stage, value: ({ HW }) => stageName(stageID(HW?.Stage ?? ''), HW?.Stage, texts) },
       { key: 'Notes', label: texts.Notes, wide: true, value: ({ HW }) => HW?.Notes },
     ], texts),
   ]

@@ -1,6 +1,6 @@
 import { calendarDays } from '@/core/dates'
 import type { Texts } from '@/core/texts'
-import { animalName } from '@/models/clients/animalStats'
+import { animalName } from '@/models/clients/names'
 import type { BreedingEvent } from '@/models/entries/findings'
 import { breedingEventTypes } from '@/static/breeding'
 import { calfHealthOptions, calvingCodes, cowHealthOptions } from '@/static/calving'

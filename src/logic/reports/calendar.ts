@@ -1,14 +1,17 @@
 import { dayjs, dayStart, readDate, startOfToday, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
-import type { Texts } from '@/core/texts'
+import { res, type Texts } from '@/core/texts'
 import { groupBy, type Named } from '@/core/values'
 import type { ScheduledTreatment } from '@/data/contract/animals'
+import type { LookupPair } from '@/data/libraries/lookups'
+import { getNameFromId, getNameFromName } from '@/data/libraries/names'
 import { _getAnimal, animalsLookup } from '@/models/clients/animals'
+import { getAnimalIDString } from '@/models/clients/names'
 import { trackerEntries } from '@/models/entries/tracker'
 import type { Task } from '@/models/tasks/Task'
-import { amount, getAnimalIDString, getRouteName, getUnitName } from '@/models/treatments/names'
+import { dosage, getRouteName, getUnitName, inUnits } from '@/models/treatments/names'
 import { latestUpdates, updatesIn } from '@/models/treatments/scheduled'
-import type { Application } from '@/models/treatments/treating'
+import { applicationName, type Application } from '@/models/treatments/treating'
 import { whole } from '@/ui/tableRows'
 import type { ReportPart } from './report'
 import type { Treated } from './treated'
@@ -47,16 +50,17 @@ function isDone({ kind, time }: Application, { EventDate }: Treated, visit: Wall
 /** A record without an hour of its own stands at one end of its day. */
 const hourless: ReadonlySet<string> = new Set(['00:00', '23:59'])
 
-function dosesOf(record: Treated, visit: WallTime): Dose[] {
+function dosesOf(record: Treated, visit: WallTime, texts: Texts): Dose[] {
   // Nobody knows yet when it begins.
   if (record.UnknownDelay) return []
   const begun = readDate(record.EventDate)?.format('HH:mm') ?? ''
   const hour = (due: WallTime): string => (due.slice(11, 16) === begun && hourless.has(begun) ? '' : due.slice(11, 16))
-  return record.applications.filter((one) => !isDone(one, record, visit)).flatMap(({ kind, name, quantity, Units, Route, showTime, time, day, courseDates = [] }) => {
-    const much = kind === 'procedure' && !Units ? (quantity === 1 ? '' : `× ${quantity}`) : amount(quantity, getUnitName(Units))
-    const dose = [much, getRouteName(Route)].filter(Boolean).join(' ')
+  return record.applications.filter((one) => !isDone(one, record, visit)).flatMap((one) => {
+    const { kind, quantity, Units, Route, showTime, time, day, courseDates = [] } = one
+    const much = kind === 'procedure' && !Units ? (quantity === 1 ? '' : `× ${quantity}`) : dosage(quantity, Units, texts)
+    const dose = [much, getRouteName(Route, texts)].filter(Boolean).join(' ')
     const moments = courseDates.length ? courseDates : [showTime ? time : day]
-    return moments.filter(Boolean).map((due) => ({ day: due.slice(0, 10), time: showTime ? hour(due) : '', name, dose, animal: record }))
+    return moments.filter(Boolean).map((due) => ({ day: due.slice(0, 10), time: showTime ? hour(due) : '', name: applicationName(one, texts), dose, animal: record }))
   })
 }
 
@@ -73,15 +77,19 @@ function scheduledDoses(task: Task, texts: Texts): Dose[] {
   return [...open, ...given].flatMap((treatment) => scheduledDose(treatment, texts) ?? [])
 }
 
-type Scheduled = Pick<ScheduledTreatment, 'AnimalID' | 'TreatmentText' | 'StartDate' | 'Volume' | 'Route'> & { VolumeType?: string | Named }
+/** As it was planned. Only another language asks the lists. */
+const plannedName = ({ data, value }: LookupPair, texts: Texts): string => (texts === res ? value : (getNameFromId(['StandardProducts_Library', 'StandardServices_Library'], data, texts) ?? value))
 
-function scheduledDose({ AnimalID, TreatmentText, StartDate, Volume, VolumeType, Route }: Scheduled, texts: Texts): Dose | null {
+type Scheduled = Pick<ScheduledTreatment, 'AnimalID' | 'TreatmentText' | 'StandardProductID' | 'StartDate' | 'Volume' | 'Route'> & { VolumeType?: string | Named }
+
+function scheduledDose({ AnimalID, TreatmentText, StandardProductID, StartDate, Volume, VolumeType, Route }: Scheduled, texts: Texts): Dose | null {
   const day = readDate(StartDate)?.format(dayKey)
   if (!day) return null
   const animal = _getAnimal(AnimalID)
+  const unit = typeof VolumeType === 'string' ? getNameFromName('Units', VolumeType, texts) : getUnitName(VolumeType, '', texts)
   return {
-    day, time: '', name: typeof TreatmentText === 'string' ? TreatmentText : TreatmentText.value,
-    dose: [Volume, typeof VolumeType === 'string' ? VolumeType : getUnitName(VolumeType), Route].filter(Boolean).join(' '),
+    day, time: '', name: typeof TreatmentText === 'string' ? plannedName({ data: StandardProductID, value: TreatmentText }, texts) : plannedName(TreatmentText, texts),
+    dose: [inUnits(Volume, unit, undefined, texts), getNameFromName('Route', Route, texts)].filter(Boolean).join(' '),
     animal: { ID: animal?.AnimalID || texts.Unknown, ManagementID: animal?.ManagementID ?? '' },
   }
 }
@@ -106,7 +114,7 @@ function calendarOf(doses: readonly Dose[]): CalendarDay[] {
 /** All that a visit has begun or dealt with, and what the practice has planned besides. */
 export function calendarPart(records: readonly Treated[], task: Task, texts: Texts): ReportPart {
   const visit = dayStart(task.ActualStartDate || task.ScheduledStartDate) ?? ''
-  return { title: 'Calendar', orientation: 'l', calendar: calendarOf([...records.flatMap((record) => dosesOf(record, visit)), ...scheduledDoses(task, texts)]) }
+  return { title: 'Calendar', orientation: 'l', calendar: calendarOf([...records.flatMap((record) => dosesOf(record, visit, texts)), ...scheduledDoses(task, texts)]) }
 }
 
 // ---------------------------------------------------------------- on paper

@@ -1,8 +1,7 @@
 import { long, readDate, type WallTime } from '@/core/dates'
 import { emptyGuid, sameId } from '@/core/ids'
 import type { Texts } from '@/core/texts'
-import { getNameFromId } from '@/core/values'
-import { calfHealthColostrumMethodJSON, calfHealthColostrumPurposeJSON, calfHealthDxJSON } from '@/data/libraries/lookups'
+import { getNameFromId } from '@/data/libraries/names'
 import { _getAnimal } from '@/models/clients/animals'
 import { birthWeightOf, weighed, weightIn, type Weighing } from '@/models/clients/growth'
 import type { CalfHealth } from '@/models/entries/calfHealth'
@@ -46,7 +45,7 @@ function diagnosesOf(calf: HealthCalf, texts: Texts): string {
   return found
     .filter(({ ID }, place) => found.findIndex((other) => sameId(other.ID, ID)) === place)
     .sort((one, other) => Number(readDate(one.date)) - Number(readDate(other.date)))
-    .map(({ ID, date, name }) => [long(date), getNameFromId(calfHealthDxJSON.value, ID) ?? name].filter(Boolean).join(': '))
+    .map(({ ID, date, name }) => [long(date), getNameFromId('Diagnoses_CalfHealth', ID, texts) ?? name].filter(Boolean).join(': '))
     .join('\n')
 }
 
@@ -113,9 +112,9 @@ function colostrum(calves: readonly HealthCalf[], texts: Texts): ReportPart {
       columns: [
         ...animalColumns(texts),
         { key: 'Cow', label: texts.SourceCow, value: ({ COLOSTRUM: { Cow } }) => (typeof Cow === 'object' ? Cow?.value : Cow) },
-        { key: 'Purpose', label: texts.Purpose, value: ({ COLOSTRUM }) => getNameFromId(calfHealthColostrumPurposeJSON.value, COLOSTRUM.PurposeID ?? '') },
+        { key: 'Purpose', label: texts.Purpose, value: ({ COLOSTRUM }) => getNameFromId('CalfHealth_ColostrumPurpose', COLOSTRUM.PurposeID, texts) },
         { key: 'Volume', label: `${texts.VolumeFedIn6Hours} (${texts.LitreAbbreviation})`, kind: 'number', value: ({ COLOSTRUM }) => COLOSTRUM.Volume },
-        { key: 'Method', label: texts.MethodOfMeasurement, value: ({ COLOSTRUM }) => getNameFromId(calfHealthColostrumMethodJSON.value, COLOSTRUM.MethodID ?? '') },
+        { key: 'Method', label: texts.MethodOfMeasurement, value: ({ COLOSTRUM }) => getNameFromId('CalfHealth_ColostrumMethod', COLOSTRUM.MethodID, texts) },
         { key: 'Result', label: `${texts.Result} (${texts.GramPerLitreAbbreviation})`, kind: 'number', main: true, value: ({ COLOSTRUM }) => COLOSTRUM.Result },
         { key: 'Quality', label: texts.Interpretation, value: ({ COLOSTRUM: { InterpretationKey: key } }) => key && texts[key] },
       ],

@@ -1,7 +1,8 @@
 import { sameId } from '@/core/ids'
 import type { Texts } from '@/core/texts'
+import { getNameFromId } from '@/data/libraries/names'
 import { countAnimals, signsOf, type CaseAnimal, type CaseSign, type SyndromicCase } from '@/models/cases/case'
-import { holdingTypesOf, isOtherStage, nameIn, otherSign, sexName, signs, speciesName, stagesOf } from '@/models/cases/lists'
+import { isOtherStage, otherSign, sexName, speciesName } from '@/models/cases/lists'
 import type { Task } from '@/models/tasks/Task'
 import { hasCaseDeliverables } from '@/models/treatments/mode'
 import { cellText, type Column } from '@/ui/tableRows'
@@ -13,9 +14,9 @@ type Case = Readonly<SyndromicCase>
 const columns = (texts: Texts): readonly Column<Case>[] => [
   { key: 'EventDate', label: texts.EventDate, kind: 'date' },
   { key: 'Name', label: texts.CaseName },
-  { key: 'Species', label: texts.Species, value: ({ Species }) => speciesName(Species) },
+  { key: 'Species', label: texts.Species, value: ({ Species }) => speciesName(Species, texts) },
   { key: 'Animals', label: texts.AnimalCount, kind: 'number', value: countAnimals },
-  { key: 'HoldingType', label: texts.HoldingType, value: ({ Species, HoldingType }) => nameIn(holdingTypesOf(Species), HoldingType) },
+  { key: 'HoldingType', label: texts.HoldingType, value: ({ HoldingType }) => getNameFromId('SpeciesHoldingTypes', HoldingType, texts) },
   { key: 'Ongoing', label: texts.IsOngoingCase, value: ({ Ongoing }) => (Ongoing ? texts.Yes : texts.No) },
 ]
 
@@ -24,20 +25,20 @@ const signTable = (one: Case, texts: Texts): ReportTable => tableOf<CaseSign>({
   search: false,
   rows: signsOf(one),
   columns: [
-    { key: 'Name', label: texts.SyndromeName, value: ({ ID, Name }) => nameIn(signs(), ID) || Name },
+    { key: 'Name', label: texts.SyndromeName, value: ({ ID, Name }) => getNameFromId('SyndromicSurveillance_Syndromes', ID, texts) ?? Name },
     { key: 'Notes', label: texts.Notes, wide: true, value: ({ ID }) => (sameId(ID, otherSign) ? one.OtherSyndromeNote : '') },
     { key: 'SelectionState', label: texts.Classification, text: ({ SelectionState }) => (SelectionState === 'primary' ? texts.Primary : texts.Secondary) },
   ],
 })
 
-const animalTable = ({ Species, Animals }: Case, texts: Texts): ReportTable => tableOf<CaseAnimal>({
+const animalTable = ({ Animals }: Case, texts: Texts): ReportTable => tableOf<CaseAnimal>({
   title: texts.Animals,
   search: Animals.length > 10,
   rows: Animals,
   orders: [{ key: 'AnimalID' }],
   columns: [
     { key: 'AnimalID', label: texts.AnimalID },
-    { key: 'Stage', label: texts.Stage, value: ({ Stage }) => nameIn(stagesOf(Species), Stage) },
+    { key: 'Stage', label: texts.Stage, value: ({ Stage }) => getNameFromId('SyndromicSurveillance_Stages', Stage, texts) },
     { key: 'Sex', label: texts.Sex, value: ({ Sex }) => sexName(Sex, texts) },
     { key: 'Quantity', label: texts.Quantity, kind: 'number' },
     { key: 'OtherNotes', label: texts.Notes, wide: true, value: ({ Stage, OtherNotes }) => (isOtherStage(Stage) ? OtherNotes : '') },

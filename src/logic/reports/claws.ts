@@ -1,22 +1,23 @@
-import { format, type TextKey, type Texts } from '@/core/texts'
+import { format, type Texts } from '@/core/texts'
+import type { Named } from '@/core/values'
 import { lamenessCommonDiagnosisJson } from '@/data/libraries/lookups'
 import type { Trimming } from '@/models/entries/findings'
 import { clawText } from '@/models/entries/trimming'
 import { isRecorded, partsOn, treatmentsOn, trimTexts } from './trimming'
 
-const treatments: readonly { ID: string; title: TextKey }[] = [
-  { ID: '0DBC7017-A662-4160-9A25-905804229989', title: 'BandageFoot' },
-  { ID: '6251EEB7-8649-418A-891B-22A90FDAA6EC', title: 'BlockContralateral' },
-  { ID: 'AB22F551-72B9-45F5-BA34-7EE57C9D6029', title: 'RemoveBlock' },
-  { ID: '508A5CF5-EAB3-4B3C-861E-06C149E22856', title: 'UnableToBlock' },
-]
+const treatments = [
+  { ID: '0DBC7017-A662-4160-9A25-905804229989', Name: '', title: 'BandageFoot' },
+  { ID: '6251EEB7-8649-418A-891B-22A90FDAA6EC', Name: '', title: 'BlockContralateral' },
+  { ID: 'AB22F551-72B9-45F5-BA34-7EE57C9D6029', Name: '', title: 'RemoveBlock' },
+  { ID: '508A5CF5-EAB3-4B3C-861E-06C149E22856', Name: '', title: 'UnableToBlock' },
+] as const
 
 /** Every treatment and every trim, and on how many feet something was recorded. */
-function counted({ feet }: Trimming, texts: Texts): string[] {
+function counted({ feet }: Trimming, texts: Texts): Named[] {
   const recorded = feet.filter(isRecorded)
   return [
-    ...recorded.flatMap((foot) => [...(foot.trim ? [texts[trimTexts[foot.trim]]] : []), ...treatmentsOn(foot).map(clawText)]),
-    ...(recorded.length ? [format(texts.DataRecordedAgainstFORMATO0FORMATCFeet, recorded.length)] : []),
+    ...recorded.flatMap(({ trim, ...foot }) => [...(trim ? [{ ID: trim, Name: texts[trimTexts[trim]] }] : []), ...treatmentsOn(foot).map((one) => ({ ID: one.ID, Name: clawText(one, texts) }))]),
+    ...(recorded.length ? [{ ID: `${recorded.length} feet`, Name: format(texts.DataRecordedAgainstFORMATO0FORMATCFeet, recorded.length) }] : []),
   ]
 }
 
@@ -32,7 +33,7 @@ export const parts = partsOn({
     ]
   },
   lesions: () => lamenessCommonDiagnosisJson.value,
-  treatments: (texts) => treatments.map(({ ID, title }) => ({ ID, Name: texts[title] })),
+  treatments: () => treatments,
   nameOf: clawText,
   counted,
 })

@@ -1,7 +1,7 @@
 import { calendarDays, long, readDate, sameDay, type WallTime } from '@/core/dates'
 import { format, type Texts } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
-import { animalName } from '@/models/clients/animalStats'
+import { animalName } from '@/models/clients/names'
 import { growthOf, stageID, stageName, targetLine, targetOf, weighed, weightIn, type Weighing } from '@/models/clients/growth'
 import type { Measured } from '@/models/entries/findings'
 import type { Task } from '@/models/tasks/Task'
@@ -29,7 +29,7 @@ function weighingsOf({ UID, DOB, EventDate, Weight }: Measured): Weighing[] {
 function rowsOf(found: readonly Measured[], texts: Texts): Row[] {
   const stageOf = ({ Stage, StageId }: Measured): string => (StageId || stageID(Stage ?? '') || noStage).toUpperCase()
   const order = [...new Set(found.map(stageOf))].sort()
-  return found.map((one) => ({ ...one, stage: order.indexOf(stageOf(one)) + 1, stageName: stageName(one.StageId, one.Stage) || texts.Unknown, weighings: weighingsOf(one) }))
+  return found.map((one) => ({ ...one, stage: order.indexOf(stageOf(one)) + 1, stageName: stageName(one.StageId || stageID(one.Stage), one.Stage, texts) || texts.Unknown, weighings: weighingsOf(one) }))
 }
 
 const coloursInUse = 10

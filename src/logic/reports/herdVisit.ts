@@ -2,6 +2,7 @@ import { long, type WallTime } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
 import { tryTranslateKey } from '@/models/clients/lactation'
+import { animalName } from '@/models/clients/names'
 import { cycleOf } from '@/models/entries/herdFindings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit'
 import { dayOfHerdVisit, type StoredProduct } from '@/models/tasks/herdVisit'
@@ -34,7 +35,7 @@ interface Told {
   comments: string
 }
 
-const nameOf = ({ Animal: { ID, ManagementID } }: StoredAnimal): string => (ManagementID ? `${ManagementID} (${ID})` : ID)
+const nameOf = ({ Animal: { ID, ManagementID } }: StoredAnimal): string => animalName({ ManagementID, AnimalID: ID })
 
 /** All that was recorded, animal by animal. */
 function overview(animals: Animals, day: WallTime, texts: Texts): ReportPart {

@@ -5,7 +5,7 @@ import { groupsOf, isDelivered, lineOf, productName, type Group, type Note } fro
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { applicationsOfTracker } from '@/models/treatments/scheduled'
-import { untreated, type Application } from '@/models/treatments/treating'
+import { applicationName, untreated, type Application } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
 import { reportType } from '@/static/reports'
 import { filledColumns } from '@/ui/tableRows'
@@ -20,17 +20,17 @@ import { treatmentsPart } from './treatments'
 const key = ({ protocol, step }: Pick<Application, 'protocol' | 'step'>): string => `${protocol}|${step}`
 
 /** A record with the names and batches that the delivery note has: the vet may have corrected them there. */
-function asCharged(record: Treated, note: Note): Treated {
+function asCharged(record: Treated, note: Note, texts: Texts): Treated {
   const applications = record.applications.map((one): Application => {
     const line = lineOf(note, one)
-    return line ? { ...one, name: line.PracticeProduct ? productName(line) : one.name, BatchNo: line.BatchNo || one.BatchNo, Expiration: line.Expiration || one.Expiration } : one
+    return line ? { ...one, name: line.PracticeProduct ? productName(line) : one.name, PracticeProduct: line.PracticeProduct ?? one.PracticeProduct, BatchNo: line.BatchNo || one.BatchNo, Expiration: line.Expiration || one.Expiration } : one
   })
   const charged = new Map(applications.filter(({ kind }) => kind === 'product').map((one) => [key(one), one]))
   const Protocols = record.Protocols.map((protocol) => ({
     ...protocol,
     Steps: protocol.Steps.map((step) => {
       const given = charged.get(key({ protocol: protocol.ID, step: step.ID }))
-      return given ? { ...step, StandardProductID: null, Name: given.name, BN: given.BatchNo, Exp: given.Expiration } : step
+      return given ? { ...step, StandardProductID: null, Name: applicationName(given, texts), BN: given.BatchNo, Exp: given.Expiration } : step
     }),
   }))
   return { ...record, applications, Protocols }
@@ -43,13 +43,13 @@ const plannedAndGiven = (task: Task, note: Note, texts: Texts = res): Treated[] 
       ...untreated, DataEntryType: DataEntryFormTypes.TreatmentTracker, DataEntryID: given.entry, UID: given.protocol, ID: given.animal?.AnimalID ?? texts.Unknown, ManagementID: given.animal?.ManagementID ?? '',
       EventDate: given.time, ProtocolStartDate: given.time, MultiTreatments: [{ StartDate: given.time }], applications: [given],
     }
-    return { ...record, applications: asCharged(record, note).applications.map((one) => ({ ...one, protocol: getTreatmentFakeProtocolID(0), step: 'treatment' })) }
+    return { ...record, applications: asCharged(record, note, texts).applications.map((one) => ({ ...one, protocol: getTreatmentFakeProtocolID(0), step: 'treatment' })) }
   })
 
-const deliveredIn = (note: Note): Group[] => groupsOf(note).filter(({ delivered }) => delivered > 0)
+const deliveredIn = (note: Note, texts: Texts = res): Group[] => groupsOf(note, texts).filter(({ delivered }) => delivered > 0)
 
 function products(task: Task, note: Note, texts: Texts): ReportPart {
-  const rows = deliveredIn(note)
+  const rows = deliveredIn(note, texts)
   const facts = [...visitFacts(task, texts), { label: texts.PrescriptionNumber, value: note.header.PrescriptionNo }].filter(({ value }) => value)
   return {
     title: 'Products',
@@ -61,7 +61,7 @@ function products(task: Task, note: Note, texts: Texts): ReportPart {
         { key: 'name', label: texts.Product },
         { key: 'batch', label: texts.BatchNo },
         { key: 'expiry', label: texts.Expiration, kind: 'date' },
-        { key: 'quantity', label: texts.Quantity, align: 'right', main: true, value: ({ delivered, unit }) => amount(delivered, unit) },
+        { key: 'quantity', label: texts.Quantity, align: 'right', main: true, value: ({ delivered, unit }) => amount(delivered, unit, texts) },
       ]),
     })],
   }
@@ -69,7 +69,7 @@ function products(task: Task, note: Note, texts: Texts): ReportPart {
 
 const parts: Parts = (_rows, texts, task) => {
   const note = task.Note!
-  const records = treatedIn(task).map((record) => asCharged(record, note))
+  const records = treatedIn(task).map((record) => asCharged(record, note, texts))
   const named = visitDate(task)
   return [products(task, note, texts), treatmentsPart([...records, ...plannedAndGiven(task, note, texts)], named, texts), protocolsPart(records, named, texts), calendarPart(records, task, texts)]
 }

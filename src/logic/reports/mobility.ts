@@ -1,7 +1,7 @@
 import { calendarDays, dayStart, minusDays, short, type WallTime } from '@/core/dates'
 import type { Texts } from '@/core/texts'
-import { mergeLookupComments, TryParseInt } from '@/core/values'
-import { mobilityCommentsJson } from '@/data/libraries/lookups'
+import { TryParseInt } from '@/core/values'
+import { mergeLookupComments } from '@/data/libraries/names'
 import { _getAnimal, animalsLookup } from '@/models/clients/animals'
 import type { ScoredCow } from '@/models/entries/findings'
 import { feet } from '@/models/entries/mobility'
@@ -125,7 +125,7 @@ function groupScores(cows: readonly ScoredCow[], { scores }: MobilityScale, text
   }
 }
 
-const commentsOf = ({ Comments, CommentIDs, CommentNote }: ScoredCow): string => Comments || mergeLookupComments(CommentIDs ?? [], CommentNote ?? '', mobilityCommentsJson.value)
+const commentsOf = ({ Comments, CommentIDs, CommentNote }: ScoredCow, texts: Texts): string => Comments || mergeLookupComments(CommentIDs ?? [], CommentNote ?? '', 'Mobility_Comments', texts)
 
 const colourOf = ({ scores }: MobilityScale, score: unknown): Colour | null => scores.find(({ dataKey }) => dataKey === String(score))?.button ?? null
 
@@ -144,7 +144,7 @@ function currentScores(cows: readonly ScoredCow[], scale: MobilityScale, texts: 
         ...animalColumns(texts),
         { key: 'Limbs', label: texts.Limbs, value: (cow) => feet.filter((foot) => cow[foot]).map((foot) => texts[foot]).join(', ') },
         { key: 'Score', label: texts.Score, kind: 'number', main: true, colour: ({ Score }) => colourOf(scale, Score) },
-        { key: 'Comments', label: texts.Comments, wide: true, value: commentsOf },
+        { key: 'Comments', label: texts.Comments, wide: true, value: (cow) => commentsOf(cow, texts) },
         { key: 'EventDate', label: texts.EventDate, kind: 'date' },
       ],
     })],

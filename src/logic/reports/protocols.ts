@@ -1,8 +1,8 @@
 import { long, sameDay, type WallTime } from '@/core/dates'
-import { sameId, upper } from '@/core/ids'
-import type { Texts } from '@/core/texts'
-import { treatDiagnoses } from '@/data/libraries/lookups'
-import { amount, getProductName, getRouteName, getUnitName, isNullOrEmpty, keyify } from '@/models/treatments/names'
+import { upper } from '@/core/ids'
+import { res, type Texts } from '@/core/texts'
+import { getNameFromId } from '@/data/libraries/names'
+import { amount, getProductName, getProtocolName, getRouteName, getServiceName, getUnitName, isNullOrEmpty, keyify } from '@/models/treatments/names'
 import type { StoredLine, StoredProtocol, StoredProtocolStep, Treating } from '@/models/treatments/treating'
 import { filledColumns, whole } from '@/ui/tableRows'
 import { tableOf, type ReportPart, type ReportTable } from './report'
@@ -11,7 +11,7 @@ import { tableOf, type ReportPart, type ReportTable } from './report'
 export function getReason({ TreatmentMode, Reason }: Pick<Treating | StoredLine, 'TreatmentMode' | 'Reason'>, texts: Texts): string {
   if (!TreatmentMode) return ''
   if (TreatmentMode === 'T') return texts.Treatment
-  const reason = Reason && (treatDiagnoses.value.find(({ ID }) => sameId(ID, Reason.ID)) ?? Reason).Name
+  const reason = Reason && (getNameFromId(['Diagnoses_Treatments', 'Diagnoses_Peverel'], Reason.ID, texts) ?? Reason.Name)
   return [texts.Prevention, reason].filter(Boolean).join(': ')
 }
 
@@ -55,13 +55,13 @@ interface Step {
 
 const period = (value: StoredProtocolStep['WithdrawalMilk']): string => (isNullOrEmpty(value) ? '' : String(value))
 
-const stepOf = (step: StoredProtocolStep, index: number): Step => ({
+const stepOf = (step: StoredProtocolStep, index: number, texts: Texts): Step => ({
   Step: index + 1,
-  Treatment: getProductName({ data: upper(step.StandardProductID), value: step.Name }),
+  Treatment: step.StandardServiceID ? getServiceName({ data: step.StandardServiceID, value: step.Name }, texts) : getProductName({ data: upper(step.StandardProductID), value: step.Name }, undefined, texts),
   Days: Number(step.Days) || 0,
   Hours: Number(step.Hours) || 0,
-  Route: getRouteName({ ID: step.RouteID, Name: step.Route }),
-  Dosage: whole(amount(Number(step.Volume) || 0, getUnitName(step.UnitID, step.Unit))),
+  Route: getRouteName({ ID: step.RouteID, Name: step.Route }, texts),
+  Dosage: whole(amount(Number(step.Volume) || 0, getUnitName(step.UnitID, step.Unit, texts), texts)),
   BN: step.BN ?? '',
   Exp: step.Exp ?? '',
   Milk: period(step.WithdrawalMilk),
@@ -81,13 +81,13 @@ interface GivenProtocol {
   animals: TreatedAnimal[]
 }
 
-function givenProtocols(records: readonly Treating[]): GivenProtocol[] {
+function givenProtocols(records: readonly Treating[], texts: Texts): GivenProtocol[] {
   const all = new Map<string, GivenProtocol>()
   for (const record of records) {
     for (const protocol of record.Protocols) {
-      const steps = protocol.Steps.map(stepOf)
-      const key = keyify(protocol.ID, ...steps.flatMap((step) => Object.values(step)))
-      const given = all.get(key) ?? { name: protocol.Name, steps, animals: [] }
+      // As the screen names them: which are equal is the same in every language.
+      const key = keyify(protocol.ID, ...protocol.Steps.flatMap((step, index) => Object.values(stepOf(step, index, res))))
+      const given = all.get(key) ?? { name: getProtocolName(protocol, texts), steps: protocol.Steps.map((step, index) => stepOf(step, index, texts)), animals: [] }
       given.animals.push({ ID: record.ID, ManagementID: record.ManagementID, record, protocol })
       all.set(key, given)
     }
@@ -135,5 +135,5 @@ function stepsTable({ name, steps }: GivenProtocol, texts: Texts): ReportTable {
 /** Which animals got which protocols, and what these consist of. `named`: the day that the document names. */
 export const protocolsPart = (records: readonly Treating[], named: WallTime, texts: Texts): ReportPart => ({
   title: 'Protocols',
-  tables: givenProtocols(records).flatMap((given) => [animalsTable(given, named, texts), stepsTable(given, texts)]),
+  tables: givenProtocols(records, texts).flatMap((given) => [animalsTable(given, named, texts), stepsTable(given, texts)]),
 })

@@ -1,10 +1,11 @@
 import type { WallTime } from '@/core/dates'
+import { upper } from '@/core/ids'
 import { format, type TextKey, type Texts } from '@/core/texts'
-import { pause } from '@/core/values'
+import { groupBy, pause } from '@/core/values'
 import type { Named } from '@/data/contract/libraries'
 import type { Task } from '@/models/tasks/Task'
 import { chartPicture, isEmptyDrawing, type Drawing } from '@/ui/chart'
-import { arrange, headingOf, whole, type Arrangement, type Colour, type Column, type Line } from '@/ui/tableRows'
+import { arrange, groupKeyOf, groupLines, whole, type Arrangement, type Colour, type Column, type Line } from '@/ui/tableRows'
 import { paint, paperTable, type Section } from '../documents/content'
 import type { DocumentKind, Inputs } from '../documents/kinds'
 import type { CalendarDay } from './calendar'
@@ -67,7 +68,7 @@ export interface ReportTable<Row extends object = object> extends Arrangement {
   fixed?: boolean
   /** Shows more of a row that was tapped on the screen. */
   open?: (row: Row) => void
-  /** They hold no text of ours: what was searched on the screen goes into a document in another language. */
+  /** As many in every language, in the same order: a document finds those that were searched on the screen by their places. */
   rows: readonly Row[]
   columns: readonly Column<Row>[]
   /** Stand above the table and show the rows that its search leaves. */
@@ -98,11 +99,28 @@ export function tally<Value>(values: Iterable<Value>): Map<Value, number> {
   return counts
 }
 
+export interface Used extends Named {
+  count: number
+}
+
+/** The same for what has an ID: two may have one name in a single language. What was typed goes by its name. */
+export function tallyByID(entries: readonly Named[]): Used[] {
+  const keyOf = ({ ID, Name }: Named): string => upper(ID) || Name
+  const first = new Map(entries.toReversed().map((entry) => [keyOf(entry), entry]))
+  return [...tally(entries.map(keyOf))].map(([key, count]) => ({ ...first.get(key)!, count }))
+}
+
 /** Names a table among all of a report. */
 export const placeOf = ({ title, about }: ReportPart, table: number): string => `${about?.ID ?? title} ${table}`
 
-/** The lines of each table as somebody has searched and sorted them on the screen, by its place. */
-export type Shown = ReadonlyMap<string, readonly Line<object>[]>
+/** All rows of a table on the screen, and its lines as somebody has searched and sorted them. */
+export interface ShownTable {
+  rows: readonly object[]
+  lines: readonly Line<object>[]
+}
+
+/** By its place. */
+export type Shown = ReadonlyMap<string, ShownTable>
 
 /** What there is to show of a report, once its parts are loaded. */
 export function partsOf({ rows: rowsOf }: Report, parts: Parts, task: Task, texts: Texts): ReportPart[] {
@@ -156,7 +174,7 @@ async function sectionsOf(part: ReportPart, side: Side, isNamed: boolean, inputs
   const { texts } = inputs
   const figures = await Promise.all(above.map((one) => aboveSections(one, side)))
   const tableSections = await Promise.all(tables.map(async (table, index) => {
-    const lines = shown?.get(placeOf(part, index))
+    const lines = linesAsShown(table, shown?.get(placeOf(part, index)))
     const charts = table.charts?.(lines ? rowsIn(lines) : table.rows) ?? []
     return [...(await chartSections(charts.filter(({ drawing }) => !isEmptyDrawing(drawing)), side)), tableSection(table, table.title ?? (isNamed ? tabOf(part, texts).Name : ''), texts, lines)]
   }))
@@ -195,14 +213,19 @@ async function chartSections(charts: readonly ReportChart[], side: Side): Promis
   ]
 }
 
+/** The document's own rows, in its own words. When something was recorded meanwhile, all of them. */
+function linesAsShown({ rows, columns, groupBy: key }: ReportTable, shown?: ShownTable): Line<object>[] | undefined {
+  if (shown?.rows.length !== rows.length) return undefined
+  const places = new Map(shown.rows.map((row, place) => [row, place]))
+  const left = rowsIn(shown.lines).flatMap((row) => rows[places.get(row) ?? -1] ?? [])
+  const group = columns.find((column) => column.key === key)
+  return group ? [...groupBy(left, (row) => groupKeyOf(group, row)).values()].flatMap((rowsOfGroup) => groupLines(group, rowsOfGroup)) : left.map((row) => ({ row }))
+}
+
 function tableSection({ rows, columns, note, ...arrangement }: ReportTable, title: string, texts: Texts, shown?: readonly Line<object>[]): Section {
   const lines = shown ?? arrange(rows, columns, arrangement)
   const count = lines.filter(({ row }) => row).length
   const heading = [title, count < rows.length && format(texts.FORMATO0FORMATCOfFORMATO1FORMATCRecords, count, rows.length)].filter(Boolean).join(' · ')
   const group = columns.find(({ key }) => key === arrangement.groupBy)
-  return paperTable(columns.filter((column) => column !== group), group ? reworded(lines, group) : lines, { title: heading || undefined, note })
+  return paperTable(columns.filter((column) => column !== group), lines, { title: heading || undefined, note })
 }
-
-/** The groups' headings in the document's language: those of the screen are in its own. */
-const reworded = <Row>(lines: readonly Line<Row>[], group: Column<Row>): Line<Row>[] =>
-  lines.map((line) => (line.heading === undefined ? line : { ...line, heading: headingOf(group, line.first, line.count) }))

@@ -2,7 +2,7 @@ import type { LabResult } from '@/models/laboratory/case'
 import { resultLines } from '@/models/laboratory/plate'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { udderDataTypes } from '@/models/tasks/ownTables'
-import { animalColumn } from '../laboratory/results'
+import { animalColumn, labName } from '../laboratory/results'
 import { tableOf, type Parts } from './report'
 
 /** What the laboratory found, animal by animal. */
@@ -15,9 +15,9 @@ export const samples: Parts<DataEntry> = (entries, texts) => [{
     columns: [
       animalColumn(texts),
       { key: 'SampleID', label: texts.SampleId },
-      { key: 'Sample', label: texts.Sample, value: ({ Sample }) => Sample?.Name },
-      { key: 'Category', label: texts.Category, value: ({ Category }) => Category?.Name },
-      { key: 'Test', label: texts.Test, value: ({ Test }) => Test?.Name },
+      { key: 'Sample', label: texts.Sample, value: ({ Sample }) => labName(Sample, texts) },
+      { key: 'Category', label: texts.Category, value: ({ Category }) => labName(Category, texts) },
+      { key: 'Test', label: texts.Test, value: ({ Test }) => labName(Test, texts) },
       { key: 'Result', label: texts.Result, wide: true, value: ({ Data }) => resultLines(Data, texts).join('\n') },
     ],
   })],

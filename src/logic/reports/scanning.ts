@@ -1,25 +1,31 @@
 import { format, type TextKey, type Texts } from '@/core/texts'
+import type { Named } from '@/core/values'
 import { Client } from '@/models/clients/Client'
 import { getCurrentClient } from '@/models/clients/current'
 import type { ChildDataEntry } from '@/models/entries/AnimalForm'
 import type { Scan } from '@/models/entries/findings'
 import { findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
+import { getProtocolName } from '@/models/treatments/names'
 import { filledColumns, type Column } from '@/ui/tableRows'
 import { treatingOf } from '../entries/told'
 import { calendarPart } from './calendar'
 import { conditionDoughnut, doughnut } from './doughnuts'
 import { columnsOf, statusColours, type Key } from './scanningColumns'
 import { protocolsPart } from './protocols'
-import { byAnimal, tableOf, tally, type Above, type Parts, type ReportChart, type ReportPart, type ReportTable } from './report'
+import { byAnimal, tableOf, tallyByID, type Above, type Parts, type ReportChart, type ReportPart, type ReportTable, type Used } from './report'
 import { treatedIn } from './treated'
 
 /** A scan with the protocols of the treatments that were added from it. */
 function withTreatments(task: Task, scan: Scan & { ChildDataEntries?: readonly ChildDataEntry[] }): Scan {
   const treatments = (scan.ChildDataEntries ?? []).flatMap(({ DataEntryID }) => (DataEntryID && findDataEntry(task, DataEntryID)) || [])
-  const names = treatments.flatMap(treatingOf).flatMap(({ Protocols }) => Protocols.map(({ Name }) => Name))
-  return names.length ? { ...scan, TreatmentProtocolNames: [...(scan.TreatmentProtocolNames ?? []), ...names].filter(Boolean) } : scan
+  const protocols = [...protocolsOn(scan), ...treatments.flatMap(treatingOf).flatMap(({ Protocols }) => Protocols)]
+  return { ...scan, TreatmentProtocolIDs: protocols.map(({ ID }) => ID), TreatmentProtocolNames: protocols.map(({ Name }) => Name) }
 }
+
+/** Older scans have their names alone. */
+const protocolsOn = ({ TreatmentProtocolIDs: ids = [], TreatmentProtocolNames: names = [] }: Scan): Named[] =>
+  names.flatMap((Name, place) => (Name ? [{ ID: ids[place] ?? '', Name }] : []))
 
 const isPregnant = ({ Pregnant }: Scan): boolean => Pregnant === true
 const isNotPregnant = ({ Pregnant }: Scan): boolean => Pregnant === false
@@ -56,19 +62,13 @@ const scoresByResult = (scans: readonly Scan[], texts: Texts): Above[] =>
     ? [{ kind: 'heading', text: texts.BodyConditionScoresByResult }, { kind: 'charts', charts: groups.map(({ title, holds }) => conditionDoughnut(texts[title], scans.filter(holds))) }]
     : []
 
-interface Treatment {
-  name: string
-  count: number
-}
-
 function treatmentsUsed(scans: readonly Scan[], texts: Texts): ReportTable {
-  const counts = tally(scans.flatMap(({ TreatmentProtocolNames }) => (TreatmentProtocolNames ?? []).flatMap((name) => name || [])))
-  return tableOf<Treatment>({
+  return tableOf<Used>({
     title: texts.TreatmentsUsed,
     search: false,
-    rows: [...counts].map(([name, count]) => ({ name, count })),
+    rows: tallyByID(scans.flatMap(protocolsOn)),
     orders: [{ key: 'name' }],
-    columns: [{ key: 'name', label: texts.TreatmentProtocol }, { key: 'count', label: texts.NumberUsed, kind: 'number' }],
+    columns: [{ key: 'name', label: texts.TreatmentProtocol, value: (one) => getProtocolName(one, texts) }, { key: 'count', label: texts.NumberUsed, kind: 'number' }],
   })
 }
 

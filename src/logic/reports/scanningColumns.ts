@@ -1,20 +1,17 @@
 import { minusDays, short, type WallTime } from '@/core/dates'
 import { format, hasText, type TextKey, type Texts } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
-import type { Scan } from '@/models/entries/findings'
+import { chosenOn, type Scan } from '@/models/entries/findings'
 import { isNullOrEmpty } from '@/models/treatments/names'
 import { ketoUnits } from '@/static/ketosis'
 import { whole, type Colour, type Column } from '@/ui/tableRows'
 
 type Days = Scan['Days'] | null
-type Names = Scan['TreatmentProtocolNames']
 
 /** Of a cow that isn't pregnant. */
 export const statusColours = { PDNegative: '#d9534f', FreshCow: '#ec971f', NotSeenBulling: '#286090' } as const satisfies Partial<Record<TextKey, Colour>>
 
 const colourOf = ({ Status }: Scan): Colour | null => new Map<string, Colour>(Object.entries(statusColours)).get(Status ?? '') ?? null
-
-export const named = (names: Names): string => (names ?? []).filter(Boolean).join(', ')
 
 const worded = (text: string | null | undefined, texts: Texts): string => (text && hasText(text) ? texts[text] : (text ?? ''))
 
@@ -25,9 +22,9 @@ function dayBefore({ EventDate }: Scan, days: Days, texts: Texts): string {
   return count > 0 ? `${short(minusDays(EventDate, count)) ?? ''} (${inDays(count, texts)})` : ''
 }
 
-function protocols({ TreatmentProtocolNames, Delay }: Scan, texts: Texts): string {
-  const names = named(TreatmentProtocolNames)
-  const delay = TryParseInt(Delay, 0)
+function protocols(scan: Scan, texts: Texts): string {
+  const names = chosenOn(scan, 'TreatmentProtocol', texts)
+  const delay = TryParseInt(scan.Delay, 0)
   return names && delay > 0 ? `${names} (${format(texts.DelayFORMATO0FORMATCDays, delay)})` : names
 }
 
@@ -56,16 +53,16 @@ export const columnsOf = (texts: Texts, gestation: number) => [
   { key: 'LastHeat', label: texts.LastHeat, kind: 'number', align: 'left', text: (scan) => dayBefore(scan, scan.LastHeat, texts) },
   { key: 'LastService', label: texts.LastService, kind: 'number', align: 'left', text: (scan) => dayBefore(scan, scan.LastService, texts) },
   { key: 'Services', label: texts.Services, kind: 'number' },
-  { key: 'LeftOvary', label: texts.LeftOvary, value: ({ LeftOvaryNames }) => named(LeftOvaryNames) },
-  { key: 'RightOvary', label: texts.RightOvary, value: ({ RightOvaryNames }) => named(RightOvaryNames) },
-  { key: 'UterusVagina', label: texts.UterusVaginalExam, value: ({ UterusVaginaNames }) => named(UterusVaginaNames) },
+  { key: 'LeftOvary', label: texts.LeftOvary, value: (scan) => chosenOn(scan, 'LeftOvary', texts) },
+  { key: 'RightOvary', label: texts.RightOvary, value: (scan) => chosenOn(scan, 'RightOvary', texts) },
+  { key: 'UterusVagina', label: texts.UterusVaginalExam, value: (scan) => chosenOn(scan, 'UterusVagina', texts) },
   { key: 'SampleType', label: texts.Ketotest, text: ({ SampleType, Threshold }) => worded(SampleType, texts) + (SampleType && Threshold ? ` (${Threshold} ${ketoUnits.Blood})` : '') },
   { key: 'TestResult', label: texts.Result, text: ({ TestResult, SampleType }) => (isNullOrEmpty(TestResult) ? '' : `${TestResult} ${ketoUnits[SampleType ?? ''] ?? ''}`.trim()) },
   { key: 'Protocols', label: texts.TreatmentProtocols, value: (scan) => protocols(scan, texts) },
   { key: 'Days', label: texts.DaysPregnant, kind: 'number' },
   { key: 'Viability', label: texts.Viability, text: ({ Viability }) => worded(Viability, texts) },
   { key: 'Multiple', label: texts.Multiple, text: foetuses },
-  { key: 'CowComments', label: texts.CowComments, value: ({ CowCommentNames }) => named(CowCommentNames) },
+  { key: 'CowComments', label: texts.CowComments, value: (scan) => chosenOn(scan, 'CowComment', texts) },
   { key: 'Comments', label: texts.Notes, wide: true },
   { key: 'RecheckRequired', label: texts.RecheckRequired, value: ({ RecheckRequired }) => (RecheckRequired ? texts.Yes : texts.No) },
   { key: 'Conception', label: texts.CalvingToConception, kind: 'number', align: 'left', value: calvingToConception, text: (scan) => inDays(calvingToConception(scan), texts) },

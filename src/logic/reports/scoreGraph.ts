@@ -4,6 +4,7 @@ import type { Texts } from '@/core/texts'
 import type { BCSStats } from '@/data/contract/animals'
 import { animalsLookup } from '@/models/clients/animals'
 import { getStageNumber, stages } from '@/models/clients/lactation'
+import { animalName } from '@/models/clients/names'
 import type { ConditionScore } from '@/models/entries/bodyCondition'
 import type { Axis, Point, Series, Story } from '@/ui/chart'
 import type { ReportChart } from './report'
@@ -48,7 +49,7 @@ export function scoreGraph<Cow extends GraphedCow>(graph: ScoreGraph<Cow>, texts
   const average: Series = { label: texts.LineOfBestFit, colour: '--ink', points: means.map(({ at, mean }) => ({ x: at, y: mean })) }
   const averageStory: Story = { title: texts.LineOfBestFit, headings: [x.title, texts.AverageScore], lines: means.map(({ label, mean }) => [label, mean.toFixed(2)]) }
   const storyOf = (cow: Cow): Story => ({
-    title: cow.ManagementID ? `${cow.ManagementID} (${cow.ID})` : cow.ID,
+    title: animalName({ ManagementID: cow.ManagementID, AnimalID: cow.ID }),
     headings: [texts.Date, texts.Event],
     lines: eventsOf(cow, texts),
     path: spots(cow).toSorted((one, other) => one.x - other.x).map(({ x: place, score }) => ({ x: place, y: score })),

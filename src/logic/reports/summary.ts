@@ -4,7 +4,7 @@ import { session } from '@/core/session'
 import { hasText, type TextKey, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
 import type { ClientRecord } from '@/data/contract/clients'
-import { taskTypesLookup } from '@/data/libraries/lookups'
+import { getNameFromId } from '@/data/libraries/names'
 import { animalsLookup, type Animal } from '@/models/clients/animals'
 import type { Client } from '@/models/clients/Client'
 import { membersOf } from '@/models/clients/groups'
@@ -138,7 +138,7 @@ function visitLines({ Title, Type, ClientName, Location, Notes }: Task, inputs: 
   const facts = [
     [texts.Title, Title],
     // A type that the practice no longer has is left out.
-    [texts.Type, taskTypesLookup.value.find(({ ID }) => sameId(String(ID), String(Type)))?.Name],
+    [texts.Type, getNameFromId('Task_Types', String(Type), texts)],
     [texts.Client, ClientName],
     [texts.Location, Location],
     [texts.Notes, showsNotes(inputs) && Notes.trim().split('\n').slice(0, noteLines).join('\n')],

@@ -1,26 +1,25 @@
 import { getTreatmentFakeProtocolID } from '@/data/noteKeys'
 import type { WallTime } from '@/core/dates'
-import { upper } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
-import { _dxLookupUpperMap } from '@/data/libraries/lookups'
+import { getNameFromId } from '@/data/libraries/names'
 import { getCourseStringFromDxTx, spanWords } from '@/models/treatments/course'
-import { amount, getPracticeProductName, getProductName, getRouteName, getUnitName } from '@/models/treatments/names'
-import type { Application, StoredLine, Treating } from '@/models/treatments/treating'
+import { dosage, getPracticeProductName, getProductName, getProtocolName, getRouteName } from '@/models/treatments/names'
+import { applicationName, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
 import { filledColumns, whole } from '@/ui/tableRows'
 import { calendarPart } from './calendar'
 import { getDxTxProtocolAdmins, getReason, protocolsPart, startWords } from './protocols'
 import { animalColumns, byAnimal, tableOf, type Parts, type ReportPart } from './report'
 import { treatedIn, type Treated } from './treated'
 
-const diagnosesOf = ({ Diagnoses }: Treating): string => Diagnoses.map(({ data, value }) => _dxLookupUpperMap.value.get(upper(data))?.value ?? value).join(', ')
+const diagnosesOf = ({ Diagnoses }: Treating, texts: Texts): string => Diagnoses.map(({ data, value }) => getNameFromId('DxTx_Diagnoses', data, texts) ?? value).join(', ')
 
-const lineName = ({ PracticeProduct, Product }: StoredLine): string => (PracticeProduct ? getPracticeProductName(PracticeProduct) : getProductName(Product))
+const lineName = ({ PracticeProduct, Product }: StoredLine, texts: Texts): string => (PracticeProduct ? getPracticeProductName(PracticeProduct, undefined, texts) : getProductName(Product, undefined, texts))
 
 /** Protocols tell of themselves. */
 const isOfLine = ({ protocol }: Application): boolean => protocol.startsWith(getTreatmentFakeProtocolID(0))
 
-const treatmentsOf = ({ Protocols, MultiTreatments }: Treating): string => [...Protocols.map(({ Name }) => Name), ...MultiTreatments.map(lineName)].filter(Boolean).join('\n')
+const treatmentsOf = ({ Protocols, MultiTreatments }: Treating, texts: Texts): string => [...Protocols.map((protocol) => getProtocolName(protocol, texts)), ...MultiTreatments.map((line) => lineName(line, texts))].filter(Boolean).join('\n')
 
 function personsOf(record: Treated): string {
   const given = record.applications.filter(isOfLine).map(({ Administer }) => Administer)
@@ -35,10 +34,10 @@ function diagnoses(records: readonly Treated[], texts: Texts): ReportPart {
       groupBy: 'Diagnoses',
       orders: byAnimal,
       columns: filledColumns<Treated>(records, [
-        { key: 'Diagnoses', label: texts.Diagnoses, value: (record) => diagnosesOf(record) || texts.None, counted: true },
+        { key: 'Diagnoses', label: texts.Diagnoses, value: (record) => diagnosesOf(record, texts) || texts.None, counted: true },
         ...animalColumns(texts),
         { key: 'Notes', label: texts.Notes, wide: true },
-        { key: 'Treatment', label: texts.Treatment, value: treatmentsOf },
+        { key: 'Treatment', label: texts.Treatment, value: (record) => treatmentsOf(record, texts) },
         { key: 'Administer', label: texts.PersonAdministering, value: personsOf },
       ]),
     })],
@@ -71,12 +70,12 @@ export function treatmentsPart(records: readonly Treated[], named: WallTime, tex
       groupBy: 'Product',
       orders: byAnimal,
       columns: filledColumns<Given>(rows, [
-        { key: 'Product', label: texts.Product, value: ({ dose }) => dose.name || texts.Unknown, counted: true },
+        { key: 'Product', label: texts.Product, value: ({ dose }) => applicationName(dose, texts) || texts.Unknown, counted: true },
         ...animalColumns(texts),
-        { key: 'Route', label: texts.Route, value: ({ dose }) => getRouteName(dose.Route) },
+        { key: 'Route', label: texts.Route, value: ({ dose }) => getRouteName(dose.Route, texts) },
         { key: 'BN', label: texts.BN, value: ({ dose }) => dose.BatchNo },
         { key: 'Exp', label: texts.Exp, kind: 'date', value: ({ dose }): WallTime => dose.Expiration },
-        { key: 'Dosage', label: texts.Dosage, main: true, value: ({ dose }) => whole(amount(dose.quantity, getUnitName(dose.Units))) },
+        { key: 'Dosage', label: texts.Dosage, main: true, value: ({ dose }) => whole(dosage(dose.quantity, dose.Units, texts)) },
         { key: 'Start', label: texts.StartDate, value: (given) => startWords(given, given.line.StartDate, named, texts) },
         { key: 'Course', label: texts.Course, value: (given) => courseOf(given, texts) },
         { key: 'Reason', label: texts.Reason, value: ({ line }) => getReason(line, texts) },

@@ -13,16 +13,16 @@ export const parts = partsOn({
     const figures = [[texts.Cows, cows.length], [texts.Routine, count('Routine')], [texts.Lame, count('Lame')], [texts.Blocks, blocksOn(treatments)], [texts.Bandages, bandagesOn(treatments)]] as const
     return figures.map(([label, value]) => ({ label, value: String(value) }))
   },
-  lesions: (texts) => [...fd_CommonDiagnoses, ...fd_OtherDiagnoses].map(({ ID, Name }) => ({ ID, Name: hoofText(Name, texts) })),
-  treatments: (texts) => fd_Treatments.map(({ ID, Name }) => ({ ID, Name: hoofText(Name, texts) })),
+  lesions: () => [...fd_CommonDiagnoses, ...fd_OtherDiagnoses],
+  treatments: () => fd_Treatments,
   nameOf: ({ Name }, texts) => hoofText(Name, texts),
   /** A cow counts once for the number of feet on which she was trimmed. */
   counted(cow, texts) {
     const [routine, lame] = [trimmed(cow, 'Routine'), trimmed(cow, 'Lame')]
     return [
-      ...(routine ? [format(texts.RoutineTrimFORMATO0FORMATCFeet, routine)] : []),
-      ...(lame ? [format(texts.LameTrimFORMATO0FORMATCFeet, lame)] : []),
-      ...cow.feet.flatMap(treatmentsOn).map(({ Name }) => hoofText(Name, texts)),
+      ...(routine ? [{ ID: `${routine} routine`, Name: format(texts.RoutineTrimFORMATO0FORMATCFeet, routine) }] : []),
+      ...(lame ? [{ ID: `${lame} lame`, Name: format(texts.LameTrimFORMATO0FORMATCFeet, lame) }] : []),
+      ...cow.feet.flatMap(treatmentsOn).map(({ ID, Name }) => ({ ID, Name: hoofText(Name, texts) })),
     ]
   },
 })

@@ -10,7 +10,7 @@ import type { UdderForm } from '@/models/entries/udder/udderForm'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { udderDataTypes } from '@/models/tasks/ownTables'
 import type { UdderTreatment } from '@/models/treatments/choice'
-import { getRouteName } from '@/models/treatments/names'
+import { getProtocolName, getRouteName } from '@/models/treatments/names'
 import { optionText } from '@/static/options'
 import { limbs } from '@/static/limbs'
 import { mastitisTypes, milkSigns, quartersIn, quarterTexts, sampleOf, scoreOf } from '@/static/udder'
@@ -56,11 +56,11 @@ export const milkTests = partOf<Udder_CMT>('CMT', udderDataTypes.CMT, (texts) =>
 const ofProduct = (record: UdderTreatment): UdderTreatment => (record.IsProtocol ? {} : record)
 
 export const treatments = partOf<UdderTreatment>('Treatment', udderDataTypes.Treatment, (texts) => [
-  { key: 'Given', label: texts.Product, value: givenIn },
+  { key: 'Given', label: texts.Product, value: (record) => givenIn(record, texts) },
   { key: 'BatchNo', label: texts.BatchNo, value: (record) => ofProduct(record).BatchNo },
   dayColumn('Expiration', texts.Expiration, (record) => ofProduct(record).Expiration),
-  { key: 'Quantity', label: texts.Quantity, value: (record) => doseIn(ofProduct(record)) },
-  { key: 'Route', label: texts.Route, value: (record) => getRouteName({ ID: ofProduct(record).RouteId ?? '', Name: ofProduct(record).Route }) },
+  { key: 'Quantity', label: texts.Quantity, value: (record) => doseIn(ofProduct(record), texts) },
+  { key: 'Route', label: texts.Route, value: (record) => getRouteName({ ID: ofProduct(record).RouteId ?? '', Name: ofProduct(record).Route }, texts) },
   { key: 'Withdrawal', label: texts.WithdrawalPeriods, value: (record) => withdrawalIn(ofProduct(record), texts) },
   { key: 'Course', label: texts.Course, value: (record) => (ofProduct(record).Course ? texts.Yes : '') },
 ], 'Given')
@@ -69,6 +69,6 @@ export const dryingsOff = partOf<Udder_DryOff & Pick<UdderTreatment, 'Protocols'
   { ...dayColumn('Date', texts.DryOffDate, ({ Date }) => Date), main: true },
   { key: 'Days', label: texts.Days, kind: 'number' },
   { key: 'BCS', label: texts.BodyConditionScoring, kind: 'number' },
-  { key: 'Protocols', label: texts.Protocol, value: ({ Protocols = [] }) => Protocols.map(({ Name }) => Name).join(', ') },
+  { key: 'Protocols', label: texts.Protocol, value: ({ Protocols = [] }) => Protocols.map((protocol) => getProtocolName(protocol, texts)).join(', ') },
   { key: 'Comments', label: texts.Comments, wide: true },
 ])

@@ -1,7 +1,8 @@
 import { sameId } from '@/core/ids'
-import type { Texts } from '@/core/texts'
+import { res, type Texts } from '@/core/texts'
 import type { Named } from '@/data/contract/libraries'
 import { speciesHoldingTypesJSON, syndromesJSON, syndromicAnimalStagesJSON } from '@/data/libraries/lookups'
+import { getNameFromId } from '@/data/libraries/names'
 
 // What there is to say about a case. The practice's lists name it, and records hold its IDs.
 
@@ -26,7 +27,7 @@ export const signs = (): readonly Named[] => syndromesJSON.value
 
 const speciesWith = (key: string) => speciesHoldingTypesJSON.value.find(({ Species }) => sameId(Species, key))
 export const speciesOffered = (): readonly Named[] => speciesHoldingTypesJSON.value.map(({ Species: ID, Name }) => ({ ID, Name }))
-export const speciesName = (key: string): string => speciesWith(key)?.Name ?? key
+export const speciesName = (key: string, texts: Texts = res): string => getNameFromId('SpeciesHoldingTypes', key, texts) ?? key
 export const holdingTypesOf = (species: string) => speciesWith(species)?.HoldingTypes ?? []
 
 const stagesNamed = (species: string): readonly Named[] => syndromicAnimalStagesJSON.value.filter(({ Species }) => sameId(Species, species))

@@ -14,7 +14,7 @@ import { modifiedAnimals } from './animalExchange'
 import * as tables from './animalHistory'
 import { animalsLookup, updateLookup } from './animals'
 import { _getAnimalFromDB } from './animalStore'
-import { animalName } from './animalStats'
+import { animalName } from './names'
 
 const johnesTexts: Record<string, TextKey> = {
   0: 'ThisAnimalHasJohnesNegativeLabTestsReported',

@@ -22,6 +22,7 @@ import type { OneOf } from '@/static/options'
 import { expectAnimals, getAnimalsLastModifiedDate, loadLookup, lookupOwner, refreshLookup } from './animalStore'
 import { Client_Animal } from './Client_Animal'
 import { currentClient, getCurrentClient, TamselClient } from './current'
+import { animalName } from './names'
 // The log-in brings the clients before the animals, whose number goes into the client's row.
 import './store'
 
@@ -213,8 +214,7 @@ export const modifiedAnimals = registerOutgoing<Correction>({
   },
   accepted: ([row]) => write(editsAccepted(Modified_Animals, row!), ''),
   name({ Data }) {
-    const { ManagementID, AnimalID } = JSON.parse(Data) as AnimalRecord
-    return `${ManagementID || ''} (${AnimalID})`.trim()
+    return animalName(JSON.parse(Data) as AnimalRecord)
   },
   everybodys: () => rowsOfAll(Modified_Animals, session.isBrisvo),
 })

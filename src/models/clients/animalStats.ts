@@ -1,6 +1,7 @@
 import { calendarDays, startOfToday, type WallTime } from '@/core/dates'
 import { TryParseInt } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
+import { animalName } from './names'
 
 /** What pickers, forms and group rules read of an animal, worked out once when it enters the lookup. */
 export interface AnimalStats {
@@ -51,9 +52,6 @@ export function createMGTTag(text: string): string {
   if (/[a-z]/i.test(text)) return text.replace(' ', '').slice(0, 16).toUpperCase()
   return text.slice(-4).padStart(4, '0').toUpperCase()
 }
-
-export const animalName = ({ ManagementID, AnimalID }: Pick<AnimalRecord, 'ManagementID' | 'AnimalID'>): string =>
-  ManagementID ? `${ManagementID} (${AnimalID ?? ''})` : (AnimalID ?? '')
 
 /** The entry with the latest date. */
 export function latest<T>(list: readonly T[] | null | undefined, date: (entry: T) => string): T | undefined {

@@ -1,10 +1,12 @@
 // How animals grow: their weighings by age, beside the line for which their farm aims.
 import { calendarDays, type WallTime } from '@/core/dates'
 import { sameId } from '@/core/ids'
+import { res, type Texts } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { TargetGrowthRate } from '@/data/contract/clients'
 import { hwStages } from '@/data/libraries/lookups'
+import { getNameFromId } from '@/data/libraries/names'
 import type { Client } from './Client'
 
 /** Records keep a weight as it was typed. */
@@ -64,8 +66,8 @@ const birthStage = '7443C830-B579-4CF8-A288-F445BAA57B01'
 /** A stage by the name that it has in the language on screen; null for one that the practice doesn't know. */
 export const stageID = (name: string): string | null => (name.trim() && hwStages.value.find(({ Name }) => Name.trim() === name.trim())?.ID) || null
 
-/** Its name in the language on screen; what was stored when the practice no longer has it. */
-export const stageName = (id: string | null | undefined, stored = ''): string => hwStages.value.find(({ ID }) => sameId(ID, id))?.Name ?? stored
+/** What was stored, when the practice no longer has it. */
+export const stageName = (id: string | null | undefined, stored = '', texts: Texts = res): string => getNameFromId('HW_Stages', id, texts) ?? stored
 
 /** An animal's list has the names in the language in which it came. */
 const isAtBirth = ({ Stage }: KnownWeighing): boolean => Stage === 'Birth' || sameId(stageID(Stage ?? ''), birthStage)

@@ -1,6 +1,6 @@
 import { short } from '@/core/dates'
 import { derived } from '@/core/model'
-import { animalName } from '../clients/animalStats'
+import { animalName } from '../clients/names'
 import type { Mapping } from './AnimalForm'
 import { animalKeys, BeefForm, statisticKeys } from './BeefForm'
 import { scanStatuses, type StoredWords } from './beefScan'

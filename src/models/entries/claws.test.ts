@@ -1,6 +1,7 @@
 import { readFileSync } from 'node:fs'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { load } from '@/core/model'
+import { res } from '@/core/texts'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { Lameness_Form } from './claws'
@@ -51,7 +52,7 @@ it('reads older records, and gives back what it doesn’t know', () => {
   const record = new Lameness_Form(older as object)
   record.LF.comment({ CommentNote: 'new' })
   expect(stored(record)).toMatchObject({ CowCommentNote: 'lame', LF: { LimbCommentNote: 'new', LimbComment: 'old', Angle: 45 } })
-  expect([trimmingIn(older as StoredTrimming), trimmingIn(stored(record))].map(({ feet, comment }) => [...feet[0]!.comments, comment])).toEqual([['old', 'lame'], ['new', 'lame']])
+  expect([trimmingIn(older as StoredTrimming), trimmingIn(stored(record))].map(({ feet, comment }) => [...feet[0]!.comments(res), comment(res)])).toEqual([['old', 'lame'], ['new', 'lame']])
 })
 
 it('keeps a zone only while something is recorded on it', () => {

@@ -2,8 +2,8 @@ import { dayStart, minusDays, type WallTime } from '@/core/dates'
 import { sameId } from '@/core/ids'
 import { derived, load, Model } from '@/core/model'
 import { res } from '@/core/texts'
-import { mergeLookupComments, type Named } from '@/core/values'
-import { lamenessLimbCommentsJson } from '@/data/libraries/lookups'
+import type { Named } from '@/core/values'
+import { mergeLookupComments } from '@/data/libraries/names'
 import { getDiagnosisColour, isLamenessTrim, LamenessConsts, UnknownClawConsts } from '@/static/claws'
 import { limbFields, limbs, type Limb } from '@/static/limbs'
 import { getMobilityScoringToUse } from '@/static/mobility'
@@ -59,7 +59,7 @@ export class Lameness_Hoof extends Model {
   Area: Lameness_Area[] = []
   /** Trimmed as a routine, without anything found. */
   Preventative = false
-  readonly LimbCommentsCombined = derived(() => mergeLookupComments(this.LimbComments, this.LimbCommentNote, lamenessLimbCommentsJson.value))
+  readonly LimbCommentsCombined = derived(() => mergeLookupComments(this.LimbComments, this.LimbCommentNote, 'Lameness_LimbComments'))
 
   /** Keys of other versions, which go back into the payload. */
   readonly #others: object

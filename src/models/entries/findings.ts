@@ -1,5 +1,8 @@
 import { readDate, sameDay, type WallTime } from '@/core/dates'
+import type { Texts } from '@/core/texts'
 import type { Named } from '@/core/values'
+import { getNamesFromIds } from '@/data/libraries/names'
+import { protocolLists } from '../treatments/names'
 import type { BreedingEventType } from '@/static/breeding'
 import type { KetoTest } from '@/static/ketosis'
 import type { DiseaseName } from '@/static/transition'
@@ -46,8 +49,8 @@ export interface ScoredCow extends Found, Partial<Record<Foot, boolean>> {
 export interface Trimming extends Found {
   /** In the order of `limbs`. */
   feet: readonly TrimmedFoot[]
-  /** About the cow. */
-  comment: string
+  /** About the cow, in the reader's language where it was chosen. */
+  comment: (texts: Texts) => string
   /** When she is to be looked at again: in so many weeks, or on a day. */
   recheckWeeks: number | null
   recheckDate: WallTime
@@ -58,7 +61,7 @@ export interface TrimmedFoot {
   trim?: 'Preventative' | 'Therapeutic' | 'Routine' | 'Lame'
   /** By zone, or all in one where the form knows no zones. The trim isn't among the treatments. */
   areas: readonly { ID: string; Name: string; lesions: readonly Lesion[]; treatments: readonly Named[] }[]
-  comments: readonly string[]
+  comments: (texts: Texts) => readonly string[]
 }
 
 export interface Lesion extends Named {
@@ -67,8 +70,8 @@ export interface Lesion extends Named {
 }
 
 type Days = number | string
-/** Nothing chosen is kept as one missing name. */
-type Names = readonly (string | null)[]
+/** Nothing chosen is kept as one missing ID or name. Names are those of the day on which it was recorded. */
+type Chosen = readonly (string | null)[]
 
 /** What was found of a pregnancy, or why nobody looked. Older records lack some of it. */
 export type Scan = Readonly<Found & Partial<{
@@ -90,11 +93,16 @@ export type Scan = Readonly<Found & Partial<{
   Viability: string
   Multiple: number | string
   Sex: readonly { ID: string }[]
-  LeftOvaryNames: Names
-  RightOvaryNames: Names
-  UterusVaginaNames: Names
-  CowCommentNames: Names
-  TreatmentProtocolNames: Names
+  LeftOvaryIDs: Chosen
+  LeftOvaryNames: Chosen
+  RightOvaryIDs: Chosen
+  RightOvaryNames: Chosen
+  UterusVaginaIDs: Chosen
+  UterusVaginaNames: Chosen
+  CowCommentIDs: Chosen
+  CowCommentNames: Chosen
+  TreatmentProtocolIDs: Chosen
+  TreatmentProtocolNames: Chosen
   /** Until the protocols begin. */
   Delay: Days
   /** Of the keto test. */
@@ -104,6 +112,17 @@ export type Scan = Readonly<Found & Partial<{
   Comments: string
   RecheckRequired: boolean
 }>>
+
+/** Where scans choose from. */
+const offered = {
+  LeftOvary: 'Fertility_Ovaries', RightOvary: 'Fertility_Ovaries', UterusVagina: 'Fertility_UterusVagina', CowComment: 'Fertility_CowComments', TreatmentProtocol: protocolLists,
+} as const
+
+type Offered = keyof typeof offered
+
+/** What was chosen on a scan, in the language of the texts. */
+export const chosenOn = (scan: Pick<Scan, `${Offered}${'IDs' | 'Names'}`>, what: Offered, texts: Texts): string =>
+  getNamesFromIds(offered[what], scan[`${what}IDs`], scan[`${what}Names`], texts).join(', ')
 
 /** A cow in the weeks around her calving, with one ketosis test or none. A cow with several is told of as often. */
 export interface TestedCow extends Found, KetoTest, Partial<Record<DiseaseName, boolean>> {

@@ -1,7 +1,7 @@
 // What the stored record of a cow in a trimming session says, without making a record of it: lists and reports read hundreds.
 import { dayStart, minusDays } from '@/core/dates'
 import { sameId } from '@/core/ids'
-import { res } from '@/core/texts'
+import { res, type TextKey, type Texts } from '@/core/texts'
 import type { Named } from '@/core/values'
 import { getlameColor } from '@/static/claws'
 import { fd_lameTrim, fd_routineTrim, hoofText } from '@/static/hoof'
@@ -62,13 +62,18 @@ export const bandagesOn = (treatments: readonly Named[]): number => treatments.f
 const trimmedFoot = (foot: SessionFoot): TrimmedFoot => ({
   trim: trimOn(foot),
   areas: scoredOn(foot).length || treatmentsOn(foot).length ? [{ ID: '', Name: '', lesions: scoredOn(foot), treatments: treatmentsOn(foot) }] : [],
-  comments: [foot.LimbComment.split(', ').map((comment) => hoofText(comment)).join(', '), foot.DDS && `DDS: ${hoofText(foot.DDS)}`].filter((comment) => !!comment) as string[],
+  comments: (texts) => [foot.LimbComment.split(', ').map((comment) => hoofText(comment, texts)).join(', '), foot.DDS ? `DDS: ${hoofText(foot.DDS, texts)}` : ''].filter(Boolean),
 })
+
+/** What a lesion brings into the comment by itself, as it reads on the screen. */
+export const advices = ['RequiresInjectionConsultVet', 'ReferToVet', 'SeekVetAdvice'] as const satisfies readonly TextKey[]
+
+const advised = (comment: string, texts: Texts): string => advices.reduce((words, key) => words.replace(res[key], texts[key]), comment)
 
 export const trimmingIn = (cow: Readonly<SessionCow>): Trimming => ({
   ...foundIn(cow),
   feet: feetOf(cow).map(trimmedFoot),
-  comment: cow.CowComment ?? '',
+  comment: (texts) => advised(cow.CowComment ?? '', texts),
   recheckWeeks: cow.RecheckDate ?? null,
   recheckDate: (cow.RecheckDate && minusDays(dayStart(cow.EventDate), -7 * cow.RecheckDate)) || '',
 })

@@ -1,7 +1,7 @@
 // What the stored record of a cow's feet says, without making a record of it: lists and reports read hundreds.
-import { res } from '@/core/texts'
-import { getNameFromId, mergeLookupComments, type Named } from '@/core/values'
-import { lamenessCommonDiagnosisJson, lamenessCowCommentsJson, lamenessLimbCommentsJson, lamenessOtherDiagnosisJson, lamenessTreatmentsJson } from '@/data/libraries/lookups'
+import { res, type Texts } from '@/core/texts'
+import type { Named } from '@/core/values'
+import { getNameFromId, mergeLookupComments } from '@/data/libraries/names'
 import { getlameColor, isLamenessTrim } from '@/static/claws'
 import { limbFields, limbs, type LimbField } from '@/static/limbs'
 import { clawServices, type Service } from '@/static/subServices'
@@ -27,8 +27,7 @@ export interface StoredTrimming extends Found, Partial<Record<LimbField, StoredF
 }
 
 /** A lesion or a treatment as the practice calls it now, else as it was stored. */
-export const clawText = ({ ID, Name }: Named): string =>
-  [lamenessCommonDiagnosisJson, lamenessOtherDiagnosisJson, lamenessTreatmentsJson].map((list) => getNameFromId(list.value, ID)).find(Boolean) ?? Name
+export const clawText = ({ ID, Name }: Named, texts: Texts = res): string => getNameFromId(['Lameness_CommonDiagnosis', 'Lameness_OtherDiagnosis', 'Lameness_Treatments'], ID, texts) ?? Name
 
 /** In the order of `limbs`. */
 export const feetOf = (record: Readonly<Partial<Record<LimbField, StoredFoot | null>>>): StoredFoot[] => limbs.map((limb) => record[limbFields[limb]] ?? {})
@@ -49,18 +48,20 @@ export function marksOf(foot: StoredFoot): { text: string; colour?: `#${string}`
 
 function trimmedFoot(foot: StoredFoot): TrimmedFoot {
   const isFlagged = typeof foot.Preventative === 'boolean'
-  const comment = mergeLookupComments(foot.LimbComments ?? [], foot.LimbCommentNote ?? foot.LimbComment ?? '', lamenessLimbCommentsJson.value)
   return {
     trim: isFlagged && isTrimmed(foot) ? (foot.Preventative ? 'Preventative' : 'Therapeutic') : undefined,
     areas: (foot.Area ?? []).map(({ ID, Name, Diagnoses, Treatments }) => ({ ID, Name, lesions: Diagnoses, treatments: Treatments.filter((one) => !isFlagged || !isLamenessTrim(one)) })),
-    comments: comment ? [comment] : [],
+    comments(texts) {
+      const comment = mergeLookupComments(foot.LimbComments ?? [], foot.LimbCommentNote ?? foot.LimbComment ?? '', 'Lameness_LimbComments', texts)
+      return comment ? [comment] : []
+    },
   }
 }
 
 export const trimmingIn = (record: Readonly<StoredTrimming>): Trimming => ({
   ...foundIn(record),
   feet: feetOf(record).map(trimmedFoot),
-  comment: mergeLookupComments(record.CowComments ?? [], record.CowCommentNote ?? record.CowComment ?? '', lamenessCowCommentsJson.value),
+  comment: (texts) => mergeLookupComments(record.CowComments ?? [], record.CowCommentNote ?? record.CowComment ?? '', 'Lameness_CowComments', texts),
   recheckWeeks: record.RecheckWeeks ?? null,
   recheckDate: record.RecheckDate ?? '',
 })

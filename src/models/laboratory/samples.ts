@@ -1,5 +1,5 @@
 import { emptyGuid, newGuid, sameId } from '@/core/ids'
-import { res } from '@/core/texts'
+import { res, restated, type Texts } from '@/core/texts'
 import type { LabResult, Pool, RequestedTest, SampleIDMethod } from './case'
 import { blankResult } from './plate'
 
@@ -16,12 +16,13 @@ export interface Sampled {
 
 export const blankPool = (): Pool => ({ NumberSampled: '', AgeFrom: '', AgeFrom_Type: '', AgeTo: '', AgeTo_Type: '' })
 
-/** "Pooled (12): 2 Months - 6 Months". */
-export function poolName({ NumberSampled, AgeFrom, AgeFrom_Type, AgeTo, AgeTo_Type }: Pool): string {
+/** "Pooled (12): 2 Months - 6 Months". Made anew wherever it is read: an older result may say less. */
+export function poolName({ NumberSampled = '', AgeFrom = '', AgeFrom_Type = '', AgeTo = '', AgeTo_Type = '' }: Partial<Pool>, texts: Texts = res): string {
+  const unit = (stored: string): string => restated(stored, ['Days', 'Weeks', 'Months', 'Years'], texts)
   const size = NumberSampled && ` (${NumberSampled})`
-  const from = AgeFrom && `: ${AgeFrom} ${AgeFrom_Type}`.trimEnd()
-  const to = AgeTo && ` - ${AgeTo} ${AgeTo_Type}`.trimEnd()
-  return res.Pooled + size + from + to
+  const from = AgeFrom && `: ${AgeFrom} ${unit(AgeFrom_Type)}`.trimEnd()
+  const to = AgeTo && ` - ${AgeTo} ${unit(AgeTo_Type)}`.trimEnd()
+  return texts.Pooled + size + from + to
 }
 
 /** What stands on the tube unless something else is typed. Who has only one number is known by that. */

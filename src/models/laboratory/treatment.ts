@@ -1,11 +1,10 @@
 import { localText, readDate, short, type WallTime } from '@/core/dates'
 import { res, type Texts } from '@/core/texts'
-import type { Named } from '@/core/values'
 import { _getAnimal } from '../clients/animals'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { chosenForResult, treatingOfChoice, TreatmentChoice } from '../treatments/choice'
 import { getCourseStringFromDxTx } from '../treatments/course'
-import { getProductName } from '../treatments/names'
+import { getProductName, getProtocolName, getRouteName, getUnitName } from '../treatments/names'
 import { GetMeatMilkWithdrawalString } from '../treatments/ProductApplication'
 import type { Treating } from '../treatments/treating'
 import { ownerOf, type LabResult, type LabTreatment } from './case'
@@ -42,17 +41,17 @@ export function heirOf(results: readonly LabResult[], gone: LabResult): LabResul
   return heir && { ...heir, Treatment: gone.Treatment }
 }
 
-/** "Cloxacillin (Qty: 4tubes, Route: Intramammary)". `nameOf` tells what a list's entry is called in the reader's language. */
-export function treatmentText(treatment: LabTreatment, texts: Texts = res, nameOf: (entry: Named) => string = ({ Name }) => Name): string {
+/** "Cloxacillin (Qty: 4tubes, Route: Intramammary)". */
+export function treatmentText(treatment: LabTreatment, texts: Texts = res): string {
   const { IsProtocol, Protocols, Line, Withdrawal } = new TreatmentChoice(chosenForResult(treatment))
-  if (IsProtocol) return Protocols.map(nameOf).join(', ')
+  if (IsProtocol) return Protocols.map((protocol) => getProtocolName(protocol, texts)).join(', ')
   const details = [
     [texts.BN, Line.BatchNo],
     [texts.Exp, short(Line.Expiration)],
-    [texts.Qty, Line.Quantity && `${Line.Quantity}${Line.Units ? nameOf(Line.Units) : ''}`],
-    [texts.Route, Line.Route && nameOf(Line.Route)],
+    [texts.Qty, Line.Quantity && `${Line.Quantity}${getUnitName(Line.Units, '', texts)}`],
+    [texts.Route, getRouteName(Line.Route, texts)],
     [texts.Withdrawal, Withdrawal || GetMeatMilkWithdrawalString(Line.WithdrawalMeat, Line.WithdrawalMilk, { blank: true }, texts)],
     [texts.Course, getCourseStringFromDxTx(Line, texts)],
   ].flatMap(([label, text]) => (text ? `${label}: ${text}` : []))
-  return getProductName(Line.Product) + (details.length ? ` (${details.join(', ')})` : '')
+  return getProductName(Line.Product, undefined, texts) + (details.length ? ` (${details.join(', ')})` : '')
 }

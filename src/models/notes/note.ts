@@ -1,5 +1,6 @@
 import { dayStart, utcText, type UtcTime, type WallTime } from '@/core/dates'
 import { newGuid, upper } from '@/core/ids'
+import { res, type Texts } from '@/core/texts'
 import { groupBy, rounded, type Named } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
 import { getPracticeProductName, getProductName, getUnitName, keyify, keyifyProducts, type ProductChoice } from '../treatments/names'
@@ -206,7 +207,8 @@ export function getGroupKey(line: Grouped): string {
   return key
 }
 
-export const productName = ({ Product, PracticeProduct }: Pick<DN_Product, 'Product' | 'PracticeProduct'>): string => (PracticeProduct ? getPracticeProductName(PracticeProduct) : getProductName(Product))
+export const productName = ({ Product, PracticeProduct }: Pick<DN_Product, 'Product' | 'PracticeProduct'>, texts: Texts = res): string =>
+  PracticeProduct ? getPracticeProductName(PracticeProduct, undefined, texts) : getProductName(Product, undefined, texts)
 
 /** What a note shows as one row: a product of one batch, however it left the practice. */
 export interface Group {
@@ -231,16 +233,16 @@ export interface Group {
 export const inGroups = (lines: readonly DN_Product[]): Map<string, DN_Product[]> => groupBy(lines, getGroupKey)
 
 /** The rows of products, in the order in which they first stand on the note. Tables, documents, checks and labels read these. */
-export const groupsOf = ({ Products }: Pick<Note, 'Products'>): Group[] =>
-  [...inGroups(Products)].map(([key, lines]) => groupOf(key, lines)).sort((one, other) => one.position - other.position)
+export const groupsOf = ({ Products }: Pick<Note, 'Products'>, texts: Texts = res): Group[] =>
+  [...inGroups(Products)].map(([key, lines]) => groupOf(key, lines, texts)).sort((one, other) => one.position - other.position)
 
-function groupOf(key: string, lines: readonly DN_Product[]): Group {
+function groupOf(key: string, lines: readonly DN_Product[], texts: Texts): Group {
   const first = lines[0]!
   const quantities: Record<string, number> = {}
   for (const line of lines) quantities[line.Dispensed ?? ''] = sum([quantities[line.Dispensed ?? ''], quantityOf(line)])
   const prescription = [...new Set(lines.flatMap(({ Dispensed, ChildPrescription }) => (Dispensed === 'Other' && ChildPrescription) || []))].join(', ')
   return {
-    key, lines, prescription, name: productName(first), batch: first.BatchNo, expiry: first.Expiration, unit: getUnitName(first.Units), quantities, total: sum(Object.values(quantities)),
+    key, lines, prescription, name: productName(first, texts), batch: first.BatchNo, expiry: first.Expiration, unit: getUnitName(first.Units, '', texts), quantities, total: sum(Object.values(quantities)),
     delivered: sum([first.GroupDeliveredQuantity ?? 0]), advice: first.Advice, position: first.Position,
   }
 }

@@ -1,8 +1,10 @@
 import { readDate, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
-import { res, resCode, type Texts } from '@/core/texts'
+import { localeOf, res, type Texts } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
-import { practiceProductsLookupUpperMap, routeJSONUpperMap, stdProductsJSONUpperMap, stdProductsLookupUpperMap, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
+import type { LibraryName } from '@/data/libraries/list'
+import { stdProductsJSONUpperMap, type LookupPair } from '@/data/libraries/lookups'
+import { getNameFromId } from '@/data/libraries/names'
 import { pluralUnits } from '@/static/units'
 import { isFrance } from './mode'
 
@@ -20,14 +22,22 @@ export const getProductId = (product: ProductChoice): string => (product && type
 export const keyifyProducts = (...products: readonly ProductChoice[]): string => products.map((product) => keyify(getProductId(product), getProductName(product))).join('')
 
 /** With a fallback, a text is taken for an ID; without, for a name. */
-function getProductNameCommon(product: ProductChoice, fallback: string | undefined, names: ReadonlyMap<string, LookupPair>): string {
+function getProductNameCommon(product: ProductChoice, fallback: string | undefined, list: LibraryName, texts: Texts): string {
   if (!product) return fallback ?? ''
-  if (typeof product === 'object') return (names.get(upper(product.data)) ?? product).value || (fallback ?? '')
-  return fallback === undefined ? product : (names.get(upper(product))?.value ?? fallback)
+  if (typeof product === 'object') return (getNameFromId(list, product.data, texts) ?? product.value) || (fallback ?? '')
+  return fallback === undefined ? product : (getNameFromId(list, product, texts) ?? fallback)
 }
 
-export const getProductName = (product: ProductChoice, fallback?: string): string => getProductNameCommon(product, fallback, stdProductsLookupUpperMap.value)
-export const getPracticeProductName = (product: ProductChoice, fallback?: string): string => getProductNameCommon(product, fallback, practiceProductsLookupUpperMap.value)
+export const getProductName = (product: ProductChoice, fallback?: string, texts: Texts = res): string => getProductNameCommon(product, fallback, 'StandardProducts_Library', texts)
+export const getPracticeProductName = (product: ProductChoice, fallback?: string, texts: Texts = res): string => getProductNameCommon(product, fallback, 'PracticeProducts_Library', texts)
+
+/** A procedure or another service, of the practice's own or the standard ones. */
+export const getServiceName = (service: ProductChoice, texts: Texts = res): string =>
+  (service && typeof service === 'object' ? getNameFromId(['PracticeServices_Library', 'StandardServices_Library', 'DeliveryNote_Services'], service.data, texts) ?? service.value : service) ?? ''
+
+export const protocolLists = ['LabTest_Protocols', 'LabTest_MastitisProtocols', 'LabTest_DryOffProtocols', 'Fertility_TreatmentProtocols'] as const
+
+export const getProtocolName = ({ ID, Name }: Named, texts: Texts = res): string => getNameFromId(protocolLists, ID, texts) ?? Name
 
 /** Of two from a list the ID counts, of typed ones the name. */
 export function isSameProduct(one: ProductChoice, other: ProductChoice, nameOf: (product: ProductChoice) => string = getProductName): boolean {
@@ -39,14 +49,14 @@ export function isSameProduct(one: ProductChoice, other: ProductChoice, nameOf: 
 export const getProductDescription = (product: ProductChoice): string => stdProductsJSONUpperMap.value.get(getProductId(product))?.description ?? ''
 
 /** As the practice calls it today; empty for a product that isn't counted in anything. */
-export function getUnitName(unit: Partial<Named> | string | null | undefined, fallback = ''): string {
+export function getUnitName(unit: Partial<Named> | string | null | undefined, fallback = '', texts: Texts = res): string {
   const { ID, Name } = unit && typeof unit === 'object' ? unit : { ID: unit, Name: fallback }
-  const name = unitsJSON.value.find((known) => upper(known.ID) === upper(ID?.trim()))?.Name ?? Name ?? ''
-  return name === 'NA' ? '' : name
+  const name = getNameFromId(['Units', 'ServiceUnits'], ID?.trim(), texts) ?? Name ?? ''
+  return name === 'NA' || Name === 'NA' ? '' : name
 }
 
 /** The same for the way in which a product is given. */
-export const getRouteName = (route: Partial<Named> | null | undefined): string => routeJSONUpperMap.value.get(upper(route?.ID))?.Name ?? route?.Name ?? ''
+export const getRouteName = (route: Partial<Named> | null | undefined, texts: Texts = res): string => getNameFromId('Route', route?.ID, texts) ?? route?.Name ?? ''
 
 /** An entry of a list, of which some records keep the ID and the name apart. Older ones have the name alone. */
 export function entryOf(list: readonly Named[], id: string | null | undefined, name: string | null = ''): Named | undefined {
@@ -70,15 +80,17 @@ export function maxPlaces(value: number | string, places?: number): string {
 /** In France with a comma, whatever the language. */
 export const intlNo = (value: number | string, places?: number): string => (isFrance() ? maxPlaces(value, places).replace('.', ',') : maxPlaces(value, places))
 
-/** The unit's name for that many of it: lists come in the language on screen. */
-const unitFor = (quantity: number, unit: string): string =>
-  new Intl.PluralRules(resCode).select(quantity) === 'one' ? unit : (pluralUnits[resCode.slice(0, 2)]?.[unit] ?? unit)
+/** The unit's name for that many of it, in the language of the texts. */
+function unitFor(quantity: number, unit: string, texts: Texts): string {
+  const locale = localeOf(texts)
+  return new Intl.PluralRules(locale).select(quantity) === 'one' ? unit : (pluralUnits[locale.slice(0, 2)]?.[unit] ?? unit)
+}
 
 /** "20 tubes" */
-export const inUnits = (quantity: number | string, unit: string, places?: number): string => `${intlNo(quantity, places)} ${unitFor(TryParseFloat(quantity, 0), unit)}`.trim()
+export const inUnits = (quantity: number | string, unit: string, places?: number, texts: Texts = res): string => `${intlNo(quantity, places)} ${unitFor(TryParseFloat(quantity, 0), unit, texts)}`.trim()
 
-/** The ID of an animal with the number that it wears. */
-export const getAnimalIDString = (id: string, managementId?: string | null): string => (managementId ? `${id} (${managementId})` : id)
+/** A dose in a unit of the list. */
+export const dosage = (quantity: number, unit: Partial<Named> | null | undefined, texts: Texts = res): string => amount(quantity, getUnitName(unit, '', texts), texts)
 
 /** As notes and reports say it. */
-export const amount = (quantity: number, unit: string): string => inUnits(quantity, unit, 2)
+export const amount = (quantity: number, unit: string, texts: Texts = res): string => inUnits(quantity, unit, 2, texts)

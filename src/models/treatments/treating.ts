@@ -1,5 +1,6 @@
 import { dayStart, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
+import { res, type Texts } from '@/core/texts'
 import { rounded, TryParseFloat, type Named } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
 import { getTreatmentFakeProtocolID, ofEntry } from '@/data/noteKeys'
@@ -8,7 +9,7 @@ import type { Found } from '../entries/findings'
 import { migrateDxTxToMultiTreatments, type DiagnosisTreatment, type Note_Service } from '../entries/treatment'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { getLastTreatment, getNumberOfTreatments, getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
-import { getPracticeProductName, getProductName, getUnitName, isNullOrEmpty } from './names'
+import { getPracticeProductName, getProductName, getServiceName, getUnitName, isNullOrEmpty } from './names'
 import type { Period } from './ProductApplication'
 import { hoursOf, libraryProtocols, stepDate } from './protocols'
 import type { DT_CourseStep, DT_Treatment } from './TreatmentLine'
@@ -146,6 +147,13 @@ export interface Application {
   isConsentRequired: boolean
   /** In a record about several animals, the one that got it. */
   animal?: { AnimalID: string; ManagementID: string }
+}
+
+/** What was given or done, in the language of the texts. */
+export function applicationName({ kind, Product, PracticeProduct, name }: Application, texts: Texts): string {
+  if (texts === res) return name
+  if (kind === 'procedure') return getServiceName(PracticeProduct ?? Product, texts)
+  return PracticeProduct ? getPracticeProductName(PracticeProduct, undefined, texts) : getProductName(Product, undefined, texts)
 }
 
 const number = (value: number | string | null | undefined): number => TryParseFloat(value, 0)

@@ -280,7 +280,7 @@ test('what was delivered for a disease case goes to its animals, and can be move
   await deliver(lame, '8')
   expect(lines()).toEqual([[3, scour.ID], [8, lame.ID]])
   await tap('By Animal')
-  await expect.poll(() => page.getByRole('row').elements().slice(1).map(({ textContent }) => textContent)).toEqual(['7 · UK 7', 'Own iodine2 ml', 'Calves', 'Own iodine4 ml', 'Heifer', 'Own iodine2 ml'])
+  await expect.poll(() => page.getByRole('row').elements().slice(1).map(({ textContent }) => textContent)).toEqual(['7 (UK 7)', 'Own iodine2 ml', 'Calves', 'Own iodine4 ml', 'Heifer', 'Own iodine2 ml'])
 
   // It was for the other case, which has some of it already.
   await appRouting.run('#DeliveryNote')

@@ -92,7 +92,7 @@ test('what began on another day than the one that the report names says when', (
 
 test('the client gets the tables that were open on the screen in another language, wide ones on wide pages, and the calendar last', async () => {
   const task = taskOf([{ ID: 'UK 1', MultiTreatments: [{ ...iodine, ...everyOtherDay, CourseSteps: [{ Id: 0 }] }, { ...iodine, TreatmentMode: 'P' }], Protocols: [ovsynch()], TreatmentMode: 'T' }])
-  const shown = new Map(partsOf(treatmentReport, parts, task, res).flatMap((part) => (part.tables ?? []).map((table, index) => [placeOf(part, index), arrange(table.rows, table.columns, table)])))
+  const shown = new Map(partsOf(treatmentReport, parts, task, res).flatMap((part) => (part.tables ?? []).map((table, index) => [placeOf(part, index), { rows: table.rows, lines: arrange(table.rows, table.columns, table) }])))
   const inputs = { about: aboutOpenTask(), texts: await textsOf('de'), locale: 'de-de', notes: '' }
   expect(shown.size).toBe(4)
   const sections = await documentOf(treatmentReport, task, shown).sections(inputs)

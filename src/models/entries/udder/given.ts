@@ -2,16 +2,16 @@ import { calendarDays, dayEnd, type WallTime } from '@/core/dates'
 import { res, type Texts } from '@/core/texts'
 import { payloadOf, type DataEntry } from '../../tasks/DataEntry'
 import type { UdderTreatment } from '../../treatments/choice'
-import { getProductName, getUnitName } from '../../treatments/names'
+import { getProductName, getProtocolName, getUnitName } from '../../treatments/names'
 import { GetMeatMilkWithdrawalString } from '../../treatments/ProductApplication'
 import type { Treating } from '../../treatments/treating'
 
 /** What was given, by name: the protocols or the product. */
-export const givenIn = ({ IsProtocol, Protocols = [], Product }: Pick<UdderTreatment, 'IsProtocol' | 'Protocols' | 'Product'>): string =>
-  IsProtocol ? Protocols.map(({ Name }) => Name).join(',') : getProductName(Product)
+export const givenIn = ({ IsProtocol, Protocols = [], Product }: Pick<UdderTreatment, 'IsProtocol' | 'Protocols' | 'Product'>, texts: Texts = res): string =>
+  IsProtocol ? Protocols.map((protocol) => getProtocolName(protocol, texts)).join(',') : getProductName(Product, undefined, texts)
 
 /** "20ml" */
-export const doseIn = ({ Quantity, Units, UnitId }: Pick<UdderTreatment, 'Quantity' | 'Units' | 'UnitId'>): string => `${Quantity ?? ''}${getUnitName(UnitId, Units)}`
+export const doseIn = ({ Quantity, Units, UnitId }: Pick<UdderTreatment, 'Quantity' | 'Units' | 'UnitId'>, texts: Texts = res): string => `${Quantity ?? ''}${getUnitName(UnitId, Units, texts)}`
 
 /** Older records say it in words. */
 export const withdrawalIn = ({ Withdrawal, WithdrawalMeat, WithdrawalMilk }: Pick<UdderTreatment, 'Withdrawal' | 'WithdrawalMeat' | 'WithdrawalMilk'>, texts: Texts = res): string =>

@@ -93,7 +93,7 @@ test('a laboratory gets its form and the client nothing of it; only what was sen
 
 test('documents name the tests in their own language, and put sample 9 before 10', async () => {
   const German = JSON.stringify([{ ID: 'BACTERIOLOGY', Name: 'Bakteriologie', Tests: [{ ID: 'CULTURE', Name: 'Kultur' }] }])
-  await write([{ sql: "INSERT INTO Users_Static (UserID, ID, Culture, Data, DateModified) VALUES ('VET', ?, 'de-de', ?, '')", params: [staticData.LabTest_Categories, German] }], '')
+  await write([{ sql: "INSERT OR REPLACE INTO Users_Static (UserID, ID, Culture, Data, DateModified) VALUES ('VET', ?, 'de-de', ?, '')", params: [staticData.LabTest_Categories, German] }], '')
   settings.ReportRes = 'de-de'
   await exportReport(submissionForm(laboratory, submissionsOf(laboratory.labCase)[0]!))
   const table = papers[0]!.sections.at(-1)

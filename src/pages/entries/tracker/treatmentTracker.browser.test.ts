@@ -84,7 +84,7 @@ test('planned treatments are confirmed together and charged once, however often 
   await expect.poll(said).toEqual([['3-Vitamin true', '2-Calcium true', '1-Calcium true', '4-Iodine false']])
   expect(starts().filter((time) => time < begun || time > localText()), 'withdrawal periods count from the hour').toEqual([])
   expect(note()).toEqual([['Vitamin', 20, { Administered: 20 }], ['Calcium', 150, { Administered: 150 }]])
-  expect(animalRows(task, task.Note!.Products).map(({ animal: shown, quantity }) => `${shown}: ${quantity}`).sort()).toEqual(['1 · UK 1: 100', '2 · UK 2: 50', '3 · UK 3: 20'])
+  expect(animalRows(task, task.Note!.Products).map(({ animal: shown, quantity }) => `${shown}: ${quantity}`).sort()).toEqual(['1 (UK 1): 100', '2 (UK 2): 50', '3 (UK 3): 20'])
 
   // It was another batch, and for one of them a mistake.
   const given = starts().sort()

@@ -1,0 +1,236 @@
+import { readFile } from 'node:fs/promises'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { session } from '@/core/session'
+import { _setRes, res } from '@/core/texts'
+import type { Library } from '@/data/contract/libraries'
+import { libraries, libraryNames, staticData, type LibraryName } from '@/data/libraries/list'
+import { mapLibrary } from '@/data/libraries/lookups'
+import { Static } from '@/data/tables'
+import { SettingsModel, settings, useSettings } from '@/data/user/settings'
+import { Database, loadEngine } from '@/data/worker/database'
+import { applySchema } from '@/data/worker/schema'
+import { aboutClient } from '@/logic/documents/about'
+import { consentForm } from '@/logic/documents/consentForm'
+import type { Paper, Section } from '@/logic/documents/content'
+import { deliveryNote } from '@/logic/documents/deliveryNote'
+import type { DocumentKind } from '@/logic/documents/kinds'
+import { produce } from '@/logic/documents/produce'
+import { reportingForms } from '@/logic/entries/forms'
+import { placeEntries } from '@/logic/notes/follow'
+import { resultsDocument, submissionForm } from '@/logic/laboratory/documents'
+import { caseSetup, Laboratory } from '@/logic/laboratory/laboratory'
+import { medicineBook } from '@/logic/reports/medicineBook'
+import { documentOf, partsOf, placeOf } from '@/logic/reports/report'
+import { summarise, summaryDocument } from '@/logic/reports/summary'
+import { _getAnimal, updateLookup } from '@/models/clients/animals'
+import { Client } from '@/models/clients/Client'
+import type { AnimalForm } from '@/models/entries/AnimalForm'
+import { BackFat } from '@/models/entries/backFat'
+import { BeefFertility } from '@/models/entries/beefFertility'
+import { CalfHealth } from '@/models/entries/calfHealth'
+import { CalfWatch } from '@/models/entries/calfWatch'
+import { Dermatitis_Form } from '@/models/entries/dermatitis'
+import { submissionsOf } from '@/models/laboratory/submissions'
+import { newNote } from '@/models/notes/note'
+import { rulesOf } from '@/models/notes/rules'
+import { dataEntry } from '@/models/tasks/DataEntry'
+import { labCaseDataTypes, udderDataTypes } from '@/models/tasks/ownTables'
+import { Task } from '@/models/tasks/Task'
+import { claws } from '@/pages/entries/claws/claws'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { DataEntryFormTypes as forms } from '@/static/forms'
+import { solutions } from '@/static/modules'
+import { blankAnimal } from '../../practice/demo/herds'
+import { makeLibrary } from '../../practice/demo/library'
+import './forms'
+
+/** Stands in every word that the app shows on its screens. */
+const mark = '¤'
+const names = ['Name', 'itemName', 'dxName', 'Unit', 'Route']
+const marked = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value, (key, one: unknown) => (names.includes(key) && typeof one === 'string' && one ? mark + one : one))) as Value
+
+const database = vi.hoisted(() => ({ query: (_sql: string, _params: readonly unknown[]): unknown[] => [] }))
+const drawn: Paper[] = []
+vi.mock('@/data/store', async (original) => ({ ...(await original<object>()), read: async (sql: string, params: unknown[]) => database.query(sql, params) }))
+vi.mock('@/logic/documents/paper/draw', () => ({ draw: async (paper: Paper) => void drawn.push(paper) }))
+// Only browsers draw. What a chart says is plain data, beside the records of which its points tell.
+vi.mock('@/ui/chart', async (original) => ({ ...(await original<object>()), chartPicture: async (drawing: object) => JSON.stringify(drawing, (key, value: unknown) => (key === 'of' ? undefined : value)) }))
+
+const day = '2027-04-22T09:00:00.0000000'
+const english = marked(makeLibrary('en', [], false, new Date()))
+const german = makeLibrary('de-de', [], false, new Date())
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  vi.stubGlobal('document', { documentElement: null })
+  vi.stubGlobal('getComputedStyle', () => ({ getPropertyValue: () => '#000000' }))
+  vi.stubGlobal('fetch', async (address: string) => {
+    const texts = JSON.parse(await readFile(`public${address}`, 'utf8')) as Record<string, string>
+    return Response.json(address.includes('/en.') ? Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, mark + text])) : texts)
+  })
+  await _setRes('en')
+  useSettings(new SettingsModel())
+  settings.ReportRes = 'de-de'
+  const { FrenchDeliveryNotes, OperatorDeliveryNote, CommunicatorDeliveryNote, AdvisorDeliveryNote, AdvocateDeliveryNote } = solutions
+  const notesOfOthers: readonly number[] = [FrenchDeliveryNotes, OperatorDeliveryNote, CommunicatorDeliveryNote, AdvisorDeliveryNote, AdvocateDeliveryNote]
+  session.myAccessibleSolutions = Object.values(solutions).filter((module) => !notesOfOthers.includes(module))
+
+  const engine = await loadEngine()
+  const stored = new Database(new engine.oo1.DB(':memory:'))
+  applySchema(stored, { edition: 'vet', base: '', live: '', culture: 'en', takeOver: false })
+  database.query = (sql, params) => stored.query(sql, params as string[])
+  for (const name of libraryNames) {
+    const list = (library: Library): readonly unknown[] => libraries[name].from(library) ?? []
+    mapLibrary(staticData[name], list(english))
+    const { sql, params } = Static.insertion([staticData[name], 'de-de', JSON.stringify(list(german)), ''])
+    stored.run(sql, params as string[])
+  }
+  const cow = { ...blankAnimal, ID: 'COW', AnimalID: 'UK 1', ManagementID: '12', Sex: 'Female', DOB: '2026-01-01T00:00:00.0000000', BCSStats: { Calved: day }, TrackedTreatments: ['A', 'B'].map(planned) }
+  updateLookup([cow as never])
+})
+
+/** An entry of a list, as records hold it. */
+const from = (name: LibraryName, place = 0): { ID: string; Name: string } => (libraries[name].from(english) as { ID: string; Name: string }[])[place]!
+const item = (name: 'StandardProducts_Library' | 'StandardServices_Library') => {
+  const { productId: data, itemName: value } = libraries[name].from(english)![0]!
+  return { data, value }
+}
+
+const tube = german.Billing!.Units.findIndex(({ Name }) => Name === 'Injektor')
+
+/** As the practice sends it with the cow. */
+function planned(TreatmentID: string) {
+  const Product = item('StandardProducts_Library')
+  return { TreatmentID, AnimalID: 'COW', TreatmentText: Product, StandardProductID: Product.data, StartDate: '31/12/2099', Volume: 4, VolumeType: from('Units', tube).Name, Route: from('Route').Name, IsProduct: true, confirmed: false }
+}
+
+/** What was recorded on the cow, with every list that the forms offer. */
+function records(): [type: number, payload: object, row?: number][] {
+  const named = (field: string, name: LibraryName) => ({ [`${field}IDs`]: [from(name).ID], [`${field}Names`]: [from(name).Name] })
+  const [group] = english.LabTest!.Protocols
+  const protocol = group!.Protocols.find(({ Steps }) => Steps.some(({ StandardProductID }) => StandardProductID))!
+  const [Units, Route, Product] = [from('Units', tube), from('Route'), item('StandardProducts_Library')]
+  const own = english.Billing!.PracticeProducts[1]!
+  const daily = { Course: true, Course_Every: 1, Course_Every_Duration: 'Days', Course_For: 3, Course_For_Duration: 'Days' }
+  const line = { Product, Quantity: 4, Units, Route, TreatmentMode: 'P', Reason: from('Diagnoses_Treatments'), Dispensed: 'Administered' }
+  const scan = {
+    ...named('LeftOvary', 'Fertility_Ovaries'), ...named('RightOvary', 'Fertility_Ovaries'), ...named('UterusVagina', 'Fertility_UterusVagina'), ...named('CowComment', 'Fertility_CowComments'),
+    TreatmentProtocolIDs: [protocol.ID], TreatmentProtocolNames: [protocol.Name], Protocols: [protocol], Pregnant: false, Status: 'PDNegative', RecheckRequired: true, NotScannedType: '',
+  }
+  const sole = {
+    ID: '6DF728B9-A04B-4294-801E-2D08F374D0F1', Name: `${mark}Sole`, Treatments: [from('Lameness_Treatments', 1), from('Lameness_Treatments', 8)],
+    Diagnoses: [{ ...from('Lameness_OtherDiagnosis'), Score: '4' }, { ...from('Lameness_CommonDiagnosis', 1), Score: '1' }],
+  }
+  const foot = { Area: [sole], Preventative: true, LimbComments: [from('Lameness_LimbComments').ID] }
+  const sessionFoot = { Diagnoses: [{ ID: '8EDE2850-C325-45EC-8701-58D1CAA5845A', Name: 'Foul', Score: 4 }], Treatments: [{ ID: '6251EEB7-8649-418A-891B-22A90FDAA6EC', Name: 'Block' }], LimbComment: 'Injury', DDS: 'Active' }
+  const blankFoot = { Diagnoses: [], Treatments: [], LimbComment: '', DDS: null }
+  const [diagnosis] = english.DxTx!.DxTxDiagnosesData
+  const [species] = english.Holding!.SpeciesHoldingTypes
+  const asked = { Sample: from('LabTest_Samples'), Category: from('LabTest_Categories'), Test: english.LabTest!.Categories[0]!.Tests[0]! }
+  const pool = { IsPooled: true, NumberSampled: '3', AgeFrom: '2', AgeFrom_Type: res.Months, AgeTo: '', AgeTo_Type: res.Months }
+  const treatment = { IsProtocol: false, Product, Quantity: '4', Units: Units.Name, Route: Route.Name }
+  const result = { ...asked, SampleID: '1', UID: 'COW', ID: 'UK 1', IsPooled: false, Data: { Text: 'clear', Value: '' }, Treatment: { ...treatment, UnitID: Units.ID, RouteID: Route.ID, EventDate: day } }
+  return [
+    [forms.BackFat, made(new BackFat({ Result: '18' }))],
+    [forms.BeefFertility, { ...made(new BeefFertility()), SCAN: scan, HW: { Weight: '200', Stage: from('HW_Stages').Name, DOB: day }, TREATMENT: { Date: day, Reason: 'Lame' }, BCS: { Score: '3.00' } }],
+    [forms.CalfHealth, {
+      ...made(new CalfHealth()), TREATMENT: { Date: day, Diagnosis: from('Diagnoses_CalfHealth') }, ZST: { Result: '12', Interpretation: 'medium' },
+      COLOSTRUM: { PurposeID: from('CalfHealth_ColostrumPurpose').ID, MethodID: from('CalfHealth_ColostrumMethod').ID, Result: '85', InterpretationKey: 'Good' },
+    }],
+    [forms.CalfWatch, made(new CalfWatch())],
+    [forms.Dermatitis, made(new Dermatitis_Form({ LH: { Score: 'M2 Red', Details: [{ ID: '', Name: 'Red' }] } }))],
+    [forms.BCS, { Score: '3.00', Stage: 'Fresh Calved', CalvedDate: day }],
+    [forms.HeatService, { Data: [{ Type: 'Calving', Date: day, CalvingCode: '', CalfHealth: 'Weak', CowHealth: '', BCS: '', Comment: '' }] }],
+    [forms.Lameness, { LF: foot, CowComments: [from('Lameness_CowComments', 4).ID], RecheckWeeks: 2 }],
+    [forms.FarmDynamic, { FL: sessionFoot, FR: blankFoot, BL: blankFoot, BR: blankFoot, CowComment: res.RequiresInjectionConsultVet, RecheckDate: 2 }],
+    [forms.DiagnosisTreatments, {
+      Diagnoses: [{ data: diagnosis!.dxId, value: diagnosis!.dxName }], MultiTreatments: [line, { ...line, ...daily, PracticeProduct: { data: own.productId, value: own.itemName } }], Protocols: [protocol],
+      Services: [{ ...item('StandardServices_Library'), Quantity: 1, IsConsentRequired: true }], Temp: true, Celsius: true, Temperature: 39,
+    }],
+    [forms.Fertility, scan],
+    [forms.TreatmentTracker, { UpdatedTreatments: [{ ...planned('A'), VolumeType: Units, TreatmentText: Product.value, StartDate: day, Dispensed: 'Administered', Confirmed: true }] }],
+    [forms.GeneralNotes, { Notes: 'Quiet' }],
+    [forms.Mobility, { Score: '2', LF: true, CommentIDs: [from('Mobility_Comments').ID], CommentNote: 'slow' }],
+    [forms.InternationalMobility, { Score: '2', CommentIDs: [from('Mobility_Comments').ID] }],
+    [forms.StandingIndex, { TimeSinceMilking: 1, Sheds: [{ Name: 'North', CowsLaying: 8, CowsStanding: 2, StandingIndex: '20' }] }],
+    [forms.TCM, { SampleType: 'Blood', Threshold: '1.2', BHBA: '1.4', BCS: '2.50', Stage: 'Fresh Calved', CalvedDate: day, Mastitis: true }],
+    [forms.HeightsWeights, { Weight: '200', Height: '100', DOB: '2026-01-01', Stage: from('HW_Stages').Name, StageId: from('HW_Stages').ID }],
+    [forms.VetTech, {
+      Animal: { UID: 'COW', ID: 'UK 1', ManagementID: '12' }, Mobility: [{ Score: '2', vtLF: true, CommentIDs: [from('Mobility_Comments').ID] }], Scanning: [scan], VTDiagnosis: [{ vtDiagnosis: from('Diagnoses_Diagnoses').Name }], VetTechBCS: [{ Score: '2.5' }],
+      Treatments: [{ ProductId: Product.data, Description: Product.value, IsProduct: true, IsTreated: true, Quantity: '4', UnitID: Units.ID, Outer: Units.Name }], CalvingDate: [{ CalveDate: day }],
+    }],
+    [forms.SyndromicSurveillance, {
+      Name: 'Outbreak', Species: species!.Species, HoldingType: species!.HoldingTypes[0]!.ID, Syndromes: [{ ...from('SyndromicSurveillance_Syndromes'), SelectionState: 'primary' }],
+      Animals: [{ ID: 'COW', AnimalID: 'UK 1', Stage: from('SyndromicSurveillance_Stages').ID, Sex: 'Female', Quantity: 1 }],
+    }],
+    [forms.Udder, { Diagnosis: 'SummerMastitis', FL: true, MastitisScore: '2', MilkSigns: 'Watery' }, udderDataTypes.Examination],
+    [forms.Udder, { ...treatment, UnitId: Units.ID, RouteId: Route.ID }, udderDataTypes.Treatment],
+    [forms.Udder, { Date: day, Protocols: [protocol] }, udderDataTypes.DryOff],
+    [forms.Udder, result, udderDataTypes.Lab_Result],
+    [forms.LabCase, { Reason: from('LabTest_SampleReasons').ID, Tests: [{ ID: 'T', ...asked, Lab: { ID: 'L', Name: 'Laboratory' }, IsChecked: true }], NewPackages: [] }, labCaseDataTypes.Lab],
+    [forms.LabCase, { ...result, TestID: 'T' }, labCaseDataTypes.Lab_Result],
+    [forms.LabCase, { ...result, ...pool, TestID: 'T', UID: 'POOL', ID: `${res.Pooled} (3)` }, labCaseDataTypes.Lab_Result],
+  ]
+}
+
+/** As the form makes it, with all that it works out. */
+const made = (record: AnimalForm): object => {
+  record.moveTo(day)
+  record.addAnimal(_getAnimal('COW'))
+  return JSON.parse(record.toPayload()) as object
+}
+
+function visit(): Task {
+  const task = Object.assign(new Task(), { ClientName: 'Hill', Type: 1, Title: 'Visit', ScheduledStartDate: day })
+  task.DataEntries = records().map(([type, payload, Row], place) =>
+    dataEntry(type, { UID: 'COW', ID: 'UK 1', Row, toPayload: () => JSON.stringify({ UID: 'COW', ID: 'UK 1', ManagementID: '12', EventDate: day, ...payload }) }, `E${place}`))
+  task.Note = placeEntries(newNote(), task.DataEntries.map((after) => ({ after })), rulesOf()!)
+  const { header } = task.Note
+  const ConsentResponse = { ...header.ConsentResponse, HasServiceConsent: true, IsOver18: true, HasOwnersConsent: true }
+  task.Note = { ...task.Note, header: { ...header, ConsentResponse, ServiceConsentDataEntriesConfirmed: task.DataEntries.map(({ ID }) => ID) } }
+  return task
+}
+
+async function write(kind: DocumentKind, task: Task, language: string): Promise<readonly Section[]> {
+  settings.ReportRes = language
+  await produce([kind], aboutClient(new Client(), task), { notes: '' }, 'PrintReport')
+  return drawn.pop()!.sections
+}
+
+test('whatever was recorded, and by whatever form, a paper in another language has no word of the screen', async () => {
+  const task = visit()
+  const laboratory = new Laboratory(task, caseSetup)
+  const papers: [name: string, kind: DocumentKind][] = [
+    ...reportingForms().map(({ type, report }): [string, DocumentKind] => [`${report.name} ${type}`, documentOf(report, task)]),
+    ...[
+      documentOf(medicineBook, task), deliveryNote, consentForm, summaryDocument(summarise(new Client(), task)), resultsDocument(laboratory), submissionForm(laboratory, submissionsOf(laboratory.labCase)[0]!),
+    ].map((kind): [string, DocumentKind] => [kind.name, kind]),
+  ]
+  const linesIn = (sections: readonly Section[]): string[] => sections.map((section) => (section.kind === 'table' ? `${section.lines.length} lines` : section.kind))
+  for (const [name, kind] of papers) {
+    const [own, translated] = [await write(kind, task, 'en-gb'), await write(kind, task, 'de-de')]
+    expect.soft(JSON.stringify(own), `${name} tells something`).toContain(mark)
+    expect.soft(JSON.stringify(translated).match(/[^"]*¤[^"]*/g) ?? [], name).toEqual([])
+    expect.soft(linesIn(translated), `${name} tells as much`).toEqual(linesIn(own))
+  }
+})
+
+test('a search on the screen leaves the same cow on paper, in the paper’s words', async () => {
+  const trimmed = records().find(([type]) => type === forms.Lameness)![1]
+  const cow = (ID: string) => dataEntry(forms.Lameness, { UID: '', ID, toPayload: () => JSON.stringify({ EventDate: day, ...trimmed, ID }) })
+  const task = Object.assign(new Task(), { DataEntries: [cow('UK 7'), cow('UK 9')] })
+  const parts = partsOf(claws.report!, (await claws.report!.load()).parts, task, res)
+  const map = parts.find(({ title }) => title === 'HoofTrimming')!
+  const [{ rows } = { rows: [] }] = map.tables!
+  const paper = await write(documentOf(claws.report!, task, new Map([[placeOf(map, 0), { rows, lines: [{ row: rows[1]! }] }]])), task, 'de-de')
+  const tables = paper.flatMap((section) => (section.kind === 'table' ? [section] : []))
+  const searched = tables.find(({ title }) => title?.includes('1 von 2'))!
+  expect(searched.lines).toHaveLength(1)
+  expect(JSON.stringify(searched)).toContain('UK\u00a09')
+  for (const words of ['Sohlengeschwür', 'Klotz']) expect(tables.filter((table) => JSON.stringify(table).includes(words)).length, words).toBeGreaterThan(1)
+})
+
+test('a medicine book counts in the words of its language', async () => {
+  expect(JSON.stringify(await write(documentOf(medicineBook, visit()), visit(), 'de-de'))).toContain('4 Injektoren')
+})
