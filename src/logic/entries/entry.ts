@@ -29,7 +29,7 @@ const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
  * What every form about one animal does: it starts on the animal of the form before, saves and goes on to the next one, opens
  * what was recorded already, and never loses what was typed, nor gives it to another animal unseen.
  */
-export function useEntry<Form extends AnimalForm>({ type, kind, route, label, isLocked, fixed, isRepeatable, otherAnimal }: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
+export function useEntry<Form extends AnimalForm>({ type, kind, route, label, isLocked, fixed, isRepeatable, otherAnimal, joinTo }: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
   const task = taskModel.value!
   /** Those of animals before may still be on their way to the disk; the list goes on from them at once. */
   const { entries, put, store, remove, save: settle } = useEntriesAtOnce(task, type, kind?.row)
@@ -222,6 +222,17 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
     if (putAway()) tellLeft()
   }, { flush: 'sync' })
 
+  /** False when she can't take what was entered before her number. */
+  async function isJoined(entry: DataEntry): Promise<boolean> {
+    if (!joinTo || isLocked?.(task, { ID: entry.ID, payload: payloadOf<Form>(entry) })) return false
+    if (!joinPart()) return true
+    const add = await joinTo(record.value, make(JSON.parse(entry.Payload) as object))
+    if (!add) return true
+    show(entry)
+    add(record.value)
+    return true
+  }
+
   const refuse = (one: Chosen): void => toast.again('warning', format(res.FORMATO0FORMATCHasARecordAlready, numberFor(one)))
 
   /** The record that is being corrected was entered for the wrong animal. */
@@ -284,6 +295,7 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
       noteWhose(typedOn)
       left = null
       skipped = unconfirmed(animalOf(entry), typedOn)
+      if (isAnybodys && (await isJoined(entry))) return
       if (!(isAnybodys ? await mayLeave([edits]) : putAway(typedOn))) return
       showRecorded(entry)
       tellLeft()

@@ -123,6 +123,8 @@ export interface AnimalEntryForm<Form extends AnimalForm> extends Omit<EntryForm
   isRepeatable?: boolean
   /** Whether a new record moves along when another animal is tapped. Without this it is saved for the one before. */
   otherAnimal?: 'asks'
+  /** What was entered before any animal joins the record that the chosen one has. Gives what adds it there; null when the user goes back. Without this, they can only drop it. */
+  joinTo?: (entered: Form, theirs: Form) => Promise<((record: Form) => void) | null>
   /** No treatment can be added to it. */
   takesTreatments?: false
 }

@@ -25,8 +25,8 @@ export interface Kind<Form extends PartedForm = PartedForm> {
   listOf?: new () => Part
   /** Of a list with several things, such as products, each of which stands by itself in the menu: which of them this is. */
   thing?: Named
-  /** What a new one begins with, if it isn't blank. It counts once it was saved or changed. */
-  begin?: () => Part | undefined
+  /** What an animal's first ones begin with, if they aren't blank. They count once one of them was saved or changed. */
+  begin?: () => readonly Part[]
   /** How the others of its list are called, where that isn't by their days. */
   several?: (part: never) => string
   /** Whether it says that something was found or done. Without it, all do. */
@@ -106,6 +106,8 @@ export class OpenKind implements OpenPart {
   private readonly draft: Draft<Part>
   private readonly attempts = shallowRef(0)
   readonly problems = computed((): Problems => (this.attempts.value ? this.pending.problems() : {}))
+  /** With what else the animal begins. It is saved with this one. */
+  readonly alongside = shallowRef<readonly Part[]>([])
 
   constructor(
     readonly kind: Kind,
@@ -114,7 +116,9 @@ export class OpenKind implements OpenPart {
     chosen?: Part | 'another',
   ) {
     const listed = chosen === 'another' ? undefined : (chosen ?? eventsOf(record, kind).findLast(isOf(kind)))
-    this.part = kind.listOf ? (listed ?? ((!chosen && kind.begin?.()) || new kind.listOf()).tell(record)) : (valueOf(record, kind) as Part)
+    const [first, ...more] = listed || chosen ? [] : (kind.begin?.() ?? [])
+    this.alongside.value = more
+    this.part = kind.listOf ? (listed ?? (first ?? new kind.listOf()).tell(record)) : (valueOf(record, kind) as Part)
     this.draft = new Draft(this.part)
     this.pending.tell(record)
   }
@@ -130,7 +134,7 @@ export class OpenKind implements OpenPart {
 
   /** Those of them that stand beside it on the screen. */
   get shownOthers(): Part[] {
-    return this.kind.thing ? [] : this.others
+    return this.kind.thing ? [] : [...this.others, ...this.alongside.value]
   }
 
   /** Its list has it already. */
@@ -160,7 +164,8 @@ export class OpenKind implements OpenPart {
     const isEmptied = (!this.kind.listOf || this.isListed) && this.pending.isEmptied()
     if (!isEmptied && !this.isValid()) return false
     this.draft.commit()
-    if (this.kind.listOf) this.put([...this.others, ...(isEmptied ? [] : [this.part])])
+    if (this.kind.listOf) this.put([...this.others, ...this.alongside.value, ...(isEmptied ? [] : [this.part])])
+    this.alongside.value = []
     this.record.joined(this.part)
     return true
   }
@@ -175,6 +180,7 @@ export class OpenKind implements OpenPart {
 
   /** Without a word, the one that is being edited. */
   remove(part = this.part): void {
+    this.alongside.value = this.alongside.value.filter((one) => one !== part)
     this.put(eventsOf(this.record, this.kind).filter((one) => one !== part))
   }
 

@@ -6,7 +6,7 @@ import { changeHerdVisit } from '@/models/tasks/herdVisitStore'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { openApp } from '../../../test/fixtures/app'
-import { defaultOf, useTemplates, withDefault, withKind } from './visitTemplates'
+import { defaultsOf, useTemplates, withDefaults, withKind } from './visitTemplates'
 
 beforeAll(async () => {
   await openApp({ currentPractice: 'P' })
@@ -21,7 +21,7 @@ async function visit(): Promise<Task> {
 test('a selection with its defaults serves on every visit, and no change of it is lost unasked', async () => {
   const first = await visit()
   await changeHerdVisit(first, (now) => withKind(now, 'Ketosis Blood')!)
-  await changeHerdVisit(first, (now) => withDefault(now, 'KetoBlood', Object.assign(new VetTech_KetoBlood(), { Threshold: '1.2', BHBA: '1.3' })))
+  await changeHerdVisit(first, (now) => withDefaults(now, 'KetoBlood', [new VetTech_KetoBlood({ Threshold: '1.2', BHBA: '1.3' })]))
   const one = useTemplates(first)
   expect(await one.save(), 'without a name').toBe(false)
   one.name.value = 'Fresh cows'
@@ -33,7 +33,7 @@ test('a selection with its defaults serves on every visit, and no change of it i
   await other.choose(other.saved.value[0]!.ID)
   const again = (await _getTaskModel(second.getID()))!
   expect(again.HerdVisit.TaskTemplate.TechSelectionGroup).toEqual(['Ketosis Blood'])
-  expect(defaultOf(again.HerdVisit, 'KetoBlood')).toMatchObject({ Threshold: '1.2', BHBA: '1.3' })
+  expect(defaultsOf(again.HerdVisit, 'KetoBlood')).toMatchObject([{ Threshold: '1.2', BHBA: '1.3' }])
 
   await changeHerdVisit(second, (now) => withKind(now, 'Mobility')!)
   expect(await other.saveAsNew(), 'under the same name').toBe(false)

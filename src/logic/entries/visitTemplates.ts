@@ -54,18 +54,20 @@ export function withoutProduct(visit: HerdVisit, product: StoredProduct): HerdVi
 
 type Wrap = Readonly<Partial<Record<VisitList, readonly object[]>>> | null
 
-/** On each new animal. It counts once somebody has saved or changed it there. */
-export function defaultOf({ TaskTemplate }: HerdVisit, list: VisitList): Part | undefined {
-  const [stored] = (TaskTemplate.Wrap as Wrap)?.[list] ?? []
-  return stored && new visitLists[list]({ ...stored, DataID: newGuid() })
-}
+const storedDefaults = ({ TaskTemplate }: HerdVisit, list: VisitList): readonly object[] => (TaskTemplate.Wrap as Wrap)?.[list] ?? []
+
+/** Asked while a screen is drawn, which may make no records: they would draw it again. */
+export const hasDefaults = (visit: HerdVisit, list: VisitList): boolean => storedDefaults(visit, list).length > 0
+
+/** On each new animal. They count once somebody has saved or changed them there. */
+export const defaultsOf = (visit: HerdVisit, list: VisitList): Part[] => storedDefaults(visit, list).map((stored) => new visitLists[list]({ ...stored, DataID: newGuid() }))
 
 /** Others know the defaults as the record of an animal with this name. */
 const nobody = { UID: emptyGuid(), ID: 'VetTech Template Dummy Animal', ManagementID: '' }
 
-export function withDefault(visit: HerdVisit, list: VisitList, part: Part | null): HerdVisit {
+export function withDefaults(visit: HerdVisit, list: VisitList, parts: readonly Part[]): HerdVisit {
   const record = new VetTech_Wrap({ ...(visit.TaskTemplate.Wrap as object | null), Animal: nobody })
-  Object.assign(record, { [list]: part ? [part] : [] })
+  Object.assign(record, { [list]: parts })
   return { ...visit, TaskTemplate: { ...visit.TaskTemplate, Wrap: JSON.parse(record.toPayload()) as VetTech_Template['Wrap'] } }
 }
 

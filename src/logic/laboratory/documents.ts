@@ -35,6 +35,11 @@ function testTable(results: readonly LabResult[], test: string, texts: Texts): S
 /** Goes to a laboratory together with the samples. */
 export function submissionForm(laboratory: Laboratory, { lab }: Submission): DocumentKind {
   const submission = (): Submission => submissionsOf(laboratory.labCase).find((one) => one.lab.ID === lab.ID) ?? { lab, tests: [] }
+  /** The case keeps the form that it has sent. */
+  const kept: Pick<DocumentKind, 'shown' | 'queued'> = {
+    shown: (file) => laboratory.change({ Tests: withForm(laboratory, submission(), { Submission: file }) }),
+    queued: (_about, batch, file) => laboratory.changeIn(batch, { Tests: withForm(laboratory, submission(), { Submission: file }, { Submitted: true }) }),
+  }
   return {
     type: reportType.LabSubmission,
     name: lab.Name,
@@ -55,8 +60,7 @@ export function submissionForm(laboratory: Laboratory, { lab }: Submission): Doc
         ...[...tests].map(([id, [test]]) => testTable(samples.filter(({ Test }) => upper(Test?.ID) === id), labName(test!.Test, texts), texts)),
       ]
     },
-    shown: (file) => laboratory.change({ Tests: withForm(laboratory, submission(), { Submission: file }) }),
-    queued: (_about, batch, file) => laboratory.changeIn(batch, { Tests: withForm(laboratory, submission(), { Submission: file }, { Submitted: true }) }),
+    ...(laboratory.isOpen ? kept : { queued: () => {} }),
   }
 }
 

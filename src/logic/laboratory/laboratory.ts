@@ -10,6 +10,7 @@ import { resultLines } from '@/models/laboratory/plate'
 import { dataEntry, payloadOf, type DataEntry, type EntryChange } from '@/models/tasks/DataEntry'
 import { addEntryChanges, changeEntries, entriesOf } from '@/models/tasks/entries'
 import { labCaseDataTypes, udderDataTypes } from '@/models/tasks/ownTables'
+import { isOpenForChanges } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import type { TreatmentChoice } from '@/models/treatments/choice'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -46,6 +47,11 @@ export class Laboratory {
     readonly task: Task,
     readonly setup: LaboratorySetup,
   ) {}
+
+  /** Once the practice has the visit, its samples can only be looked up. */
+  get isOpen(): boolean {
+    return isOpenForChanges(this.task)
+  }
 
   private entries(row: number): DataEntry[] {
     return entriesOf(this.task, this.setup.type, row)
@@ -109,3 +115,7 @@ export class Laboratory {
     return this.entries(this.setup.rows.result).find(({ ID }) => sameId(ID, DataID))
   }
 }
+
+/** Samples of a visit for which nobody has entered what was found. */
+export const countOpenSamples = (task: Task): number =>
+  [caseSetup, udderSetup].flatMap((setup) => new Laboratory(task, setup).results.value).filter(({ Data }) => !resultLines(Data).length).length

@@ -4,8 +4,9 @@ import { res, type Texts } from '@/core/texts'
 import type { Named } from '@/core/values'
 import { getNameFromId } from '@/data/libraries/names'
 import { animalName as nameOf } from '@/models/clients/names'
-import { ownerOf, type LabResult } from '@/models/laboratory/case'
-import { poolName } from '@/models/laboratory/samples'
+import { ownerOf, type LabCase, type LabResult, type RequestedTest } from '@/models/laboratory/case'
+import { isFor, poolName } from '@/models/laboratory/samples'
+import { samplesFor } from '@/models/laboratory/submissions'
 import { heirOf, isTreated, resultToTreat, treatmentText } from '@/models/laboratory/treatment'
 import { changeEntries } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
@@ -49,15 +50,33 @@ export async function deleteTreatment(laboratory: Laboratory, result: LabResult)
   return true
 }
 
+const without = ({ results }: Laboratory, gone: readonly LabResult[]): LabResult[] => results.value.filter(({ DataID }) => !gone.some((one) => one.DataID === DataID))
+
 /** Another result of the animal takes over how she is treated: she was. */
-export async function removeResult(laboratory: Laboratory, result: LabResult): Promise<void> {
-  const heir = heirOf(laboratory.results.value, result)
-  await laboratory.changeResults(heir ? [heir] : [], [result])
+async function removeResults(laboratory: Laboratory, gone: readonly LabResult[], fields?: Partial<LabCase>): Promise<void> {
+  const kept = without(laboratory, gone)
+  await laboratory.changeResults(gone.flatMap((result) => heirOf(kept, result) ?? []), gone, fields)
 }
 
+export const removeResult = (laboratory: Laboratory, result: LabResult): Promise<void> => removeResults(laboratory, [result])
+
+/** How animals were treated of whom nothing else was tested. */
+const lostWith = (laboratory: Laboratory, gone: readonly LabResult[]): string[] =>
+  gone.filter(isTreated).filter((result) => !heirOf(without(laboratory, gone), result)).map(({ Treatment }) => treatmentText(Treatment))
+
 export async function deleteResult(laboratory: Laboratory, result: LabResult): Promise<void> {
-  const isTreatmentLost = isTreated(result) && !heirOf(laboratory.results.value, result)
-  const gone = [[animalName(result), result.SampleID, result.Test?.Name].filter(Boolean).join(' · '), ...(isTreatmentLost ? [treatmentText(result.Treatment)] : [])]
+  const gone = [[animalName(result), result.SampleID, result.Test?.Name].filter(Boolean).join(' · '), ...lostWith(laboratory, [result])]
   const question = [...gone, res.AreYouSureYouWantToDeleteThis].join('\n')
   if (await askToDelete(question)) await removeResult(laboratory, result)
+}
+
+/** The laboratory isn't asked for it any more. Its samples go along. */
+export async function deleteTest(laboratory: Laboratory, test: RequestedTest): Promise<void> {
+  const others = (): RequestedTest[] => laboratory.labCase.Tests.filter(({ ID }) => ID !== test.ID)
+  const isAskedTwice = others().some((one) => isFor(one, test))
+  const gone = isAskedTwice ? [] : samplesFor(laboratory.results.value, laboratory.labCase, { tests: [test] })
+  if (!gone.length) return laboratory.change({ Tests: others() })
+  if (gone.some((result) => isFinal(laboratory, result))) return toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
+  const samples = gone.map((result) => [animalName(result), result.SampleID].join(' · '))
+  if (await askToDelete([test.Test?.Name, ...samples, ...lostWith(laboratory, gone), res.AreYouSureYouWantToDeleteThis].join('\n'))) await removeResults(laboratory, gone, { Tests: others() })
 }

@@ -6,8 +6,8 @@ import { emptyGuid, sameId } from '@/core/ids'
 import { guardEdits, mayLeave } from '@/core/leaving'
 import { format, res } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
-import { isUnknown, ownerOf, type LabResult, type Pool, type SampleIDMethod } from '@/models/laboratory/case'
-import { blankPool, following, resultsFor, sampleIDBy, samplesOf, type Sample, type Sampled } from '@/models/laboratory/samples'
+import { isUnknown, ownerOf, type LabResult, type Pool, type RequestedTest, type SampleIDMethod } from '@/models/laboratory/case'
+import { blankPool, following, isFor, resultsFor, sampleIDBy, samplesOf, type Sample, type Sampled } from '@/models/laboratory/samples'
 import { inPresentWords, isChosen } from '@/models/laboratory/tests'
 import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type RecordedAnimal } from '../entries/animalSelector'
 import { useClaim } from '../entries/claim'
@@ -109,7 +109,9 @@ export function useSampling(laboratory: Laboratory) {
   async function store(changed: readonly Sample[], whose: Sampled, Note: string | null): Promise<void> {
     const isNumbered = method.value === 'SEQUENTIAL' && changed.some(({ result }) => !result)
     const after = isNumbered ? String(following(next.value)) : next.value
-    const Tests = laboratory.labCase.Tests.map((test) => ({ ...test, IsChecked: ticks.get(test.ID) ?? test.IsChecked }))
+    // The form that a laboratory has doesn't tell of them.
+    const isUntold = (test: RequestedTest): boolean => changed.some((sample) => isFor(test, sample.test))
+    const Tests = laboratory.labCase.Tests.map((test) => ({ ...test, IsChecked: ticks.get(test.ID) ?? test.IsChecked, ...(test.Submitted && isUntold(test) && { Submitted: false }) }))
     await laboratory.changeResults(resultsFor(changed, whose, Note), [], { Tests, Method: method.value, Sequential: after })
     next.value = after
   }

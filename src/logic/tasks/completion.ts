@@ -4,12 +4,13 @@ import { tryAddBreadcrumb } from '@/core/errors'
 import { mayLeave } from '@/core/leaving'
 import { appRouting } from '@/core/routing'
 import { session } from '@/core/session'
-import { res } from '@/core/texts'
+import { format, res } from '@/core/texts'
 import { permissions } from '@/data/user/permissions'
 import { retryTaskSync } from '@/models/tasks/completion'
 import { completesItself, IsCompletePendingOrInFlight, TaskCompleteInFlightDate } from '@/models/tasks/state'
 import { saveTask } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
+import { countOpenSamples } from '../laboratory/laboratory'
 import { isCalendarVisible } from './menu'
 
 /** Something that has to be in order before a task is complete. It asks the user itself, and says no when they want to go back. */
@@ -31,7 +32,7 @@ export async function CompleteTask(task: Task): Promise<boolean> {
   // What is being typed couldn't be saved any more.
   if (!(await mayLeave())) return false
   for (const check of checks) if (!(await check(task))) return false
-  if (!(await isMeant())) return false
+  if (!(await isMeant(task))) return false
   for (const step of lastSteps) if (!(await step(task))) return false
   await saveTask(task, { Complete: true, DateTimeComplete: localText() })
   tryAddBreadcrumb('CompleteTask', task.getID())
@@ -41,10 +42,13 @@ export async function CompleteTask(task: Task): Promise<boolean> {
   return true
 }
 
-const isMeant = (): Promise<boolean> =>
-  session.isBrisvo
-    ? ask(res.HaveYouCreatedAndSentAnyReportsYouRequireForThisTaskIfNotPleaseGoBackAndDoSoBeforeCompletingTheTask, res.Complete, res.Cancel)
-    : ask(res.HaveYouCompletedEnteringAllDataForTheEventIfNotPleaseGoBackAndDoSoBeforeCompletingAndSyncingTheEvent, res.Yes, res.No)
+function isMeant(task: Task): Promise<boolean> {
+  const [question, yes, no] = session.isBrisvo
+    ? [res.HaveYouCreatedAndSentAnyReportsYouRequireForThisTaskIfNotPleaseGoBackAndDoSoBeforeCompletingTheTask, res.Complete, res.Cancel] as const
+    : [res.HaveYouCompletedEnteringAllDataForTheEventIfNotPleaseGoBackAndDoSoBeforeCompletingAndSyncingTheEvent, res.Yes, res.No] as const
+  const open = countOpenSamples(task)
+  return ask([question, res.OnceSentNothingCanBeEntered, ...(open ? [format(res.SamplesWithoutResultFORMATO0FORMATC, open)] : [])].join('\n\n'), yes, no)
+}
 
 /** Not while the practice has it, or is about to. */
 async function tryReopen(task: Task): Promise<boolean> {

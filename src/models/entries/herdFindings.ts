@@ -92,7 +92,10 @@ export function givenOn({ Treatments = [] }: StoredAnimal, StartDate: WallTime):
       const Expiration = convertMonthYearDate(ExpDate)
       return { StartDate, Product: { value: Description, data: ProductId }, Quantity, Units: unitOf(product), BatchNo: BN, Expiration, Administer, WithdrawalMeat: withdrawalMeat, WithdrawalMilk: withdrawalMilk }
     }),
-    Services: given.filter((service) => !isProduct(service)).map(({ ProductId = '', Description = '', Quantity = '' }) => ({ data: ProductId, value: Description, Quantity, IsConsentRequired: false })),
+    Services: given.filter((service) => !isProduct(service)).map((service) => {
+      const { ProductId = '', Description = '', Quantity = '' } = service
+      return { data: ProductId, value: Description, Quantity, Units: unitOf(service), IsConsentRequired: false }
+    }),
   }
 }
 

@@ -3,13 +3,17 @@ import { beforeEach, expect, it, test } from 'vitest'
 import { session } from '@/core/session'
 import type { FertilityStats } from '@/data/contract/animals'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
+import { isKetotic } from '@/static/ketosis'
 import { solutions } from '@/static/modules'
 import { blankAnimal } from '../../../practice/demo/herds'
+import { newNote } from '../notes/note'
+import { place } from '../notes/place'
 import { dataEntry, payloadOf } from '../tasks/DataEntry'
 import { applicationsOf } from '../treatments/treating'
 import { herdFindings, treatingOfHerdVisit } from './herdFindings'
 import { VetTech_Wrap, type StoredAnimal } from './herdVisit'
-import { VetTech_BCS, VetTech_CalvingDate, VetTech_KetoBlood, VetTech_Product, VisitScan } from './herdVisitParts'
+import { CleanlinessScore, VetTech_BCS, VetTech_CalvingDate, VetTech_HeightWeight, VetTech_KetoBlood, VetTech_Mobility, VetTech_Product, VisitScan } from './herdVisitParts'
+import type { Part } from './parts'
 
 const on = (day: string): string => `2027-${day}T00:00:00.0000000`
 const sample = readFileSync(new URL('./herdVisit.sample.json', import.meta.url), 'utf8').trim()
@@ -69,5 +73,20 @@ it('keeps nothing of an animal on which nothing was found, and asks for what a f
   record.VetTechBCS[0]!.Score = ''
   record.joined()
   expect(record.forEachAnimal()).toEqual([])
-  expect([new VetTech_KetoBlood({ BHBA: '1.3' }), new VetTech_KetoBlood({ Threshold: '1.2' }), new VetTech_Product({ IsTreated: true }), new VetTech_Product()].map((one) => Object.keys(one.problems()))).toEqual([['Threshold'], [], ['UnitID', 'Quantity'], []])
+  const lacking: [Part, string[]][] = [
+    [new VetTech_KetoBlood({ BHBA: '1.3' }), ['Threshold']], [new VetTech_KetoBlood({ Threshold: '1.2' }), []], [new VetTech_KetoBlood({ Threshold: '1.2', Comments: 'clotted' }), ['BHBA']],
+    [new VetTech_Product({ IsTreated: true }), ['UnitID', 'Quantity']], [new VetTech_Product(), []],
+    [new VetTech_Mobility({ vtLH: true }), ['Score']], [new CleanlinessScore({ AreaIDs: ['UDDER'] }), ['Score']], [new VetTech_HeightWeight({ Comments: 'fat' }), ['Weight']], [new VetTech_BCS({ Comment: '' }), []],
+  ]
+  expect(lacking.map(([one]) => Object.keys(one.problems()))).toEqual(lacking.map(([, fields]) => fields))
+  expect(lacking.slice(2).map(([one]) => one.isEmptied()), 'a remark isn’t dropped without a word').toEqual([false, false, false, false, false, false, true])
+})
+
+test('a reading of 0.0 is a result, and a service keeps its unit on the delivery note', () => {
+  const record = new VetTech_Wrap({ ...stored(), KetoBlood: [{ Threshold: '1.4', BHBA: '0.0' }], Treatments: [{ Description: 'Disbudding', ProductId: 'S', IsProduct: false, IsTreated: true, Quantity: '2', UnitID: 'H', Outer: 'half hours' }] })
+  record.joined()
+  const entry = dataEntry(15, record)
+  expect(herdFindings.ketosisTests(payloadOf<StoredAnimal>(entry)).map(isKetotic)).toEqual([false])
+  const note = place(newNote(), entry.ID, undefined, { applications: treatingOfHerdVisit(entry).flatMap(applicationsOf) }, { isPractice: false })
+  expect(note.Services.map(({ Quantity, Units }) => [Quantity, Units?.Name])).toEqual([[2, 'half hours']])
 })

@@ -89,7 +89,7 @@ export class VetTech_Wrap extends PartedForm implements Lists {
 
   /** What was taken back leaves nothing. A scan hears of the dates that were noted beside it. */
   override joined(): void {
-    for (const list of listNames) if (this[list].some((one) => one.isBlank())) Object.assign(this, { [list]: (this[list] as Part[]).filter((one) => !one.isBlank()) })
+    for (const list of listNames) if (this[list].some((one) => one.isEmptied())) Object.assign(this, { [list]: (this[list] as Part[]).filter((one) => !one.isEmptied()) })
     this.tellParts()
   }
 

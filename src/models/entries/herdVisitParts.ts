@@ -28,7 +28,14 @@ abstract class VisitPart extends Part {
     if (record.ID !== undefined) this.AnimalID = record.ID
     return super.tell(record)
   }
+
+  /** A remark or a mark that lacks its finding has to be seen, and not to go without a word. */
+  override isEmptied(): boolean {
+    return this.isBlank() && !Object.keys(this.problems()).length
+  }
 }
+
+const missing = (field: string, name: string): Problems => ({ [field]: format(res.FORMATO0FORMATCIsRequired, name) })
 
 /** A kind that is its fields alone, of which it is stored when it isn't blank. */
 const entry = <Fields extends object>(fields: Fields, isBlank: (one: Fields) => boolean, problems: (one: Fields) => Problems = () => ({})) =>
@@ -52,26 +59,34 @@ const typed: Typed = ''
 const day: WallTime = ''
 
 /** The score is "0.5", "1.0" or "1.25". */
-export const VetTech_BCS = entry({ Score: text, Comment: text }, ({ Score }) => !Score)
+export const VetTech_BCS = entry({ Score: text, Comment: text }, ({ Score }) => !Score, ({ Score, Comment }) => (!Score && Comment ? missing('Score', res.Score) : {}))
+
+const isUnmeasured = ({ Height, Weight, DOB }: { Height: Typed; Weight: Typed; DOB: WallTime }): boolean => !isEntered(Height) && !isEntered(Weight) && !DOB
 
 /** Heights in cm, weights in kg. */
 export const VetTech_HeightWeight = entry(
-  { Height: typed, Weight: typed, DOB: day, Comments: text }, ({ Height, Weight, DOB }) => !isEntered(Height) && !isEntered(Weight) && !DOB,
-  (one) => numberProblems(one, { Height: { min: 0 }, Weight: { min: 0 } }),
+  { Height: typed, Weight: typed, DOB: day, Comments: text }, isUnmeasured,
+  (one) => ({ ...(isUnmeasured(one) && one.Comments && missing('Weight', res.Weight)), ...numberProblems(one, { Height: { min: 0 }, Weight: { min: 0 } }) }),
 )
 
 export const VetTech_EnterManagement = entry({ ManagementID: text }, ({ ManagementID }) => !ManagementID.trim())
 
+/** 0.0 is a result, too. */
+const isUnread = ({ BHBA }: { BHBA: Typed }): boolean => TryParseFloat(BHBA, null) === null
+
 /** In mmol/l. Without a threshold nobody can say what was found. */
-export const VetTech_KetoBlood = entry(
-  { Threshold: text, BHBA: text, Comments: text }, ({ BHBA }) => !isEntered(BHBA),
-  ({ BHBA, Threshold }) => (isEntered(BHBA) && !Threshold ? { Threshold: format(res.FORMATO0FORMATCIsRequired, res.ThresholdUsed) } : {}),
-)
+export const VetTech_KetoBlood = entry({ Threshold: text, BHBA: text, Comments: text }, isUnread, (one) => {
+  if (isUnread(one)) return one.Comments ? missing('BHBA', res.Result) : {}
+  return one.Threshold ? {} : missing('Threshold', res.ThresholdUsed)
+})
 
 /** What the strip shows, "0" to "1000". */
-export const VetTech_KetoMilk = entry({ Result: text, Comments: text }, ({ Result }) => !Result)
+export const VetTech_KetoMilk = entry({ Result: text, Comments: text }, ({ Result }) => !Result, ({ Result, Comments }) => (!Result && Comments ? missing('Result', res.Result) : {}))
 
-export const VetTech_Diagnosis = entry({ vtDiagnosis: text, DictID: text, Comments: text }, ({ vtDiagnosis }) => !vtDiagnosis.trim())
+export const VetTech_Diagnosis = entry(
+  { vtDiagnosis: text, DictID: text, Comments: text }, ({ vtDiagnosis }) => !vtDiagnosis.trim(),
+  ({ vtDiagnosis, Comments }) => (!vtDiagnosis.trim() && Comments ? missing('vtDiagnosis', res.Diagnosis) : {}),
+)
 export const VetTech_CalvingDate = entry({ CalveDate: day }, ({ CalveDate }) => !CalveDate)
 export const VetTech_ServiceDate = entry({ ServiceDate: day, HeatDate: day }, ({ ServiceDate, HeatDate }) => !ServiceDate && !HeatDate)
 export const VetTech_DryOff = entry({ DryOffDate: day }, ({ DryOffDate }) => !DryOffDate)
@@ -104,6 +119,11 @@ export class VetTech_Mobility extends VisitPart {
     return !this.Score
   }
 
+  override problems(): Problems {
+    const isNoted = this.vtLH || this.vtRH || this.vtLF || this.vtRF || this.Comments || this.CommentIDs.length
+    return !this.Score && isNoted ? missing('Score', res.Score) : {}
+  }
+
   toJSON(): object {
     return { scoreOptions: storedScores(this.scale.scores), ...this }
   }
@@ -119,6 +139,10 @@ export abstract class VetTech_Holding_Score extends VisitPart {
 
   isBlank(): boolean {
     return !this.Score
+  }
+
+  override problems(): Problems {
+    return !this.Score && (this.AreaIDs.length || this.Comments) ? missing('Score', res.Score) : {}
   }
 
   toJSON(): object {

@@ -1,4 +1,4 @@
-import { emptyGuid, newGuid, sameId } from '@/core/ids'
+import { emptyGuid, newGuid, upper } from '@/core/ids'
 import { res, restated, type Texts } from '@/core/texts'
 import type { LabResult, Pool, RequestedTest, SampleIDMethod } from './case'
 import { blankResult } from './plate'
@@ -45,13 +45,17 @@ export interface Sample {
   Comment: string
 }
 
-/** Whether a sample is of that test, also when that was asked for anew. */
-export const isFor = ({ Sample, Category, Test }: RequestedTest, result: LabResult): boolean =>
-  sameId(Sample && Sample.ID, result.Sample?.ID) && sameId(Category && Category.ID, result.Category?.ID) && sameId(Test?.ID, result.Test?.ID)
+type Asked = Partial<Pick<RequestedTest, 'Sample' | 'Category' | 'Test'>>
+const keyOf = ({ Sample, Category, Test }: Asked): string => upper([Sample, Category, Test].map((one) => (one ? one.ID : '')).join())
+
+/** Whether a sample, or another request, is of that test, also when that was asked for anew. */
+export const isFor = (test: Asked, other: Asked): boolean => keyOf(test) === keyOf(other)
 
 /** Those that were taken of whoever is on screen, and those that can be. An animal that was sampled gets no further test by itself. */
 export function samplesOf(tests: readonly RequestedTest[], taken: readonly LabResult[], sampleID: string): Sample[] {
-  const open = tests.filter((test) => !taken.some((result) => isFor(test, result)))
+  // Older cases ask for some tests twice.
+  const asked = tests.filter((test, place) => tests.findIndex((one) => isFor(one, test)) === place)
+  const open = asked.filter((test) => !taken.some((result) => isFor(test, result)))
   return [
     ...taken.map((result): Sample => ({ key: result.DataID, result, IsChecked: true, SampleID: result.SampleID, Comment: result.Comment ?? '', test: { ID: result.TestID ?? '', Sample: result.Sample ?? '', Category: result.Category ?? '', Test: result.Test } })),
     ...open.map((test): Sample => ({ key: test.ID, test, IsChecked: !taken.length && test.IsChecked, SampleID: sampleID, Comment: '' })),

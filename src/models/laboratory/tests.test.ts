@@ -2,6 +2,7 @@ import { beforeEach, expect, test } from 'vitest'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { newTest } from './case'
+import { samplesOf } from './samples'
 import { groupOfTests, inPresentWords, requestFor, testsIn, withTests } from './tests'
 
 const words = { en: ['Blood', 'Metabolism', 'Calcium'], de: ['Blut', 'Stoffwechsel', 'Kalzium'] }
@@ -28,8 +29,12 @@ test('a group of tests brings back what it was made of, in the words of today, a
   expect(namesOf(inPresentWords(calcium()))).toEqual(words.en)
 })
 
-test('the blank line of a new case makes way for the first tests, a line with tests doesn’t', () => {
-  const first = withTests([newTest()], [calcium()])
+test('the blank line of a new case makes way for the first tests, and what two groups ask for is asked for once', () => {
+  const magnesium = () => requestFor({ ID: 'b', Name: 'Blood' }, { ID: 'M', Name: 'Metabolism' }, { ID: 'MG', Name: 'Magnesium' })
+  const first = withTests([newTest()], [calcium(), calcium()])
   expect(first.map(namesOf)).toEqual([words.en])
-  expect(withTests(first, [calcium()])).toHaveLength(2)
+  const both = withTests(first, [calcium(), magnesium()])
+  expect(both.map(({ Test }) => Test?.Name)).toEqual(['Calcium', 'Magnesium'])
+  expect(both[0], 'with the laboratory that was chosen for it').toBe(first[0])
+  expect(samplesOf([...both, calcium()], [], '7').map((sample) => sample.test.Test?.Name), 'an older case').toEqual(['Calcium', 'Magnesium'])
 })

@@ -3,6 +3,7 @@ import type { Named } from '@/core/values'
 import type { LabPackage } from '@/data/contract/libraries'
 import { labTestsJSON, sampleTypesJSON } from '@/data/libraries/lookups'
 import { newTest, type RequestedTest } from './case'
+import { isFor } from './samples'
 
 // What can be asked of a laboratory: a sample type has categories, and these have tests.
 
@@ -42,9 +43,9 @@ export const testsIn = ({ Tests }: LabPackage): RequestedTest[] =>
     return { ...newTest(), Sample: sample ? named(sample) : '', Category: category ? named(category) : '', ...(test && { Test: named(test) }) }
   })
 
-/** More tests after those that are there. The blank line with which a case begins makes way. */
+/** More tests after those that are there: each is asked for once, whatever groups it is in. The blank line with which a case begins makes way. */
 export const withTests = (tests: readonly RequestedTest[], added: readonly RequestedTest[]): RequestedTest[] =>
-  [...(tests.length === 1 && !tests[0]!.Sample ? [] : tests), ...added]
+  added.reduce((all, test) => (isChosen(test) && all.some((one) => isFor(one, test)) ? all : [...all, test]), tests.length === 1 && !tests[0]!.Sample ? [] : [...tests])
 
 /** A group of its own, for the next cases. */
 export const groupOfTests = (Name: string, Private: boolean, tests: readonly RequestedTest[]): LabPackage => ({

@@ -1,6 +1,7 @@
 import { dayStart } from '@/core/dates'
 import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
-import { groupBy } from '@/core/values'
+import { groupBy, type Named } from '@/core/values'
+import { ofEntry } from '@/data/noteKeys'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
 import { getPracticeProductName, getProductDescription, getProductId, getProductName, keyify } from '../treatments/names'
@@ -129,6 +130,8 @@ interface Item {
   value: string
   isProcedure: boolean
   quantity: number
+  /** In which a service was counted that was recorded by itself. */
+  unit?: Named | null
   protocol?: string
   step?: string
   subServices?: readonly SubService[]
@@ -138,9 +141,9 @@ interface Item {
 const uncharged = new Set<number>([DataEntryFormTypes.VetTech, DataEntryFormTypes.Udder, DataEntryFormTypes.UdderFarm, DataEntryFormTypes.UdderFarm_Task, DataEntryFormTypes.LabCase])
 
 function itemsOf({ applications, charged = applications, form }: Brought): Item[] {
-  const procedures = charged.filter(({ kind }) => kind === 'procedure').map(({ Product, name, totalQuantity, protocol, step }): Item => {
+  const procedures = charged.filter(({ kind }) => kind === 'procedure').map(({ Product, name, totalQuantity, Units, protocol, step }): Item => {
     const data = (Product && typeof Product === 'object' && Product.data) || emptyGuid()
-    return { data, value: name, isProcedure: true, quantity: totalQuantity, protocol, step }
+    return { data, value: name, isProcedure: true, quantity: totalQuantity, unit: protocol === ofEntry ? Units : null, protocol, step }
   })
   return form && !uncharged.has(form.type) ? [{ data: form.type, value: form.name, isProcedure: false, quantity: 1, subServices: form.subServices }, ...procedures] : procedures
 }
@@ -167,10 +170,11 @@ function placeServices(note: Note, entry: string, items: readonly Item[], { isPr
 
 function withItems(line: DN_Service, entry: string, items: readonly Item[] | undefined): DN_Service {
   const part = items && partOf(items)
+  const Units = (!line.Manual && items?.find(({ unit }) => unit)?.unit) || line.Units
   const SubServices = placeSubServices(line, entry, items?.flatMap(({ subServices = [] }) => subServices) ?? [])
-  if (part && JSON.stringify(part) === JSON.stringify(line.AnimalServiceMap[entry])) return SubServices === line.SubServices ? line : { ...line, SubServices }
+  if (part && JSON.stringify(part) === JSON.stringify(line.AnimalServiceMap[entry])) return SubServices === line.SubServices && sameId(Units?.ID, line.Units?.ID) ? line : { ...line, SubServices, Units }
   const AnimalServiceMap: ServiceMap = withPart(line.AnimalServiceMap, entry, part)
-  return { ...line, AnimalServiceMap, SubServices, DataEntries: Object.keys(AnimalServiceMap), ...chargeOf(line, AnimalServiceMap) }
+  return { ...line, AnimalServiceMap, SubServices, Units, DataEntries: Object.keys(AnimalServiceMap), ...chargeOf(line, AnimalServiceMap) }
 }
 
 const withPart = <Part>(map: Readonly<Record<string, Part>>, entry: string, part: Part | undefined): Readonly<Record<string, Part>> => {

@@ -49,6 +49,9 @@ test('a protocol is stored as it stands, and loses the steps that were taken out
   }
   const written = new Udder_Protocol({ Name: ' Mine ', Type: ownProtocolGroups.DryOff })
   expect(Object.keys(written.problems())).toEqual(['Steps'])
+  mapLibrary(staticData.LabTest_DryOffProtocols, [{ ID: 'theirs', Name: 'Mine', Steps: [] }])
+  expect(written.problems().Name, 'nobody could tell it from the practice’s').toBeTruthy()
+  mapLibrary(staticData.LabTest_DryOffProtocols, [{ ID: 'own', Name: 'Mine', Steps: [], IsOwn: true }])
   for (const Quantity of [1, 2, 3]) {
     const added = written.addStep()
     expect(Object.keys(written.problems())).toEqual([`${added.DataID}.Product`])

@@ -10,7 +10,7 @@ import type { Problems } from '../entries/AnimalForm'
 import { dataEntry, findDataEntry, payloadOf, type DataEntry, type EntryChange } from '../tasks/DataEntry'
 import { udderDataTypes } from '../tasks/ownTables'
 import type { Task } from '../tasks/Task'
-import { stepsOf, timings, type StoredOwnProtocol, type StoredOwnStep } from './listedProtocols'
+import { isPracticeName, stepsOf, timings, type StoredOwnProtocol, type StoredOwnStep } from './listedProtocols'
 import { entryOf } from './names'
 import { found, ProductApplication } from './ProductApplication'
 
@@ -98,6 +98,7 @@ export class Udder_Protocol extends Model {
   problems(): Problems {
     return {
       ...(!this.Name.trim() && { Name: res.NameIsRequired }),
+      ...(isPracticeName(this) && { Name: res.ThePracticeHasAProtocolOfThisName }),
       ...(!this.Steps.length && { Steps: res.AtLeastOneStepIsRequired }),
       ...Object.fromEntries(this.Steps.flatMap((step) => Object.entries(step.problems()).map(([field, text]) => [`${step.DataID}.${field}`, text]))),
     }

@@ -46,6 +46,15 @@ test('what can be chosen follows what is written, corrected and deleted, and com
   await offerStoredProtocols(another)
   expect(offered()).toEqual(['', 'For dry cows 2'])
 
+  // That visit has gone up: it is written again, with the right dose.
+  const right = new Udder_Protocol({ Name: 'For Dry Cows ', Type: ownProtocolGroups.DryOff })
+  right.addStep().chooseProduct({ value: 'Tube', data: 'T' })
+  await changeEntries(another, changesOf(another, right))
+  await expect.poll(offered).toEqual(['', 'For Dry Cows 1'])
+  await offerStoredProtocols(another)
+  expect(offered()).toEqual(['', 'For Dry Cows 1'])
+  await changeEntries(another, another.DataEntries.map((before) => ({ before })))
+
   const again = (await _getTaskModel(task.getID()))!
   await changeEntries(again, again.DataEntries.map((before) => ({ before })))
   await offerStoredProtocols(another)

@@ -4,7 +4,7 @@ import { session } from '@/core/session'
 import { rounded, TryParseFloat, type Named } from '@/core/values'
 import type { ProtocolStep } from '@/data/contract/libraries'
 import { staticData, type ListedProtocol } from '@/data/libraries/list'
-import { _getStaticData, withoutOwnEntry, withOwnEntry } from '@/data/libraries/load'
+import { _getStaticData, withoutNamesakes, withoutOwnEntry, withOwnEntry } from '@/data/libraries/load'
 import { labTestDryOffProtocols, labTestMastitisProtocols, type LookupPair } from '@/data/libraries/lookups'
 import { inBatch, read, type Batch } from '@/data/store'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -114,11 +114,17 @@ function takeOut({ ID }: Pick<Named, 'ID'>, batch: Batch): void {
   for (const list of allLists) batch.add(withoutOwnEntry(list, ID))
 }
 
-/** In place of what it was before, in whichever list. */
+/** In place of what it was before, in whichever list, and of an older one of its name: that one's visit may have gone up, and can't be corrected. */
 function put({ list, protocol }: Listed, batch: Batch): void {
   takeOut(protocol, batch)
-  if (list !== undefined) for (const statement of withOwnEntry(list, protocol)) batch.add(statement)
+  if (list !== undefined) for (const statement of [withoutNamesakes(list, protocol), ...withOwnEntry(list, protocol)]) batch.add(statement)
 }
+
+const keyOfName = (name: string): string => name.trim().toLowerCase()
+
+/** What the practice lists under a name is no user's to replace. */
+export const isPracticeName = ({ DataID, Name }: Pick<StoredOwnProtocol, 'DataID' | 'Name'>): boolean =>
+  [...labTestMastitisProtocols.value, ...labTestDryOffProtocols.value].some((one) => !one.IsOwn && !sameId(one.ID, DataID) && keyOfName(one.Name) === keyOfName(Name))
 
 /** In the transaction in which a protocol is written, corrected or deleted. */
 export function followProtocols(task: Task, changes: readonly EntryChange[], batch: Batch): void | (() => void) {
@@ -136,20 +142,23 @@ export function followProtocols(task: Task, changes: readonly EntryChange[], bat
   return () => void _getStaticData(allLists, true).catch(RecordError)
 }
 
-const stored = `SELECT Udder_Data.ID, Type AS Row, Udder_Data.Data AS Payload FROM Udder_Data JOIN Tasks ON Tasks.ID = Udder_Data.TaskID
-  WHERE Type IN (?, ?) AND (TaskManagerID = ? OR Tasks.ID = ?) AND json_valid(Udder_Data.Data)`
+const stored = `SELECT Udder_Data.ID, Type AS Row, Udder_Data.Data AS Payload, Udder_Data.DateModified AS DateTimeStamp FROM Udder_Data JOIN Tasks ON Tasks.ID = Udder_Data.TaskID
+  WHERE Type IN (?, ?) AND (TaskManagerID = ? OR Tasks.ID = ?) AND json_valid(Udder_Data.Data) ORDER BY Udder_Data.DateModified, Udder_Data.rowid`
 
 const isSame = (one: ListedProtocol, other: ListedProtocol): boolean => one.Name === other.Name && JSON.stringify(one.Steps) === JSON.stringify(other.Steps)
 
 /** Those that came with visits can be chosen too, on all visits: after a reset of the device, or when another one has corrected them. */
 export async function offerStoredProtocols(open: Task): Promise<void> {
-  const rows = await read<Pick<DataEntry, 'ID' | 'Row' | 'Payload'>>(stored, [udderDataTypes.Protocol, udderDataTypes.Protocol_Step, session.currentUser, open.getID()])
+  const rows = await read<Pick<DataEntry, 'ID' | 'Row' | 'Payload' | 'DateTimeStamp'>>(stored, [udderDataTypes.Protocol, udderDataTypes.Protocol_Step, session.currentUser, open.getID()])
   if (!rows.length) return
   await _getStaticData(allLists, true)
-  const entries = rows.map((row): DataEntry => ({ ...row, DataEntryType: DataEntryFormTypes.Udder, DateTimeStamp: '', Known: false, Name: '', UID: '' }))
+  const entries = rows.map((row): DataEntry => ({ ...row, DataEntryType: DataEntryFormTypes.Udder, Known: false, Name: '', UID: '' }))
   const known = [...labTestMastitisProtocols.value, ...labTestDryOffProtocols.value]
   const isKnown = ({ protocol }: Listed): boolean => known.some((one) => sameId(one.ID, protocol.ID) && (!one.IsOwn || isSame(one, protocol)))
-  const changed = entries.filter(isProtocol).map((entry) => listed(entries, entry)).filter((one) => !isKnown(one))
+  const all = entries.filter(isProtocol).map((entry) => listed(entries, entry))
+  const newest = new Map(all.map((one) => [`${one.list} ${keyOfName(one.protocol.Name)}`, one]))
+  const isListedTwice = ({ protocol }: Listed): boolean => known.filter(({ IsOwn, Name }) => IsOwn && keyOfName(Name) === keyOfName(protocol.Name)).length > 1
+  const changed = [...newest.values()].filter((one) => !isKnown(one) || isListedTwice(one))
   if (!changed.length) return
   await inBatch('', (batch) => changed.forEach((one) => put(one, batch)))
   await _getStaticData(allLists, true)

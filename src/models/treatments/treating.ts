@@ -66,7 +66,7 @@ export interface Treating extends ClinicalNotes, Purpose {
   Protocols: readonly StoredProtocol[]
   ProtocolStartDate: WallTime
   MultiTreatments: readonly StoredLine[]
-  Services: readonly Readonly<Pick<Note_Service, 'data' | 'value' | 'Quantity' | 'IsConsentRequired'>>[]
+  Services: readonly Readonly<Pick<Note_Service, 'data' | 'value' | 'Quantity' | 'IsConsentRequired'> & { Units?: Named }>[]
   Diagnoses: readonly LookupPair[]
   IsCascadeWithdrawal: boolean
   /** Nobody knows yet when it begins. */
@@ -214,10 +214,10 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
   })
 }
 
-function ofService({ DataEntryID, EventDate }: Treating, { data, value, Quantity, IsConsentRequired }: Treating['Services'][number], step: string): Application {
+function ofService({ DataEntryID, EventDate }: Treating, { data, value, Quantity, Units, IsConsentRequired }: Treating['Services'][number], step: string): Application {
   const day = dayStart(EventDate) ?? ''
   const quantity = isNullOrEmpty(Quantity) ? 1 : number(Quantity)
-  return { ...plain, kind: 'procedure', entry: DataEntryID, protocol: ofEntry, step, quantity, totalQuantity: quantity, Product: { data, value }, name: value, time: EventDate, day, lastDay: day, isConsentRequired: IsConsentRequired }
+  return { ...plain, kind: 'procedure', entry: DataEntryID, protocol: ofEntry, step, quantity, totalQuantity: quantity, Product: { data, value }, name: value, Units: Units ?? null, time: EventDate, day, lastDay: day, isConsentRequired: IsConsentRequired }
 }
 
 type Treated = Partial<Pick<Treating, 'Protocols' | 'MultiTreatments'>>

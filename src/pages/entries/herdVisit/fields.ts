@@ -2,7 +2,7 @@
 import type { Component } from 'vue'
 import type { Kind } from '@/logic/entries/hub'
 import { productKind, visitKinds, type VisitKind } from '@/logic/entries/visitKinds'
-import { defaultOf, isChosen, labelOf } from '@/logic/entries/visitTemplates'
+import { defaultsOf, isChosen, labelOf } from '@/logic/entries/visitTemplates'
 import { visitLists, type VetTech_Wrap, type VisitList } from '@/models/entries/herdVisit'
 import { VetTech_Product } from '@/models/entries/herdVisitParts'
 import type { HerdVisit, StoredProduct } from '@/models/tasks/herdVisit'
@@ -42,7 +42,7 @@ const fields: Readonly<Record<VisitList, Component>> = {
 export const asKind = ({ key, title, several, isTold }: VisitKind): Kind<VetTech_Wrap> => ({ key, title, several, isTold, fields: fields[key], listOf: visitLists[key] })
 
 const asThing = (product: Pick<StoredProduct, 'ID' | 'Description'>): Kind<VetTech_Wrap> => ({
-  ...asKind(productKind), thing: { ID: product.ID, Name: labelOf(product) }, begin: () => new VetTech_Product(product),
+  ...asKind(productKind), thing: { ID: product.ID, Name: labelOf(product) }, begin: () => [new VetTech_Product(product)],
 })
 
 /** What stands in the strip: all that was chosen for the visit, and whatever else the animal has. */
@@ -50,6 +50,6 @@ export function kindsFor(visit: HerdVisit, record: VetTech_Wrap): Kind<VetTech_W
   const isShown = ({ key, name }: VisitKind): boolean => isChosen(visit, name) || record[key].length > 0
   const offered = visit.TaskTemplate.DataSelectionProducts
   const others = record.Treatments.filter(({ ID }) => !offered.some((product) => product.ID === ID))
-  const withDefaults = (kind: VisitKind): Kind<VetTech_Wrap> => ({ ...asKind(kind), begin: () => defaultOf(visit, kind.key) })
+  const withDefaults = (kind: VisitKind): Kind<VetTech_Wrap> => ({ ...asKind(kind), begin: () => defaultsOf(visit, kind.key) })
   return [...visitKinds.filter(isShown).map(withDefaults), ...[...offered, ...others].map(asThing)]
 }

@@ -1,6 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import type { AnimalEntryForm } from '@/logic/entries/forms'
+import { joinHerdVisit } from '@/logic/entries/joinHerdVisit'
 import { kindsIn, summaryOf } from '@/logic/entries/visitKinds'
 import { defineReport } from '@/logic/reports/report'
 import { herdFindings, treatingOfHerdVisit } from '@/models/entries/herdFindings'
@@ -20,11 +21,13 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
   type: DataEntryFormTypes.VetTech,
   title: 'Multidata',
   route: '#VetTech',
+  order: [2, 2],
   isAvailable: () => isAccessible(solutions.VetTech),
   libraries: 'HerdVisit',
   takesTreatments: false,
   hasOwnDay: false,
   isLocked: isHeldByDocument,
+  joinTo: joinHerdVisit,
   async load() {
     const [{ VetTech_Wrap }, { default: fields }, { default: content }] = await Promise.all([import('@/models/entries/herdVisit'), import('./HerdVisit.vue'), import('./Selection.vue')])
     return { make: (payload) => new VetTech_Wrap(payload), fields, preparation: { title: 'DataSelection', content } }

@@ -144,9 +144,38 @@ test('unknown animals stay apart though they are called the same, and a pool’s
 })
 
 test('a test group that comes back with its visit after a reset can be chosen again', async () => {
-  await new Laboratory(taskModel.value!, caseSetup).change({ NewPackages: [{ ...group, ID: 'OWN', Name: 'My own' }] })
+  const Tests = [...group.Tests, { Sample: 'F', Category: 'B', Test: 'S' }]
+  await new Laboratory(taskModel.value!, caseSetup).change({ NewPackages: [{ ...group, ID: 'OWN', Name: 'My own', Tests }] })
   await appRouting.run('#nowhere')
   await appRouting.run('#LabCase')
   await pick('Test group', 'My own')
-  await expect.poll(() => page.getByText('Crypto').elements().length).toBe(2)
+  await expect.element(page.getByText('Sensitivity')).toBeInTheDocument()
+  await tap('Assign animals')
+  await cow(1)
+  await tap('Save samples')
+  // What both groups ask for is sampled once.
+  await expect.poll(inShort).toEqual(['a1 Crypto 1', 'a1 Culture 1', 'a1 Sensitivity 1'])
+})
+
+test('a sample that is taken later is on no form that was sent, and a test takes its samples along', async () => {
+  const laboratory = new Laboratory(taskModel.value!, caseSetup)
+  const isSent = () => laboratory.labCase.Tests.map(({ Submitted }) => !!Submitted)
+  await laboratory.change({ Tests: laboratory.labCase.Tests.map((one) => ({ ...one, Submitted: true })) })
+  await cow(1)
+  await userEvent.click(page.getByRole('checkbox', { name: /Culture/ }))
+  await userEvent.click(field('Sample ID'))
+  await tap('Animal ID UK 1 1')
+  await tap('Save samples')
+  await expect.poll(inShort).toEqual(['a1 Crypto UK 1 1'])
+  expect(isSent()).toEqual([false, true])
+
+  await userEvent.click(page.getByRole('tab', { name: 'Tests' }))
+  answer = 1
+  await tap('Delete Crypto')
+  expect(said.at(-1)).toContain('1 · UK 1 1 · UK 1 1')
+  expect(await inShort()).toHaveLength(1)
+  answer = 0
+  await tap('Delete Crypto')
+  await expect.poll(inShort).toEqual([])
+  expect(laboratory.labCase.Tests.map(({ Test }) => Test?.Name)).toEqual(['Culture'])
 })

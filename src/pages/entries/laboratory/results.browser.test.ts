@@ -91,6 +91,16 @@ test('a laboratory gets its form and the client nothing of it; only what was sen
   expect([await asked(), (await stored()).IsReported, taskModel.value!.Client!.Email]).toEqual([[[true, true], [false, false]], false, 'hill@example.org'])
 })
 
+test('once the practice has the visit, its form can go to the laboratory again, and changes nothing', async () => {
+  taskModel.value!.SyncDate = '2027-01-06T09:00:00.0000000'
+  const form = submissionForm(laboratory, submissionsOf(laboratory.labCase)[0]!)
+  openEmailModal(form)
+  await exportReport(form)
+  email.client.address = 'lab@example.org'
+  expect(await emailDataReport(form)).toBe(true)
+  expect([(await outbox()).length, await asked(), (await stored()).IsReported]).toEqual([1, [[false, false], [false, false]], false])
+})
+
 test('documents name the tests in their own language, and put sample 9 before 10', async () => {
   const German = JSON.stringify([{ ID: 'BACTERIOLOGY', Name: 'Bakteriologie', Tests: [{ ID: 'CULTURE', Name: 'Kultur' }] }])
   await write([{ sql: "INSERT OR REPLACE INTO Users_Static (UserID, ID, Culture, Data, DateModified) VALUES ('VET', ?, 'de-de', ?, '')", params: [staticData.LabTest_Categories, German] }], '')

@@ -23,11 +23,13 @@ export interface LaboratoryTab {
   content: Component
   /** Where it is offered; everywhere without. */
   isOffered?: (setup: LaboratorySetup) => boolean
+  /** It has something to read once nothing can be changed any more. */
+  tells?: true
 }
 
 export const laboratoryTabs: readonly LaboratoryTab[] = [
   { ID: 'SETUP', title: 'SetupTests', short: 'Tests', content: SetupTests },
   { ID: 'ANIMALS', title: 'AssignAnimals', short: 'Animals', content: AssignAnimals },
-  { ID: 'LABS', title: 'AssignLabs', short: 'Laboratory', content: AssignLabs, isOffered: ({ hasLabs }) => hasLabs },
-  { ID: 'RESULT', title: 'EnterResults', short: 'Results', content: EnterResults },
+  { ID: 'LABS', title: 'AssignLabs', short: 'Laboratory', content: AssignLabs, isOffered: ({ hasLabs }) => hasLabs, tells: true },
+  { ID: 'RESULT', title: 'EnterResults', short: 'Results', content: EnterResults, tells: true },
 ]
