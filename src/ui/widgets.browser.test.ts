@@ -217,6 +217,14 @@ test('a time without a day counts for the nearest day on offer', async () => {
   expect(state.value).toMatch(/^2026-06-05T14/)
 })
 
+test('a calendar whose last day is past opens there, and offers that day in place of today', async () => {
+  const state = show<string | null>(DayField, { label: 'Seen', max: '2026-06-05T18:00:00.0000000' }, null)
+  await page.getByLabelText('Seen').click()
+  await expect.element(page.getByRole('button', { name: '5 June 2026' })).toBeVisible()
+  await page.getByRole('button', { name: '05/06/2026' }).click()
+  expect(state.value).toBe('2026-06-05T00:00:00.0000000')
+})
+
 test('a word that is wider than its button stays in it', async () => {
   await page.viewport(360, 740)
   document.documentElement.lang = 'fr'
@@ -235,6 +243,15 @@ test('a number keeps its comma where the language writes one, and is stored as a
   await _setRes('en')
   state.value = 3.5
   await expect.element(page.getByLabelText('Gewicht')).toHaveValue('3.50')
+})
+
+test.each([['2,340', 2340, '2340'], ['1.250', 1250, '1250'], ['1,234,567', 1234567, '1234567'], ['2.34', NaN, '2.34'], ['0,250', NaN, '0,250'], ['12', 12, '12']])('of a whole number, %s is %s', async (typed, value, shown) => {
+  const state = show<number | null>(NumberField, { label: 'Cells', decimals: 0 }, null)
+  await userEvent.type(page.getByLabelText('Cells'), typed)
+  await userEvent.tab()
+  expect(state.value).toBe(value)
+  await expect.element(page.getByLabelText('Cells')).toHaveValue(shown)
+  expect(document.querySelector('[role=alert]')?.textContent).toBe(Number.isNaN(value) ? 'Enter a whole number' : undefined)
 })
 
 test('a number shows as it is stored; text that is none is told to the form, and goes with a reset', async () => {

@@ -120,6 +120,8 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   /** Decided by the first digit: what was entered before any animal was chosen goes along with the number as it grows. */
   const isWhole = ref(false)
   let answered = chosen.value
+  /** Somebody went on from a number that nobody wears: it stays for "Unknown ID". */
+  let isRefused = false
 
   function choose(next: Chosen, typedOn = false): void {
     const answer = picking.ask?.(next, typedOn) ?? next
@@ -197,7 +199,13 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
     isUnknownRefused: computed(() => isUnknownOffered.value && doesUnknownIDMatchExistingAnimal(typed.value)),
     recordOf,
 
-    type(now: string): void {
+    /** True while the number on screen names nobody. The next digit then begins another one. */
+    refuse: (): boolean => (isRefused = !!text.value && !isSomebody(shown.value)),
+
+    type(entered: string): void {
+      const now = isRefused && entered.startsWith(text.value) ? entered.slice(text.value.length) : entered
+      if (isRefused) text.value = ''
+      isRefused = false
       const typedOn = !!text.value
       if (!typedOn) [before, isWhole.value] = [chosen.value, !!picking.whole]
       text.value = now

@@ -185,3 +185,10 @@ it('remembers with which cows a bull ran, and no period that says nothing', () =
   expect([stored.BULL, countEvents(stored)]).toEqual([[{ Group: 'g1', DateIn: '', DateOut: '' }], 1])
   expect(reopened(record).BULL.Periods).toHaveLength(1)
 })
+
+it('names its entry once it is corrected', () => {
+  herd({})
+  const record = begun(new NewBeefFertility())
+  const idIn = (one: NewBeefFertility, ID: string): unknown => (JSON.parse(one.toPayload(ID)) as NewBeefFertility).DataID
+  expect([idIn(record, 'E1'), idIn(reopened(record), 'E1')]).toEqual([null, 'E1'])
+})

@@ -1,4 +1,4 @@
-import { computed, onScopeDispose, ref, type Component, type Ref } from 'vue'
+import { computed, onScopeDispose, ref, shallowRef, type Component, type Ref } from 'vue'
 import { res, type TextKey } from '@/core/texts'
 
 /** What comes before the animals, as a half of the form's page of its own. It emits `record` to go on to them. */
@@ -10,7 +10,7 @@ export interface Preparation {
 
 /** What was chosen to be recorded: what each record has from then on, and the management group with which it begins. */
 export interface Errand {
-  carried: object
+  carried: Readonly<Record<string, unknown>>
   group: string
 }
 
@@ -26,6 +26,7 @@ interface Page {
 export function useHalves(preparation: Preparation | undefined, { isCorrection, isBegun, group, begin }: Page) {
   const isTitled = !!preparation?.title
   const half = ref<'prepare' | 'record'>(preparation && !isCorrection && !(isTitled && isBegun) ? 'prepare' : 'record')
+  const errand = shallowRef<Errand | null>(null)
   /** The group that was chosen before is back afterwards. */
   let before: { group: string | null } | null = null
   function restoreGroup(): void {
@@ -36,18 +37,20 @@ export function useHalves(preparation: Preparation | undefined, { isCorrection, 
 
   return {
     half,
+    errand,
     tabs: computed(() => (isTitled && !isCorrection ? [{ ID: 'prepare' as const, Name: res[preparation!.title!] }, { ID: 'record' as const, Name: res.Record }] : [])),
     /** Done leads here first. */
     back: isTitled || !preparation ? undefined : (): void => {
       restoreGroup()
       half.value = 'prepare'
     },
-    record(errand?: Errand): void {
+    record(chosen?: Errand): void {
       half.value = 'record'
-      if (!errand) return
+      if (!chosen) return
+      errand.value = chosen
       before = { group: group.value }
-      group.value = errand.group
-      begin(errand.carried)
+      group.value = chosen.group
+      begin(chosen.carried)
     },
   }
 }

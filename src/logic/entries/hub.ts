@@ -9,8 +9,9 @@ import type { Named } from '@/core/values'
 import { lookupState } from '@/models/clients/animalStore'
 import { groupOf, membersOf } from '@/models/clients/groups'
 import type { Problems } from '@/models/entries/AnimalForm'
-import type { Part, PartedForm } from '@/models/entries/parts'
+import { problemsIn, type Part, type PartedForm } from '@/models/entries/parts'
 import { solutions } from '@/static/modules'
+import type { Errand } from './halves'
 import type { OpenPart } from './record'
 import type { ChildRequest } from './treatmentDialog'
 
@@ -66,6 +67,10 @@ export interface HubHost {
   isFixed: boolean
   /** Which kinds can only be looked at. */
   lockedKinds: Ref<readonly string[]>
+  /** What was chosen before the animals. */
+  errand: Ref<Errand | null>
+  /** To save the record. */
+  attempts: Ref<number>
   /** Says on the page what the record lacks to take anything. */
   isReady: () => boolean
   /** How its animal can be treated, if it can. */
@@ -98,13 +103,21 @@ const isOf = ({ thing }: Kind) => (part: Part): boolean => !thing || (part as Pa
 
 export const holdsSomething = (record: PartedForm, kind: Kind): boolean => (kind.listOf ? eventsOf(record, kind).some(isOf(kind)) : !(valueOf(record, kind) as Part).isBlank())
 
+/** Those that the kind stands for. */
+const partsOf = (record: PartedForm, kind: Kind): readonly Part[] => (kind.listOf ? eventsOf(record, kind).filter(isOf(kind)) : [valueOf(record, kind) as Part])
+
+const isWrong = (part: Part): boolean => Object.keys(problemsIn(part)).length > 0
+
+/** What has to be corrected in it before the record can be saved. */
+export const problemOf = (record: PartedForm, kind: Kind): string | undefined => Object.values(Object.assign({}, ...partsOf(record, kind).map(problemsIn)) as Problems)[0]
+
 export const nameOf = ({ thing, title }: Kind): string => thing?.Name ?? res[title]
 
-/** A kind that is being edited. Of a list it is the last part, the one that was chosen, or a new one; the record holds nothing of it before Save. */
+/** A kind that is being edited. Of a list it is the one that has to be corrected, the last part, the one that was chosen, or a new one; the record holds nothing of it before Save. */
 export class OpenKind implements OpenPart {
   private readonly part: Part
   private readonly draft: Draft<Part>
-  private readonly attempts = shallowRef(0)
+  private readonly attempts: Ref<number>
   readonly problems = computed((): Problems => (this.attempts.value ? this.pending.problems() : {}))
   /** With what else the animal begins. It is saved with this one. */
   readonly alongside = shallowRef<readonly Part[]>([])
@@ -115,12 +128,13 @@ export class OpenKind implements OpenPart {
     readonly isLeftOut: boolean,
     chosen?: Part | 'another',
   ) {
-    const listed = chosen === 'another' ? undefined : (chosen ?? eventsOf(record, kind).findLast(isOf(kind)))
+    const listed = chosen === 'another' ? undefined : (chosen ?? partsOf(record, kind).find(isWrong) ?? partsOf(record, kind).at(-1))
     const [first, ...more] = listed || chosen ? [] : (kind.begin?.() ?? [])
     this.alongside.value = more
     this.part = kind.listOf ? (listed ?? (first ?? new kind.listOf()).tell(record)) : (valueOf(record, kind) as Part)
     this.draft = new Draft(this.part)
     this.pending.tell(record)
+    this.attempts = shallowRef((!kind.listOf || this.isListed) && isWrong(this.part) ? 1 : 0)
   }
 
   get pending(): Part {
@@ -189,10 +203,10 @@ export class OpenKind implements OpenPart {
   }
 }
 
-/** What is offered: on a task its kinds, and those of another one in which there is something. */
-export function kindsOf<Form extends PartedForm>(hub: Hub<Form>, record: Form): readonly Kind[] {
+/** What is offered: on the task that is open its kinds, and those of another one in which there is something. */
+export function kindsOf<Form extends PartedForm>(hub: Hub<Form>, record: Form, errand: Errand | null): readonly Kind[] {
   const all = hub.kinds(record) as unknown as readonly Kind[]
-  const task = hub.tasks?.find(({ key }) => key === (record as { MenuType?: string }).MenuType)
+  const task = hub.tasks?.find(({ key }) => key === errand?.carried.MenuType)
   if (!task) return all
   const offered = task.kinds.flatMap((key) => all.find((kind) => kind.key === key) ?? [])
   return [...offered, ...all.filter((kind) => !offered.includes(kind) && holdsSomething(record, kind))]

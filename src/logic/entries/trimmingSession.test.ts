@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, it, test, vi } from 'vitest'
+import { shallowRef } from 'vue'
 import { _setRes, hasText, res } from '@/core/texts'
 import { feetOf, trimOn, type SessionTrim } from '@/models/entries/sessionFeet'
 import { FarmDynamic } from '@/models/entries/trimmingSession'
@@ -7,6 +8,7 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { fd_CommonDiagnoses, fd_LimbComments, fd_OtherDiagnoses, fd_Treatments, hoofText } from '@/static/hoof'
 import { limbs, type Limb, type LimbGroup } from '@/static/limbs'
+import type { OpenPart } from './record'
 import { useTrimming } from './trimmingSession'
 
 beforeAll(async () => {
@@ -33,6 +35,16 @@ test.each<[Tap[], string]>([
   const { tapLimb, tapTrim } = useTrimming(() => record, () => ({}))
   for (const tap of taps) if (tap === 'Routine' || tap === 'Lame') tapTrim(tap); else tapLimb(tap)
   expect(feetOf(record).map((foot) => trimOn(foot)?.charAt(0) ?? '-').join('')).toBe(trimmed)
+})
+
+it('keeps a cow that is lame until somebody has said on which foot', () => {
+  const record = new FarmDynamic()
+  const part = shallowRef<OpenPart | null>(null)
+  const { tapLimb, tapTrim, isFootMissing } = useTrimming(() => record, () => ({}), part)
+  tapTrim('Lame')
+  expect([part.value!.isChanged(), part.value!.join(), isFootMissing.value]).toEqual([true, false, true])
+  tapLimb('BL')
+  expect([part.value, isFootMissing.value, trimOn(record.BL)]).toEqual([null, false, 'Lame'])
 })
 
 const lesion = (name: string) => [...fd_CommonDiagnoses, ...fd_OtherDiagnoses].find(({ Name }) => Name === name)!

@@ -1,8 +1,9 @@
-import { computed, ref, watch } from 'vue'
+import { computed, ref, watch, type Ref } from 'vue'
 import type { Problems } from '@/models/entries/AnimalForm'
 import { trimOn, type SessionTrim } from '@/models/entries/sessionFeet'
 import type { FarmDynamic } from '@/models/entries/trimmingSession'
 import { isLimbGroup, limbs, limbsIn, type Limb, type LimbGroup } from '@/static/limbs'
+import type { OpenPart } from './record'
 
 /** Looking at the history, or recording. */
 export type Mode = 'H' | 'D'
@@ -10,8 +11,8 @@ export type Mode = 'H' | 'D'
 /** In which a cow begins, until the app is closed. */
 const startMode = ref<Mode>('D')
 
-/** What the limb buttons do to the cow on screen: several feet are trimmed at one tap, lesions belong to one foot. */
-export function useTrimming(record: () => FarmDynamic, problems: () => Problems) {
+/** What the limb buttons do to the cow on screen: several feet are trimmed at one tap, lesions belong to one foot. `part`: what the page saves with her. */
+export function useTrimming(record: () => FarmDynamic, problems: () => Problems, part?: Ref<OpenPart | null>) {
   const mode = ref<Mode>('D')
   /** What is worked on. */
   const current = ref<Limb | LimbGroup | null>(null)
@@ -19,6 +20,24 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems)
   const listed = ref<Limb | LimbGroup>('ALL')
   /** The foot that is chosen first was trimmed because she is lame. */
   const isLame = ref(false)
+  /** Somebody has gone on without choosing it. */
+  const isFootMissing = ref(false)
+  /** That she is lame was entered, but can't be saved without a foot. */
+  const lameness: OpenPart = {
+    isLeftOut: false,
+    isChanged: () => isLame.value,
+    join() {
+      mode.value = 'D'
+      return !(isFootMissing.value = isLame.value)
+    },
+    cancel: () => setLame(false),
+  }
+
+  function setLame(now: boolean): void {
+    isLame.value = now
+    isFootMissing.value = false
+    if (part) part.value = now ? lameness : null
+  }
 
   const trimOf = (code: Limb | LimbGroup): SessionTrim | undefined => trimOn(record()[limbsIn(code)[0]!])
 
@@ -26,7 +45,7 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems)
     current.value = limbs.find((limb) => !now[limb].isBlank()) ?? null
     mode.value = now.isWorthKeeping() ? 'D' : startMode.value
     listed.value = 'ALL'
-    isLame.value = false
+    setLame(false)
   }, { immediate: true })
   watch(problems, (now) => (current.value = limbs.find((limb) => now[limb]) ?? current.value))
 
@@ -35,6 +54,7 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems)
     const before = current.value
     const reason = (before ? trimOf(before) === 'Lame' : isLame.value) ? 'Lame' : 'Routine'
     current.value = code
+    setLame(false)
     if (!before || isLimbGroup(code)) for (const limb of limbsIn(code)) record()[limb].setTrim(reason)
     if (isLimbGroup(code)) for (const limb of limbs) if (!limbsIn(code).includes(limb)) record()[limb].setTrim(undefined)
   }
@@ -42,6 +62,7 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems)
   return {
     mode,
     startMode,
+    isFootMissing,
     listed: computed(() => limbsIn(listed.value)),
     chosen: computed(() => (mode.value === 'H' ? [listed.value] : current.value ? [current.value] : [])),
     /** Only one foot has lesions of its own. */
@@ -56,7 +77,7 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems)
     /** A routine trim without a word about feet was one of all feet. */
     tapTrim(reason: SessionTrim): void {
       if (!current.value) {
-        isLame.value = reason === 'Lame' && !isLame.value
+        setLame(reason === 'Lame' && !isLame.value)
         return reason === 'Routine' ? choose('ALL') : undefined
       }
       const next = trimOf(current.value) === reason ? undefined : reason

@@ -150,6 +150,6 @@ export const caseProblems = (one: SyndromicCase): Problems => withoutBlanks({
 
 export const animalProblems = ({ Stage, Quantity, Sex }: CaseAnimal, { Species }: SyndromicCase): Problems => withoutBlanks({
   Stage: choice(Stage, res.Stage, stagesOf(Species)),
-  Quantity: !(Quantity && Quantity >= 1) && missing(res.Quantity),
+  Quantity: !(Number.isInteger(Quantity) && Quantity! >= 1) && missing(res.Quantity),
   Sex: Sex === 'Mixed' && Quantity === 1 ? res.SingleAnimalCannotHaveMixedSex : choice(Sex, res.Sex, sexesOf(Species)),
 })

@@ -63,6 +63,11 @@ export abstract class AnimalForm extends Model {
     this.#unknown = Object.fromEntries(Object.entries(fields).filter(([key]) => !(key in this)))
   }
 
+  /** Its entry's ID in a record that is stored again. A new one has none. */
+  protected entryIn(ID?: string): { DataID?: string } {
+    return ID && 'EventDate' in this.#stored ? { DataID: ID } : {}
+  }
+
   /** What the record was stored with, as long as it is about the same animal. */
   protected asStored(): Partial<this> {
     const stored = this.#stored as Partial<this>

@@ -1,5 +1,7 @@
+import { readFile } from 'node:fs/promises'
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { WallTime } from '@/core/dates'
+import { _setRes } from '@/core/texts'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
@@ -40,6 +42,13 @@ it.each<[calved: number | null, result: string, score: string | null]>([
 it('stores a pregnancy by its days, with twins too', () => {
   enterCow(110, [], { Result: '+', Conception: ago(45), Scans: [{ Multiple: ['Female', 'Male'] }] })
   expect(measure('12').ScanResult).toBe('+45')
+})
+
+it('says in every language alike that there was no scan', async () => {
+  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
+  await _setRes('de')
+  enterCow(110)
+  expect(measure('12')).toMatchObject({ ScanResult: 'N/A', LastProtocol: 'N/A' })
 })
 
 it('draws a new measurement among the earlier ones, and takes it away with its number', () => {

@@ -21,6 +21,9 @@ export interface Measurement {
   Score: number
 }
 
+/** The practice reads this in any language. */
+const nothing = 'N/A'
+
 /** What is known of a cow on the day. Counts are days since; 0 when it never happened. */
 type Figures = Pick<BackFat, 'BackFatMm' | 'LastCalved' | 'LastHeat' | 'Services' | 'LastService' | 'LastDry' | 'LastScan' | 'LastProtocol' | 'RecheckRequired' | 'ScanResult' | 'Stage'>
 
@@ -31,7 +34,7 @@ function figuresOf(animal: Partial<Animal>, day: WallTime, { LastCalvedDate, Las
   return {
     BackFatMm: Number(animal.BCSStats?.LastBackFat) || 0,
     LastCalved: since(LastCalvedDate), LastHeat: since(LastHeatDate), LastService: since(...Served), LastDry: since(DryDate, stats?.DryOff),
-    Services, LastScan, LastProtocol, RecheckRequired: stats?.RecheckRequired, ScanResult: Result ? `${stats?.Result}${Conceived}` : res.NA,
+    Services, LastScan, LastProtocol: LastProtocol === res.NA ? nothing : LastProtocol, RecheckRequired: stats?.RecheckRequired, ScanResult: Result ? `${stats?.Result}${Conceived}` : nothing,
     Stage: stageByDay(day, animal.BCSStats && LastCalvedDate, DryDate, animal.BCSStats?.PredictedCalving, animal.BCSStats && animal),
   }
 }

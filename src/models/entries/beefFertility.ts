@@ -70,9 +70,9 @@ export class BeefFertility extends BeefForm {
     return this.parts().every((part) => part.isBlank())
   }
 
-  toPayload(): string {
+  toPayload(ID?: string): string {
     const stored = this.inWords() as { SCAN: object }
-    return this.write(BeefFertilityMapping, { ...stored, SCAN: { ...stored.SCAN, Calves: this.#calves() } })
+    return this.write(BeefFertilityMapping, { ...stored, SCAN: { ...stored.SCAN, Calves: this.#calves() }, ...this.entryIn(ID) })
   }
 }
 

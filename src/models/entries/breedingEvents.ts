@@ -55,7 +55,7 @@ export class HeatService_Data extends Model {
     this.setDaysBefore(Math.max(0, (this.Days ?? 0) - 1))
   }
 
-  private setDaysBefore(days: number): void {
+  setDaysBefore(days: number): void {
     this.setDate(minusDays(dayStart(this.#recorded()), days) ?? '')
   }
 

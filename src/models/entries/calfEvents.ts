@@ -56,10 +56,9 @@ export class CH_UNKNOWN extends Part {
     return super.tell(record)
   }
 
-  /** Another calf of the visit has it: these two would become one. */
-  #isTaken(): boolean {
+  #isOwn(): boolean {
     const plain = removeHyphensSpacesAndLowerCase
-    return !this.#own.some((number) => plain(number) === plain(this.ManagementID)) && visit.has({ UID: emptyGuid(), ID: this.ManagementID }, entryState.currentFormType)
+    return this.#own.some((number) => plain(number) === plain(this.ManagementID))
   }
 
   override isBlank(): boolean {
@@ -70,9 +69,12 @@ export class CH_UNKNOWN extends Part {
     return this.isBlank() && !this.ManagementID
   }
 
+  /** By the number that it has it can be corrected, whoever wears that by now. */
   override problems(): Problems {
+    if (this.#isOwn()) return {}
     if (findTypedAnimal(this.ManagementID) || doesUnknownIDMatchExistingAnimal(this.ManagementID)) return { ManagementID: res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID }
-    return this.#isTaken() ? { ManagementID: format(res.FORMATO0FORMATCHasARecordAlready, this.ManagementID) } : {}
+    // These two calves would become one.
+    return visit.has({ UID: emptyGuid(), ID: this.ManagementID }, entryState.currentFormType) ? { ManagementID: format(res.FORMATO0FORMATCHasARecordAlready, this.ManagementID) } : {}
   }
 }
 

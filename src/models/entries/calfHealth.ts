@@ -27,10 +27,10 @@ export class CalfHealth extends CalfForm {
   }
 
   /** What is only known from the herd's list isn't stored as if somebody had weighed the calf. */
-  toPayload(): string {
+  toPayload(ID?: string): string {
     const { DOB } = this.HW
     const unsaved = { BirthWeight: '', DOB: DOB === this.Animal?.DOB ? '' : DOB }
-    return this.write(CalfHealthMapping, { HW: this.HW.isBlank() ? { ...this.HW.toJSON(), ...unsaved } : this.HW })
+    return this.write(CalfHealthMapping, { HW: this.HW.isBlank() ? { ...this.HW.toJSON(), ...unsaved } : this.HW, ...this.entryIn(ID) })
   }
 }
 

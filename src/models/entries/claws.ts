@@ -207,12 +207,7 @@ export class Lameness_Form extends AnimalForm {
     if (!foot.Area.some(({ Treatments }) => Treatments.some(isLamenessTrim))) foot.insertTrim(false)
   }
 
-  /** So many weeks count from the day of the record. */
-  override moveTo(time: WallTime): void {
-    super.moveTo(time)
-    if (this.RecheckWeeks) this.setRecheckWeeks(this.RecheckWeeks)
-  }
-
+  /** So many weeks from the day of the record. It stays that day when the record's is corrected: somebody may have noted it. */
   setRecheckWeeks(weeks: number | null): void {
     this.RecheckWeeks = weeks
     this.RecheckDate = (weeks && minusDays(dayStart(this.EventDate), -7 * weeks)) || ''

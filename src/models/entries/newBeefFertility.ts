@@ -27,8 +27,8 @@ export class NewBeefFertility extends BeefForm {
     return { MenuType: this.MenuType }
   }
 
-  toPayload(): string {
-    return this.write(NewBeefFertilityMapping, { ...this.inWords() })
+  toPayload(ID?: string): string {
+    return this.write(NewBeefFertilityMapping, { ...this.inWords(), ...this.entryIn(ID) })
   }
 }
 

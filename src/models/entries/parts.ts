@@ -39,6 +39,9 @@ export abstract class Part extends Model {
   }
 }
 
+/** Of a part that the record holds. One in which nothing is left has none. */
+export const problemsIn = (part: Part): Problems => (part.isEmptied() ? {} : part.problems())
+
 /** These a part is stored without. */
 export const toldNames = ['Recorded', 'Whose'] as const
 
@@ -57,7 +60,7 @@ export abstract class DatedPart extends Part {
     this.setDaysBefore(Math.max(0, (this.Days ?? 0) - 1))
   }
 
-  private setDaysBefore(days: number): void {
+  setDaysBefore(days: number): void {
     this.Date = minusDays(dayStart(this.Recorded), days) ?? ''
   }
 
@@ -107,6 +110,11 @@ export abstract class PartedForm extends AnimalForm {
   override moveTo(time: WallTime): void {
     super.moveTo(time)
     this.tellParts()
+  }
+
+  /** A part was complete when it was saved, but another day may have changed that. */
+  override problems(): Problems {
+    return Object.assign({}, ...this.parts().map(problemsIn), super.problems()) as Problems
   }
 
   override isDefault(): boolean {

@@ -102,3 +102,10 @@ it.each<[prevented: number | null, dried: number | null, result: '+' | '-']>([[n
   enterCow('12', { DryOff: dried === null ? null : ago(dried), Preventions: prevented === null ? [] : [{ Date: ago(prevented), Name: 'Bolus', DIM: null, Source: '' }] })
   expect(recordOf('12').PreventionResult).toBe(result)
 })
+
+it('asks for the threshold of a blood reading, of 0.0 too', () => {
+  enterCow('12')
+  const record = recordOf('12')
+  const missing = (fields: Partial<TCM_Form>): string[] => Object.keys(Object.assign(record, fields).problems())
+  expect([missing({ SampleType: 'Blood', BHBA: '0.0' }), missing({ Threshold: '1.2' }), missing({ SampleType: 'Milk', Threshold: '' })]).toEqual([['Threshold'], [], []])
+})

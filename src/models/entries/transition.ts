@@ -1,9 +1,10 @@
 import { calendarDays, dayStart, sameDay, type WallTime } from '@/core/dates'
 import { derived } from '@/core/model'
+import { format, res } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import type { TCMStats } from '@/data/contract/animals'
 import { diseaseNames, type DiseaseName } from '@/static/transition'
-import type { Mapping } from './AnimalForm'
+import type { Mapping, Problems } from './AnimalForm'
 import { CalvingForm } from './CalvingForm'
 
 /** A treatment against ketosis, given before it came. */
@@ -103,6 +104,12 @@ export class TCM_Form extends CalvingForm {
 
   removeFromPreventions(prevention: TCM_Prevention): void {
     this.Preventions = this.Preventions.filter((one) => one !== prevention)
+  }
+
+  /** Without a threshold nobody can say what was found in her blood. */
+  override problems(): Problems {
+    const isMissing = this.SampleType === 'Blood' && this.BHBA !== '' && !this.Threshold
+    return { ...super.problems(), ...(isMissing && { Threshold: format(res.FORMATO0FORMATCIsRequired, res.ThresholdUsed) }) }
   }
 
   override isDefault(): boolean {

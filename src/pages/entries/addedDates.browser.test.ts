@@ -27,4 +27,12 @@ test('a date that was set goes on with the record, also without a tap on Add', a
   expect(added, 'whoever goes on to the next field is done with this one').toEqual({ Calved: ['2027-03-08'], Served: [] })
   part.value!.join()
   expect([part.value!.isChanged(), added.Served]).toEqual([false, ['2027-03-09']])
+
+  await userEvent.fill(page.getByLabelText('Date').first(), '70')
+  await expect.element(page.getByText('30/12/2026', { exact: true })).toBeVisible()
+  await userEvent.tab()
+  await expect.element(page.getByLabelText('Date').first()).toHaveValue('30/12/2026')
+  await tap('Add 30/12/2026')
+  expect(added.Calved).toEqual(['2027-03-08', '2026-12-30'])
+  expect([...document.querySelectorAll('.added .q-btn')].slice(0, 2).map(({ textContent }) => textContent.replace(/ days.*/, '')), 'the latest first').toEqual(['08/03/2027 · 2', '30/12/2026 · 70'])
 })

@@ -1,4 +1,4 @@
-import { dayjs, readDate, type Dayjs } from '@/core/dates'
+import { dayjs, long, readDate, type Dayjs } from '@/core/dates'
 
 /** No screen takes a date before this one. */
 export const earliest = '1990-01-01'
@@ -20,6 +20,15 @@ export function isOffered(day: string, { min, max }: DayRange): boolean {
 export function nearestOffered(day: string, range: DayRange): string {
   const [first, last] = [dayOf(range.min) ?? earliest, dayOf(range.max)]
   return last && day > last ? last : day < first ? first : day
+}
+
+/** Today, or the nearest day on offer. */
+export const todayOr = (range: DayRange): string => nearestOffered(dayjs().format('YYYY-MM-DD'), range)
+
+/** That day, where it isn't today. */
+export function nearestText(range: DayRange): string | undefined {
+  const day = todayOr(range)
+  return day === dayjs().format('YYYY-MM-DD') ? undefined : (long(day) ?? undefined)
 }
 
 /** The moment rounded to full steps of minutes, half a step up, but never into the next day. */

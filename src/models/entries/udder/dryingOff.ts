@@ -41,7 +41,7 @@ export class Udder_DryOff extends UdderForm {
     if ((this.Days ?? 0) >= 0) this.setDaysBefore(Math.max(0, (this.Days ?? 0) - 1))
   }
 
-  private setDaysBefore(days: number): void {
+  setDaysBefore(days: number): void {
     this.changeDate(minusDays(dayStart(this.EventDate), days) ?? '')
   }
 

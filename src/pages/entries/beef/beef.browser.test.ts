@@ -4,7 +4,7 @@ import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { goBack } from '@/core/back'
 import { dayjs, localText } from '@/core/dates'
 import { speaker } from '@/core/dialogs'
-import { entryState } from '@/core/entryState'
+import { entryState, updateCurrentDateTime } from '@/core/entryState'
 import { outlets } from '@/core/errors'
 import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
@@ -117,6 +117,41 @@ test('on a task the next cow gets a heat only after a question, and Done leads t
   await expect.element(page.getByRole('button', { name: 'Add Scans' })).toBeVisible()
   await expect.poll(stored).toEqual([[4, 1, '', null]])
   expect(entryState.currentGroup).toBeNull()
+})
+
+test('a cow that was recorded on one task is offered what the next one asks for, and everything from View Data', async () => {
+  await begin('#NewBeefFertility', 412, 915)
+  await tap('Add Service Dates')
+  await tile(3)
+  await tap('Heat')
+  await tap('Today')
+  await tap('Save')
+  await tap('Next')
+  await tap('Done')
+  await tap('Add Scans')
+  await tap(/^3\s*✓/)
+  const offered = () => [...document.querySelectorAll('.kinds > button')].map(({ textContent }) => textContent.trim())
+  await expect.poll(offered).toEqual(['Scanning & PD', 'Body Condition Score', 'Heat'])
+  await appRouting.run(`#NewBeefFertility/${taskModel.value!.DataEntries[0]!.ID}`)
+  await expect.poll(offered).toHaveLength(9)
+})
+
+test('an event that the day of the record has overtaken is marked, and nothing saved before it is put right', async () => {
+  await begin('#BeefFertility', 412, 915)
+  await record()
+  await tile(3)
+  await tap('Heat')
+  await tap('Today')
+  await tap('Save')
+  updateCurrentDateTime(localText(dayjs().subtract(3, 'day')))
+  await tap('Next')
+  await expect.element(page.getByRole('button', { name: /^Heat/ })).toHaveTextContent("An event can't be later than its recording")
+  expect(await stored()).toEqual([])
+  await tap(/^Heat/)
+  await userEvent.fill(page.getByRole('textbox', { name: 'Date', exact: true }), '0')
+  await tap('Save')
+  await tap('Next')
+  await expect.poll(stored).toEqual([[3, 1, '', null]])
 })
 
 test('a final document fixes the scan, its animal and its day, and nothing else', async () => {

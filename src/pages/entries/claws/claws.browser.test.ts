@@ -107,6 +107,16 @@ test('with Default Trim on, every chosen cow is trimmed, and one on the way to h
   expect(asked).toEqual([])
 })
 
+test('with Default Trim on, a number that nobody wears is named, and the next digit begins another one', async () => {
+  await tap(page.getByText('Default Trim'), page.getByRole('switch'), '9', '0', '5', 'Next')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No animal 905: tap “Unknown ID”')
+  await tap('4', '6', 'Next')
+  await expect.poll(recorded).toEqual(['46 P P P P'])
+  await tap(page.getByText('Last 1 of 1 Animals'))
+  await tap(page.getByRole('row').last())
+  await expect.element(button('Wrong animal')).toBeVisible()
+})
+
 test('Default Trim stays on while another cow is corrected, and trims no cow once it is off', async () => {
   await tap(/^7\s/, 'LF', 'Next', page.getByText('Default Trim'), page.getByRole('switch'), /^7\s/, 'RF', 'Save', /^8\s/, 'Next')
   await expect.poll(recorded).toEqual(['07 T T - -', '08 P P P P'])

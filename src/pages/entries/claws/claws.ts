@@ -18,8 +18,8 @@ export const claws = registerAnimalForm<Lameness_Form>({
   // Who trims in sessions does so only.
   isAvailable: () => isAccessible(solutions.Lameness) && !isAccessible(solutions.FarmDynamic),
   async load() {
-    const [{ Lameness_Form }, { default: fields }] = await Promise.all([import('@/models/entries/claws'), import('./Claws.vue')])
-    return { make: (payload) => new Lameness_Form(payload), fields }
+    const [{ Lameness_Form }, { default: fields }, { default: soFar }] = await Promise.all([import('@/models/entries/claws'), import('./Claws.vue'), import('./LastCows.vue')])
+    return { make: (payload) => new Lameness_Form(payload), fields, soFar }
   },
   label: (payload) => String(Math.max(...feetOf(payload).map(worstOn)) || '✓'),
   columns: () => [{ key: 'Feet', label: res.Limbs, feet: ({ payload }) => feetOf(payload).map((foot) => marksOf(foot).at(-1) ?? null) }],

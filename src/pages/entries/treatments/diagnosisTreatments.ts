@@ -3,7 +3,7 @@ import { res } from '@/core/texts'
 import { isEntered } from '@/core/values'
 import { treatingOf } from '@/logic/entries/told'
 import { defineReport } from '@/logic/reports/report'
-import type { DiagnosisTreatment } from '@/models/entries/treatment'
+import { migrateDxTxToMultiTreatments, treatmentWords, type DiagnosisTreatment } from '@/models/entries/treatment'
 import type { DataEntry } from '@/models/tasks/DataEntry'
 import { followEntries } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
@@ -28,7 +28,7 @@ export const diagnosisTreatments = registerAnimalForm<DiagnosisTreatment>({
   },
   label: ({ Name, CaseID }) => (Name || CaseID || '–').slice(0, 8),
   columns: () => [
-    { key: 'Name', label: res.Treatment, value: ({ payload }) => payload.Name },
+    { key: 'Name', label: res.Treatment, value: ({ payload }) => treatmentWords(migrateDxTxToMultiTreatments(payload)) || payload.Name },
     { key: 'CaseID', label: res.Diagnoses, value: ({ payload }) => payload.CaseID },
   ],
   isTimed: true,

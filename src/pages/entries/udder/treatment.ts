@@ -1,5 +1,5 @@
 import { res } from '@/core/texts'
-import { givenIn, recordIn } from '@/models/entries/udder/given'
+import { doseIn, givenIn, recordIn } from '@/models/entries/udder/given'
 import type { Udder_Treatment } from '@/models/entries/udder/treatment'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { isHeldByDocument } from '@/models/tasks/locks'
@@ -9,7 +9,7 @@ import { registerUdderRecord } from './udder'
 
 function details(payload: object): string {
   const { IsProtocol, Protocols = [], ...product } = payload as UdderTreatment
-  return IsProtocol ? `${Protocols.length} ${res.Protocols}` : givenIn(product)
+  return IsProtocol ? `${Protocols.length} ${res.Protocols}` : [givenIn(product), doseIn(product)].filter(Boolean).join(' ')
 }
 
 registerUdderRecord<Udder_Treatment>('treat', {
