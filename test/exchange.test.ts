@@ -110,6 +110,35 @@ test('records that can’t be read end the splash with a next step', async () =>
   await isShown(other, 'Your records could not be loaded. Nothing is lost.')
 })
 
+/** As an older version has left it, which last exchanged two days ago. */
+const makeOlder = () => {
+  const date = new Date(Date.now() - 2 * 86_400_000).toISOString()
+  const dates = ['LastGetClientsDate', 'LastGetTasksDate', 'LastGetAbsencesDate'].map((name) => `'$.${name}', '${date}'`).join(', ')
+  return page.write([
+    { sql: "UPDATE TaskManagers SET Data = json_set(Data, '$.Version', 'v0.9.10')", params: [] },
+    { sql: `UPDATE UserSettings SET Data = json_set(Data, ${dates})`, params: [] },
+  ], '')
+}
+
+test('an update says once what is new, and fetches only the news', async () => {
+  const practice = await openPractice()
+  const { context, page: app } = await openDevice(`${practice.url}/vet/`)
+  await logIn(app)
+  await atHome(app)
+  await app.goto('about:blank')
+  await inStore(context, practice, makeOlder, null)
+  const before = practice.received().length
+  await app.goto(`${practice.url}/vet/`)
+  await isShown(app, 'New in v')
+  const asked = () => practice.received().slice(before).filter(({ action }) => ['GetClients', 'GetTasks', 'GetAbsences'].includes(action)).map(({ fields }) => typeof fields.since)
+  await expect.poll(asked).toEqual(['string', 'string', 'string'])
+  await app.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
+  await app.reload()
+  await atHome(app)
+  await app.waitForTimeout(1000)
+  expect(await app.getByRole('alertdialog').count()).toBe(0)
+})
+
 const kinds = { email: 20, treatment: 30, error: 200, breadcrumb: 250 } as const
 
 /** The IDs that the practice holds of those that were queued. */

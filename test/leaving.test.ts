@@ -1,6 +1,7 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
-import { atHome, follow, logIn, openDevice, openPractice } from './harness'
+import { demoLogins } from '../practice/settings'
+import { atHome, follow, logIn, openDevice, openPractice, screens } from './harness'
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
 const heading = (page: Page, name: string) => page.locator('.q-header').getByRole('heading', { name, exact: true })
@@ -82,4 +83,39 @@ test('Back closes one thing at a time, and typed work goes only when its owner s
   await button(page, 'Add Task').waitFor()
   await Promise.all([page.waitForEvent('load'), resume()])
   await atHome(page)
+})
+
+test('a new day in the parlour restarts nothing: the cows still wait, and the news come', async () => {
+  const practice = await openPractice()
+  const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
+  const { page } = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })
+  await logIn(page)
+  const open = () => page.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+  const openForm = async () => {
+    await open()
+    for (const name of ['Enter Data', 'Mobility Scoring']) await page.locator('.task-menu').getByRole('button', { name }).click()
+  }
+  const waiting = page.getByRole('group', { name: 'Queue' }).getByRole('button')
+  const nextDay = async (days: number) => {
+    const exchange = page.waitForRequest(/GetTasks/)
+    await page.clock.setFixedTime(Date.now() + days * 25 * 3_600_000)
+    await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')))
+    await exchange
+  }
+  await openForm()
+  for (let cow = 0; cow < 3; cow++) await page.locator('.tiles .tile').nth(cow).click()
+  const cows = await waiting.allInnerTexts()
+  expect(cows).toHaveLength(2)
+
+  await page.evaluate(() => Object.assign(window, { isSame: true }))
+  await nextDay(1)
+  expect(await waiting.allInnerTexts()).toEqual(cows)
+  // Somebody looks at the calendar in between.
+  await open()
+  await nextDay(2)
+  // On another day the form first asks when the visit is.
+  await page.clock.setFixedTime(Date.now())
+  await openForm()
+  await expect.poll(() => waiting.allInnerTexts()).toEqual(cows)
+  expect(await page.evaluate(() => 'isSame' in window)).toBe(true)
 })

@@ -9,7 +9,7 @@ export type MenuPage = 'Menu' | 'Cloud' | 'Settings'
 export const menu = reactive({ open: false, page: 'Menu' as MenuPage })
 
 /** The menu's dialog that is open. It stays when the menu closes. */
-export const dialog = shallowRef<'Signature' | 'Advanced' | 'Contact' | null>(null)
+export const dialog = shallowRef<'Signature' | 'Advanced' | 'Contact' | 'Outbox' | null>(null)
 
 export function openNav(): void {
   closeSubMenu()

@@ -81,5 +81,6 @@ export function addRoutes(): void {
   groupsDialog.show = (group) => void import('@/pages/clients/groups/openGroups').then(({ showGroups }) => showGroups(group)).catch(BrisvoErrorHandler)
   addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), title: () => res.Permissions })
   addRoute('#ReportLanguages', { page: () => import('@/pages/settings/ReportLanguages.vue'), title: () => res.ReportLanguages })
+  addRoute('#Backups', { page: () => import('@/pages/settings/Backups.vue'), title: () => res.Backups })
   if (platform.debug) addRoute('#Widgets', { open: true, page: () => import('@/pages/debug/Widgets.vue'), title: () => 'Widgets' })
 }

@@ -13,6 +13,7 @@ import { settings } from '@/data/user/settings'
 import { telemetry } from '@/data/user/telemetry'
 import { completeWithNote } from '@/logic/notes/completion'
 import { followWithNote } from '@/logic/notes/follow'
+import { isCalendarVisible } from '@/logic/tasks/menu'
 import { platform } from '@/platform'
 import { addRoutes, loadCalendar } from './routes'
 import './settings'
@@ -79,9 +80,9 @@ function listenToDevice(): void {
   })
   platform.on('resume', () => {
     tryAddBreadcrumb('Resume')
-    // A new day starts with a new log-in, which fetches the day's work. A form that somebody is filling in goes first.
+    // A new day starts with a new log-in, which fetches the day's work. Who is at work goes on: the exchange needs no restart.
     const lastLogin = readDate(settings?.LastLoggedIn)
-    if (lastLogin && dayjs().diff(lastLogin, 'day') >= 1 && !hasEdits()) restartAt('#Home')
+    if (lastLogin && dayjs().diff(lastLogin, 'day') >= 1 && isCalendarVisible() && !hasEdits()) restartAt('#Home')
     else void runUpdates(false)
   })
   platform.on('online', () => void onOnlineUpdates().then(() => runUpdates(true)))

@@ -24,6 +24,7 @@ import { warmUp } from '@/pages/entries/animalForm'
 import PasswordDialog from '@/pages/security/PasswordDialog.vue'
 import { platform } from '@/platform'
 import './exchanges'
+import { showReleaseNotes } from './releaseNotes'
 import { animateLoginStart, closeSplashScreen, progressInitBar, showSplash, stopSplash, updateSplashProgress } from './splash'
 import { dailyUpdate, fullUpdate } from './updates'
 
@@ -151,11 +152,11 @@ export async function _loadUser(user: User, form: LoginModel | null, loggedIn?: 
 async function loadData(user: User, form: LoginModel | null, loggedIn?: LoggedIn): Promise<void> {
   session.currentUser = upper(String(user.ID))
   credentials.token = loggedIn?.answer.token ?? (await loadToken(user.ID).catch(noToken))
-  const outdated = await upgradeFrom(await loadTaskManager())
+  await upgradeFrom(await loadTaskManager())
   if (loggedIn) viewModel.identify(loggedIn.answer.payload)
   await _getPermissions()
   await _getUsersData()
-  const lastLogin = await _getSettings({ language: form?.Res, forget: outdated })
+  const lastLogin = await _getSettings(form?.Res)
   if (loggedIn && session.isBrisvo) await settings.saveServerSignature(loggedIn.answer.payload)
   if (lastLogin) viewModel.LastLoggedIn = lastLogin
   // Its version tells the next start that the upgrade is done.
@@ -185,6 +186,7 @@ export async function endSplashLoadingSequence(): Promise<void> {
   await appRouting.run('#Home')
   closeSplashScreen(0)
   void fullUpdate()
+  void showReleaseNotes().catch(RecordError)
   // What couldn't be loaded is loaded with its page.
   void warmUp().catch(() => {})
 }

@@ -1,7 +1,7 @@
 import { reactive } from 'vue'
 import { ask, choose, toast } from '@/core/dialogs'
 import { RecordError, tryAddBreadcrumb } from '@/core/errors'
-import { dayjs } from '@/core/dates'
+import { dayjs, type Dayjs } from '@/core/dates'
 import { during, whileSaving } from '@/core/progress'
 import { restartAt } from '@/core/routing'
 import { packageType, session } from '@/core/session'
@@ -21,6 +21,7 @@ const timeForm = 'DDMMYYYY_HHmm_ssSSS'
 export interface Archive {
   /** The file's name without ".db". */
   name: string
+  date: Dayjs
   label: string
 }
 
@@ -30,6 +31,9 @@ export const transfer = reactive({
   percent: 0,
   /** The archives to choose from, while the user chooses. */
   choices: null as Archive[] | null,
+  title: '',
+  /** What happens with the chosen one. */
+  step: '',
   chosen: (_archive: Archive | null): void => {},
   /** Ends the upload that runs. */
   cancel: (): void => {},
@@ -59,15 +63,20 @@ export async function listArchives(): Promise<Archive[]> {
   return files
     .map((file) => ({ name: file.slice(0, -3), date: dayjs(file.slice('VetQUARVEL_'.length, -3), timeForm) }))
     .sort((one, other) => other.date.valueOf() - one.date.valueOf())
-    .map(({ name, date }) => ({ name, label: date.isValid() ? date.format('DD/MM/YY HH:mm') : name }))
+    .map(({ name, date }) => ({ name, date, label: date.isValid() ? date.format('DD/MM/YY HH:mm') : name }))
 }
 
-/** Puts an archive in the place of the database, if it is sound, and starts the app anew. */
-export async function restoreDB(archive: string): Promise<void> {
+/** Deletes all archives, or those that the condition names. */
+export async function deleteArchives(isGone: (archive: Archive) => boolean = () => true): Promise<void> {
+  for (const archive of await listArchives()) if (isGone(archive)) await platform.files.remove(`${folder}/${archive.name}.db`)
+}
+
+/** Puts an archive in the place of the database, if it is sound, and starts the app anew. `mayLose`: nobody can say what is in the present one. */
+export async function restoreDB(archive: string, mayLose = false): Promise<void> {
   try {
     const file = await platform.files.read(`${folder}/${archive}.db`)
     if (!file) throw new Error(`There is no archive ${archive}`)
-    await during(res.Restoring, () => call('importFile', file))
+    await during(res.Restoring, () => call('importFile', file, mayLose))
   } catch (failure) {
     RecordError(failure)
     toast.error(res.TheArchiveCouldNotBeRestoredYourDataIsUnchanged)
@@ -94,9 +103,9 @@ export async function uploadDB(): Promise<void> {
   if (archive) await uploadDatabase(archive.name, false)
 }
 
-function pickArchive(archives: Archive[]): Promise<Archive | null> {
+export function pickArchive(archives: Archive[], step = res.Upload, title = res.SelectADatabaseToUpload): Promise<Archive | null> {
   return new Promise((resolve) => {
-    transfer.choices = archives
+    Object.assign(transfer, { step, title, choices: archives })
     transfer.chosen = (archive) => {
       transfer.choices = null
       resolve(archive)
@@ -149,10 +158,10 @@ async function sendDatabase(archive: string | null, signal: AbortSignal): Promis
   return file.size
 }
 
-/** Deletes the database and starts at the log-in with a new one. Only a reset does that, which knows what would be lost. */
-export async function _deleteManager(): Promise<void> {
+/** Deletes the database and starts at the log-in with a new one. Only a reset does that, which knows what would be lost. `mayLose`: see `restoreDB`. */
+export async function _deleteManager(mayLose: boolean): Promise<void> {
   try {
-    await during(`${res.Resetting} ${packageType()}`, () => call('wipe'))
+    await during(`${res.Resetting} ${packageType()}`, () => call('wipe', mayLose))
   } catch (failure) {
     RecordError(failure)
     toast.error(res.TheDatabaseCouldNotBeDeleted)

@@ -1,4 +1,5 @@
-import { connection, type Statement } from './statements'
+import { sameId } from '@/core/ids'
+import { connection, type Statement, type Value } from './statements'
 import { tables, type Table } from './tables'
 
 // What belongs to a row lies in other tables, which name it as their owner. Nothing goes or moves along by itself.
@@ -45,7 +46,16 @@ export const ownsAnything = (table: Table): string =>
 const onlyIfMade = (table: Table): string => (table.options.made ? ` AND (${ownsAnything(table)} OR ${table.options.made})` : '')
 
 /** A row and everything that belongs to it, by the names of their tables. */
-export async function readWithOwned(table: Table, key: string): Promise<Record<string, Record<string, unknown>[]>> {
-  const found = await Promise.all(partsOf(table).map(async (part) => [part.table.name, await connection.read(`SELECT * FROM ${part.table.name} WHERE ${part.where}`, [key])] as const))
+export type OwnedRows = Readonly<Record<string, readonly Readonly<Record<string, Value>>[]>>
+
+export async function readWithOwned(table: Table, key: string): Promise<OwnedRows> {
+  const found = await Promise.all(partsOf(table).map(async (part) => [part.table.name, (await connection.read(`SELECT * FROM ${part.table.name} WHERE ${part.where}`, [key])) as OwnedRows[string]] as const))
   return Object.fromEntries(found.filter(([, rows]) => rows.length))
 }
+
+/** Gives what once belonged to one row to another. What has a place of its own by now stays there. */
+export const restoringOwned = (table: Table, rows: OwnedRows, from: string, to: string): Statement[] =>
+  below(table, 'NULL').flatMap(({ table: { name, owner, columns } }) => (rows[name] ?? []).map((row): Statement => ({
+    sql: `INSERT OR IGNORE INTO ${name} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
+    params: columns.map((column) => ([owner, 'ID'].includes(column) && sameId(String(row[column]), from) ? to : row[column])),
+  })))

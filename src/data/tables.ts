@@ -24,6 +24,8 @@ interface Options<Column extends string> {
   exact?: boolean
   /** Writing shows nothing in the header. */
   silent?: boolean
+  /** Nothing sends these rows, and a reset leaves them. A text is the mark of the only entries of their lists for which that holds. */
+  stays?: true | string
 }
 
 /** All tables, in the order in which they are created. */
@@ -127,7 +129,7 @@ export const DataEntries = new Table('DataEntries', ofTask, taskRecord)
 /** What was chosen for a herd visit. Without animals nobody has recorded anything. */
 export const VetTechs = new Table('VetTechs', ofTask, { ...taskRecord, made: 'FALSE' })
 export const VetTechs_DataEntries = new Table('VetTechs_DataEntries', ['VetTechID', 'ID', 'Data', 'DateModified'], { parent: 'VetTechs', cascade: true })
-export const VetTechs_Templates = new Table('VetTechs_Templates', ['TaskManagerID', 'ID', 'Name', 'Data', 'DateModified'], userRecord)
+export const VetTechs_Templates = new Table('VetTechs_Templates', ['TaskManagerID', 'ID', 'Name', 'Data', 'DateModified'], { ...userRecord, stays: true })
 /** The older billing form. The delivery note is in `NewDeliveryNote`. */
 export const DeliveryNote = new Table('DeliveryNote', ofTask, taskRecord)
 export const DeliveryNote_Products = new Table('DeliveryNote_Products', ofNote, { parent: 'DeliveryNote', cascade: true })
@@ -162,9 +164,9 @@ export const Absences = new Table('Absences', ofUser, { ...userRecord, exact: tr
 
 export const UserSettings = new Table('UserSettings', perUser)
 export const UserPermissions = new Table('UserPermissions', perUser)
-export const MobilityGroups = new Table('MobilityGroups', perUser)
-export const ClientSheds = new Table('ClientSheds', ['UserID', 'ClientID', 'Data', 'DateModified'], { key: ['UserID', 'ClientID'] })
-export const BatchHistory = new Table('BatchHistory', ['UserID', 'ProductID', 'BatchNo', 'Expiration', 'DateModified'], { key: ['UserID', 'ProductID', 'BatchNo'] })
+export const MobilityGroups = new Table('MobilityGroups', perUser, { stays: true })
+export const ClientSheds = new Table('ClientSheds', ['UserID', 'ClientID', 'Data', 'DateModified'], { key: ['UserID', 'ClientID'], stays: true })
+export const BatchHistory = new Table('BatchHistory', ['UserID', 'ProductID', 'BatchNo', 'Expiration', 'DateModified'], { key: ['UserID', 'ProductID', 'BatchNo'], stays: true })
 export const Management_Groups = new Table('Management_Groups', queue, { ...queued, uniqueID: true })
 export const Sync_Management_Groups = new Table('Sync_Management_Groups', edits, { ...queued, uniqueID: true })
 
@@ -192,7 +194,7 @@ export const Telemetry = new Table('Telemetry', perUser, { silent: true })
 export const Breadcrumbs = new Table('Breadcrumbs', ['TelemetryID', 'ID', 'Data', 'DateModified'], { parent: 'Telemetry', cascade: true, silent: true })
 
 export const Static = new Table('Static', ['ID', 'Culture', 'Data', 'DateModified'], { key: ['ID', 'Culture'] })
-export const Users_Static = new Table('Users_Static', ['UserID', 'ID', 'Culture', 'Data', 'DateModified'], { key: ['UserID', 'ID', 'Culture'] })
+export const Users_Static = new Table('Users_Static', ['UserID', 'ID', 'Culture', 'Data', 'DateModified'], { key: ['UserID', 'ID', 'Culture'], stays: 'IsOwn' })
 export const Branches = new Table('Branches', perUser)
 export const Vets = new Table('Vets', perUser)
 export const Emails = new Table('Emails', queue, queued)

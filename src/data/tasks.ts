@@ -122,14 +122,21 @@ export interface TaskOverview {
   /** Due without an appointment, or planned for an earlier day and neither done nor called off. The newest first. */
   overdue: TaskLine[]
   overdueCount: number
-  /** Records on open tasks, which the practice gets with the completed task. */
-  unfinished: number
+  /** Open tasks with records, which the practice gets with the completed task. The oldest first. */
+  unfinished: UnfinishedTask[]
+}
+
+export interface UnfinishedTask extends Pick<TaskFields, 'Title' | 'ClientName' | 'ScheduledStartDate'> {
+  key: string
+  /** How many records. */
+  count: number
 }
 
 const open = "Complete = 'false' AND coalesce(SyncDate, '') = ''"
 /** From the records to their tasks: there are many more tasks than records. */
-const unfinishedRecords = Object.values(recorded)
-  .map(([table, only, others = '']) => `(SELECT count(*) FROM ${table} ${others} CROSS JOIN Tasks ON Tasks.ID = UPPER(${table}.TaskID) WHERE Tasks.TaskManagerID = ?1 AND ${open} ${only})`).join(' + ')
+const unfinishedTasks = `SELECT Tasks.ID AS key, Tasks.Data ->> 'Title' AS Title, Tasks.Data ->> 'ClientName' AS ClientName, Scheduled AS ScheduledStartDate, sum(records.count) AS count
+  FROM (${Object.values(recorded).map(([table, only, others = '']) => `SELECT UPPER(${table}.TaskID) AS task, count(*) AS count FROM ${table} ${others} WHERE TRUE ${only} GROUP BY 1`).join(' UNION ALL ')}) AS records
+  CROSS JOIN Tasks ON Tasks.ID = records.task WHERE Tasks.TaskManagerID = ?1 AND ${open} GROUP BY Tasks.ID ORDER BY Scheduled`
 /** Who has not got to it in a month will not find it here. */
 const overdueDays = 30
 
@@ -138,12 +145,12 @@ export async function taskOverview(now = dayjs(), most = 5): Promise<TaskOvervie
   const ofDay = eitherOf('Scheduled >= ?2 AND Scheduled < ?3', "Due >= ?2 AND Due < ?3 AND (Complete = 'true' OR Due >= ?4)")
   const late = eitherOf(`Scheduled >= ?2 AND Scheduled < ?3 AND ${open}`, `Due < ?4 AND ${open}`)
   const lateParams = [monthAgo!, today!, moment!]
-  const [ofToday, [coming], overdue, [count], [unfinished]] = await Promise.all([
+  const [ofToday, [coming], overdue, [count], unfinished] = await Promise.all([
     readLines(ofDay, [today!, tomorrow!, moment!]),
     readLines(`TaskManagerID = ?1 AND Scheduled >= ?2 AND Due IS NULL AND ${open}`, [tomorrow!], 'Scheduled', 1),
     readLines(late, lateParams, 'coalesce(Due, Scheduled) DESC', most),
     read<{ count: number }>(`SELECT count(*) AS count FROM Tasks WHERE ${late}`, [session.currentUser, ...lateParams]),
-    read<{ count: number }>(`SELECT ${unfinishedRecords} AS count`, [session.currentUser]),
+    read<UnfinishedTask>(unfinishedTasks, [session.currentUser]),
   ])
-  return { today: ofToday, coming: coming ?? null, overdue, overdueCount: count!.count, unfinished: unfinished!.count }
+  return { today: ofToday, coming: coming ?? null, overdue, overdueCount: count!.count, unfinished }
 }

@@ -1,6 +1,6 @@
 import { toast } from '@/core/dialogs'
 import { Error as ErrorRecord, outlets, RecordError, tryAddBreadcrumb } from '@/core/errors'
-import { localText } from '@/core/dates'
+import { localText, type WallTime } from '@/core/dates'
 import { newGuid, upper } from '@/core/ids'
 import { load } from '@/core/model'
 import { layout } from '@/core/screen'
@@ -71,6 +71,22 @@ export async function queueEmail(email: NewEmail, batch = new Batch()): Promise<
 
 async function tellIfWaiting(key: readonly [user: string, id: string]): Promise<void> {
   if (await Emails.find(key)) toast.info(res.TheEmailWaitsInTheOutbox)
+}
+
+export interface WaitingEmail {
+  ID: string
+  recipients: string
+  subject: string
+  since: WallTime
+}
+
+/** What hasn't left the outbox, the oldest first. */
+export async function listEmails(): Promise<WaitingEmail[]> {
+  const rows = await Emails.load(session.currentUser)
+  return rows.reverse().map((row) => {
+    const { ID, emails, subject } = emailOf(row)
+    return { ID, recipients: emails.split(';').filter(Boolean).join(', '), subject, since: String(row.DateModified) }
+  })
 }
 
 /** The user wants the e-mails to go now, and is told how it ended. */

@@ -66,16 +66,16 @@ it('comes back as it was, and fetches the libraries anew after an upgrade', asyn
   expect(stored().LastLoggedIn).not.toBe(at(8))
 
   session.firstTime = true
-  await _getSettings({ forget: ['LastGetTasksDate'] })
-  expect(stored()).toMatchObject({ LastGetLibraryDate: null, LastGetTasksDate: null, Res: 'fr-fr' })
+  await _getSettings()
+  expect(stored()).toMatchObject({ LastGetLibraryDate: null, LastGetTasksDate: '2027-01-31T09:05:00.000Z', Res: 'fr-fr' })
 })
 
 it('follows the language of the log-in form, whose libraries are then missing', async () => {
   settings.Res = 'fr-fr'
   await settings.stamp('LastGetLibraryDate')
-  await _getSettings({ language: 'fr-fr' })
+  await _getSettings('fr-fr')
   expect(settings.LastGetLibraryDate).not.toBeNull()
-  await _getSettings({ language: 'de-de' })
+  await _getSettings('de-de')
   expect(stored()).toMatchObject({ Res: 'de-de', LastGetLibraryDate: null })
   expect(res.Tasks).toBe('Aufgaben')
 })

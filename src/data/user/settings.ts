@@ -22,15 +22,6 @@ export const surroundings = {
   cultures: async (): Promise<string[]> => [],
 }
 
-/** The backup of a task, as the backups screen lists it. */
-export interface Backup {
-  FileName: string
-  Name: string
-  Date: DateText
-  /** The task's JSON. */
-  Data: string
-}
-
 /** What the app remembers for a user besides data: when each exchange last succeeded, how long data stays, signature, language, look. */
 export class SettingsModel extends Model {
   ID = newGuid()
@@ -82,7 +73,6 @@ export class SettingsModel extends Model {
   Title = surroundings.fullName()
   ReportFooter = false
   DateModified: DateText = localText()
-  Backups: Backup[] = []
   Position = 0
   MaxLength = 10
   ReleaseNotes = ''
@@ -168,11 +158,6 @@ export class SettingsModel extends Model {
     const signature: SyncDate[] = this.isSignaturePendingSync() ? [] : ['SignatureModifiedServerDate']
     await this.clear(...exchangeDates, 'LastGetCurrentAnimalsDate', 'LastLoggedIn', 'LastUserDetailsDate', ...signature)
     toast.success(res.LastSyncDateReset)
-  }
-
-  /** The restored data are older than the last exchanges. */
-  backupRestored(): Promise<void> {
-    return this.clear(...exchangeDates)
   }
 
   // ---- how long data stay
@@ -361,15 +346,8 @@ export function useSettings(model: SettingsModel): SettingsModel {
   return (settings = model)
 }
 
-interface Loading {
-  /** Chosen on the log-in form. */
-  language?: string | null
-  /** What an older version of the app fetched in a way that no longer serves. */
-  forget?: readonly SyncDate[]
-}
-
-/** Loads the user's settings, and brings language and look on screen. Gives the time of the log-in before this one. */
-export async function _getSettings({ language, forget = [] }: Loading = {}): Promise<DateText | null> {
+/** Loads the user's settings, and brings language and look on screen. `language`: chosen on the log-in form. Gives the time of the log-in before this one. */
+export async function _getSettings(language?: string | null): Promise<DateText | null> {
   const row = await UserSettings.find([session.currentUser])
   const stored = row && (JSON.parse(row.Data) as { Res?: string })
   const changed = !!stored && !!language && language !== stored.Res
@@ -379,7 +357,6 @@ export async function _getSettings({ language, forget = [] }: Loading = {}): Pro
     await model.setRes(model.Res).catch(RecordError)
   }
   if (changed) await model.clearLibrary()
-  if (forget.length) await model.clear(...forget)
   const before = model.LastLoggedIn
   await model.stamp('LastLoggedIn')
   return before

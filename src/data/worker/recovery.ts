@@ -21,10 +21,10 @@ interface Broken extends Place {
  * Every row that is not on a damaged page, by table. Rows whose page has lost its place in the table are found by
  * searching the file, and told by the index of the primary key.
  */
-export function* readRows(pages: Pages): Generator<{ table: Table; rows: Record[] }> {
+export function* readRows(pages: Pages, wanted: readonly Table[] = tables): Generator<{ table: Table; rows: Record[] }> {
   const reached = pages.free()
   const broken: Broken[] = []
-  for (const place of findPlaces(pages)) {
+  for (const place of findPlaces(pages).filter(({ table }) => wanted.includes(table))) {
     const { leaves, isBroken } = pages.leaves(place.root)
     const rows = leaves.flatMap((leaf) => pages.records(leaf)).filter((row) => isSound(place.table, row))
     for (const leaf of leaves) reached.add(leaf)

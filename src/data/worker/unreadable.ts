@@ -1,6 +1,7 @@
 import type { Value } from '../statements'
 import type { SyncDate } from '../user/settings'
 import { Absences, Alerts, Animals, AnimalSummaries, Branches, ClientData, Clients, Static, Tasks, Users_Static, Vets } from '../tables'
+import type { Database } from './database'
 import type { TaskDatabase } from './jobs'
 
 const libraryDates = ['LastGetLibraryDate', 'LastGetBillingLibraryDate', 'LastGetMultiLanguageLibraryDate', 'LastGetMultiLanguageBillingLibraryDate'] as const
@@ -42,6 +43,14 @@ function dropFrom(database: TaskDatabase, table: string): boolean {
 }
 
 const forgetHerd = (database: TaskDatabase, client: string): void => database.run("DELETE FROM GlobalInfo WHERE ID LIKE 'Animals ' || UPPER(?) || ' %'", [client])
+
+/** The restored data are older than the last exchanges, of everybody who uses the device. */
+export const backupRestored = (database: Database): void =>
+  database.transaction(() => {
+    forgetDownloads(database)
+    // Who was logged in then may be somebody else than who restores it.
+    database.run("UPDATE Users SET Active = 'false'")
+  })
 
 /** The next downloads bring everything: all, or those of some dates. */
 export function forgetDownloads(database: TaskDatabase, dates?: readonly SyncDate[]): void {

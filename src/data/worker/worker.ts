@@ -6,12 +6,15 @@ import { bytesIn, type Message, type OpenSettings, type PackedStatements, type R
 import { Owner } from './owner'
 import { recover } from './recovery'
 import { applySchema, storedBase } from './schema'
+import { beginAnew, bringAlong, readStaying, type Staying } from './staying'
 import { tasks, type Task } from './jobs'
-import { dropUnreadable } from './unreadable'
+import { backupRestored, dropUnreadable } from './unreadable'
 
 let owner: Owner | undefined
 let files: Files | undefined
 let database: Database | undefined
+/** With which the files were opened. */
+let lastSettings: OpenSettings | undefined
 /** Set while files are opened or replaced: another window has to wait for the end. */
 let replacing = false
 let wanted = false
@@ -38,9 +41,9 @@ function letGo(): void {
   send({ event: 'taken' })
 }
 
-function whileReplacing<T>(work: (files: Files) => Promise<T>): Promise<T> {
-  const present = files
-  return !present || replacing ? Promise.reject(new StoreFailure('closed', 'The files are not at hand')) : undisturbed(() => work(present))
+function whileReplacing<T>(work: (files: Files, settings: OpenSettings) => Promise<T>): Promise<T> {
+  const [present, settings] = [files, lastSettings]
+  return !present || !settings || replacing ? Promise.reject(new StoreFailure('closed', 'The files are not at hand')) : undisturbed(() => work(present, settings))
 }
 
 /** A window that wants the database meanwhile gets it right afterwards. */
@@ -96,6 +99,7 @@ async function runSlices(task: Task, args: never[]): Promise<unknown> {
 const calls = {
   /** Opens, checks and updates the database. Gives the server that it belongs to. */
   async open(settings: OpenSettings): Promise<string> {
+    lastSettings = settings
     const lock = `store-${settings.edition}`
     owner ??= new Owner(lock, letGo)
     if (!files) {
@@ -157,32 +161,46 @@ const calls = {
     return files.read(files.live).toFile()
   },
 
-  /** Replaces the database by another file, if that one is sound. The page has to start anew afterwards. */
-  importFile: (file: Blob) =>
-    whileReplacing(async (present) => {
+  /** Replaces the database by another file, if that one is sound. The page has to start anew afterwards. `mayLose`: see `wipe`. */
+  importFile: (file: Blob, mayLose: boolean) =>
+    whileReplacing(async (present, settings) => {
       const reader = file.stream().getReader()
       await present.pool.importDb(present.rebuilt, async () => (await reader.read()).value)
-      checkCandidate(present)
+      prepareCandidate(present, settings, stayingIn(present, mayLose))
       close()
       await present.replace()
     }),
 
-  /** Deletes the database. The next start makes a new one. */
-  wipe: () =>
-    whileReplacing(async (present) => {
+  /** Puts a new database in the place of this one, with what nothing sends. `mayLose`: the user knows that it may be unreadable. */
+  wipe: (mayLose: boolean) =>
+    whileReplacing(async (present, settings) => {
+      const staying = stayingIn(present, mayLose)
       close()
-      present.remove(present.live)
+      await beginAnew(present, settings, staying)
     }),
 }
 
 export type Calls = typeof calls
 
+function stayingIn(present: Files, mayLose: boolean): Staying {
+  try {
+    return readStaying(present.read(present.live))
+  } catch (failure) {
+    if (mayLose) return []
+    throw failure
+  }
+}
+
 /** Damage in a file that isn't the database is no reason to repair the database. */
-function checkCandidate({ pool, rebuilt }: Files): void {
+function prepareCandidate({ pool, rebuilt }: Files, settings: OpenSettings, staying: Staying): void {
   let candidate: Database | undefined
   try {
     candidate = Database.open(pool, rebuilt)
     candidate.check('integrity_check')
+    applySchema(candidate, settings)
+    if (storedBase(candidate, settings.live) !== settings.base) throw new Error('It belongs to another server')
+    bringAlong(candidate, staying)
+    backupRestored(candidate)
   } catch (failure) {
     throw new StoreFailure('failed', describe(failure).message)
   } finally {

@@ -4,7 +4,7 @@ import { ask, askToDelete, toast } from '@/core/dialogs'
 import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { emptyGuid, sameId, upper } from '@/core/ids'
-import { mayLeave } from '@/core/leaving'
+import { keepFromRestart, mayLeave } from '@/core/leaving'
 import { during } from '@/core/progress'
 import { appRouting } from '@/core/routing'
 import { isPhone } from '@/core/screen'
@@ -48,6 +48,7 @@ const isKnown = ({ UID }: Pick<Mobility_Batch, 'UID'>): boolean => !!UID && !sam
 const wornBy = ({ ID, ManagementID }: Mobility_Batch): string => numberOf({ ManagementID, AnimalID: ID })
 
 const queues = new Map<string, ShallowRef<readonly Mobility_Batch[]>>()
+keepFromRestart(() => [...queues.values()].some(({ value }) => value.length > 0))
 
 /** The cows of a visit that wait. They still do when somebody has looked at another screen. */
 function queueOf(task: Task): ShallowRef<readonly Mobility_Batch[]> {

@@ -5,7 +5,6 @@ import type { RouteContext } from '@/core/routing'
 import { session } from '@/core/session'
 import type { AbsenceRecord } from '@/data/contract/tasks'
 import type { TaskLine } from '@/data/tasks'
-import { settings } from '@/data/user/settings'
 import { currentClient } from '@/models/clients/current'
 import { closeTask, openTask } from '@/models/tasks/open'
 import { colourOf, estimatedEnd } from '@/models/tasks/state'
@@ -54,7 +53,6 @@ export async function showTask(key: string, page?: TaskMenuPage): Promise<void> 
 export const openCalendar = (id: string | null, context: RouteContext) => (id ? enterTaskMenu('Menu', id, context) : leaveTask)
 
 function leaveTask(): void {
-  settings.Backups = []
   leaveAnimals()
   closeTask()
   closeSubMenu()

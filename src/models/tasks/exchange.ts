@@ -109,11 +109,11 @@ const finishMoves = (): Promise<void> =>
     await write(moves.flatMap(({ ID, Value }) => [...moveOwned(table, ID.slice(moveMark.length), Value), GlobalInfo.deletion(['ID'], [ID])]), '')
   })
 
-/** As long as the user's settings say; at every log-in. By the practice's clock: what a wrong one here deletes would not come again. */
+/** For as many whole days as the user's settings say; at every log-in. By the practice's clock: what a wrong one here deletes would not come again. */
 async function deleteExpiredTasks(): Promise<void> {
-  const now = readDate(settings.LastGetTasksDate)
-  if (!now) return
-  const before = (days: number) => localText(now.subtract(days, 'day'))
+  const today = readDate(settings.LastGetTasksDate)?.startOf('day')
+  if (!today) return
+  const before = (days: number) => localText(today.subtract(days, 'day'))
   const { TaskExpiration, TasksExpiration, EmptyTasksExpiration } = settings
   const gone = await work('cleanTasks', session.currentUser, { synced: before(TaskExpiration), planned: before(TasksExpiration), empty: before(EmptyTasksExpiration) })
   if (gone) await tasksWereStored()

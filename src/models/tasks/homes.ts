@@ -94,9 +94,12 @@ function entryFrom(type: number, { ID, Type, Data, DateModified }: Row, { animal
   }
 }
 
+type RowsIn = (table: Table) => Promise<Row[]>
+
+const storedOf = (task: Task): RowsIn => (table) => read(`SELECT * FROM ${table.name} WHERE ${belongsTo(Tasks, table)} ORDER BY rowid`, [task.getID()])
+
 /** What a task holds in tables of their own, each in the order in which it was recorded. */
-export async function loadFromHomes(task: Task): Promise<DataEntry[]> {
-  const rowsIn = (table: Table): Promise<Row[]> => read(`SELECT * FROM ${table.name} WHERE ${belongsTo(Tasks, table)} ORDER BY rowid`, [task.getID()])
+export async function loadFromHomes(task: Task, rowsIn = storedOf(task)): Promise<DataEntry[]> {
   const found = await Promise.all([...homes].map(async ([type, home]) => (await rowsIn(home.table)).flatMap((row) => entryFrom(type, row, home, task))))
   return found.flat()
 }

@@ -3,13 +3,14 @@ import { speaker } from '@/core/dialogs'
 import { session } from '@/core/session'
 import { openStore } from '@/data/opening'
 import { read, storeState, write } from '@/data/store'
-import { Clients, DataEntries, Emails, Modified_Animals, Tasks, Users, UserSettings, type Table } from '@/data/tables'
+import { _archiveDB, listArchives } from '@/data/archive'
+import { Clients, DataEntries, Emails, Modified_Animals, Tasks, Users, Users_Static, UserSettings, VetTechs_Templates, type Table } from '@/data/tables'
 import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import '../queues'
-import { emptyDevice } from './reset'
+import { emptyDevice, restoreCopy } from './reset'
 
 const servers = { base: 'https://practice.example/', live: 'https://practice.example/' }
 const asked = vi.fn<typeof speaker.ask>()
@@ -63,4 +64,28 @@ test.each([
   if (!isLeft) await openStore('vet', () => {}, servers)
   storeState.phase = 'open'
   expect((await read('SELECT 1 FROM Tasks')).length > 0).toBe(isLeft)
+})
+
+test('what nothing sends outlives a reset and an older copy, and once all is sent no copy stays', async () => {
+  const library = (Data: object[]) => put(Users_Static, { UserID: 'ANN', ID: '7', Culture: 'en', Data })
+  const selection = (ID: string) => put(VetTechs_Templates, { TaskManagerID: 'BEN', ID, Name: ID, Data: { ID } })
+  const staying = async () => [(await VetTechs_Templates.load('BEN')).map(({ ID }) => ID).sort(), (await Users_Static.load('ANN')).map(({ Data }) => (JSON.parse(Data) as { ID: string }[]).map(({ ID }) => ID))]
+  const isThere = async (table: string) => (await read(`SELECT 1 FROM ${table}`)).length > 0
+  Object.assign(session, { currentUser: '', currentPractice: '', isBrisvo: true })
+  await write([library([{ ID: 'listed' }, { ID: 'older', IsOwn: true }]), selection('A'), put(UserSettings, { ID: 'ANN', Data: { LastGetClientsDate: '2027-01-05', Theme: 'dark' } }), put(Users, { ID: 'ANN', Name: 'Ann', Active: 'true' })], '')
+  await _archiveDB()
+  await write([...[Tasks, DataEntries, Emails, Clients].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), library([{ ID: 'listed' }, { ID: 'own', IsOwn: true }]), selection('B')], '')
+
+  const [archive] = await listArchives()
+  asked.mockResolvedValueOnce(0)
+  await restoreCopy(archive!)
+  await openStore('vet', () => {}, servers)
+  expect([await staying(), await isThere('Clients')]).toEqual([[['A', 'B'], [['listed', 'older', 'own']]], true])
+  expect((await Users.find(['ANN']))!.Active).toBe('false')
+  expect(JSON.parse((await UserSettings.find(['ANN']))!.Data)).toMatchObject({ LastGetClientsDate: null, Theme: 'dark' })
+
+  await write([Tasks, DataEntries, Emails, Clients].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
+  await emptyDevice()
+  await openStore('vet', () => {}, servers)
+  expect([await staying(), await isThere('Users'), await listArchives()]).toEqual([[['A', 'B'], [['older', 'own']]], false, []])
 })

@@ -1,21 +1,21 @@
 import { toRaw } from 'vue'
 import { dayjs, localText, type WallTime } from '@/core/dates'
 import { changedParts } from '@/core/edits'
-import { tryAddBreadcrumb } from '@/core/errors'
+import { RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { newGuid, upper } from '@/core/ids'
 import { res } from '@/core/texts'
 import { session } from '@/core/session'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { editRecord, editsOf } from '@/data/fields'
-import { deletionWithOwned, readWithOwned } from '@/data/owned'
+import { deletionWithOwned, readWithOwned, restoringOwned } from '@/data/owned'
 import { Batch, inBatch, read, write, type Statement, type Value } from '@/data/store'
 import { DataEntries, Tasks, type Table } from '@/data/tables'
 import { countRecords, tasksChanged } from '@/data/tasks'
 import { copiesIn, ofNote, taskColumns } from '@/data/taskRow'
-import { platform } from '@/platform'
 import { _getClient } from '../clients/store'
 import { newNote, type Note } from '../notes/note'
 import { changes as noteChanges, loadNote } from '../notes/store'
+import { fieldsIn, keepDeleted, keyIn, type Backup } from './backups'
 import { finishedElsewhere, taskModel } from './current'
 import { entryKey, storedEntry, type DataEntry } from './DataEntry'
 import { anotherHerdVisit, isOfHerdVisit, loadHerdVisit, storingHerdVisit } from './herdVisit'
@@ -123,7 +123,7 @@ export async function storeBegun(task: Task): Promise<void> {
   })
 }
 
-function insertionOf(task: Task) {
+function insertionOf(task: Task): Statement {
   const stored = task.stored()
   const row: Record<string, Value> = { ...taskColumns(stored), TaskManagerID: upper(task.UserID), ID: task.getID(), Data: JSON.stringify(stored), DateModified: task.DateModified, Edited: editsOf() }
   return Tasks.insertion(Tasks.columns.map((column) => row[column]) as unknown as Parameters<typeof Tasks.insertion>[0])
@@ -171,13 +171,12 @@ export function markReported(task: Task, batch: Batch, noted: readonly string[] 
   }
 }
 
-/** Deletes a task with everything on it. Support can bring it back from the user's file of deleted tasks. */
+/** Deletes a task with everything on it. The user can bring it back for some weeks (`backups.ts`). */
 export async function deleteTask(task: Task): Promise<void> {
   if (!task.isStored) return void (taskModel.value = null)
   const key = task.getID()
   const row = await Tasks.find([key])
-  const archived = JSON.stringify(await readWithOwned(table, key))
-  await platform.files.append(`Delete_${session.currentUser}`, `${archived}\n`).catch(() => {})
+  await keepDeleted(await readWithOwned(table, key)).catch(RecordError)
   // First in memory: whoever saves the user's row meanwhile writes it along.
   viewModel.DeletedTasks = [...viewModel.DeletedTasks, task.ID]
   viewModel.DeletedCopies = { ...viewModel.DeletedCopies, [task.ID]: Object.keys(copiesIn(row?.Copies)) }
@@ -193,6 +192,25 @@ export async function deleteTask(task: Task): Promise<void> {
   tryAddBreadcrumb('DeleteTask', key)
   if (taskModel.value?.getID() === key) taskModel.value = null
   await tasksWereStored()
+}
+
+/** What was recorded on a deleted task, without making it the open one: forms would save into it. */
+export async function taskInBackup(backup: Backup): Promise<Task> {
+  const task = new Task({ ...fieldsIn(backup) })
+  const rowsIn = async ({ name }: Pick<Table, 'name'>): Promise<never[]> => (backup.rows[name] ?? []) as never[]
+  task.DataEntries = [...(await rowsIn(DataEntries)).flatMap(({ Data }) => storedEntry(Data)), ...(await loadFromHomes(task, rowsIn))]
+  return task
+}
+
+/** Brings a deleted task back, open again. Gives its new key. */
+export async function restoreBackup(backup: Backup): Promise<string> {
+  const { ID } = backup
+  if (await Tasks.find([ID])) return ID
+  const task = new Task({ ...fieldsIn(backup), ID, Brisvo: ID, Complete: false, DateTimeComplete: null, SyncDate: null, IsServerCompletePending: false, DateModified: localText(), Dirty: true })
+  await write([insertionOf(task), ...restoringOwned(table, backup.rows, keyIn(backup), ID)])
+  tryAddBreadcrumb('Backup Restored', `${dayjs(backup.Deleted).fromNow()} backup (${ID}) restored`)
+  await tasksWereStored()
+  return ID
 }
 
 // ---------------------------------------------------------------- what others show

@@ -208,6 +208,14 @@ test('a clock that runs years ahead deletes no visit', async () => {
   await expect.poll(keys).toEqual(['G1'])
 })
 
+test('whoever keeps planned visits for no day still has today’s, once its hour has passed', async () => {
+  await receive({ Tasks: [visit(1, { ScheduledStartDate: '2027-01-04T23:00:00.0000000' }), visit(2, { ScheduledStartDate: '2027-01-05T07:00:00.0000000' })] })
+  Object.assign(settings, { LastGetTasksDate: '2027-01-05T12:00:00.000Z', TasksExpiration: 0 })
+  await loadUserData()
+  await expect.poll(keys).toEqual(['G2'])
+  settings.TasksExpiration = 365
+})
+
 test('a deleted task takes its records along, is reported once, and doesn’t come back', async () => {
   await receive({ Tasks: [visit(1), visit(2)] })
   const task = (await _getTaskModel(1))!
@@ -553,5 +561,6 @@ test('the first screen knows what today holds and what is late, whenever that wa
   const { today, coming, overdue, overdueCount, unfinished } = await taskOverview(dayjs('2027-01-05T10:00'), 2)
   const titles = (lines: { Title: string }[]) => lines.map(({ Title }) => Title)
   expect([titles(today), coming?.Title]).toEqual([['today, done', 'today, late in the morning', 'errand for tonight'], 'tomorrow'])
-  expect([titles(overdue), overdueCount, unfinished]).toEqual([['errand for this morning', 'yesterday, never made'], 3, 2])
+  expect([titles(overdue), overdueCount]).toEqual([['errand for this morning', 'yesterday, never made'], 3])
+  expect(unfinished).toEqual([{ key: 'G5', Title: 'yesterday, never made', ClientName: '', ScheduledStartDate: at('2027-01-04'), count: 2 }])
 })

@@ -3,8 +3,9 @@ import { session } from '@/core/session'
 import type { LogMeInAnswer } from '@/data/contract/login'
 import { openStore } from '@/data/opening'
 import { read } from '@/data/store'
-import { Animals, Emails, TaskManagers, Treatments, Users, Users_Data, UserSettings } from '@/data/tables'
+import { Emails, TaskManagers, Treatments, Users, Users_Data, UserSettings } from '@/data/tables'
 import { LogMeIn } from '@/data/user/login'
+import { _getSettings, settings } from '@/data/user/settings'
 import { _getUsersData, passwordFits, userNamed } from '@/data/user/users'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
@@ -12,6 +13,8 @@ import { loadTaskManager, viewModel } from './TaskManager'
 import { upgradeFrom } from './upgrade'
 
 const phone = scriptedPlatform({ appVersion: '3.40.1' })
+
+const dates = { LastGetTasksDate: '2027-01-01T08:00:00.0000000', LastGetClientsDate: '2027-01-01T08:00:00.000Z', LastGetLibraryDate: '2027-01-01T08:00:00.000Z' }
 
 beforeAll(async () => {
   usePlatform(phone)
@@ -24,15 +27,16 @@ beforeEach(() => {
 })
 
 test.each([
-  ['v3.15.0', ['LastGetClientsDate', 'LastGetTasksDate', 'LastGetAbsencesDate'], '2010-01-01T00:00:00.0000000', true],
-  ['v3.34.0', ['LastGetAbsencesDate'], '2026-01-01T00:00:00.0000000', true],
-  ['v3.40.1', [], '2026-01-01T00:00:00.0000000', false],
-])('data of version %s are brought up to date', async (Version, forgotten, animalDate, isNew) => {
+  ['v3.9.10', true],
+  ['v3.40.0', true],
+  ['v3.40.1', false],
+])('after version %s, libraries come anew, and of everything else the news', async (Version, isNew) => {
   await TaskManagers.put(['ANN', JSON.stringify({ Version, PracticeID: 'p1', OfficeEmails: 'office@example.com' }), ''])
-  await Animals.put(['C', 'H', 'A', '{}', false, '2026-01-01T00:00:00.0000000', '', '', '', '', '', '', '', ''])
-  expect(await upgradeFrom(await loadTaskManager())).toEqual(forgotten)
-  expect((await Animals.find(['A']))?.DateModified).toBe(animalDate)
+  await UserSettings.put(['ANN', JSON.stringify({ ...dates, LastGetAbsencesDate: dates.LastGetTasksDate, Res: 'en-gb' }), ''])
+  await upgradeFrom(await loadTaskManager())
+  await _getSettings()
   expect([session.firstTime, session.currentPractice, viewModel.OfficeEmails, viewModel.Version]).toEqual([isNew, 'P1', 'office@example.com', 'v3.40.1'])
+  expect(settings).toMatchObject({ ...dates, LastGetAbsencesDate: dates.LastGetTasksDate, LastGetLibraryDate: isNew ? null : dates.LastGetLibraryDate })
 })
 
 test('what an older version left in lists moves into the queues, once', async () => {
@@ -45,8 +49,6 @@ test('what an older version left in lists moves into the queues, once', async ()
   expect(await Treatments.load('ANN')).toEqual([])
   expect([session.mySolutions, session.myAccessibleSolutions]).toEqual([[14], []])
 })
-
-const dates = { LastGetTasksDate: '2027-01-01T08:00:00.0000000', LastGetClientsDate: '2027-01-01T08:00:00.000Z', LastGetLibraryDate: '2027-01-01T08:00:00.000Z' }
 
 test('a log-in asks for no more than the news, in the language that was chosen, else in the user’s own', async () => {
   const asked: URLSearchParams[] = []
