@@ -1,7 +1,10 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import type { ClientRecord } from '@/data/contract/clients'
+import { Calendar } from '../practice/demo/days'
+import { makeHerd } from '../practice/demo/herds'
 import { demoLogins } from '../practice/settings'
+import { tap, tapInMenu } from './entries'
 import { atHome, folder, follow, logIn, openDevice, openPractice, screens } from './harness'
 
 async function openHerd(page: Page, { ID, Surname }: ClientRecord): Promise<void> {
@@ -55,6 +58,52 @@ test('an animal is found by two digits and corrected without a network; the prac
   await lines(other.page).first().click()
   await other.page.getByText('<b>x</b>').waitFor()
   expect(practice.received('AutoSyncAnimal')).toHaveLength(1)
+})
+
+test('on a visit to one farm, a cow of the other one that may be pregnant isn’t treated unasked, and stays known after a restart', async () => {
+  const practice = await openPractice()
+  const client = practice.held('client').find(({ Holdings }) => Holdings[1]?.Animals)!
+  const farm = client.Holdings[1]!
+  const herd = makeHerd(client, 'en', new Calendar(new Date()), false).filter(({ HoldingID, Status }) => HoldingID === farm.ID && Status === 'Live')
+  const cow = herd.find(({ FertilityStats: stats }) => !!stats?.LastScan && (stats.LastService ?? '') > stats.LastScan)!
+  const { context, page } = await openDevice(`${practice.url}/vet/`)
+  await logIn(page)
+  await openHerd(page, client)
+  await page.evaluate(() => navigator.serviceWorker.ready)
+  await context.setOffline(true)
+
+  await page.getByRole('button', { name: 'Back' }).click()
+  await tap(page, 'Enter Data')
+  const holdings = page.getByRole('dialog', { name: 'Holdings' })
+  await holdings.getByRole('checkbox', { name: farm.Name }).click()
+  await holdings.getByRole('button', { name: 'OK' }).click()
+  await page.locator('.task-menu').waitFor()
+  await page.keyboard.press('Escape')
+  await page.getByRole('button', { name: /^Animals/ }).click()
+  await find(page, cow.ManagementID)
+  await lines(page).first().click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Enter Data' }).click()
+  await tapInMenu(page, 'Scanning & PD')
+  await page.locator('.animal').getByText(cow.AnimalID).waitFor()
+  await tap(page, 'Not pregnant')
+  await page.getByRole('combobox', { name: 'Protocols' }).click()
+  await page.getByRole('option').first().click()
+  await page.getByRole('alertdialog').getByText('may be pregnant').waitFor()
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
+  await page.keyboard.press('Escape')
+  await tap(page, 'Next')
+  await page.getByText('1 recorded').waitFor()
+  const another = herd.find(({ ID, AnimalID }) => ID !== cow.ID && AnimalID)!
+  await page.locator('.animal input').fill(another.ManagementID)
+  await page.locator('.tile').filter({ hasText: farm.Name }).click()
+  await page.locator('.animal').getByText(another.AnimalID).waitFor()
+
+  await page.reload()
+  await atHome(page)
+  await page.locator('.task').filter({ hasText: 'Data Entry' }).first().click()
+  await tapInMenu(page, 'View Data')
+  await tapInMenu(page, 'Scanning & PD')
+  await page.getByRole('dialog').getByRole('row').filter({ hasText: cow.AnimalID }).getByText(cow.ManagementID, { exact: true }).waitFor()
 })
 
 test('a farmer sees how a cow stands beside the herd, reads her history, and finds the next one by large keys', async () => {

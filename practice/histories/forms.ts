@@ -20,15 +20,19 @@ import { withBackFat, withCondition, withMobility } from './scores'
 import { withTransition } from './transition'
 import { examinationIn, treatmentsIn } from './treatments'
 import { withCellCount, withDryingOff, withUdderExamination, withUdderTreatment } from './udder'
-import { calvingsIn, withWeighings } from './weighings'
+import { calvingsIn, withBirthWeight, withWeighings } from './weighings'
 
 /** What a form's record changes on its animal, as later visits find it. */
 type Teaching<Payload = never> = (animal: AnimalRecord, payload: Readonly<Payload>, words: Words) => Partial<AnimalRecord>
 
+/** The notes are about the weighing of now. */
+const weighedNow = (animal: AnimalRecord, { Notes, ...HW }: CalfWatch['HW'], WeighDate: string, words: Words): AnimalRecord =>
+  withWeighings(withBirthWeight(animal, HW, words), [{ ...HW, Notes, WeighDate }], words)
+
 /** Both forms for suckler herds store the same. */
 function withBeef(animal: AnimalRecord, record: Beef, words: Words): AnimalRecord {
   const scored = withCondition(animal, record.EventDate, record.BCS?.Score ?? null, words)
-  const weighed = record.HW ? withWeighings(scored, [{ ...record.HW, WeighDate: record.EventDate }], words) : scored
+  const weighed = record.HW ? weighedNow(scored, record.HW, record.EventDate, words) : scored
   return scanIn(record).reduce((known, scan) => withScan(known, scan, words), withEvents(weighed, eventsIn(record), words))
 }
 
@@ -55,13 +59,13 @@ export const forms: Readonly<Record<string | number, Teaching>> = {
   [types.Dermatitis]: withDermatitis,
   [types.FarmDynamic]: withSession,
   [types.HeightsWeights]: (animal, record: HeightsAndWeight_Form, words) => withWeighings(animal, [{ ...record, WeighDate: record.EventDate }], words),
-  [types.CalfHealth]: (animal, record: CalfHealth, words) => withEvents(withWeighings(animal, record.HW.NewWeighings, words), calvingsIn(record), words),
+  [types.CalfHealth]: (animal, record: CalfHealth, words) => withEvents(withWeighings(withBirthWeight(animal, record.HW, words), record.HW.NewWeighings, words), calvingsIn(record), words),
   [types.BeefFertility]: withBeef,
   [types.NewBeefFertility]: withBeef,
   'VetTech.AllVetTechs': withHerdVisit,
   'LabTest.Results': withLabResult,
   'Udder.Lab.Results': withLabResult,
-  [types.CalfWatch]: (animal, record: CalfWatch, words) => withEvents(withWeighings(animal, [{ ...record.HW, WeighDate: record.EventDate }], words), calvingsIn(record), words),
+  [types.CalfWatch]: (animal, record: CalfWatch, words) => withEvents(weighedNow(animal, record.HW, record.EventDate, words), calvingsIn(record), words),
   'Udder.Examinations': withUdderExamination,
   'Udder.ICSCCs': withCellCount,
   'Udder.Treatments': withUdderTreatment,

@@ -75,3 +75,13 @@ test('what an animal was given by a result counts from its own day', () => {
   const taught = forms['LabTest.Results']!(blankAnimal as never, { UID: 'C', EventDate, Treatment, Data: { Text: '', Value: '' } } as never, words)
   expect(taught).toMatchObject({ Treatments: [{ Treatment: 'Meloxicam', Volume: '5', StartDate: Treatment.EventDate }] })
 })
+
+test.each([
+  { form: types.CalfHealth, HW: { DOB: '2026-12-01', BirthWeight: '38', Notes: 'small', NewWeighings: [{ WeighDate: EventDate, Weight: '60', Stage: '', Notes: '' }] } },
+  { form: types.CalfWatch, HW: { DOB: '2026-12-01', BirthWeight: '38', Weight: '60', Stage: '', Notes: '' } },
+])('a typed birth weight reaches the calf from form $form, once, and a corrected one takes its place', ({ form, HW }) => {
+  const taught = (calf: object, BirthWeight: string) => ({ ...calf, ...forms[form]!(calf as never, { EventDate, CALVINGS: [], HW: { ...HW, BirthWeight, NewWeighings: [], Weight: '' } } as never, words) })
+  const weights = (calf: object) => (calf as typeof blankAnimal).HeightWeights.map(({ Weight }) => Weight)
+  const calf = { ...blankAnimal, DOB: '2026-12-01', ...forms[form]!({ ...blankAnimal, DOB: '2026-12-01' } as never, { EventDate, CALVINGS: [], HW } as never, words) }
+  expect([calf, taught(calf, '38'), taught(calf, '41')].map(weights)).toEqual([[38, 60], [38, 60], [41, 60]])
+})

@@ -9,7 +9,7 @@ import { session } from '@/core/session'
 import { format, res } from '@/core/texts'
 import { drain } from '@/data/outbox'
 import { GetAnimalsForClientsQueue, mergedAnimals, modifiedAnimals } from '@/models/clients/animalExchange'
-import { idFilter } from '@/models/clients/animals'
+import { idFilter, keepBeside } from '@/models/clients/animals'
 import { addFlatAnimalStats, type Animal } from '@/models/clients/animalStats'
 import { _getAnimalFromDB, closeLookup, readHerd, type AnimalRow } from '@/models/clients/animalStore'
 import type { Client } from '@/models/clients/Client'
@@ -146,13 +146,17 @@ function close(): void {
 async function enterData({ ID, AnimalID }: Pick<AnimalRow, 'ID' | 'AnimalID'>): Promise<void> {
   // On a phone its dialog would cover them.
   if (isPhone()) close()
+  const record = await _getAnimalFromDB(String(ID))
   await navigateToEnterData(shownClient(), false)
+  // The visit may be to another farm, and she may have been sold.
+  if (record) keepBeside([record])
   entryState.currentAnimalUID = String(ID)
   entryState.currentAnimalID = String(AnimalID ?? '').replace(/\s/g, '')
 }
 
 export function useAnimals() {
-  watch(mergedAnimals, () => void followMerge().catch(RecordError))
+  // They may have arrived while the screen was being opened.
+  watch(mergedAnimals, () => void followMerge().catch(RecordError), { immediate: true })
   watch(() => clientAnimals.text, () => isPhone() || void showTyped().catch(BrisvoErrorHandler))
   return {
     client: computed(shownClient),

@@ -8,7 +8,7 @@ import { isPhone } from '@/core/screen'
 import { res } from '@/core/texts'
 import type { GroupRecord } from '@/data/contract/groups'
 import { getAnimalsAndWaitIfFullLoad } from '@/models/clients/animalExchange'
-import { _getAnimal, type Animal } from '@/models/clients/animals'
+import { _getAnimal, inLookup, type Animal } from '@/models/clients/animals'
 import { lookupOwner } from '@/models/clients/animalStore'
 import type { Client } from '@/models/clients/Client'
 import { getCurrentClient } from '@/models/clients/current'
@@ -88,7 +88,7 @@ export class GroupEditor {
 
   /** Who belongs as things stand in the editor. */
   get members(): readonly Animal[] {
-    return this.followsRules() ? findByRules(this.pending) : this.pending.animals.map(_getAnimal).filter((animal) => animal !== null)
+    return this.followsRules() ? findByRules(this.pending) : this.pending.animals.map(inLookup).filter((animal) => animal !== null)
   }
 
   /** Begins with nobody again, by the other way. */
@@ -124,7 +124,7 @@ export class GroupEditor {
   /** A visit holds the animals of its own holdings alone: the others stay in the group. */
   private animalsNow(): string[] {
     const { animals } = this.pending
-    return this.followsRules() ? [...this.members.map(({ ID }) => upper(ID)), ...animals.filter((id) => !_getAnimal(id))] : [...animals]
+    return this.followsRules() ? [...this.members.map(({ ID }) => upper(ID)), ...animals.filter((id) => !inLookup(id))] : [...animals]
   }
 
   /** Others read picked animals as rules, one for each. */

@@ -8,7 +8,7 @@ import { _getAnimal, updateLookup } from '@/models/clients/animals'
 import { closeLookup, expectAnimals, lookupOwner } from '@/models/clients/animalStore'
 import { groupingOf } from '../clients/groups'
 import { blankAnimal } from '../../../practice/demo/herds'
-import { nobody, tileRows, useAnimalSelector, type Chosen, type RecordedAnimal } from './animalSelector'
+import { nobody, numberOf, tileRows, useAnimalSelector, type Chosen, type RecordedAnimal } from './animalSelector'
 
 const phone = layoutFor(412, 915)
 const tablet = layoutFor(1280, 800)
@@ -124,3 +124,10 @@ it('waits with unknown IDs while the herd is loading, and takes any where there 
   type('46')
   expect(told.at(-1)).toBe('46')
 })
+
+it.each([
+  ['an official number', { ManagementID: '', AnimalID: 'UK 896478 700038' }, '700038'],
+  ['a cow with a number of her farm', { ManagementID: '12', AnimalID: 'UK 896478 700038' }, '12'],
+  ['an unknown animal', { ManagementID: '', AnimalID: 'calf red' }, 'calf red'],
+  ['one with a long number', { ManagementID: '', AnimalID: '12345678' }, '12345678'],
+])('%s is called by what one reads on it', (_, animal, number) => expect(numberOf(animal)).toBe(number))

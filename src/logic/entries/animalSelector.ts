@@ -1,7 +1,6 @@
 import { computed, ref, watch, type InjectionKey, type Ref } from 'vue'
-import { ageWords, calendarDays, startOfToday } from '@/core/dates'
+import { ageWords, calendarDays, type WallTime } from '@/core/dates'
 import { toast } from '@/core/dialogs'
-import { entryState } from '@/core/entryState'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import { isPhone } from '@/core/screen'
@@ -9,10 +8,11 @@ import { format, res } from '@/core/texts'
 import { withUnit } from '@/core/units'
 import { removeHyphensSpacesAndLowerCase } from '@/core/values'
 import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '@/models/clients/animalIDs'
-import { _getAnimal, getAnimalsByManagementID, getFilteredAnimals, type Animal } from '@/models/clients/animals'
+import { _getAnimal, getAnimalsByManagementID, getFilteredAnimals, inLookup, type Animal } from '@/models/clients/animals'
 import { lookupState } from '@/models/clients/animalStore'
 import { animalsIn, groupOf, loadGroups } from '@/models/clients/groups'
 import { arrange, type Column } from '@/ui/tableRows'
+import { useOtherFarms } from './otherFarms'
 
 /** Whom a record is about: a known animal, an unknown one that has an ID alone, or nobody yet. */
 export interface Chosen {
@@ -72,8 +72,7 @@ export { numberOf } from '@/models/clients/names'
 export const shownAs = ({ UID, ID }: Chosen): Pick<Animal, 'ManagementID' | 'AnimalID'> => _getAnimal(UID) ?? { ManagementID: '', AnimalID: ID }
 
 /** On the day of the record. A phone has room for the figures alone. */
-export function ageOf({ DOB }: Animal): string {
-  const day = entryState.currentDateTime || startOfToday()
+export function ageOf(DOB: WallTime, day: WallTime): string {
   const age = ageWords(DOB, day)
   if (!age) return ''
   const days = withUnit(calendarDays(DOB, day)!, 'day')
@@ -97,8 +96,8 @@ export function tileRows(animals: readonly Animal[], columns: number, grouping: 
 
 /** The animals that come after the one recorded last, in the order of the herd; after its end it begins again. */
 export function following(herd: readonly Animal[], recorded: readonly RecordedAnimal[], isOffered: (animal: Animal) => boolean = () => true): Animal[] {
-  const last = recorded.findLast(({ UID }) => _getAnimal(UID))
-  const start = last ? herd.indexOf(_getAnimal(last.UID)!) + 1 : 0
+  const last = recorded.findLast(({ UID }) => inLookup(UID))
+  const start = last ? herd.indexOf(inLookup(last.UID)!) + 1 : 0
   const next: Animal[] = []
   for (let place = 0; place < herd.length && next.length < offered; place++) {
     const animal = herd[(start + place) % herd.length]!
@@ -169,7 +168,7 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   /** What to tap when the typed number has chosen nobody. */
   const hint = computed(() => {
     if (!isUnknownOffered.value) return ''
-    return animals.value.length ? format(res.TapTheRightAnimalOrFORMATO0FORMATC, res.UnknownId) : format(res.NoAnimalFORMATO0FORMATCTapFORMATO1FORMATC, typed.value, res.UnknownId)
+    return animals.value.length || elsewhere.value.length ? format(res.TapTheRightAnimalOrFORMATO0FORMATC, res.UnknownId) : format(res.NoAnimalFORMATO0FORMATCTapFORMATO1FORMATC, typed.value, res.UnknownId)
   })
 
   const queued = computed(() => new Set(picking.queue?.map(({ UID }) => upper(UID))))
@@ -177,6 +176,8 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
 
   /** Those who wear the typed number, unless it has chosen one of them. */
   const wearers = computed(() => (typed.value ? getAnimalsByManagementID(typed.value).filter((one) => one !== animal.value && pool.value.includes(one)) : []))
+
+  const elsewhere = useOtherFarms(() => (picking.among || picking.knownOnly || found.value || getAnimalsByManagementID(typed.value).length ? '' : typed.value))
 
   const animals = computed(() => {
     // A single letter fits too many.
@@ -190,6 +191,8 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
     shown,
     animal,
     animals,
+    /** Of the client's other farms, who wears the typed number. */
+    elsewhere,
     last: computed(() => {
       const entry = recorded().at(-1)
       return entry && { ...entry, animal: shownAs(entry) }

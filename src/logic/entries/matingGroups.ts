@@ -5,7 +5,7 @@ import { sameId, upper } from '@/core/ids'
 import { Draft } from '@/core/model'
 import { res } from '@/core/texts'
 import type { ChosenAnimal, GroupRecord, Rule, RuleSet } from '@/data/contract/groups'
-import { _getAnimal, type Animal } from '@/models/clients/animals'
+import { _getAnimal, inLookup, type Animal } from '@/models/clients/animals'
 import { storeGroup } from '@/models/clients/groupExchange'
 import { findByRules, findMembers, groupRecord, groups, groupsOwner } from '@/models/clients/groups'
 import { asks, calvingsIn, fieldIDOf, setNamed } from '@/models/clients/mating'
@@ -144,7 +144,7 @@ export class MatingEditor implements TypedWork {
   toGroup(): GroupRecord {
     const [StartDate, EndDate] = [this.pending.StartDate, this.pending.EndDate].map(momentOf) as [string, string]
     // A visit holds the animals of its own holdings alone: the others stay in the group.
-    const animals = [...this.members.map(({ ID }) => upper(ID)), ...this.record.animals.filter((id) => !_getAnimal(id))]
+    const animals = [...this.members.map(({ ID }) => upper(ID)), ...this.record.animals.filter((id) => !inLookup(id))]
     const followsRules = this.record.Basic && { Basic: false, UptoDate: true }
     return { ...this.record, ...followsRules, name: this.pending.name.trim(), StartDate, EndDate, _StartDate: StartDate, _EndDate: EndDate, children: rulesOf(this.pending), animals, total: animals.length }
   }

@@ -26,10 +26,11 @@ const byAnimal = computed(() => groupBy(taskModel.value?.DataEntries ?? [], ({ U
 const entriesAbout = (animal: Chosen): readonly DataEntry[] => (isSomebody(animal) && byAnimal.value.get(animalKey(animal))) || []
 
 visit.has = (animal, type) => entriesAbout(animal).some(({ DataEntryType }) => DataEntryType === type)
-visit.tells = (animal, besides) =>
+visit.tells = (animal, kind, besides) =>
   entriesAbout(animal)
     .filter(({ DataEntryType }) => DataEntryType !== besides)
-    .flatMap((entry) => [...findingsIn(entry, 'breedingEvents'), ...findingsIn(entry, 'otherBreedingDates')])
+    .toSorted((one, other) => Number(one.DateTimeStamp > other.DateTimeStamp) - Number(one.DateTimeStamp < other.DateTimeStamp))
+    .flatMap((entry) => findingsIn(entry, kind))
 
 /** What an entry says of treating animals; nothing when they were only looked at. */
 export const treatingOf = (entry: DataEntry): readonly Treating[] => formOf(entry)?.treating?.(entry) ?? []

@@ -6,9 +6,12 @@ import { emptyGuid, sameId } from '@/core/ids'
 import { guardEdits, mayLeave } from '@/core/leaving'
 import { format, res } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
+import { foundBy } from '@/models/entries/visit'
 import { isUnknown, ownerOf, type LabResult, type Pool, type RequestedTest, type SampleIDMethod } from '@/models/laboratory/case'
 import { blankPool, following, isFor, resultsFor, sampleIDBy, samplesOf, type Sample, type Sampled } from '@/models/laboratory/samples'
 import { inPresentWords, isChosen } from '@/models/laboratory/tests'
+import { limbs } from '@/static/limbs'
+import { quarterTexts } from '@/static/udder'
 import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type RecordedAnimal } from '../entries/animalSelector'
 import { useClaim } from '../entries/claim'
 import type { Laboratory } from './laboratory'
@@ -168,6 +171,11 @@ export function useSampling(laboratory: Laboratory) {
     recorded: computed(() => sampledIn(results.value.filter(({ IsPooled }) => !IsPooled))),
     pools: computed(() => sampledIn(results.value.filter(({ IsPooled }) => IsPooled))),
     opened,
+    /** Where the visit has found the animal's udder sick: each of these quarters may need a tube. */
+    sickQuarters: computed(() => {
+      const found = foundBy(laboratory.labCase.EventDate, animal.value, 'sickQuarters')
+      return limbs.filter((quarter) => found.some((one) => one[quarter])).map((quarter) => res[quarterTexts[quarter]]).join(', ')
+    }),
 
     change(sample: Sample, fields: Typed): void {
       if ('IsChecked' in fields && !taken.value.length) ticks.set(sample.key, fields.IsChecked!)

@@ -12,7 +12,7 @@ import { Animals, Modified_Animals } from '@/data/tables'
 import { animalColumns } from '@/data/worker/animals'
 import { modifiedAnimals } from './animalExchange'
 import * as tables from './animalHistory'
-import { animalsLookup, updateLookup } from './animals'
+import { _getAnimal, inLookup, keepBeside, updateLookup } from './animals'
 import { _getAnimalFromDB } from './animalStore'
 import { animalName } from './names'
 
@@ -150,7 +150,8 @@ export class Client_Animal extends Model {
     const id = upper(saved.ID)
     await write([...queueEdits(Animals, Modified_Animals, [session.currentUser, id], data, Object.keys(changes), utcText()), animalColumns(id)])
     this.#draft.commit()
-    if (animalsLookup.value.some((animal) => upper(animal.ID) === id)) updateLookup([JSON.parse(data) as AnimalRecord])
+    if (inLookup(id)) updateLookup([JSON.parse(data) as AnimalRecord])
+    else if (_getAnimal(id)) keepBeside([JSON.parse(data) as AnimalRecord])
     void drain(modifiedAnimals)
   }
 }

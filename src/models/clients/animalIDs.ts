@@ -7,6 +7,12 @@ const withoutZeros = (text: string): string => text.replace(/^0+/, '')
 /** Official IDs are told apart by their ends: a whole herd shares the beginning. */
 const shortestEnding = 5
 
+/** Whether an animal that isn't in the lookup has the typed text as its management ID, leading zeros apart, or at the end of its official one. */
+export function wears({ ManagementID, AnimalID }: { [Field in 'ManagementID' | 'AnimalID']: unknown }, typed: string): boolean {
+  const [worn, official, text] = [ManagementID, AnimalID, typed].map((id) => removeHyphensSpacesAndLowerCase(String(id ?? ''))) as [string, string, string]
+  return (!!worn && withoutZeros(worn) === withoutZeros(text)) || (text.length >= shortestEnding && official.endsWith(text))
+}
+
 const onlyOne = (animals: readonly Animal[]): Animal | null => (animals.length === 1 ? animals[0]! : null)
 
 /** Leading zeros only count when the number is nobody's as typed. */

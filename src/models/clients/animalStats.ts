@@ -1,6 +1,6 @@
-import { calendarDays, startOfToday, type WallTime } from '@/core/dates'
+import { calendarDays, localText, startOfToday, type WallTime } from '@/core/dates'
 import { TryParseInt } from '@/core/values'
-import type { AnimalRecord } from '@/data/contract/animals'
+import type { AnimalRecord, AnimalTreatment } from '@/data/contract/animals'
 import { animalName } from './names'
 
 /** What pickers, forms and group rules read of an animal, worked out once when it enters the lookup. */
@@ -61,10 +61,10 @@ export function latest<T>(list: readonly T[] | null | undefined, date: (entry: T
 }
 
 /** Gives a record from the practice its flat fields. Figures that the practice has sent itself are kept. */
-export function addFlatAnimalStats(record: AnimalRecord & Partial<AnimalStats>, today: string = startOfToday()): Animal {
+export function addFlatAnimalStats(record: AnimalRecord & Partial<AnimalStats>, now: WallTime = localText()): Animal {
   const animal = record as Animal
   const fertility = animal.FertilityStats
-  const since = (date: string | null | undefined): number => calendarDays(date, today) ?? 0
+  const since = (date: string | null | undefined): number => calendarDays(date, now) ?? 0
   animal.Name = animalName(animal)
   animal.MGT = createMGTTag((animal.ManagementID || animal.AnimalID || '').replace(/\s/g, ''))
   animal.Selected = false
@@ -76,7 +76,7 @@ export function addFlatAnimalStats(record: AnimalRecord & Partial<AnimalStats>, 
   animal.DryOffSCC ??= null
   animal.Groups ??= []
   addLastScores(animal)
-  addTreatments(animal, today.slice(0, 10))
+  addTreatments(animal, now)
   animal.LastHeat = since(fertility?.Heat)
   animal.LastCalved = since(fertility?.Calved)
   animal.LastService = since(fertility?.LastService)
@@ -116,8 +116,21 @@ function addLastScores(animal: Animal): void {
   animal.LastSCCScore = recording?.Result ?? null
 }
 
-/** The treatments of the last day before today, and of the first day from today on. */
-function addTreatments(animal: Animal, today: string): void {
+/**
+ * When an animal was given a treatment, and a course that is over the last time; null while that is still to come. Today the hour
+ * tells, and where nobody has planned one, only the confirmation.
+ */
+export function givenOn({ StartDate, EndDate, Confirmed }: Pick<AnimalTreatment, 'StartDate' | 'EndDate' | 'Confirmed'>, now: WallTime): WallTime | null {
+  const isPast = (date: WallTime): boolean => {
+    const hour = date.slice(11, 16)
+    return date.slice(0, 10) < now.slice(0, 10) || (date.slice(0, 10) === now.slice(0, 10) && (!!Confirmed || (hour > '00:00' && hour <= now.slice(11, 16))))
+  }
+  if (!StartDate || !isPast(StartDate)) return null
+  return EndDate && EndDate > StartDate && isPast(EndDate) ? EndDate : StartDate
+}
+
+/** Those of the last day on which something was given, and of the next one on which something is due. */
+function addTreatments(animal: Animal, now: WallTime): void {
   const days = { last: '', next: '', protocol: '' }
   const names = { last: [] as string[], next: [] as string[], protocol: [] as string[] }
   const enter = (kind: keyof typeof days, day: string, name: string): void => {
@@ -125,11 +138,13 @@ function addTreatments(animal: Animal, today: string): void {
     if (isNearer) [days[kind], names[kind]] = [day, [name]]
     else if (day === days[kind]) names[kind].push(name)
   }
-  for (const { StartDate, Treatment, ProtocolName } of animal.Treatments ?? []) {
-    const day = (StartDate ?? '').slice(0, 10)
+  for (const treatment of animal.Treatments ?? []) {
+    const { StartDate, Treatment, ProtocolName } = treatment
+    const given = givenOn(treatment, now)
+    const day = (given ?? StartDate ?? '').slice(0, 10)
     if (!day) continue
-    enter(day < today ? 'last' : 'next', day, Treatment)
-    if (day < today && ProtocolName) enter('protocol', day, ProtocolName)
+    enter(given ? 'last' : 'next', day, Treatment)
+    if (given && ProtocolName) enter('protocol', day, ProtocolName)
   }
   const date = (day: string): WallTime | null => (day ? `${day}T00:00:00.0000000` : null)
   const text = (list: string[]): string | null => (list.length ? list.join(',') : null)

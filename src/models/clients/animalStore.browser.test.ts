@@ -11,10 +11,10 @@ import { animalsMark } from '@/data/worker/animals'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { _getAnimal, animalsLookup } from './animals'
-import { _getAnimalFromDB, expectAnimals, getAnimalsLastModifiedDate, loadLookup, lookupLoaded, lookupState, refreshLookup } from './animalStore'
+import { _getAnimalFromDB, expectAnimals, getAnimalsLastModifiedDate, loadLookup, lookupLoaded, lookupState, readOtherFarms, refreshLookup } from './animalStore'
 import { Client } from './Client'
 import { Client_Animal } from './Client_Animal'
-import { currentClient } from './current'
+import { clientOfTask, currentClient } from './current'
 import { loadGroups } from './groups'
 
 beforeAll(async () => {
@@ -68,6 +68,21 @@ test('a sold animal leaves the herd, the last one too', async () => {
   await refreshLookup(sold.saveDate)
   expect(animalsLookup.value).toEqual([])
   expect((await Clients.find(['c1']))!.Animals).toBe(0)
+})
+
+test('a visit to one farm knows whom it has recorded of another one or has seen sold, and counts neither', async () => {
+  const herd = () => animalsLookup.value.map(({ ID }) => ID).sort()
+  const elsewhere = ['x', 'y'].map((id) => animal(id, { HoldingID: 'other' }))
+  await merge({ AnimalsList: [entry([animal('a'), animal('b')]), entry(elsewhere, { HoldingID: 'other' })] })
+  clientOfTask.recorded = () => ['X', 'A']
+  await loadLookup('C1', ['H'])
+  expect([herd(), _getAnimal('x')?.ManagementID, _getAnimal('y')]).toEqual([['a', 'b'], 'x', null])
+  expect((await readOtherFarms()).map(({ ID }) => ID)).toEqual(['X', 'Y'])
+
+  const sold = await merge({ HistoricList: [entry([animal('a', { Status: 'Sold' })])], PreviousHistoricAnimals: [{ ID: 'a' }] })
+  await refreshLookup(sold.saveDate)
+  expect([herd(), _getAnimal('a')?.Status, _getAnimal('x')?.ManagementID]).toEqual([['b'], 'Sold', 'x'])
+  clientOfTask.recorded = () => []
 })
 
 test('a herd counts as empty only once neither the device nor the practice can have more of it', async () => {

@@ -1,13 +1,15 @@
 import { computed, shallowReactive, watch } from 'vue'
 import { localText, readDate, type WallTime } from '@/core/dates'
-import { upper } from '@/core/ids'
+import { entryState } from '@/core/entryState'
+import { emptyGuid, upper } from '@/core/ids'
 import { whileSaving } from '@/core/progress'
 import { libraryCulture, res } from '@/core/texts'
 import { pause } from '@/core/values'
 import type { AnimalRecord, HerdSummary } from '@/data/contract/animals'
 import { read, type Value } from '@/data/store'
 import { Animals, type Row } from '@/data/tables'
-import { animalsLookup, emptyLookup, inOrder, updateLookup } from './animals'
+import { animalsBeside, animalsLookup, emptyLookup, inOrder, keepBeside, updateLookup } from './animals'
+import { clientOfTask } from './current'
 
 /** Whose animals the lookup holds. */
 export const lookupOwner = { clientID: '', holdingIDs: [] as readonly string[] }
@@ -59,6 +61,15 @@ async function readRecords(where: Condition): Promise<AnimalRecord[]> {
   }
 }
 
+/** The animal on screen and those that the visit has recorded, as far as they aren't among the live ones of its farms. */
+async function readBeside(isLive: (id: string) => boolean): Promise<AnimalRecord[]> {
+  const wanted = [entryState.currentAnimalUID, ...animalsBeside(), ...clientOfTask.recorded()].map(upper)
+  const ids = [...new Set(wanted)].filter((id) => id && id !== emptyGuid() && !isLive(id))
+  if (!ids.length) return []
+  const rows = await read<{ Data: string }>(`SELECT Data FROM Animals WHERE UPPER(ClientID) = ? AND ID IN (${marks(ids)})`, [lookupOwner.clientID, ...ids])
+  return rows.map(({ Data }) => JSON.parse(Data) as AnimalRecord)
+}
+
 let loads = 0
 let loading: Promise<void> = Promise.resolve()
 
@@ -74,7 +85,12 @@ export function loadLookup(clientID: string, holdingIDs: readonly string[] = [])
   async function fill(): Promise<void> {
     try {
       const records = await whileSaving(res.GettingAnimals, readRecords(ofHerd(clientID, holdingIDs)))
-      if (load === loads) updateLookup(records)
+      if (load !== loads) return
+      const live = new Set(records.map(({ ID }) => upper(ID)))
+      const others = await readBeside((id) => live.has(id))
+      if (load !== loads) return
+      keepBeside(others)
+      updateLookup(records)
     } catch (failure) {
       // Half a herd would pass for the whole one.
       if (load === loads) closeLookup()
@@ -86,6 +102,7 @@ export function loadLookup(clientID: string, holdingIDs: readonly string[] = [])
 /** No client is open any more. */
 export function closeLookup(): void {
   loads++
+  otherFarms = null
   expected.clear()
   emptyLookup()
   Object.assign(lookupOwner, { clientID: '', holdingIDs: [] })
@@ -98,7 +115,25 @@ export async function refreshLookup(saveDate: string): Promise<void> {
   const herd = ofHerd(lookupOwner.clientID, lookupOwner.holdingIDs)
   const records = await readRecords({ sql: `${herd.sql} AND SaveDate = ?`, params: [...herd.params, saveDate] })
   const live = new Set((await read<{ ID: string }>(`SELECT UPPER(ID) AS ID FROM Animals WHERE ${herd.sql} AND Historic = 0`, herd.params)).map(({ ID }) => ID))
-  if (load === loads) updateLookup(records, (id) => !live.has(id))
+  const others = await readBeside((id) => live.has(id))
+  if (load !== loads) return
+  keepBeside(others)
+  updateLookup(records, (id) => !live.has(id))
+  otherFarms = null
+}
+
+let otherFarms: Promise<readonly AnimalRow[]> | null = null
+
+/** The live animals of the client's farms that the lookup leaves out, read once. */
+export function readOtherFarms(): Promise<readonly AnimalRow[]> {
+  const { clientID, holdingIDs } = lookupOwner
+  if (!holdingIDs.length) return Promise.resolve([])
+  const own = new Set(holdingIDs.map(upper))
+  const isElsewhere = ({ Status, HoldingID }: AnimalRow): boolean => Status === 'Live' && !own.has(upper(String(HoldingID)))
+  return (otherFarms ??= readHerd(clientID).then((rows) => rows.filter(isElsewhere)).catch((failure: unknown) => {
+    otherFarms = null
+    throw failure
+  }))
 }
 
 export async function _getAnimalFromDB(id: string | null): Promise<AnimalRecord | null> {

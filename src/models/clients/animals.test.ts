@@ -31,13 +31,25 @@ describe('an animal of the lookup', () => {
       ManagementID: 'UK 12', AnimalID: 'UK 100 700012',
       HeightWeights: [[9, 400], [2, 420], [30, 300]].map(([days, Weight]) => ({ WeighDate: ago(days!), Weight }) as AnimalRecord['HeightWeights'][number]),
       LamenessScores: [{ ScoreDate: ago(4), LamenessScoreLimbs: [] } as unknown as AnimalRecord['LamenessScores'][number]],
-      Treatments: [treatment(9, 'Old', 'Plan'), treatment(1, 'A'), treatment(1, 'B'), treatment(0, 'Today'), treatment(-3, 'Later')],
+      Treatments: [treatment(9, 'Old', 'Plan'), treatment(1, 'A'), treatment(1, 'B'), treatment(-2, 'Soon'), treatment(-3, 'Later')],
     }))
     expect(stats).toMatchObject({
       Name: 'UK 12 (UK 100 700012)', MGT: 'UK12', LastWeight: 420, LastWeighDate: ago(2), LastMobilityScore: null, LastLamenessDate: ago(4),
-      LastTreatmentDate: day(1), LastTreatmentName: 'A,B', NextTreatmentDate: day(0), NextTreatmentName: 'Today', LastProtocolDate: day(9), LastProtocolName: 'Plan',
+      LastTreatmentDate: day(1), LastTreatmentName: 'A,B', NextTreatmentDate: day(-2), NextTreatmentName: 'Soon', LastProtocolDate: day(9), LastProtocolName: 'Plan',
     })
     expect(stats).not.toHaveProperty('LamenessRecheckRequired')
+  })
+
+  it.each<[when: string, treatment: Partial<AnimalRecord['Treatments'][number]>, last: string | null, next: string | null]>([
+    ['injected at 10:00', { StartDate: ago(0) }, day(0), null],
+    ['planned for 18:00', { StartDate: ago(0, 18) }, null, day(0)],
+    ['planned for today', { StartDate: day(0) }, null, day(0)],
+    ['planned for today and confirmed', { StartDate: day(0), Confirmed: true }, day(0), null],
+    ['a course until yesterday', { StartDate: ago(4), EndDate: ago(1) }, day(1), null],
+    ['a course until tomorrow', { StartDate: ago(4), EndDate: ago(-1) }, day(4), null],
+  ])('%s, looked at by 11:00: what was given is the last treatment, what is due the next', (_, treatment, LastTreatmentDate, NextTreatmentDate) => {
+    const Treatments = [{ Treatment: 'Antibiotic', EndDate: null, Confirmed: null, ...treatment } as AnimalRecord['Treatments'][number]]
+    expect(addFlatAnimalStats(animal({ Treatments }), ago(0, 11))).toMatchObject({ LastTreatmentDate, NextTreatmentDate })
   })
 
   it('counts the days since its breeding events as a calendar does', () => {

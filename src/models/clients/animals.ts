@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { startOfToday } from '@/core/dates'
+import { localText } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { removeHyphensSpacesAndLowerCase } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
@@ -34,7 +34,23 @@ const maps = computed(() => {
   return { byID, byManagementID, byTag }
 })
 
-export const _getAnimal = (id: string | null | undefined): Animal | null => maps.value.byID.get(upper(id)) ?? null
+/** One of the lookup. */
+export const inLookup = (id: string | null | undefined): Animal | null => maps.value.byID.get(upper(id)) ?? null
+
+/**
+ * Animals with which a visit deals although they aren't in the lookup: those of the client's other farms, and those that have
+ * left. Groups, counts and graphs don't know them.
+ */
+const beside = shallowRef<ReadonlyMap<string, Animal>>(new Map())
+
+export const animalsBeside = (): string[] => [...beside.value.keys()]
+
+/** Has them found by their IDs, whichever farm is theirs. */
+export function keepBeside(records: readonly AnimalRecord[]): void {
+  if (records.length) beside.value = new Map([...beside.value, ...records.map((record) => [upper(record.ID), addFlatAnimalStats(record)] as const)])
+}
+
+export const _getAnimal = (id: string | null | undefined): Animal | null => inLookup(id) ?? beside.value.get(upper(id)) ?? null
 
 /** All animals with this management ID, blanks, hyphens and case apart: nothing keeps a farm from giving one twice. */
 export const getAnimalsByManagementID = (id: string): readonly Animal[] => maps.value.byManagementID.get(plain(id)) ?? []
@@ -46,14 +62,15 @@ export const getOfficialAnimalIDFromID = (id: string): string => _getAnimal(id)?
 
 /** Enters records, each in place of the one with its ID, and takes out those that have left. */
 export function updateLookup(records: readonly AnimalRecord[], gone: (id: string) => boolean = () => false): void {
-  const today = startOfToday()
+  const now = localText()
   const entered = new Map(records.map((record) => [upper(record.ID), record]))
   const kept = animalsLookup.value.filter(({ ID }) => !entered.has(upper(ID)) && !gone(upper(ID)))
-  animalsLookup.value = [...kept, ...[...entered.values()].map((record) => addFlatAnimalStats(record, today))]
+  animalsLookup.value = [...kept, ...[...entered.values()].map((record) => addFlatAnimalStats(record, now))]
 }
 
 export function emptyLookup(): void {
   animalsLookup.value = []
+  beside.value = new Map()
 }
 
 type Identity = Pick<Animal, 'ManagementID' | 'AnimalID'>

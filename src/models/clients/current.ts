@@ -9,8 +9,8 @@ export const currentClient = shallowRef<Client | null>(null)
 /** The farm edition's own client: set when a farmer is loaded, null in the vet edition. */
 export const TamselClient = shallowRef<Client | null>(null)
 
-/** The open task knows its client; the tasks set this. */
-export const clientOfTask = { client: (): Client | null => null }
+/** The open task knows its client, and whom it has recorded; the tasks set this. */
+export const clientOfTask = { client: (): Client | null => null, recorded: (): readonly string[] => [] }
 
 /** Whom reports, animals and groups are about: the open task's client, else the one on screen; a farmer's own client. */
 export const getCurrentClient = (): Client | null => (session.isBrisvo ? (clientOfTask.client() ?? currentClient.value) : TamselClient.value)

@@ -21,7 +21,7 @@ it.each<[state: string, breeding: Partial<FertilityStats>, figures: string[]]>([
   expect(figuresOf(animal({ FertilityStats: breeding as FertilityStats }), limits).map(({ figure }) => figure)).toEqual(figures))
 
 it('shows the latest events first, and none that are only planned', () => {
-  const treatment = (days: number, Treatment: string) => ({ StartDate: ago(days), Treatment, TreatmentReason: '' }) as AnimalRecord['Treatments'][number]
+  const treatment = (days: number, Treatment: string) => ({ StartDate: ago(days), Treatment, TreatmentReason: '', Confirmed: days === 0 }) as AnimalRecord['Treatments'][number]
   const events = latestEvents(animal({
     Treatments: [treatment(40, 'Old'), treatment(-1, 'Planned'), treatment(0, 'Today')],
     Notes: [{ Date: ago(3), Notes: 'Kicks', Source: '', DataEntryTypeID: null }],

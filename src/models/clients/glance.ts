@@ -1,9 +1,9 @@
 // What a vet wants to know of an animal at first sight.
-import { minusDays, short, startOfToday } from '@/core/dates'
+import { localText, minusDays, short } from '@/core/dates'
 import { format, res } from '@/core/texts'
 import { daysAgo, daysSince, withUnit } from '@/core/units'
 import type { AnimalRecord } from '@/data/contract/animals'
-import { daysPregnant, latest, type Animal } from './animalStats'
+import { daysPregnant, givenOn, latest, type Animal } from './animalStats'
 import type { Client } from './Client'
 
 export interface Figure {
@@ -82,18 +82,18 @@ const joined = (...parts: (string | null | undefined)[]): string => parts.filter
 
 /** What was done to the animal and found lately, newest first. Milk recordings come every month and tell nothing of their own. */
 export function latestEvents(animal: AnimalRecord, count = 6): AnimalEvent[] {
+  const now = localText()
   const events: AnimalEvent[] = [
     ...(animal.FertilityStats?.FertilityEvents ?? []).map(({ Date, Event, Details }) => ({ date: Date, text: Event, detail: Details })),
-    ...(animal.Treatments ?? []).map(({ StartDate, Treatment, TreatmentReason }) => ({ date: StartDate, text: Treatment, detail: TreatmentReason })),
+    // Planned ones lie among those that were given.
+    ...(animal.Treatments ?? []).map((treatment) => ({ date: givenOn(treatment, now) ?? '', text: treatment.Treatment, detail: treatment.TreatmentReason })),
     ...(animal.ClinicalExaminations ?? []).map((found) => ({ date: found.EventDate, text: joined(...(found.DiagnosesList ?? [])) || res.ClinicalExaminations, detail: joined(...(found.TreatmentList ?? []), found.Notes) })),
     ...(animal.LamenessScores ?? []).map(({ ScoreDate, LamenessScoreLimbs, CowComment }) => ({ date: ScoreDate, text: res.HoofTrimming, detail: joined(...lesionsOf(LamenessScoreLimbs), CowComment) })),
     ...(animal.TCMStats?.Diagnoses ?? []).map(({ Date, Name }) => ({ date: Date, text: Name, detail: '' })),
     ...(animal.Labs ?? []).map(({ DateSubmitted, TestName, ResultText }) => ({ date: DateSubmitted, text: TestName, detail: ResultText })),
     ...(animal.Notes ?? []).map(({ Date, Notes }) => ({ date: Date, text: Notes, detail: '' })),
   ]
-  // Planned treatments lie among those that were given.
-  const today = startOfToday().slice(0, 10)
-  return events.filter(({ date }) => date && date.slice(0, 10) <= today).sort((one, other) => (one.date < other.date ? 1 : one.date > other.date ? -1 : 0)).slice(0, count)
+  return events.filter(({ date }) => date && date.slice(0, 10) <= now.slice(0, 10)).sort((one, other) => (one.date < other.date ? 1 : one.date > other.date ? -1 : 0)).slice(0, count)
 }
 
 const lesionsOf = (limbs: AnimalRecord['LamenessScores'][number]['LamenessScoreLimbs']): string[] =>

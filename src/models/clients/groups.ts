@@ -12,7 +12,7 @@ import { conditionFields } from '@/static/conditions'
 import { systemGroups, type SystemGroup } from '@/static/groups'
 import { solutions } from '@/static/modules'
 import { routineGroupNames } from '@/static/routineGroups'
-import { _getAnimal, animalsLookup, type Animal } from './animals'
+import { animalsLookup, inLookup, type Animal } from './animals'
 import { getCurrentClient } from './current'
 import { fits, operatorOf, ruleOn, type Tree } from './rules'
 
@@ -114,7 +114,7 @@ export const findByRules = (tree: Tree): readonly Animal[] => animalsLookup.valu
 
 export function findMembers(group: GroupRecord): readonly Animal[] {
   if (group.UptoDate) return findByRules(group)
-  return group.animals.length ? group.animals.map(_getAnimal).filter((animal) => animal !== null) : (named.value.get(group.id.toLowerCase()) ?? [])
+  return group.animals.length ? group.animals.map(inLookup).filter((animal) => animal !== null) : (named.value.get(group.id.toLowerCase()) ?? [])
 }
 
 const members = computed(() => new Map(choosable.value.map(({ ID, record }): [string, ComputedRef<readonly Animal[]>] => [ID, computed(() => findMembers(record))])))

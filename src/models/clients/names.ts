@@ -6,8 +6,11 @@ interface Numbers {
 
 const withOther = (one: string | null | undefined, other: string | null | undefined): string => (one && other ? `${one} (${other})` : one || other || '')
 
-/** The number by which everybody in the yard knows it. */
-export const numberOf = ({ ManagementID, AnimalID }: Numbers): string => ManagementID || (AnimalID ?? '').replace(/\s/g, '').slice(-6)
+/** Of an official number, the digits that are printed large on the ear tag. What somebody has typed for an unknown animal is shorter, or ends in letters. */
+const printed = /.{3}(\d{6})$/
+
+/** What one reads on the animal: its management ID, or its ear tag. */
+export const numberOf = ({ ManagementID, AnimalID }: Numbers): string => ManagementID || (printed.exec((AnimalID ?? '').replace(/\s/g, ''))?.[1] ?? AnimalID ?? '')
 
 /** "12 (UK 1)", for lists and charts. */
 export const animalName = ({ ManagementID, AnimalID }: Numbers): string => withOther(ManagementID, AnimalID)

@@ -7,7 +7,8 @@ import { _getAnimal, type Animal } from '@/models/clients/animals'
 import { groupOf } from '@/models/clients/groups'
 import type { EntrySource } from '@/models/tasks/DataEntry'
 import type { BreedingDate } from './findings'
-import { visit } from './visit'
+import { scanTold, type ToldScan } from './news'
+import { breedingDates } from './visit'
 
 /** An entry that belongs to another one, as a treatment to the score that led to it. */
 export interface ChildDataEntry {
@@ -47,7 +48,9 @@ export abstract class AnimalForm extends Model {
   readonly Animal = derived(() => _getAnimal(this.UID) ?? (sameId(this.#chosen?.ID, this.UID) ? this.#chosen : undefined))
 
   /** What other forms of the visit have told of her breeding, up to the record's day: the practice learns it later. */
-  readonly ToldElsewhere = derived((): readonly BreedingDate[] => visit.tells(this, entryState.currentFormType).filter(({ Date }) => !isLater(Date, this.EventDate)))
+  readonly ToldElsewhere = derived((): readonly BreedingDate[] => breedingDates(this, entryState.currentFormType).filter(({ Date }) => !isLater(Date, this.EventDate)))
+  /** What they have found last of her pregnancy. */
+  readonly ScannedElsewhere = derived((): ToldScan | null => scanTold(this, this.EventDate, entryState.currentFormType))
 
   #stored: object = {}
   #chosen: Animal | undefined
@@ -91,6 +94,11 @@ export abstract class AnimalForm extends Model {
     this.CategoriseAnimals = entryState.isCategorised
     this.ShowCategoriseOption = !!groupOf(entryState.currentGroup)?.record.GroupBy
     this.#isTakenOver = false
+  }
+
+  /** When the animal was born, where the record says so itself. */
+  get Born(): WallTime {
+    return ''
   }
 
   /** A calf may still be without its official ID. */

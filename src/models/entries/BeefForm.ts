@@ -1,4 +1,5 @@
 import { calendarDays, isLater, minusDays, sameDay, type WallTime } from '@/core/dates'
+import { entryState } from '@/core/entryState'
 import { derived } from '@/core/model'
 import { res } from '@/core/texts'
 import { isEntered } from '@/core/values'
@@ -10,8 +11,10 @@ import { BF_TREATMENT } from './calfEvents'
 import { BF_CALVING } from './calving'
 import { dateInForce, type DateInForce } from './dateInForce'
 import { known, knownBy, toldDates, type Known } from './known'
+import { weighingTold } from './news'
 import { PartedForm, type DatedPart, type Part } from './parts'
 import { isChosen } from './ScanForm'
+import { foundBy, latestOf } from './visit'
 
 /** A date in force that the entry itself hadn't told. */
 const official = (date: WallTime, entered: readonly DatedPart[] = []): WallTime => (entered.some((event) => sameDay(event.Date, date)) ? '' : date)
@@ -84,10 +87,14 @@ export abstract class BeefForm extends PartedForm {
     return !name || name === res.NA ? this.words.NA : name
   })
 
-  readonly LastWeight = derived((): number | string => (isEntered(this.HW.Weight) ? this.HW.Weight : (weighed(this.Animal?.HeightWeights).findLast(({ WeighDate }) => !isLater(WeighDate, this.EventDate))?.Weight ?? 0)))
+  readonly LastWeight = derived((): number | string => {
+    if (isEntered(this.HW.Weight)) return this.HW.Weight
+    const listed = weighed(this.Animal?.HeightWeights).findLast(({ WeighDate }) => !isLater(WeighDate, this.EventDate))
+    return weighingTold(this, this.EventDate, entryState.currentFormType)?.Weight ?? listed?.Weight ?? 0
+  })
   readonly LastBCS = derived((): string | number => {
     const latest = (this.Animal?.BCSStats?.Scores ?? []).filter((score) => !isLater(score.Date, this.EventDate)).toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)).at(-1)
-    return this.BCS.Score ?? latest?.Score.toFixed(2) ?? 0
+    return this.BCS.Score ?? latestOf(foundBy(this.EventDate, this, 'conditionScores', entryState.currentFormType))?.Score ?? latest?.Score.toFixed(2) ?? 0
   })
   readonly Stage = derived((): string => {
     const kept = this.#isAsStored() && stageInWords(this.asStored().Stage!)
@@ -132,6 +139,10 @@ export abstract class BeefForm extends PartedForm {
 
   events(): readonly DatedPart[] {
     return [...this.CALVING, ...this.HEAT, ...this.SERVICE, ...this.DRY]
+  }
+
+  override get Born(): WallTime {
+    return this.HW.DOB
   }
 
   override parts(): readonly Part[] {

@@ -7,6 +7,7 @@ import { clientOfTask } from '@/models/clients/current'
 import { problemsOf, restoreProtocols, startOtherwise, updateSelectedProtocolIDs, type PD_Protocol } from '@/models/treatments/protocols'
 import { AnimalForm, type Problems } from './AnimalForm'
 import type { Known } from './known'
+import type { ToldScan } from './news'
 
 /** IDs or names of what was chosen from a library; [null] when nothing was. */
 export type Chosen = (string | null)[]
@@ -72,6 +73,14 @@ export abstract class ScanForm extends AnimalForm {
   ServiceDates: WallTime[] = []
   IsServedCowConfirmed = false
 
+  /** Days since the conception, as another form of the visit or the practice has it. */
+  readonly Conceived = derived((): number | '' => this.ScannedElsewhere?.Days || this.Known.Conceived)
+  /** What another form has found, where this one says otherwise. */
+  readonly Contradicted = derived((): ToldScan | null => {
+    const told = this.ScannedElsewhere
+    return told && this.Pregnant !== null && told.Pregnant !== this.Pregnant ? told : null
+  })
+
   readonly #durations = new Map<string, number | ''>()
 
   abstract readonly Known: Known
@@ -122,13 +131,13 @@ export abstract class ScanForm extends AnimalForm {
     super.addAnimal(animal, id)
     this.IsServedCowConfirmed = false
     // A digit that was typed by mistake and deleted again changes nothing.
-    if (isHers) this.PregnantDuration = this.#durations.get(this.UID + this.ID) ?? (this.Pregnant ? this.Known.Conceived : '')
+    if (isHers) this.PregnantDuration = this.#durations.get(this.UID + this.ID) ?? (this.Pregnant ? this.Conceived : '')
   }
 
   /** The conception or service since which the days pregnant are counted; none for days that the vet has estimated. */
   #countedFrom(): WallTime | undefined {
     if (this.PregnantDurationType !== 'days') return undefined
-    const conception = this.Known.Conceived === '' ? null : minusDays(this.EventDate, this.Known.Conceived)
+    const conception = this.Conceived === '' ? null : minusDays(this.EventDate, this.Conceived)
     return [conception ?? '', ...this.Known.Served, ...this.allServices()].find((date) => calendarDays(date, this.EventDate) === this.PregnantDuration)
   }
 
@@ -147,7 +156,7 @@ export abstract class ScanForm extends AnimalForm {
   /** Whether something was entered in one of these fields. */
   protected isFilled(fields: readonly (keyof this)[]): boolean {
     const untouched = this.untouched()
-    untouched.PregnantDuration = this.Known.Conceived
+    untouched.PregnantDuration = this.Conceived
     return fields.some((field) => JSON.stringify(this[field]) !== JSON.stringify(untouched[field]))
   }
 
@@ -156,7 +165,7 @@ export abstract class ScanForm extends AnimalForm {
     const untouched = this.untouched()
     for (const field of left) Object.assign(this, { [field]: untouched[field] })
     this.Pregnant = result
-    this.setDuration(result ? this.Known.Conceived : '')
+    this.setDuration(result ? this.Conceived : '')
   }
 
   setDuration(count: number | '', unit: DurationUnit = 'days'): void {

@@ -1,7 +1,9 @@
+import { entryState } from '@/core/entryState'
 import { derived } from '@/core/model'
 import type { DatedScore } from '@/data/contract/animals'
 import type { Mapping } from './AnimalForm'
 import { CalvingForm } from './CalvingForm'
+import { foundBy, latestOf } from './visit'
 
 /** A body condition score, with the stage of lactation to which it belongs. */
 export class BCS_Form extends CalvingForm {
@@ -12,6 +14,12 @@ export class BCS_Form extends CalvingForm {
   readonly Stats = derived(() => this.Animal?.BCSStats)
   /** Oldest first. */
   readonly LatestScores = derived<DatedScore[]>(() => (this.Stats?.LatestScores ?? []).toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)))
+
+  /** By what the practice has, and what other forms of the visit have told since. */
+  readonly LastScore = derived((): number | null => {
+    const told = latestOf(foundBy(this.EventDate, this, 'conditionScores', entryState.currentFormType))
+    return told ? Number(told.Score) : (this.LatestScores.at(-1)?.Score ?? null)
+  })
 
   constructor(payload: object = {}) {
     super()

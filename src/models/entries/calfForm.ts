@@ -32,6 +32,10 @@ export abstract class CalfForm extends PartedForm {
     super.restore(fields)
   }
 
+  override get Born(): WallTime {
+    return this.HW.DOB
+  }
+
   override parts(): readonly Part[] {
     return [this.HW, this.ZST, this.PROTEIN, this.DEATHS, this.UNKNOWN, ...this.CALVINGS]
   }

@@ -5,6 +5,7 @@ import { getNamesFromIds } from '@/data/libraries/names'
 import { protocolLists } from '../treatments/names'
 import type { BreedingEventType } from '@/static/breeding'
 import type { KetoTest } from '@/static/ketosis'
+import type { Limb } from '@/static/limbs'
 import type { DiseaseName } from '@/static/transition'
 import type { ConditionScore } from './bodyCondition'
 import type { Foot } from './mobility'
@@ -20,6 +21,7 @@ export interface Findings {
   trimmings: Trimming
   ketosisTests: TestedCow
   weighings: Measured
+  sickQuarters: SickQuarters
 }
 
 /** Which animal a finding is about, and the day on which it was recorded. */
@@ -165,6 +167,9 @@ export interface Measured extends Found {
   StageId?: string | null
   Notes: string
 }
+
+/** In which quarters of her udder something was found. */
+export interface SickQuarters extends Found, Readonly<Record<Limb, boolean>> {}
 
 /** What the forms that only note dates have in common. */
 interface Examined extends Found {

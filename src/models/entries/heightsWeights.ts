@@ -40,6 +40,10 @@ export class HeightsAndWeight_Form extends AnimalForm {
     this.setBorn(null)
   }
 
+  override get Born(): WallTime {
+    return this.DOB
+  }
+
   /** What the practice knows, and what is typed now. One that came back from there is left out while it is corrected. */
   get Curve(): readonly Weighing[] {
     const known = this.Animal?.HeightWeights ?? []

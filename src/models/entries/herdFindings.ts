@@ -12,7 +12,7 @@ import { dateInForce } from './dateInForce'
 import { eventsOnDates, type Findings, type Found, type Scan } from './findings'
 import type { StoredAnimal } from './herdVisit'
 import { toldDates } from './known'
-import { visit } from './visit'
+import { breedingDates } from './visit'
 
 /** What was found counts for the day, what was scanned and given for its hour. */
 const found = ({ Animal: { UID, ID, ManagementID }, EventDate }: StoredAnimal): Found => ({ UID, ID, ManagementID, EventDate: dayStart(EventDate) ?? '' })
@@ -28,14 +28,15 @@ function scoreOf({ VetTechBCS: [scored] = [] }: StoredAnimal): string {
   return score === null ? '' : score.toFixed(2)
 }
 
-/** Where she stood between two calvings, by what the practice knows and what was noted on the visit. */
+/** Where she stood between two calvings. What was noted beside it counts before the practice's dates and those of other forms. */
 export function cycleOf(animal: StoredAnimal) {
   const { EventDate, ...cow } = found(animal)
-  const told = visit.tells(cow)
+  const told = breedingDates(cow)
   const known = _getAnimal(animal.Animal.UID)
   const until = (date: WallTime | null | undefined): WallTime => (date && !isLater(date, EventDate) ? date : '')
-  const CalvedDate = dateInForce(until(known?.BCSStats?.Calved), [...datesIn(animal, 'CalvingDate', 'CalveDate'), ...toldDates(told, 'Calving')], EventDate).date
-  const DryDate = dateInForce(until(known?.BCSStats?.DryOff), [...datesIn(animal, 'DryOff', 'DryOffDate'), ...toldDates(told, 'Dry Off')], EventDate).date
+  const noted = (dates: readonly WallTime[]): WallTime => dateInForce('', dates, EventDate).date
+  const CalvedDate = noted(datesIn(animal, 'CalvingDate', 'CalveDate')) || dateInForce(until(known?.BCSStats?.Calved), toldDates(told, 'Calving'), EventDate).date
+  const DryDate = noted(datesIn(animal, 'DryOff', 'DryOffDate')) || dateInForce(until(known?.BCSStats?.DryOff), toldDates(told, 'Dry Off'), EventDate).date
   return { CalvedDate, DryDate, Stage: getKeyForRes(stageByDay(EventDate, CalvedDate, DryDate, known?.BCSStats?.PredictedCalving, known)) }
 }
 

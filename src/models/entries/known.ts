@@ -5,6 +5,7 @@ import type { Animal } from '@/models/clients/animals'
 import type { BreedingEventType } from '@/static/breeding'
 import { dateInForce, type DateInForce } from './dateInForce'
 import type { BreedingDate } from './findings'
+import type { ToldScan } from './news'
 
 export const toldDates = (told: readonly BreedingDate[], type: BreedingEventType): WallTime[] => told.filter(({ Type }) => Type === type).map(({ Date }) => Date)
 
@@ -98,4 +99,6 @@ export interface CowFigures {
   LastScan: Since
   Known: Pick<Known, 'Foetuses'>
   Result: string
+  /** It says more than these. */
+  ScannedElsewhere: ToldScan | null
 }

@@ -14,3 +14,4 @@ export const finishedVisits = new WeakMap<Task, string>()
 
 openVisit.now = () => taskModel.value
 openClientTask.client = () => taskModel.value?.Client ?? null
+openClientTask.recorded = () => taskModel.value?.DataEntries.map(({ UID }) => UID) ?? []

@@ -16,6 +16,8 @@ import { VetTech_CalvingDate, VisitScan } from '@/models/entries/herdVisitParts'
 import { CalfHealth } from '@/models/entries/calfHealth'
 import { Fertility_Form } from '@/models/entries/scanning'
 import { TCM_Form } from '@/models/entries/transition'
+import { withNews } from '@/models/entries/news'
+import { foundBy } from '@/models/entries/visit'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
 import { udderDataTypes } from '@/models/tasks/ownTables'
@@ -30,7 +32,10 @@ import './breedingEvents/breedingEvents'
 import './calfHealth/calfHealth'
 import './herdVisit/herdVisit'
 import './scanning/scanning'
+import './heightsWeights/heightsWeights'
 import './udder/dryingOff'
+import './udder/examination'
+import './udder/milkTest'
 
 const ago = (days: number): WallTime => `${new Date(Date.UTC(2027, 3, 10 - days)).toISOString().slice(0, 10)}T00:00:00.0000000`
 const EventDate = ago(0)
@@ -135,6 +140,38 @@ it('a scan of the herd visit goes by the calving that was noted beside it', () =
   const record = begun(new VetTech_Wrap(), types.VetTech)
   record.CalvingDate = [new VetTech_CalvingDate({ CalveDate: ago(10) })]
   expect(new VisitScan().tell(record)).toMatchObject({ Calved: 10, Status: 'FreshCow' })
+})
+
+it('what other forms have found last, up to the record’s day, stands there as the last result', () => {
+  visited(
+    entry(types.Fertility, { Pregnant: false, BCS: '3.25', Stage: 'Peak' }), entry(types.Fertility, { Pregnant: true, Days: 50, BCS: '2.00', Stage: 'Peak', EventDate: ago(-1) }),
+    entry(types.HeightsWeights, { Weight: '90' }), entry(types.HeightsWeights, { Height: '120' }),
+  )
+  expect(begun(new BCS_Form()).LastScore).toBe(3.25)
+  expect(begun(new BCS_Form(), types.Fertility).LastScore).toBeNull()
+  expect(begun(new BeefFertility())).toMatchObject({ LastWeight: '90', LastBCS: '3.25' })
+  expect(withNews(_getAnimal('C0')!, EventDate)).toMatchObject({ LastWeight: 90, LastBCSScore: 3.25, FertilityStats: { Result: '-', LastScan: EventDate } })
+})
+
+it('a result that another form denies is said, and saved all the same', () => {
+  visited(entry(types.BeefFertility, { SCAN: { Pregnant: false } }))
+  const scan = new VisitScan().tell(begun(new VetTech_Wrap(), types.VetTech))
+  expect([scan.ScannedElsewhere, scan.Contradicted]).toEqual([{ Pregnant: false, Days: 0, ago: 0 }, null])
+  scan.setSection('Pregnant')
+  scan.setDuration(60)
+  expect([scan.Contradicted?.Pregnant, scan.problems()]).toEqual([false, {}])
+  scan.setSection('NotPregnant')
+  expect(scan.Contradicted).toBeNull()
+})
+
+it('the quarters that were found sick are known on the whole visit', () => {
+  visited(entry(types.Udder, { FL: true }, udderDataTypes.Examination), entry(types.Udder, { FL: '-', FR: 'T', BL: 2, BR: null }, udderDataTypes.CMT))
+  expect(foundBy(EventDate, cow, 'sickQuarters')).toMatchObject([{ FL: true, BR: false }, { FL: false, FR: false, BL: true, BR: false }])
+})
+
+it('a calving that the herd visit has noted counts before a later one of the practice', () => {
+  visited(entry(types.VetTech, { VetTechBCS: [{ Score: '2.5' }], CalvingDate: [{ CalveDate: ago(410) }] }))
+  expect(findings(taskModel.value!, 'conditionScores')).toMatchObject([{ CalvedDate: ago(410) }])
 })
 
 it('what was noted elsewhere tells reports where a scored cow stood', () => {

@@ -1,3 +1,4 @@
+import { foundIn } from '@/models/entries/findings'
 import type { Udder_Examination } from '@/models/entries/udder/examination'
 import { udderDataTypes } from '@/models/tasks/ownTables'
 import { mastitisTypes } from '@/static/udder'
@@ -14,5 +15,6 @@ registerUdderRecord<Udder_Examination>('diagnose', {
     const [{ Udder_Examination }, { default: fields }] = await Promise.all([import('@/models/entries/udder/examination'), import('./ExaminationFields.vue')])
     return { make: (payload) => new Udder_Examination(payload), fields }
   },
+  tells: { sickQuarters: ({ FL = false, FR = false, BL = false, BR = false, ...payload }) => [{ ...foundIn(payload), FL, FR, BL, BR }] },
   label: (payload) => typeOf(payload).slice(0, 8),
 })

@@ -1,8 +1,12 @@
+import { foundIn } from '@/models/entries/findings'
 import type { Udder_CMT } from '@/models/entries/udder/milkTest'
 import { udderDataTypes } from '@/models/tasks/ownTables'
 import { limbs } from '@/static/limbs'
-import { gradesIn } from '@/static/udder'
+import { gradesIn, type Grade } from '@/static/udder'
 import { registerUdderRecord } from './udder'
+
+/** A trace alone is no mastitis. */
+const isThick = (grade: Grade | null): boolean => Number(grade) > 0
 
 registerUdderRecord<Udder_CMT>('diagnose', {
   title: 'CMT',
@@ -12,5 +16,6 @@ registerUdderRecord<Udder_CMT>('diagnose', {
     const [{ Udder_CMT }, { default: fields }] = await Promise.all([import('@/models/entries/udder/milkTest'), import('./MilkTestFields.vue')])
     return { make: (payload) => new Udder_CMT(payload), fields }
   },
+  tells: { sickQuarters: ({ FL, FR, BL, BR, ...payload }) => [{ ...foundIn(payload), FL: isThick(FL), FR: isThick(FR), BL: isThick(BL), BR: isThick(BR) }] },
   label: (record) => limbs.map((quarter) => record[quarter] ?? '·').join(' '),
 })
