@@ -52,6 +52,7 @@ export const actions: { [A in Exclude<Action, OpenAction | 'upload'>]: (office: 
   SyncAlerts: accepting(syncAlerts),
   SyncClients: accepting(syncClients),
   SyncManagementGroups: accepting(syncGroups),
+  SyncBCMS: () => ({ accepted: true, HasRegister: false }),
   AutoSyncAnimal: accepting(syncAnimal),
   AutoSyncTasks: accepting(syncOpenTasks),
   SyncAllCompleted: accepting(syncEnvelope),

@@ -54,7 +54,8 @@ export function clientsFor({ store }: Office, user: User, since: number): Client
   const held = user.clientID ? [store.get('client', user.clientID)] : [...store.all('client')]
   const recent = held.filter((client) => client && client.changed > since) as Held<ClientRecord>[]
   return {
-    Clients: recent.filter((client) => !client.deleted).map(({ value }) => value),
+    // What the office was asked for is not for devices to ask again.
+    Clients: recent.filter((client) => !client.deleted).map(({ value }) => ({ ...value, ResetPassword: false })),
     DeletedClients: recent.filter((client) => client.deleted).map(({ value }) => value.ID),
   }
 }

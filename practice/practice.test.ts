@@ -141,6 +141,9 @@ test('a vet changes neither a colleague’s records nor who somebody is', async 
     await vet.post('SyncManagementGroups', { groups: { Groups: [{ ...group, UserID: 'another' }] } }),
   ]
   expect(refused.map(({ status }) => status)).toEqual([403, 403, 403, 403])
+  // A group belongs to whoever keeps it to themselves, and to nobody while all may see it.
+  const save = async (user: typeof vet, fields: Partial<GroupRecord>) => (await user.post('SyncManagementGroups', { groups: { Groups: [{ ...group, ...fields }] } })).status
+  expect([await save(colleague, { name: 'Mine' }), await save(vet, { Visible: true }), await save(colleague, { Visible: true, name: 'Ours' }), await save(colleague, { Visible: false }), await save(vet, {})]).toEqual([403, 200, 200, 200, 403])
   await vet.post('SyncAllCompleted', { taskList: { DeletedTasks: [task.ID] } })
   expect(practice.held('task').find(({ ID }) => ID === task.ID)).toMatchObject({ Title: 'Theirs', UserID: colleague.payload.UserID })
 })

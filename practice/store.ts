@@ -50,7 +50,7 @@ export interface Held<T> {
   copies?: Copies
   /** When each of a task's entries was changed last, as the practice heard it: devices' clocks may be wrong. */
   heard?: Record<string, number>
-  /** Who sent it first. */
+  /** Of a group that not everybody may see: who keeps it to themselves. */
   maker?: string
 }
 
@@ -149,7 +149,7 @@ export class Store {
     if (before?.owner && before.owner !== owner) left[before.owner] = changed
     const known = [...new Set([...(before?.saves ?? []), ...saves])].slice(-savesKept)
     const heard = { ...before?.heard, ...Object.fromEntries(entries.map((entry) => [entry, changed])) }
-    return { kind, id: upper(id), held: { value, changed, owner, deleted, left, ...(known.length && { saves: known }), copies: copies ?? before?.copies, heard, maker: before?.maker ?? maker } }
+    return { kind, id: upper(id), held: { value, changed, owner, deleted, left, ...(known.length && { saves: known }), copies: copies ?? before?.copies, heard, maker } }
   }
 
   private keep({ kind, id, held }: Entry): void {

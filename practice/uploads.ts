@@ -83,7 +83,8 @@ function mergeClient(office: Office, incoming: ClientRecord): ClientRecord {
     }),
     Username: office.accounts.isFree(incoming.Username ?? '', incoming.ID) ? incoming.Username : (before?.Username ?? ''),
     Holdings: mergeHoldings(holdingsOf(office, incoming), before?.Holdings ?? []),
-    ResetPassword: false,
+    // It waits for the office, whatever else devices correct.
+    ResetPassword: !!(incoming.ResetPassword || before?.ResetPassword),
     LastGetAnimals: undefined,
     Dirty: false,
     Data: undefined,
@@ -129,8 +130,12 @@ export const syncGroups: Upload = async (office, user, fields) => {
   const groups = records<GroupRecord>(object(fields.groups, 'groups').Groups, 'id', groupShape)
   forbid(groups.every((group) => sameId(group.UserID, office.store.get('group', group.id)?.owner ?? group.UserID) && (!user.clientID || sameId(group.UserID, user.id))))
   await office.store.save(() => groups.map((group) => {
+    const held = office.store.get('group', group.id)
+    // Its ID stands in everybody's answers.
+    forbid(!held || held.value.Visible || held.maker === user.id)
     const edits = editsIn(fields, group.id)
-    return { kind: 'group', id: group.id, value: edited(office.store.get('group', group.id), group, edits), owner: upper(group.UserID), saves: Object.values(edits), maker: user.id }
+    const value = edited(held, group, edits)
+    return { kind: 'group', id: group.id, value, owner: upper(group.UserID), saves: Object.values(edits), maker: value.Visible ? undefined : user.id }
   }))
 }
 

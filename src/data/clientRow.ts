@@ -1,5 +1,7 @@
+import { upper } from '@/core/ids'
 import type { AddressRecord, ClientRecord } from './contract/clients'
 import { searchText } from './searchText'
+import type { Statement } from './statements'
 import type { Row, Clients } from './tables'
 
 // Plain functions of the stored record: the worker fills the rows of thousands of clients with them.
@@ -9,6 +11,12 @@ type Named = Pick<ClientRecord, 'Forename' | 'Surname'>
 type Listed = Partial<Named & Pick<ClientRecord, 'Address' | 'Holdings' | 'Favourite' | 'Animals'>>
 
 export const fullName = ({ Forename, Surname }: Partial<Named>): string => (Surname ? `${Forename ?? ''} ${Surname}` : (Forename ?? ''))
+
+/** Visits repeat what their client is called, some with the farms that they are about behind it. */
+export const renameOnVisits = (clientID: string, from: string, to: string): Statement => ({
+  sql: `UPDATE Tasks SET Data = json_set(Data, '$.ClientName', ?3 || substr(Data ->> 'ClientName', length(?2) + 1)) WHERE ClientID = ?1 AND ?2 <> '' AND substr(Data ->> 'ClientName', 1, length(?2)) = ?2`,
+  params: [upper(clientID), from, to],
+})
 
 export const fullAddress = (address: Partial<AddressRecord> | null | undefined): string =>
   [address?.Line1, address?.Line2, address?.Line3, address?.Postcode, address?.County, address?.Country].filter(Boolean).join(', ')

@@ -167,7 +167,8 @@ export const UserPermissions = new Table('UserPermissions', perUser)
 export const MobilityGroups = new Table('MobilityGroups', perUser, { stays: true })
 export const ClientSheds = new Table('ClientSheds', ['UserID', 'ClientID', 'Data', 'DateModified'], { key: ['UserID', 'ClientID'], stays: true })
 export const BatchHistory = new Table('BatchHistory', ['UserID', 'ProductID', 'BatchNo', 'Expiration', 'DateModified'], { key: ['UserID', 'ProductID', 'BatchNo'], stays: true })
-export const Management_Groups = new Table('Management_Groups', queue, { ...queued, uniqueID: true })
+/** `Maker`: who saved the group here, or to whom the practice gave it. */
+export const Management_Groups = new Table('Management_Groups', [...queue, 'Maker'], { ...queued, uniqueID: true })
 export const Sync_Management_Groups = new Table('Sync_Management_Groups', edits, { ...queued, uniqueID: true })
 
 export const Feeds = new Table('Feeds', ofUser, userRecord)

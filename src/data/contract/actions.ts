@@ -44,6 +44,8 @@ export interface Actions {
   SyncAlerts: { request: User & SyncAlertsRequest; answer: Accepted }
   SyncClients: { request: User & Edited & { clients: { Clients: ClientRecord[] } }; answer: Accepted }
   SyncManagementGroups: { request: User & Edited & { groups: { Groups: GroupRecord[] } }; answer: Accepted }
+  /** Has the practice load these clients' animals from the national cattle register, if it has access to one. */
+  SyncBCMS: { request: { clients: string[] }; answer: Accepted & { HasRegister: boolean } }
   AutoSyncAnimal: { request: User & Edited & { animal: AnimalRecord }; answer: Accepted }
   AutoSyncTasks: { request: User & Edited & { tasks: TaskRecord[]; culture: string }; answer: Accepted }
   /** Completed tasks, deleted task IDs, or farm events, each in an envelope. */

@@ -67,7 +67,7 @@ export function* mergeAnimals(database: TaskDatabase, answer: ArrayBuffer, merge
   // The user may correct an animal between two slices.
   yield* inSlices(rows, store, () => (waiting = waitingIn(database, 'Modified_Animals')))
   yield
-  mergeGroups(database, payload.AnimalsList)
+  mergeGroups(database, payload.AnimalsList, merge.user)
   const answered = new Set([...merge.clients, ...payload.AnimalsList.map(({ ClientID }) => ClientID)])
   for (const client of answered) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [groupsMark(client), merge.user])
   if (merge.full) changed += removeUnseen(database, merge)
@@ -142,13 +142,13 @@ export const animalColumns = (id: string): Statement => ({
 })
 
 /** The management groups that came with the animals. One that was changed here and not sent yet stays. */
-function mergeGroups(database: TaskDatabase, entries: readonly Entry[]): void {
+function mergeGroups(database: TaskDatabase, entries: readonly Entry[], user: string): void {
   const waiting = waitingIn(database, 'Sync_Management_Groups')
   for (const { Criteria } of entries.flatMap((entry) => (entry.Groups ?? []).toReversed())) {
     const group = JSON.parse(Criteria) as GroupRecord
     const id = group.id.toUpperCase()
     if (waiting.has(id) && group.Historic) continue
-    const { sql, params } = group.Historic ? Management_Groups.deletion(['ID'], [id]) : Management_Groups.insertion([group.UserID.toUpperCase(), id, Criteria, group.DateModified])
+    const { sql, params } = group.Historic ? Management_Groups.deletion(['ID'], [id]) : Management_Groups.insertion([group.UserID.toUpperCase(), id, Criteria, group.DateModified, user])
     database.run(sql, params)
     if (waiting.has(id)) for (const own of applyQueued(Management_Groups, Sync_Management_Groups, id)) database.run(own.sql, own.params)
   }

@@ -1,4 +1,5 @@
 import { sameId, upper } from '@/core/ids'
+import { fullName, renameOnVisits } from '../clientRow'
 import type { ClientRecord } from '../contract/clients'
 import { Clients } from '../tables'
 import { mergeRows } from './merge'
@@ -23,6 +24,10 @@ export function* mergeClients(database: TaskDatabase, list: ArrayBuffer, { pract
 
 function keepOwn(database: TaskDatabase, client: ClientRecord, before: ClientRecord | null): void {
   if (before) keepBulls(before, client)
+  if (before && fullName(before) !== fullName(client)) {
+    const { sql, params } = renameOnVisits(client.ID, fullName(before), fullName(client))
+    database.run(sql, params)
+  }
   // The practice doesn't know when this device fetched the animals.
   client.LastGetAnimals = before?.LastGetAnimals ?? null
   removeGoneHoldings(database, before, client)

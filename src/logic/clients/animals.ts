@@ -2,8 +2,8 @@ import { computed, reactive, ref, shallowRef, watch } from 'vue'
 import { toast } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
-import { upper } from '@/core/ids'
-import type { RouteContext } from '@/core/routing'
+import { sameId, upper } from '@/core/ids'
+import { current as routed, type RouteContext } from '@/core/routing'
 import { isPhone } from '@/core/screen'
 import { session } from '@/core/session'
 import { format, res } from '@/core/texts'
@@ -53,6 +53,13 @@ export function leaveAnimals(): void {
 
 /** Whose screens are open: the vet may have turned to another client than that of the open visit. */
 export const shownClient = (): Client | null => (session.isBrisvo ? currentClient.value : TamselClient.value)
+
+/** Where a screen about them leads back to: the menu of their visit, if it was opened there, else their own. */
+export function wayFromClient(): string {
+  if (!session.isBrisvo) return '#Home'
+  const isOfVisit = sameId(taskModel.value?.ClientID, currentClient.value?.ID) && !/^#client/i.test(routed.value.from)
+  return isOfVisit ? '#TaskActions' : `#ClientActions/${currentClient.value?.ID}`
+}
 
 /** Opens the screen, and asks the practice for news of the herd meanwhile. */
 export async function openAnimals(_: string | null, { redirect }: RouteContext): Promise<void | (() => void)> {

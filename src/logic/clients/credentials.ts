@@ -26,7 +26,7 @@ export async function PasswordMeter(password: string): Promise<{ score: number; 
   return { score, strength: strengths[score] ?? 'Worst' }
 }
 
-const fields = ['Username', 'Password', 'ConfirmedPassword'] as const
+const fields = ['Username', 'Password', 'ConfirmedPassword', 'ResetPassword'] as const
 type Credentials = Draft<Client, (typeof fields)[number]>
 
 export const draftCredentials = (client: Client): Credentials => new Draft(client, fields)

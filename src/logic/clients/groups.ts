@@ -1,19 +1,20 @@
-import { computed, shallowRef } from 'vue'
+import { computed, shallowRef, watch } from 'vue'
 import { localText, utcText } from '@/core/dates'
 import { ask, askToDelete, toast } from '@/core/dialogs'
+import { RecordError } from '@/core/errors'
 import { mayLeave, type TypedWork } from '@/core/leaving'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import { Draft } from '@/core/model'
 import { isPhone } from '@/core/screen'
 import { res } from '@/core/texts'
 import type { GroupRecord } from '@/data/contract/groups'
-import { getAnimalsAndWaitIfFullLoad } from '@/models/clients/animalExchange'
-import { _getAnimal, inLookup, type Animal } from '@/models/clients/animals'
+import { getAnimalsAndWaitIfFullLoad, mergedAnimals } from '@/models/clients/animalExchange'
+import type { Animal } from '@/models/clients/animals'
 import { lookupOwner } from '@/models/clients/animalStore'
 import type { Client } from '@/models/clients/Client'
 import { getCurrentClient } from '@/models/clients/current'
 import { deleteGroup, storeGroup } from '@/models/clients/groupExchange'
-import { findByRules, findMembers, groupRecord, groups, groupsOwner, loadGroups, type Group } from '@/models/clients/groups'
+import { findByRules, findMembers, groupRecord, groups, groupsOwner, isWholeHerdVisited, loadGroups, readWholeHerd, totals, wholeHerd, type Group } from '@/models/clients/groups'
 import { fieldOf, fits, operatorOf, readField, ruleOn, valueText } from '@/models/clients/rules'
 import { taskModel } from '@/models/tasks/current'
 import { closeTask } from '@/models/tasks/open'
@@ -28,7 +29,7 @@ export async function openGroups(group = ''): Promise<void> {
   const client = getCurrentClient()
   if (!client) return
   if (lookupOwner.clientID !== upper(client.ID)) await getAnimalsAndWaitIfFullLoad(client.ID)
-  await loadGroups()
+  await Promise.all([loadGroups(), readWholeHerd()])
   groupsDialog.show(group)
 }
 
@@ -57,6 +58,9 @@ export function groupingOf(key: string): Column<Animal> | null {
   return { key: 'group', label: res[field.label], hidden: true, kind, value: (animal) => String(value(animal) ?? ''), text: (animal) => valueText(key, value(animal)) }
 }
 
+/** What decides who belongs to a group. */
+const membership = ['animals', 'children', 'selectedLogicalOperator', 'Basic', 'UptoDate'] as const satisfies (keyof GroupRecord)[]
+
 /** A group that is looked at or edited. */
 export class GroupEditor {
   private readonly draft: Draft<GroupRecord>
@@ -68,7 +72,7 @@ export class GroupEditor {
   ) {
     // Of some groups only the animals know who belongs.
     const isListed = record.UptoDate || record.animals.length > 0
-    this.draft = new Draft(isListed ? record : { ...record, animals: findMembers(record).map(({ ID }) => upper(ID)) })
+    this.draft = new Draft(isListed ? record : { ...record, animals: findMembers(record, wholeHerd.value).map(({ ID }) => upper(ID)) })
     this.tree = treeOf(record)
   }
 
@@ -88,7 +92,8 @@ export class GroupEditor {
 
   /** Who belongs as things stand in the editor. */
   get members(): readonly Animal[] {
-    return this.followsRules() ? findByRules(this.pending) : this.pending.animals.map(inLookup).filter((animal) => animal !== null)
+    const herd = wholeHerd.value
+    return this.followsRules() ? findByRules(this.pending, herd) : this.pending.animals.flatMap((id) => herd.byID.get(upper(id)) ?? [])
   }
 
   /** Begins with nobody again, by the other way. */
@@ -117,20 +122,27 @@ export class GroupEditor {
       return null
     }
     const edited = JSON.parse(JSON.stringify(this.pending)) as GroupRecord
+    // A new name changes no list.
+    if (!this.isRegrouped()) return storeGroup({ ...edited, name, animals: this.record.animals }, this.record)
     const children = edited.Basic ? this.rulesFor(animals) : edited.children
     return storeGroup({ ...edited, name, animals, children, total: animals.length }, this.record)
   }
 
-  /** A visit holds the animals of its own holdings alone: the others stay in the group. */
+  private isRegrouped(): boolean {
+    const changes = this.draft.changes()
+    return !this.record.id || membership.some((field) => field in changes)
+  }
+
+  /** Who can't be found on this device stays in the group. */
   private animalsNow(): string[] {
     const { animals } = this.pending
-    return this.followsRules() ? [...this.members.map(({ ID }) => upper(ID)), ...animals.filter((id) => !inLookup(id))] : [...animals]
+    return this.followsRules() ? [...this.members.map(({ ID }) => upper(ID)), ...animals.filter((id) => !wholeHerd.value.byID.has(upper(id)))] : [...animals]
   }
 
   /** Others read picked animals as rules, one for each. */
   private rulesFor(animals: readonly string[]): GroupRecord['children'] {
     const known = new Map(this.record.children.map((rule) => ['value' in rule && typeof rule.value === 'object' ? upper(rule.value?.data) : '', rule]))
-    return animals.map((id) => known.get(id) ?? ruleOn(fieldOf('$.ID')!, '==', { value: _getAnimal(id)?.Name ?? '', data: id }))
+    return animals.map((id) => known.get(id) ?? ruleOn(fieldOf('$.ID')!, '==', { value: wholeHerd.value.byID.get(upper(id))?.Name ?? '', data: id }))
   }
 }
 
@@ -143,6 +155,7 @@ export function useGroups(first: string) {
   function show(group: Group | null | undefined): void {
     editor.value = group ? new GroupEditor(group.record, group.isSystem) : null
   }
+  watch(mergedAnimals, () => void readWholeHerd().catch(RecordError))
   const find = (id: string): Group | undefined => groups.value.find(({ ID }) => ID === id.toLowerCase())
   // Beside the list there is room for one from the start.
   show(find(first) ?? (isPhone() ? null : groups.value[0]))
@@ -151,6 +164,8 @@ export function useGroups(first: string) {
     editor,
     chosen,
     edits,
+    /** How many animals of the client each group has. */
+    totals: computed(() => (isWholeHerdVisited() ? totals.value : new Map(groups.value.map(({ ID, record }) => [ID, findMembers(record, wholeHerd.value).length])))),
     async choose(group: Group | null): Promise<void> {
       if (await mayLeave([edits])) show(group)
     },

@@ -3,7 +3,9 @@ import { isPhone } from '@/core/screen'
 import type { TextKey } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { _getAnimal } from '@/models/clients/animals'
+import type { Client } from '@/models/clients/Client'
 import { Client_Animal } from '@/models/clients/Client_Animal'
+import { getCurrentClient } from '@/models/clients/current'
 import type { HistoryTable } from '@/models/clients/HistoryTable'
 import { DataEntryFormTypes as forms } from '@/static/forms'
 
@@ -54,12 +56,12 @@ export function countOf(name: ViewName, animal: Client_Animal): number | null {
 export const viewForForm = (formType: number): ViewName => names.find((name) => view(name).forms?.includes(formType)) ?? 'AnimalDetails'
 
 /** Shows an animal's history over any screen; set by the page that does. */
-export const historyDialog = { show: (_animal: Client_Animal): void => {} }
+export const historyDialog = { show: (_animal: Client_Animal, _client: Client | null): void => {} }
 
-export const showAnimalHistory = (record: AnimalRecord): void => historyDialog.show(new Client_Animal(record))
+export const showAnimalHistory = (record: AnimalRecord, client: Client | null): void => historyDialog.show(new Client_Animal(record), client)
 
 /** Opens the history of an animal of the open client; does nothing for one that isn't known. */
 export function viewAnimalHistory(id: string | null | undefined): void {
   const animal = id && id !== emptyGuid() ? _getAnimal(id) : null
-  if (animal) showAnimalHistory(animal)
+  if (animal) showAnimalHistory(animal, getCurrentClient())
 }

@@ -20,6 +20,7 @@ const keys = (tasks: readonly TaskLine[]) => tasks.map(({ key }) => key).join(' 
 test('categories, words and order narrow the list', () => {
   const errand = (due: string) => ({ Unscheduled: true, OverdueDateTime: due, ScheduledStartDate: at('09:00', '01') })
   const tasks = [
+    line('missed', { ScheduledStartDate: at('09:00', '04') }),
     line('done', { Complete: true, SyncDate: now, ClientName: 'BYRNE Ann' }),
     line('late', errand(at('14:36'))),
     line('now', errand(at('14:37'))),
@@ -27,13 +28,13 @@ test('categories, words and order narrow the list', () => {
     line('scored', { ScheduledStartDate: at('09:00', '06'), counts: { ...counts, _ExamTreat: 1 } }),
   ]
   const narrowed = (TaskCat: number, TaskKeywords = '', TaskOrder: 'Asc' | 'Desc' = 'Asc') => keys(filterTasks(tasks, { TaskCat, TaskKeywords, TaskOrder }, now))
-  expect(narrowed(TaskCats.All)).toBe('done late now soon scored')
-  expect(narrowed(TaskCats.All, '', 'Desc')).toBe('scored soon now late done')
+  expect(narrowed(TaskCats.All)).toBe('missed done late now soon scored')
+  expect(narrowed(TaskCats.All, '', 'Desc')).toBe('scored soon now late done missed')
   expect(narrowed(TaskCats.Today)).toBe('done late now soon')
-  expect(narrowed(TaskCats.Overdue)).toBe('late')
+  expect(narrowed(TaskCats.Overdue)).toBe('missed late')
   expect(narrowed(TaskCats.Unscheduled)).toBe('soon')
   expect(narrowed(TaskCats.DataEntries)).toBe('scored')
-  expect(narrowed(TaskCats.NotSynced)).toBe('late now soon scored')
+  expect(narrowed(TaskCats.NotSynced)).toBe('missed late now soon scored')
   expect(narrowed(TaskCats.All, 'byrne')).toBe('done soon')
   expect(narrowed(TaskCats.All, 'byrne ')).toBe('done')
 })

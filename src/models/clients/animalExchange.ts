@@ -21,10 +21,10 @@ import { ANIMALLOAD } from '@/static/clients'
 import type { OneOf } from '@/static/options'
 import { expectAnimals, getAnimalsLastModifiedDate, loadLookup, lookupOwner, refreshLookup } from './animalStore'
 import { Client_Animal } from './Client_Animal'
-import { currentClient, getCurrentClient, TamselClient } from './current'
+import { getCurrentClient, TamselClient } from './current'
 import { animalName } from './names'
-// The log-in brings the clients before the animals, whose number goes into the client's row.
-import './store'
+// It also has the log-in bring the clients before the animals, whose number goes into the client's row.
+import { heldClient } from './store'
 
 type AnimalLoad = OneOf<typeof ANIMALLOAD>
 
@@ -51,7 +51,7 @@ async function storeHerds({ source, ...asked }: Herds): Promise<void> {
     throw failure
   })
   for (const { ClientID, Animals } of merged.counts) {
-    for (const client of [currentClient.value, TamselClient.value]) if (client && upper(client.ID) === ClientID) Object.assign(client, { Animals, LastGetAnimals: now })
+    Object.assign(heldClient(ClientID) ?? {}, { Animals, LastGetAnimals: now })
   }
   if (merged.changed && merged.counts.some(({ ClientID }) => ClientID === lookupOwner.clientID)) await refreshLookup(saveDate)
   mergedAnimals.value = merged
@@ -78,6 +78,12 @@ async function fetchHerd(clientID: string, anew = false): Promise<Herds> {
 /** Fetches and stores what is new of a herd. */
 export const updateHerd = async (clientID: string, anew = false): Promise<void> => storeHerds(await fetchHerd(clientID, anew))
 
+/** Has the practice look into the national cattle register first. Without it, the herd comes as the practice knows it. */
+async function askRegister(clientID: string): Promise<void> {
+  if (!permissions?.getPermission('SyncBCMS', permissions.SyncBCMS)) return
+  await post('SyncBCMS', { clients: [upper(clientID)] }).catch((failure: unknown) => commsErrorHandler(failure))
+}
+
 const turn = 'animals'
 const waiting = new Map<string, Promise<boolean>>()
 
@@ -98,6 +104,7 @@ function enqueue(clientID: string, anew: boolean, quiet: boolean, byHand = false
     waiting.delete(key)
     if (!permissions?.getPermission('GetAnimals', permissions.GetAnimals, byHand)) return false
     try {
+      if (byHand) await askRegister(clientID)
       await whileSaving(quiet ? '' : res.GettingAnimals, updateHerd(clientID, anew))
       return true
     } catch (failure) {

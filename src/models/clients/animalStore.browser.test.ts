@@ -131,8 +131,8 @@ test('a correction keeps the electronic tag, waits once, and shows in the lookup
 
 test('management groups follow the practice unless they were changed here', async () => {
   const group = (id: string, name: string, Historic = false) => ({ Criteria: JSON.stringify({ id, name, UserID: 'farmer', DateModified: 'd', Historic } as GroupRecord) })
-  await Management_Groups.put(['FARMER', 'G1', '{"name":"old"}', ''])
-  await Management_Groups.put(['FARMER', 'G2', '{"name":"mine"}', ''])
+  await Management_Groups.put(['FARMER', 'G1', '{"name":"old"}', '', null])
+  await Management_Groups.put(['FARMER', 'G2', '{"name":"mine"}', '', null])
   await Sync_Management_Groups.put(['VET', 'G2', '{"name":"mine"}', '', editsOf(['name'])])
   await merge({ AnimalsList: [entry([], { Groups: [group('g1', '', true), group('g2', 'theirs'), group('g3', 'new')] })] })
   expect((await Management_Groups.load('farmer')).map(({ ID, Data }) => [ID, (JSON.parse(Data) as { name: string }).name])).toEqual([['G2', 'mine'], ['G3', 'new']])
@@ -145,7 +145,7 @@ test('management groups follow the practice unless they were changed here', asyn
 test('of each routine group only the newest stays on the device', async () => {
   const name = 'Routine Lameness Animal Selector'
   const groups = { G4: ['2027-01-01', name], G5: ['2027-01-03', name], G6: ['2027-01-02', name], G7: ['2027-01-01', name.toLowerCase()], G8: ['2027-01-02', name.toLowerCase()] }
-  for (const [id, [DateModified, text]] of Object.entries(groups)) await Management_Groups.put(['ROUTINE', id, JSON.stringify({ id, name: text, DateModified, Historic: false }), DateModified!])
+  for (const [id, [DateModified, text]] of Object.entries(groups)) await Management_Groups.put(['ROUTINE', id, JSON.stringify({ id, name: text, DateModified, Historic: false }), DateModified!, null])
   currentClient.value = Object.assign(new Client(), { UserID: 'routine' })
   await loadGroups()
   expect((await Management_Groups.load('routine')).map(({ ID }) => ID).sort()).toEqual(['G5', 'G7', 'G8'])

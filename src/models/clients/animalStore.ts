@@ -49,7 +49,7 @@ function ofHerd(clientID: string, holdingIDs: readonly string[]): Condition {
 /** A few hundred animals are read in the time in which nobody notices a pause. */
 const portion = 250
 
-async function readRecords(where: Condition): Promise<AnimalRecord[]> {
+export async function readRecords(where: Condition): Promise<AnimalRecord[]> {
   const records: AnimalRecord[] = []
   let last = Number.MAX_SAFE_INTEGER
   for (;;) {

@@ -63,8 +63,9 @@ export async function storeGroup(group: GroupRecord, before: GroupRecord): Promi
   // A colleague may have deleted it meanwhile: what is saved now counts again.
   const isNew = !(await Management_Groups.find([upper(group.UserID), key]))
   await write([
-    ...(isNew ? [Management_Groups.insertion([upper(group.UserID), key, data, record.DateModified])] : []),
+    ...(isNew ? [Management_Groups.insertion([upper(group.UserID), key, data, record.DateModified, session.currentUser])] : []),
     ...queueEdits(Management_Groups, Sync_Management_Groups, [session.currentUser, key], data, isNew ? [''] : changedParts(before, whole), record.DateModified),
+    { sql: 'UPDATE Management_Groups SET Maker = ? WHERE UPPER(ID) = ?', params: [session.currentUser, key] },
   ])
   await loadGroups()
   void drain(groupQueue)

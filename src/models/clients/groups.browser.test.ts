@@ -85,7 +85,10 @@ test('a group that a vet keeps to themselves goes up with their own log-in alone
   await storeGroup(groupRecord({ name: 'ours', UserID: 'farmer', animals: [cow(1)], Visible: true }), none)
   const waiting = async () => (await groupQueue.next!([])).map((row) => groupQueue.name!(row))
   expect([await groupQueue.count!(), (await groupQueue.everybodys!()).map(({ Owner }) => Owner)]).toEqual([2, ['VET', '']])
+  const read = async () => (await loadGroups(), groups.value.filter(({ isSystem }) => !isSystem).map(({ Name }) => Name))
+  expect(await read()).toEqual(['mine', 'ours'])
   session.currentUser = 'COLLEAGUE'
+  expect(await read()).toEqual(['ours'])
   expect([await groupQueue.count!(), await waiting()]).toEqual([1, ['ours']])
   session.currentUser = 'VET'
 })

@@ -2,7 +2,7 @@ import { computed, shallowRef, watch, type ComputedRef } from 'vue'
 import { localText } from '@/core/dates'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { upper } from '@/core/ids'
-import { isOn } from '@/core/session'
+import { isOn, session } from '@/core/session'
 import { res } from '@/core/texts'
 import { pause } from '@/core/values'
 import type { GroupRecord, Rule, RuleSet } from '@/data/contract/groups'
@@ -12,7 +12,9 @@ import { conditionFields } from '@/static/conditions'
 import { systemGroups, type SystemGroup } from '@/static/groups'
 import { solutions } from '@/static/modules'
 import { routineGroupNames } from '@/static/routineGroups'
-import { animalsLookup, inLookup, type Animal } from './animals'
+import { animalsLookup, type Animal } from './animals'
+import { addFlatAnimalStats } from './animalStats'
+import { lookupOwner, readRecords } from './animalStore'
 import { getCurrentClient } from './current'
 import { fits, operatorOf, ruleOn, type Tree } from './rules'
 
@@ -85,7 +87,11 @@ export async function loadGroups(): Promise<void> {
   if (asked && asked !== groupsOwner()) return
   const time = localText()
   if (time.slice(0, 13) !== now.value.slice(0, 13)) now.value = time
-  const live = rows.map(({ Data }) => groupRecord(JSON.parse(Data) as GroupRecord)).filter(({ Historic }) => !Historic)
+  const live = rows.flatMap(({ Data, Maker }) => {
+    const group = groupRecord(JSON.parse(Data) as GroupRecord)
+    // What a colleague keeps to themselves lies on a shared device, too.
+    return !group.Historic && (group.Visible || !Maker || Maker === session.currentUser) ? [group] : []
+  })
   const outdated = outdatedOf(live)
   const current = live.filter((group) => !outdated.includes(group))
   // Each download asks, also of other herds: whoever belongs to these groups needn't be counted anew.
@@ -102,19 +108,55 @@ function outdatedOf(all: readonly GroupRecord[]): GroupRecord[] {
 
 // ---------------------------------------------------------------- their members
 
-/** Animals by the groups that they name. */
-const named = computed(() => {
-  const members = new Map<string, Animal[]>()
-  for (const animal of animalsLookup.value) for (const id of animal.Groups) (members.get(id) ?? members.set(id, []).get(id)!).push(animal)
-  return members
+/** Among whom groups find their members. */
+export interface Herd {
+  animals: readonly Animal[]
+  /** By their IDs in upper case. */
+  byID: ReadonlyMap<string, Animal>
+  /** By the groups that they name. */
+  named: ReadonlyMap<string, readonly Animal[]>
+}
+
+/** Most groups need neither map. */
+function herdOf(animals: readonly Animal[]): Herd {
+  const byID = computed(() => new Map(animals.map((animal) => [upper(animal.ID), animal])))
+  const named = computed(() => {
+    const members = new Map<string, Animal[]>()
+    for (const animal of animals) for (const id of animal.Groups) (members.get(id) ?? members.set(id, []).get(id)!).push(animal)
+    return members
+  })
+  return { animals, get byID() { return byID.value }, get named() { return named.value } }
+}
+
+/** The animals of the lookup: those of the farms that the open visit is about. */
+const visited = computed(() => herdOf(animalsLookup.value))
+
+/** The client's other animals, and whose lookup lacks them. */
+const others = shallowRef<{ holdingIDs: readonly string[]; animals: readonly Animal[] }>({ holdingIDs: [], animals: [] })
+
+/** All live animals of the client. Who edits a group says who belongs on every farm. */
+export const wholeHerd = computed((): Herd => {
+  const { holdingIDs, animals } = others.value
+  return animals.length && holdingIDs === lookupOwner.holdingIDs ? herdOf([...visited.value.animals, ...animals]) : visited.value
 })
 
-/** The animals of the lookup that fit the rules now. */
-export const findByRules = (tree: Tree): readonly Animal[] => animalsLookup.value.filter(fits(tree, now.value) ?? (() => false))
+export const isWholeHerdVisited = (): boolean => wholeHerd.value === visited.value
 
-export function findMembers(group: GroupRecord): readonly Animal[] {
-  if (group.UptoDate) return findByRules(group)
-  return group.animals.length ? group.animals.map(inLookup).filter((animal) => animal !== null) : (named.value.get(group.id.toLowerCase()) ?? [])
+/** Reads what the lookup lacks of the client's herd. */
+export async function readWholeHerd(): Promise<void> {
+  const { clientID, holdingIDs } = lookupOwner
+  const places = holdingIDs.map(() => '?').join(', ')
+  const records = holdingIDs.length ? await readRecords({ sql: `UPPER(ClientID) = ? AND UPPER(HoldingID) NOT IN (${places})`, params: [clientID, ...holdingIDs.map(upper)] }) : []
+  others.value = { holdingIDs, animals: records.map((record) => addFlatAnimalStats(record)) }
+}
+
+/** The animals that fit the rules now. */
+export const findByRules = (tree: Tree, { animals }: Pick<Herd, 'animals'> = visited.value): readonly Animal[] => animals.filter(fits(tree, now.value) ?? (() => false))
+
+export function findMembers(group: GroupRecord, herd = visited.value): readonly Animal[] {
+  if (group.UptoDate) return findByRules(group, herd)
+  if (!group.animals.length) return herd.named.get(group.id.toLowerCase()) ?? []
+  return group.animals.flatMap((id) => herd.byID.get(upper(id)) ?? [])
 }
 
 const members = computed(() => new Map(choosable.value.map(({ ID, record }): [string, ComputedRef<readonly Animal[]>] => [ID, computed(() => findMembers(record))])))

@@ -8,17 +8,18 @@ import { editsOf } from '@/data/fields'
 import { openStore } from '@/data/opening'
 import { drain } from '@/data/outbox'
 import { inBatch, read, write } from '@/data/store'
-import { Animals, Clients, Modified_Animals } from '@/data/tables'
+import { Animals, Clients, GlobalInfo, Modified_Animals } from '@/data/tables'
+import { animalsMark } from '@/data/worker/animals'
 import { _getPermissions } from '@/data/user/permissions'
 import { settings, useSettings, SettingsModel } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { ClientCats } from '@/static/clients'
 import { viewModel } from '../user/TaskManager'
-import { currentClient, TamselClient } from './current'
+import { clientOfTask, currentClient, TamselClient } from './current'
 import { Holding } from './Holding'
 import { HoldingForm } from './HoldingForm'
-import { _getClient, _getClientViaHoldings, addBulls, changedClients, clientsDownload, saveClient } from './store'
+import { _getClient, _getClientViaHoldings, addBulls, changedClients, clientsDownload, deleteAnimals, saveClient } from './store'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
@@ -133,18 +134,18 @@ test('passwords lie sealed in the row, reach the practice once, and are then for
   expect((await Clients.find(['a']))!.Data).not.toContain('secret')
   const client = (await _getClient('a'))!
   const [holding] = client.Holdings
-  await saveClient(client, { Password: 'farm secret', ConfirmedPassword: 'farm secret', Holdings: [new Holding({ ...holding, CTS_Password: 'cattle secret' })] })
+  await saveClient(client, { Password: 'farm secret', ConfirmedPassword: 'farm secret', ResetPassword: true, Holdings: [new Holding({ ...holding, CTS_Password: 'cattle secret' })] })
   const stored = async () => String((await Clients.find(['a']))!.Data)
   expect(await stored()).not.toContain('secret')
   expect((await _getClient('a'))!.Password).toBe('farm secret')
   offline = false
   await drain(changedClients)
-  expect(sent[0]).toMatchObject({ Password: 'farm secret', Holdings: [{ CTS_Password: 'cattle secret' }] })
+  expect(sent[0]).toMatchObject({ Password: 'farm secret', ResetPassword: true, Holdings: [{ CTS_Password: 'cattle secret' }] })
   expect(await stored()).not.toContain('sealed')
   // Another correction must not bring back a password that was replaced elsewhere.
   await saveClient((await _getClient('a'))!, { Phone: '5' })
   await drain(changedClients)
-  expect(sent[1]).toMatchObject({ Phone: '5', Password: '', Holdings: [{ CTS_Password: '' }] })
+  expect(sent[1]).toMatchObject({ Phone: '5', Password: '', ResetPassword: false, Holdings: [{ CTS_Password: '' }] })
 })
 
 test('clients that left the practice go, unless they hold unsent changes', async () => {
@@ -177,6 +178,40 @@ test('the open client follows the practice, and is closed when it left', async (
   expect([currentClient.value, open!.Phone]).toEqual([open, '9'])
   await receive([], undefined, ['a'])
   expect(currentClient.value).toBeNull()
+})
+
+test('a client is one record for the open visit, the screen and the search, until nobody holds it', async () => {
+  await receive([record('a')])
+  const [ofVisit, onScreen] = [(await _getClient('a'))!, (await _getClient('A'))!]
+  expect(onScreen).toBe(ofVisit)
+  await write([{ sql: "INSERT INTO Tasks (TaskManagerID, ID, ClientID, Data) VALUES ('VET', 'T', 'A', ?)", params: [JSON.stringify({ ClientName: 'Ann Byrne - Hill' })] }])
+  await saveClient(onScreen, { Surname: 'Müller', SCC_Threshold: 150 })
+  await saveClient(ofVisit, { Email: 'new@farm.example' })
+  expect(ofVisit).toMatchObject({ FullName: 'Ann Müller', SCC_Threshold: 150 })
+  const found = async (text: string) => (await searchClients({ text, category: ClientCats.All, letter: '', parts: ['', '', '', ''] })).count
+  expect([await found('muller'), await found('byrne')]).toEqual([1, 0])
+  expect((await read("SELECT Data ->> 'ClientName' AS name FROM Tasks")).map(({ name }) => name)).toEqual(['Ann Müller - Hill'])
+  // Another client is on screen when the practice has news.
+  await receive([record('b')])
+  currentClient.value = await _getClient('b')
+  clientOfTask.client = () => ofVisit
+  await receive([record('a', { Phone: '9' })])
+  clientOfTask.client = () => null
+  expect([ofVisit.Phone, currentClient.value!.ID]).toEqual(['9', 'b'])
+})
+
+test('a device that was freed of a herd doesn’t count it, and fetches it before the next visit', async () => {
+  await receive([record('a')])
+  const client = (await _getClient('a'))!
+  await write([
+    { sql: "UPDATE Clients SET Data = json_set(Data, '$.LastGetAnimals', '2027-01-05T09:00:00.0000000')", params: [] },
+    GlobalInfo.insertion([animalsMark('a', 'en'), '2027-01-05T09:00:00.000Z']), GlobalInfo.insertion([animalsMark('b', 'en'), '2027-01-05T09:00:00.000Z']),
+  ])
+  await _getClient('a')
+  expect(client.LastGetAnimals).toBeTruthy()
+  await deleteAnimals(client)
+  expect([client.LastGetAnimals, (await _getClient('a'))!.LastGetAnimals]).toEqual([null, null])
+  expect([await GlobalInfo.find([animalsMark('a', 'en')]), !!(await GlobalInfo.find([animalsMark('b', 'en')]))]).toEqual([null, true])
 })
 
 test('a farmer has the own client, also on a device that others use', async () => {

@@ -3,7 +3,8 @@ import { changedParts, type Edits } from '@/core/edits'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { upper } from '@/core/ids'
 import { session } from '@/core/session'
-import { clientColumns } from '@/data/clientRow'
+import { res } from '@/core/texts'
+import { clientColumns, fullName, renameOnVisits } from '@/data/clientRow'
 import { clientsChanged, countClients } from '@/data/clients'
 import type { ClientRecord, ClientsPayload, HerdData } from '@/data/contract/clients'
 import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
@@ -12,9 +13,10 @@ import { drain, waitingRows, type Selection } from '@/data/outbox'
 import { post, postInParts, type InParts } from '@/data/server'
 import { read, work, write, type Batch, type Statement } from '@/data/store'
 import { Animals, Clients, type Row } from '@/data/tables'
+import { animalsMark } from '@/data/worker/animals'
 import { viewModel } from '../user/TaskManager'
 import { Client } from './Client'
-import { currentClient, TamselClient } from './current'
+import { clientOfTask, currentClient, TamselClient } from './current'
 import { Holding } from './Holding'
 import { openPasswords, sealPasswords } from './secrets'
 
@@ -25,15 +27,28 @@ interface Opened {
   Figures: string | null
 }
 
+/** One record for each client, for as long as anybody holds it: what is corrected on one screen holds on all of them. */
+const held = new Map<string, WeakRef<Client>>()
+
+/** The client's record, if anybody holds it. */
+export const heldClient = (id: string): Client | undefined => held.get(upper(id))?.deref()
+
 async function openClient(condition: string, params: string[]): Promise<Client | null> {
+  const version = clientsChanged.value
   const [row] = await read<Opened>(
     `SELECT Clients.Data, ClientData.Data AS Figures FROM Clients LEFT JOIN ClientData ON UPPER(ClientData.ClientID) = UPPER(Clients.ID) WHERE ${condition} ORDER BY Clients.rowid DESC, ClientData.rowid LIMIT 1`,
     params,
   )
   if (!row) return null
-  const client = new Client(await openPasswords(JSON.parse(row.Data) as ClientRecord))
-  if (row.Figures) client.Data = JSON.parse(row.Figures) as HerdData
-  return client
+  const stored = new Client(await openPasswords(JSON.parse(row.Data) as ClientRecord))
+  if (row.Figures) stored.Data = JSON.parse(row.Figures) as HerdData
+  // Something was saved in between: what was read is old.
+  if (version !== clientsChanged.value) return openClient(condition, params)
+  const known = heldClient(stored.ID)
+  // In place: dialogs over the client keep what is being typed.
+  if (known) return Object.assign(known, stored)
+  held.set(upper(stored.ID), new WeakRef(stored))
+  return stored
 }
 
 /** The client with the practice's figures on its herd; null when the device doesn't have it. */
@@ -55,7 +70,9 @@ export async function saveClient(client: Client, changes: Fields): Promise<void>
   // A download may have counted them anew since the record was read.
   delete columns.Animals
   const stamp = localText()
-  await write([editRecord(Clients, client.ID, await sealPasswords(changes as Partial<ClientRecord>), parts, columns, stamp)])
+  const name = fullName({ ...client, ...changes })
+  const renamed = name === client.FullName ? [] : [renameOnVisits(client.ID, client.FullName, name)]
+  await write([editRecord(Clients, client.ID, await sealPasswords(changes as Partial<ClientRecord>), parts, columns, stamp), ...renamed])
   if (!(await Clients.find([client.ID]))) throw new Error(`Client ${client.ID} has left the practice`)
   Object.assign(client, changes, { DateModified: stamp, Dirty: true })
   clientsChanged.value++
@@ -77,8 +94,19 @@ export function addBulls(client: Client, names: readonly string[], batch: Batch)
 
 export const updateFavourite = (client: Client): Promise<void> => saveClient(client, { Favourite: !client.Favourite })
 
-/** Frees the device of the client's animals. The next download brings them back; corrections on their way to the practice stay. */
-export const deleteAnimals = (client: Client): Promise<void> => Animals.removeOf(client.ID)
+/**
+ * Frees the device of the client's animals, and forgets that it had them: before a visit they come again. Corrections on their
+ * way to the practice stay.
+ */
+export async function deleteAnimals(client: Client): Promise<void> {
+  await write([
+    Animals.deletion(['ClientID'], [client.ID]),
+    { sql: 'DELETE FROM GlobalInfo WHERE ID LIKE ?', params: [animalsMark(client.ID, '%')] },
+    { sql: "UPDATE Clients SET Data = json_set(Data, '$.LastGetAnimals', NULL) WHERE UPPER(ID) = ?", params: [upper(client.ID)] },
+  ], res.Deleting)
+  client.LastGetAnimals = null
+  clientsChanged.value++
+}
 
 // ---------------------------------------------------------------- exchange
 
@@ -97,8 +125,9 @@ export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>
   news: () => fetchKind(clientsDownload),
   ...waitingRows(Clients, changed),
   async send([row]) {
-    const client = new Client(await openPasswords(JSON.parse(row!.Data) as ClientRecord))
-    await post('SyncClients', { clients: { Clients: [client.sent()] }, edits: { [client.ID]: JSON.parse(String(row!.Edited)) as Edits }, userID: session.currentUser })
+    const stored = await openPasswords(JSON.parse(row!.Data) as ClientRecord)
+    const client = { ...new Client(stored).sent(), ResetPassword: !!stored.ResetPassword }
+    await post('SyncClients', { clients: { Clients: [client] }, edits: { [client.ID]: JSON.parse(String(row!.Edited)) as Edits }, userID: session.currentUser })
   },
   async accepted([row]) {
     await write([...editsAccepted(Clients, row!), withoutPasswords(row!)], '')
@@ -114,11 +143,11 @@ export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>
   finished: async () => void (await download(clientsDownload)),
 })
 
-/** The practice has the passwords now. Sent once more with some later correction, they would undo newer ones. */
+/** The practice has the passwords now, or the wish for a new one. Sent once more with some later correction, they would undo newer ones. */
 function withoutPasswords({ ID, Data }: Row<(typeof Clients)['columns']>): Statement {
   const holdings = (JSON.parse(Data) as ClientRecord).Holdings ?? []
   const passwords = ['$.Password', '$.ConfirmedPassword', ...holdings.flatMap((_, index) => [`$.Holdings[${index}].CTS_Password`, `$.Holdings[${index}].CTS_ConfirmedPassword`])]
-  return { sql: `UPDATE Clients SET Data = json_replace(Data${", ?, ''".repeat(passwords.length)}) WHERE ID = ? AND Edited = '{}'`, params: [...passwords, ID] }
+  return { sql: `UPDATE Clients SET Data = json_replace(Data, '$.ResetPassword', json('false')${", ?, ''".repeat(passwords.length)}) WHERE ID = ? AND Edited = '{}'`, params: [...passwords, ID] }
 }
 
 export const clientsDownload = registerIncoming<InParts<ClientsPayload, 'Clients'>>({
@@ -147,23 +176,18 @@ async function clientsWereStored(): Promise<void> {
   clientsChanged.value++
 }
 
+/** Reads the clients on screen anew: that of the open visit, and the one to whom the vet has turned meanwhile. */
 export async function refreshOpenClient(): Promise<void> {
   const open = currentClient.value
-  if (!open) return
-  const version = clientsChanged.value
-  const stored = await _getClient(open.ID)
-  // Something was saved in between: what was read is old.
-  if (version !== clientsChanged.value) return refreshOpenClient()
-  // In place: dialogs over the client keep what is being typed.
-  if (stored) Object.assign(open, stored)
-  else if (open === currentClient.value) currentClient.value = null
+  for (const client of new Set([open, clientOfTask.client()])) {
+    if (client && !(await _getClient(client.ID)) && client === currentClient.value) currentClient.value = null
+  }
 }
 
 /** The farm edition's own client is the one that belongs to the farmer's account. */
 async function loadTamselClient(): Promise<void> {
   const stored = await openClient("Clients.PracticeID = ? AND UPPER(Clients.Data ->> 'UserID') = ?", [session.currentPractice, session.currentUser])
-  if (stored && TamselClient.value?.ID === stored.ID) Object.assign(TamselClient.value, stored)
-  else TamselClient.value = stored
+  TamselClient.value = stored
   viewModel.TamselAnimals = stored?.Animals ?? 0
 }
 

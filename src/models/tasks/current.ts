@@ -1,4 +1,4 @@
-import { shallowRef } from 'vue'
+import { shallowRef, watch } from 'vue'
 import { visitOnScreen as openVisit } from '@/core/entryState'
 import { clientOfTask as openClientTask } from '../clients/current'
 import type { Task } from './Task'
@@ -11,6 +11,11 @@ export const finishedElsewhere = new WeakMap<Task, Pick<Task, 'DataEntries' | 'N
 
 /** The keys of these visits, also once the open task is one of its own: corrections still go to the records there. */
 export const finishedVisits = new WeakMap<Task, string>()
+
+// It goes by its client's name, some with farms behind it.
+watch(() => [taskModel.value, taskModel.value?.Client?.FullName] as const, ([task, name], [former, before]) => {
+  if (task && name && before && task === former && task.ClientName.startsWith(before)) task.ClientName = name + task.ClientName.slice(before.length)
+}, { flush: 'sync' })
 
 openVisit.now = () => taskModel.value
 openClientTask.client = () => taskModel.value?.Client ?? null

@@ -17,7 +17,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import AnimalSelector from './AnimalSelector.vue'
 
 const storeGroup = (id: string, name: string, fields: object = {}): Promise<void> =>
-  Management_Groups.put(['FARMER', id, JSON.stringify({ id, name, UserID: 'FARMER', DateModified: '2027-01-01', Historic: false, ...fields }), ''])
+  Management_Groups.put(['FARMER', id, JSON.stringify({ id, name, UserID: 'FARMER', DateModified: '2027-01-01', Historic: false, ...fields }), '', null])
 
 test('brings up cow after cow by number, by list and by group, and the one before with one tap', async () => {
   usePlatform(scriptedPlatform())

@@ -11,8 +11,9 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import '../entries/bodyCondition/bodyCondition'
 import { breedingEventsForm } from '../entries/breedingEvents/breedingEvents'
+import '../entries/herdVisit/herdVisit'
 
-const { BCS, HeatService } = DataEntryFormTypes
+const { BCS, HeatService, VetTech } = DataEntryFormTypes
 
 const entry = (type: number, payload: object) => dataEntry(type, { UID: '', ID: '', toPayload: () => JSON.stringify(payload) })
 
@@ -46,6 +47,10 @@ test('each animal’s events stand together, latest first, whichever form record
   ])
   // One record of its own with three events, and three dates on other forms.
   expect(breedingEventsForm.report!.count!(task)).toBe(4)
+  // A herd visit's cow counts once, whatever has happened to her.
+  const day = '2027-04-01T00:00:00.0000000'
+  const cow = { Animal: { UID: '', ID: 'UK 12', ManagementID: '' }, EventDate: day, CalvingDate: [{ CalveDate: day }], HeatService: [{ HeatDate: day, ServiceDate: day }], DryOff: [{ DryOffDate: day }] }
+  expect(breedingEventsForm.report!.count!(Object.assign(new Task(), { DataEntries: [entry(VetTech, cow)] }))).toBe(1)
 })
 
 test('a scan tells of calvings and services, with its score only on its own day', () => {

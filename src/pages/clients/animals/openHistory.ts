@@ -1,5 +1,6 @@
 import { Dialog } from 'quasar'
+import type { Client } from '@/models/clients/Client'
 import type { Client_Animal } from '@/models/clients/Client_Animal'
 import AnimalHistory from './AnimalHistory.vue'
 
-export const openHistory = (animal: Client_Animal): void => void Dialog.create({ component: AnimalHistory, componentProps: { animal } })
+export const openHistory = (animal: Client_Animal, client: Client | null): void => void Dialog.create({ component: AnimalHistory, componentProps: { animal, client } })

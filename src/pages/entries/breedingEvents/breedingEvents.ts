@@ -30,6 +30,9 @@ function inShort({ Data }: Readonly<HeatService_Form>): string {
   return [optionText(shortTypes, last.Type), others.length && `+${others.length}`].filter(Boolean).join(' ')
 }
 
+/** Forms with a field for each kind of event: there each kind counts, on all others the animal. */
+const asksByKind: readonly number[] = [DataEntryFormTypes.TCM, DataEntryFormTypes.BCS, DataEntryFormTypes.Fertility]
+
 export const breedingEventsForm = registerAnimalForm<HeatService_Form>({
   type: DataEntryFormTypes.HeatService,
   title: 'BreedingEvents',
@@ -50,8 +53,7 @@ export const breedingEventsForm = registerAnimalForm<HeatService_Form>({
     orientation: 'l',
     title: (texts) => texts.BreedingEventsReport,
     rows: (task) => findings(task, 'breedingEvents'),
-    // An entry of this form counts once, one of another form once for each kind of event.
-    count: (task) => new Set(findings(task, 'breedingEvents').map(({ entry, Type }) => (entry.DataEntryType === DataEntryFormTypes.HeatService ? entry.ID : `${entry.ID} ${Type}`))).size,
+    count: (task) => new Set(findings(task, 'breedingEvents').map(({ entry, Type }) => (asksByKind.includes(entry.DataEntryType) ? `${entry.ID} ${Type}` : entry.ID))).size,
     load: () => import('@/logic/reports/breedingEvents'),
   }),
   tells: { breedingEvents: ({ UID, ID, ManagementID, EventDate, Data }) => Data.map((event) => ({ ...event, UID, ID, ManagementID, EventDate }) as BreedingEvent) },
