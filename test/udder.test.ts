@@ -43,7 +43,12 @@ test('a cow that was examined is treated twice, and the delivery note follows ea
   await treatment('Cloxacillin').getByRole('button', { name: 'Edit' }).click()
   await app.getByRole('textbox', { name: 'Quantity' }).fill('6')
   await tap(app, 'Save')
-  await treatment('Cloxacillin').waitFor()
+  // It was for another cow, whose number is typed and not tapped.
+  await treatment('Cloxacillin').getByRole('button', { name: 'Edit' }).click()
+  await tap(app, 'Wrong animal')
+  await app.getByPlaceholder('Animal ID/Management ID').fill('47')
+  await tap(app, 'Save')
+  await treatment('Cloxacillin').filter({ hasText: '47' }).waitFor()
   await go('#DeliveryNote')
   await expect.poll(amounts).toEqual(new Set(['6 tubes', '20 ml']))
 

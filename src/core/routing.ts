@@ -79,12 +79,14 @@ function setAddress(hash: string): void {
 /** Page, header and all that belongs to them change together, and only if nobody has gone elsewhere since. */
 async function visit(hash: string, route: Route, parameter: string | null): Promise<void> {
   const own = ++visits
+  let redirected: Promise<void> | undefined
   const redirect = (to: string): void => {
     if (own !== visits) return
     visits++
-    void appRouting.run(to)
+    redirected = appRouting.run(to)
   }
   const shown = await route.enter?.(parameter, { redirect })
+  if (redirected) return redirected
   const page = route.page ? (await route.page(parameter)).default : null
   if (own !== visits) return
   shown?.()

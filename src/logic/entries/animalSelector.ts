@@ -118,9 +118,10 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   let before = nobody
   /** Decided by the first digit: what was entered before any animal was chosen goes along with the number as it grows. */
   const isWhole = ref(false)
+  const refused = ref('')
+  /** Somebody went on from a number that names nobody, and was told: the next digit begins another one. */
+  const isRefused = computed(() => !!text.value && text.value === refused.value)
   let answered = chosen.value
-  /** Somebody went on from a number that nobody wears: it stays for "Unknown ID". */
-  let isRefused = false
 
   function choose(next: Chosen, typedOn = false): void {
     const answer = picking.ask?.(next, typedOn) ?? next
@@ -150,6 +151,8 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
 
   // The form has gone on to another animal.
   watch(chosen, (now) => picking.byTap || isSameAnimal(now, answered) || (text.value = ''), { flush: 'sync' })
+  // What was searched for is no number on the card, and the other way round.
+  watch(() => picking.byTap, () => void (text.value = ''), { flush: 'sync' })
   // A number that was typed while the herd was on its way.
   watch(lookupState, () => text.value && identify(true))
   void loadGroups().catch(BrisvoErrorHandler)
@@ -186,6 +189,23 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
     return wearers.value.length ? [...wearers.value, ...next.filter((one) => !wearers.value.includes(one))] : next
   })
 
+  /** From here on the number belongs to what is entered below it. True while it isn't settled yet whose that is. */
+  function goOn(): boolean {
+    const next = shown.value
+    if (picking.byTap || (!isWhole.value && !isSomebody(next))) return false
+    const isOpen = !isSameAnimal(next, chosen.value)
+    text.value = ''
+    if (isOpen && isSomebody(next)) choose(next)
+    return isOpen
+  }
+
+  /** Takes the animal that a typed search names. False when the form refuses it. */
+  function takeNamed(next: Chosen): boolean {
+    text.value = ''
+    choose(next)
+    return isSameAnimal(chosen.value, next)
+  }
+
   return {
     text,
     shown,
@@ -198,18 +218,15 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
       return entry && { ...entry, animal: shownAs(entry) }
     }),
     hint,
+    isRefused,
     isUnknownOffered,
     isUnknownRefused: computed(() => isUnknownOffered.value && doesUnknownIDMatchExistingAnimal(typed.value)),
     recordOf,
 
-    /** True while the number on screen names nobody. The next digit then begins another one. */
-    refuse: (): boolean => (isRefused = !!text.value && !isSomebody(shown.value)),
-
-    type(entered: string): void {
-      const now = isRefused && entered.startsWith(text.value) ? entered.slice(text.value.length) : entered
-      if (isRefused) text.value = ''
-      isRefused = false
-      const typedOn = !!text.value
+    type(typedText: string): void {
+      const isAnother = isRefused.value && typedText.startsWith(text.value)
+      const now = isAnother ? typedText.slice(text.value.length) : typedText
+      const typedOn = !!text.value && !isAnother
       if (!typedOn) [before, isWhole.value] = [chosen.value, !!picking.whole]
       text.value = now
       identify(typedOn)
@@ -228,14 +245,16 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
       choose({ ...nobody, ID: id }, !isWhole.value)
     },
 
-    /** From here on the number belongs to what is entered below it. True while it isn't settled yet whose that is. */
-    goOn(): boolean {
-      const next = shown.value
-      if (picking.byTap || (!isWhole.value && !isSomebody(next))) return false
-      const isOpen = !isSameAnimal(next, chosen.value)
-      text.value = ''
-      if (isOpen && isSomebody(next)) choose(next)
-      return isOpen
+    goOn,
+
+    /** Asked before anything is saved or left. False while it isn't settled whose a typed number is: that is said, or asked. */
+    settle(): boolean {
+      if (!typed.value) return true
+      const next = named()
+      if (isSomebody(next)) return picking.byTap ? takeNamed(next) : !goOn()
+      refused.value = text.value
+      if (picking.byTap) toast.again('warning', hint.value || res.AnimalIdIsRequired)
+      return false
     },
   }
 }

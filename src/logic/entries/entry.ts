@@ -15,7 +15,7 @@ import { findDataEntry } from '@/models/tasks/entries'
 import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type RecordedAnimal } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import { useClaim } from './claim'
-import { menuOf, openedFrom, removeEntry, type AnimalEntryForm, type FormParts } from './forms'
+import { menuOf, openedFrom, removeEntry, wordsOf, type AnimalEntryForm, type FormParts } from './forms'
 import { useRecord } from './record'
 import { treatmentIn } from './treatmentDialog'
 
@@ -29,7 +29,8 @@ const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
  * What every form about one animal does: it starts on the animal of the form before, saves and goes on to the next one, opens
  * what was recorded already, and never loses what was typed, nor gives it to another animal unseen.
  */
-export function useEntry<Form extends AnimalForm>({ type, kind, route, label, isLocked, fixed, isRepeatable, otherAnimal, joinTo }: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
+export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
+  const { type, kind, route, label, isLocked, fixed, isRepeatable, otherAnimal, joinTo } = registered
   const task = taskModel.value!
   /** Those of animals before may still be on their way to the disk; the list goes on from them at once. */
   const { entries, put, store, remove, save: settle } = useEntriesAtOnce(task, type, kind?.row)
@@ -40,7 +41,7 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
   const isMoving = shallowRef(false)
   /** What a new record starts with. */
   let carried = {}
-  const { record, part, attempts, problems, animal, isChanged, isDefault, hasContent, isWorthKeeping, adjust, joinPart, isValid: isComplete, startOver } = useRecord(blank)
+  const { record, part, attempts, problems, animal, isChanged, isDefault, isBlank, hasContent, isWorthKeeping, adjust, goesAlong, joinPart, isValid: isComplete, startOver } = useRecord(blank)
 
   const first = id ? findDataEntry(task, id) : recordOf(animal.value)
   if (first) show(first)
@@ -110,9 +111,12 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
 
   const refusal = (): Error => new PlatformError(res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
 
+  /** Everything was taken out of a stored record. One that had its animal alone from the start was meant so. */
+  const isEmptied = (): boolean => !!edited.value && isBlank() && !make(JSON.parse(edited.value.Payload) as object).isBlank()
+
   function isValid(): boolean {
     if (isFinal() && !isPartlyFinal()) throw refusal()
-    const isReady = isComplete()
+    const isReady = (joinPart() && isEmptied()) || isComplete()
     if (isReady && isPartlyFinal() && isFixedChanged()) throw refusal()
     return isReady
   }
@@ -124,6 +128,7 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
       record.value.moveTo(recordingDate(record.value.UseTime))
       CurrentDateNotTaskDateWarning.checkAndDisplay()
     } else if (!entries.value.some(({ ID }) => ID === corrected)) throw new Error(res.ThisRecordWasDeleted)
+    if (isEmptied()) return []
     return record.value.forEachAnimal().map((one: EntrySource) => dataEntry(type, one, corrected))
   }
 
@@ -131,14 +136,57 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
   async function save(): Promise<boolean> {
     if (!isValid()) return false
     const saved = toEntries()
-    await (edited.value && !saved.length ? remove(edited.value) : store(...saved))
+    if (!edited.value || saved.length) await store(...saved)
+    else {
+      await remove(edited.value)
+      tellRemoved(edited.value)
+    }
     return true
   }
+
+  const tellRemoved = (entry: DataEntry): void => toast.again('info', format(res.NothingLeftForFORMATO0FORMATCItsRecordIsDeleted, numberFor(animalOf(entry))))
 
   /** What was saved is no longer worth a question. */
   async function leave(hash: string): Promise<void> {
     show(null)
     await appRouting.run(hash)
+  }
+
+  // ---------------------------------------------------------------- what was meant
+
+  /** An animal may only have been looked at: something has to be entered for it. */
+  const isMeant = (): boolean => isFilled() && (!isSomebody(animal.value) || (hasContent() && !isBlank()))
+
+  /** In View Data's words. */
+  const words = (labelled: boolean): string => wordsOf(registered, JSON.parse(record.value.toPayload()) as Form, labelled)
+
+  /** "12: Score 3.25". */
+  function told(): string {
+    const sources = record.value.forEachAnimal()
+    const whose = [...new Set([sources[0], sources.at(-1)])].flatMap((one) => (one ? numberFor(one) : [])).join(' – ')
+    return [whose, words(true)].filter(Boolean).join(': ')
+  }
+
+  /** Says what would be recorded, and for whom. What is open and doesn't come along goes then. */
+  async function isSure(): Promise<boolean> {
+    const leftOut = part.value?.isLeftOut && part.value.isChanged() ? part.value : null
+    if (!leftOut && !isValid()) return false
+    const question = leftOut ? res.AreYouSureCurrentEventHasNotBeenSaved : res.AreYouSure
+    if (!(await ask(record.value.isBlank() ? question : `${question}\n${told()}`, res.OK, res.Cancel))) return false
+    leftOut?.cancel()
+    return true
+  }
+
+  /** What nobody has entered for this animal is stored only where the user says so. False when they stay on the form. */
+  async function saveMeant(): Promise<boolean> {
+    if (!isFilled()) return true
+    if (isMeant()) return save()
+    const whom = numberFor(animal.value)
+    const question = isBlank() ? format(res.NothingEnteredForFORMATO0FORMATCRecordHerAllTheSame, whom) : format(res.FORMATO0FORMATCForFORMATO1FORMATCToo, words(false), whom)
+    const answer = await choose(question, [res.Record, res.DontRecord])
+    if (answer === 0) return save()
+    if (answer === 1) discard()
+    return answer === 1
   }
 
   // ---------------------------------------------------------------- another animal
@@ -148,9 +196,8 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
     return isRepeatable || !isSomebody(one) ? undefined : entries.value.findLast((entry) => isSameAnimal(animalOf(entry), one))
   }
 
-  /** What was entered before an animal was chosen goes to the first one, once its number is complete. */
+  /** It goes along to the animal that is being chosen. */
   let isAnybodys = false
-  const noteWhose = (typedOn: boolean): void => void (isAnybodys = (typedOn && isAnybodys) || (!edited.value && hasContent() && !isSomebody(animal.value)))
 
   /** Saves what was entered for the animal on screen, and has the form free for another one. False when that animal has to keep it. */
   function putAway(typedOn = false): boolean {
@@ -162,7 +209,10 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
       if (saved[0]) {
         put(...saved)
         left = { entry: saved[0], isNew: !edited.value && saved.length === 1 }
-      } else if (edited.value) void remove(edited.value).catch(BrisvoErrorHandler)
+      } else if (edited.value) {
+        void remove(edited.value).catch(BrisvoErrorHandler)
+        tellRemoved(edited.value)
+      }
       if (!edited.value) carried = record.value.carriedOver()
     }
     if (isWorthSaving || edited.value) free()
@@ -278,7 +328,7 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
 
     /** What was entered stays with its animal. Gives the one on screen then. `typedOn`: the one before was only the beginning of a number. */
     choose(next: Chosen, typedOn: boolean): Chosen | Promise<Chosen> {
-      noteWhose(typedOn)
+      isAnybodys = goesAlong(typedOn)
       if (!typedOn) left = null
       if (isMoving.value) moveTo(next)
       else if (isSameAnimal(next, animal.value)) return animal.value
@@ -292,7 +342,7 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
       const entry = entries.value.find(({ ID }) => sameId(ID, entryID))
       if (!entry || entry.ID === edited.value?.ID) return
       if (isMoving.value) return refuse(animalOf(entry))
-      noteWhose(typedOn)
+      isAnybodys = goesAlong(typedOn)
       left = null
       skipped = unconfirmed(animalOf(entry), typedOn)
       if (isAnybodys && (await isJoined(entry))) return
@@ -317,11 +367,8 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
     /** Nothing is asked and nothing stored when nothing was entered. It may go on with something else on the same form. */
     async done(goOn?: () => void): Promise<void> {
       await settle()
-      const leftOut = part.value?.isLeftOut && part.value.isChanged() ? part.value : null
-      if (isFilled() && (!record.value.ValidityCheck() || (await ask(leftOut ? res.AreYouSureCurrentEventHasNotBeenSaved : res.AreYouSure, res.OK, res.Cancel)))) {
-        leftOut?.cancel()
-        if (!(await save())) return
-      } else if (isFilled()) return
+      if (isMeant() && !(await isSure())) return
+      if (!(await saveMeant())) return
       passOn(nobody)
       if (goOn) {
         begin({})
@@ -334,7 +381,7 @@ export function useEntry<Form extends AnimalForm>({ type, kind, route, label, is
     /** Another form or kind on the same animal. */
     async more(): Promise<void> {
       await settle()
-      if (!isFilled() || (await save())) await leave(menu)
+      if (await saveMeant()) await leave(menu)
     },
 
     /** After a correction the user is back where they were: in View Data, or with the next animal. */

@@ -16,7 +16,7 @@ import type { Task } from '@/models/tasks/Task'
 import type { Application, Treating } from '@/models/treatments/treating'
 import type { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
-import type { Column } from '@/ui/tableRows'
+import { cellText, type Column } from '@/ui/tableRows'
 import type { Report } from '../reports/report'
 import { dayOfVisit } from '../tasks/visitDay'
 import type { Preparation } from './halves'
@@ -217,6 +217,13 @@ export const itemsOf = (form: AnyForm, task: Task): Item<object>[] =>
 export function formOf({ DataEntryType, Row }: Pick<DataEntry, 'DataEntryType' | 'Row'>): AnyForm | undefined {
   const form = forms.find(({ type }) => type === DataEntryType)
   return form?.kinds?.().find(({ kind }) => kind.row === Row) ?? form
+}
+
+/** What View Data says of a record beside its animal and its day. `labelled`: "Score 3.25", not "3.25" alone. */
+export function wordsOf<Payload extends object>({ title, kind, columns }: Pick<EntryForm<Payload>, 'title' | 'kind' | 'columns'>, payload: Readonly<Payload>, labelled: boolean): string {
+  if (kind) return [res[title], kind.details(payload)].filter(Boolean).join(' · ')
+  const words = columns().map((column) => ({ label: column.label, text: cellText(column, { ID: '', payload }).replaceAll('\n', ', ') }))
+  return words.flatMap(({ label, text }) => (!text ? [] : labelled ? `${label} ${text}` : text)).join(', ')
 }
 
 /** Without reading the payloads. */

@@ -2,7 +2,7 @@ import { computed, shallowRef } from 'vue'
 import type { TypedWork } from '@/core/leaving'
 import { _getAnimal } from '@/models/clients/animals'
 import type { AnimalForm, Problems } from '@/models/entries/AnimalForm'
-import type { Chosen } from './animalSelector'
+import { isSomebody, type Chosen } from './animalSelector'
 
 /** A part of a record that is edited by itself. What was typed in it counts as entered, and joins the record before that is saved. */
 export interface OpenPart extends TypedWork {
@@ -27,6 +27,7 @@ export function useRecord<Form extends AnimalForm>(make: () => Form) {
   const part = shallowRef<OpenPart | null>(null)
 
   const isPartChanged = (): boolean => !!part.value?.isChanged()
+  const isBlank = (): boolean => record.value.isBlank() && !isPartChanged()
   const hasContent = (): boolean => payload.value !== blank.value || isPartChanged()
 
   /** False when what is open can't be saved as it is. */
@@ -34,10 +35,17 @@ export function useRecord<Form extends AnimalForm>(make: () => Form) {
 
   /** Another animal or day is nothing that somebody has recorded. */
   function adjust(change: (record: Form) => void): void {
-    const isBlank = !hasContent()
+    const hadContent = hasContent()
     change(record.value)
-    blank.value = isBlank ? payload.value : null
+    blank.value = hadContent ? null : payload.value
   }
+
+  /** Whom it is about: what a selector chooses. */
+  const animal = computed({
+    get: (): Chosen => ({ UID: record.value.UID, ID: record.value.ID }),
+    set: ({ UID, ID }) => adjust((one) => one.addAnimal(_getAnimal(UID), ID)),
+  })
+  let isAnybodys = false
 
   return {
     record,
@@ -50,13 +58,14 @@ export function useRecord<Form extends AnimalForm>(make: () => Form) {
     isWorthKeeping: (): boolean => record.value.isWorthKeeping() || isPartChanged(),
     /** Whether there is more in it than its animal, and what came along from the one before. */
     hasContent,
+    /** Whether it has its animal alone. */
+    isBlank,
     adjust,
 
-    /** Whom it is about: what a selector chooses. */
-    animal: computed({
-      get: (): Chosen => ({ UID: record.value.UID, ID: record.value.ID }),
-      set: ({ UID, ID }) => adjust((one) => one.addAnimal(_getAnimal(UID), ID)),
-    }),
+    animal,
+
+    /** What was entered before an animal was chosen goes to the first one, once its number is complete. To be asked at each choice. */
+    goesAlong: (typedOn: boolean): boolean => (isAnybodys = (typedOn && isAnybodys) || (hasContent() && !isSomebody(animal.value))),
 
     joinPart,
 

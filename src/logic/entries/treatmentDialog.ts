@@ -110,7 +110,8 @@ export function useTreatment(request: TreatmentRequest) {
   const { parent } = request
   /** The entry in the dialog, once there is one. */
   const entry = shallowRef<DataEntry>()
-  const { record, animal, problems, isChanged, isValid, startOver } = useRecord(() => begin(request))
+  const edited = useRecord(() => begin(request))
+  const { record, animal, problems, isChanged, isValid, startOver } = edited
   const first = entryFor(task, request)
   if (first) show(first)
 
@@ -148,6 +149,8 @@ export function useTreatment(request: TreatmentRequest) {
   return {
     record,
     animal,
+    /** What choosing another animal goes by. */
+    edited,
     entry,
     edits,
     problems,

@@ -37,7 +37,8 @@ export const isBeside = (): boolean => !isPhone() && isCalendarVisible()
 /** Goes to a screen from the menu, which makes way once the screen shows. */
 export async function leaveMenuTo(hash: string): Promise<void> {
   await appRouting.run(hash)
-  closeSubMenu()
+  // Whoever has gone back from a question that came first is in the menu again.
+  if (!/^#(taskactions|enterdata|viewdata|reports)/i.test(current.value.hash)) closeSubMenu()
 }
 
 // Not only the menu leads to pages: a link does, too.

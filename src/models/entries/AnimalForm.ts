@@ -119,9 +119,12 @@ export abstract class AnimalForm extends Model {
     this.EventDate = time
   }
 
+  /** Nothing was found, done or noted: it has its animal alone. Treatments that were added to it are records of their own. */
+  abstract isBlank(): boolean
+
   /** Nothing has been entered that would be lost. */
   isDefault(): boolean {
-    return this.#isTakenOver || !this.hasAnimal()
+    return this.isBlank() && (this.#isTakenOver || !this.hasAnimal())
   }
 
   /** Whether choosing the animal has said all: nothing else needs to be entered. */

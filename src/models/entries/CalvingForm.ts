@@ -68,7 +68,7 @@ export abstract class CalvingForm extends AnimalForm {
     this.DryDates = this.DryDates.filter((date) => date !== day)
   }
 
-  override isDefault(): boolean {
-    return super.isDefault() && !this.CalvingDates.length && !this.DryDates.length
+  isBlank(): boolean {
+    return !this.CalvingDates.length && !this.DryDates.length
   }
 }

@@ -90,8 +90,8 @@ export class BackFat extends AnimalForm {
     this.#before = payload.Below === undefined ? before : undefined
   }
 
-  override isDefault(): boolean {
-    return super.isDefault() && !this.Result && !this.Comments
+  isBlank(): boolean {
+    return !this.Result && !this.Comments
   }
 
   override forEachAnimal(): EntrySource[] {

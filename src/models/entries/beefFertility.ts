@@ -67,7 +67,7 @@ export class BeefFertility extends BeefForm {
 
   /** An animal that was only tapped is none that somebody has noted something on. */
   override isDefault(): boolean {
-    return this.parts().every((part) => part.isBlank())
+    return this.isBlank()
   }
 
   toPayload(ID?: string): string {

@@ -26,8 +26,8 @@ export class BCS_Form extends CalvingForm {
     this.restore(payload)
   }
 
-  override isDefault(): boolean {
-    return super.isDefault() && !this.Score && !this.Comments
+  override isBlank(): boolean {
+    return super.isBlank() && !this.Score && !this.Comments
   }
 
   toPayload(): string {

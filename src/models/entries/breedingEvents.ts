@@ -122,8 +122,12 @@ export class HeatService_Form extends AnimalForm {
     return { ...super.problems(), ...(!this.Data.length && { Data: res.DataIsRequired }), ...(isMissing ? { Date: res.DateIsRequired } : isLater && { Date: res.AnEventCannotBeLaterThanItsRecording }) }
   }
 
-  override isDefault(): boolean {
+  isBlank(): boolean {
     return !this.Data.length
+  }
+
+  override isDefault(): boolean {
+    return this.isBlank()
   }
 
   /** Whoever goes on from an animal without an event has forgotten it. */

@@ -232,11 +232,15 @@ export class Lameness_Form extends AnimalForm {
 
   /** What was recorded besides the feet. */
   private get hasNotes(): boolean {
-    return !!(this.RecheckDate || this.CowCommentNote || this.CowComments.length || this.Score || this.ChildDataEntries.length)
+    return !!(this.RecheckDate || this.CowCommentNote || this.CowComments.length || this.Score)
+  }
+
+  isBlank(): boolean {
+    return !this.hasNotes && this.feet.every((foot) => foot.isBlank)
   }
 
   private get isTrimmedByDefault(): boolean {
-    return this.DefaultPreventative && !this.hasNotes && this.feet.every((foot) => foot.Preventative && foot.isOnlyTrimmed)
+    return this.DefaultPreventative && !this.hasNotes && !this.ChildDataEntries.length && this.feet.every((foot) => foot.Preventative && foot.isOnlyTrimmed)
   }
 
   override get isToldByChoice(): boolean {
@@ -244,7 +248,7 @@ export class Lameness_Form extends AnimalForm {
   }
 
   override isDefault(): boolean {
-    return (!this.hasNotes && this.feet.every((foot) => foot.isBlank)) || (!this.hasAnimal() && this.isTrimmedByDefault)
+    return (this.isBlank() && !this.ChildDataEntries.length) || (!this.hasAnimal() && this.isTrimmedByDefault)
   }
 
   override carriedOver(): object {

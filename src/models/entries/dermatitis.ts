@@ -156,13 +156,13 @@ export class Dermatitis_Form extends AnimalForm {
     for (const Name of Object.values(limbFields)) this[Name] = new Dermatitis_Hoof({ ...(payload as Partial<Record<LimbField, object>>)[Name], Name })
   }
 
-  /** Whom she is and who scores her isn't worth an entry. */
-  override isWorthKeeping(): boolean {
-    return limbs.some((limb) => this[limbFields[limb]].isDescribed()) || !!this.Yield || !!this.MobilityScore || !!this.ChildDataEntries.length
+  isBlank(): boolean {
+    return !limbs.some((limb) => this[limbFields[limb]].isDescribed()) && !this.Yield && !this.MobilityScore
   }
 
+  /** Whom she is and who scores her isn't worth an entry. */
   override isDefault(): boolean {
-    return !this.isWorthKeeping()
+    return this.isBlank() && !this.ChildDataEntries.length
   }
 
   override problems(): Problems {

@@ -11,12 +11,13 @@ export class GeneralNotes_Form extends AnimalForm {
     this.restore(payload)
   }
 
-  override isDefault(): boolean {
-    return super.isDefault() && !this.Notes
+  isBlank(): boolean {
+    return !this.Notes
   }
 
-  override isWorthKeeping(): boolean {
-    return !!this.Notes
+  /** An animal alone is no note. */
+  override isDefault(): boolean {
+    return this.isBlank()
   }
 
   toPayload(): string {

@@ -58,8 +58,8 @@ export class HeightsAndWeight_Form extends AnimalForm {
     return { ...super.problems(), ...numberProblems(this, { Height: { min: 0 }, Weight: { min: 0 } }) }
   }
 
-  override isDefault(): boolean {
-    return super.isDefault() && !isEntered(this.Height) && !isEntered(this.Weight) && !this.Stage && !this.Notes
+  isBlank(): boolean {
+    return !isEntered(this.Height) && !isEntered(this.Weight) && !this.Stage && !this.Notes && this.isDefaultDOB
   }
 
   toPayload(): string {

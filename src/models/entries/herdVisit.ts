@@ -93,9 +93,13 @@ export class VetTech_Wrap extends PartedForm implements Lists {
     this.tellParts()
   }
 
+  override isBlank(): boolean {
+    return !this.parts().length
+  }
+
   /** The animal alone is nothing that was recorded. */
   override isDefault(): boolean {
-    return !this.parts().length
+    return this.isBlank()
   }
 
   override forEachAnimal(): EntrySource[] {

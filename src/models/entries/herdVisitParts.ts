@@ -274,7 +274,7 @@ export class VisitScan extends Fertility_Form implements Part {
 
   keepOf(): void {}
 
-  isBlank(): boolean {
+  override isBlank(): boolean {
     const chosen = [this.LeftOvaryIDs, this.RightOvaryIDs, this.UterusVaginaIDs, this.TreatmentProtocolIDs, this.CowCommentIDs]
     return this.Pregnant === null && !this.TestResult && !this.Comments && !this.Recheck && !chosen.some((ids) => ids.some(isChosen))
   }

@@ -43,6 +43,10 @@ export class Mobility_Form extends AnimalForm implements MobilityNotes {
     super.restore({ ...payload, CommentNote: payload.CommentNote ?? Comments })
   }
 
+  isBlank(): boolean {
+    return !this.Score
+  }
+
   toPayload(): string {
     return this.write(Mobility_FormMapping)
   }

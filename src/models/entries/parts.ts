@@ -117,7 +117,7 @@ export abstract class PartedForm extends AnimalForm {
     return Object.assign({}, ...this.parts().map(problemsIn), super.problems()) as Problems
   }
 
-  override isDefault(): boolean {
-    return super.isDefault() && this.parts().every((part) => part.isBlank())
+  isBlank(): boolean {
+    return this.parts().every((part) => part.isBlank())
   }
 }

@@ -203,9 +203,12 @@ export class Fertility_Form extends ScanForm {
 
   // ---------------------------------------------------------------- saving
 
-  override isDefault(): boolean {
-    const isBlank = this.CurrentSection === undefined && !this.BCS && !this.Comments && !this.CowCommentIDs.some(isChosen) && this.Recheck === null
-    return super.isDefault() && isBlank && ![...this.CalvingDates, ...this.ServiceDates, ...this.HeatDates].length
+  isBlank(): boolean {
+    // Stored records hold what the practice has noted, too.
+    const isRecheckSaid = this.Recheck !== null && this.Recheck !== !!this.Animal?.FertilityStats?.RecheckRequired
+    const isTested = !!(this.SampleType || this.Threshold || this.TestResult)
+    return this.CurrentSection === undefined && !isTested && !isRecheckSaid && !this.BCS && !this.Comments && !this.CowCommentIDs.some(isChosen)
+      && ![...this.CalvingDates, ...this.ServiceDates, ...this.HeatDates].length
   }
 
   toPayload(): string {

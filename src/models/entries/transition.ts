@@ -112,9 +112,9 @@ export class TCM_Form extends CalvingForm {
     return { ...super.problems(), ...(isMissing && { Threshold: format(res.FORMATO0FORMATCIsRequired, res.ThresholdUsed) }) }
   }
 
-  override isDefault(): boolean {
-    const isBlank = !this.BCS && !this.Comments && !this.Threshold && !this.BHBA && !this.Result
-    return super.isDefault() && isBlank && !this.Preventions.length && !Object.keys(this.Told).length
+  override isBlank(): boolean {
+    const isTested = !!(this.SampleType || this.Threshold || this.BHBA || this.Result)
+    return super.isBlank() && !isTested && !this.BCS && !this.Comments && !this.Preventions.length && !Object.keys(this.Told).length
   }
 
   toPayload(): string {

@@ -225,9 +225,13 @@ export class DiagnosisTreatment extends AnimalForm {
     return !isNullOrEmpty(this.Notes) || !isNullOrEmpty(this.Weight) || this.Temp || this.Heart || this.Resp || this.Diagnoses.length > 0
   }
 
-  /** Nothing was found, done or given: an animal alone is no record. */
-  override isDefault(): boolean {
+  isBlank(): boolean {
     return !this.IsTreatmentPresent() && !this.AreClinicalNotesPresent() && !this.Protocols.length && !this.Services.length
+  }
+
+  /** An animal alone is no record. */
+  override isDefault(): boolean {
+    return this.isBlank()
   }
 
   /** A course counts as it stands in its fields, also without the tap that shows its steps. */

@@ -93,12 +93,12 @@ export class FarmDynamic extends AnimalForm {
     for (const Name of limbs) this[Name] = new FarmDynamic_Hoof({ ...payload[Name], Name })
   }
 
-  override isWorthKeeping(): boolean {
-    return !!this.RecheckDate || !!this.CowComment || limbs.some((limb) => !this[limb].isBlank())
+  isBlank(): boolean {
+    return !this.RecheckDate && !this.CowComment && limbs.every((limb) => this[limb].isBlank())
   }
 
   override isDefault(): boolean {
-    return !this.isWorthKeeping()
+    return this.isBlank()
   }
 
   /** A lesion without its score would say too little. */

@@ -4,10 +4,11 @@ import { page, userEvent } from 'vitest/browser'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { speaker } from '@/core/dialogs'
 import { outlets } from '@/core/errors'
-import { appRouting } from '@/core/routing'
+import { addRoute, appRouting } from '@/core/routing'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { useTreatment } from '@/logic/entries/treatmentDialog'
 import { setStartDate } from '@/logic/tasks/arrival'
+import { enterTaskMenu, leaveMenuTo, openSubMenu, taskMenu } from '@/logic/tasks/menu'
 import { updateLookup } from '@/models/clients/animals'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import { BCS_Form } from '@/models/entries/bodyCondition'
@@ -107,7 +108,10 @@ test('notes that are written up later keep the day of the visit, which each card
 
 test('who goes back from the question changes nothing; a day to come isn’t offered', async () => {
   const offered = vi.spyOn(speaker, 'ask').mockResolvedValue(-1)
-  await appRouting.run('#BCS')
+  addRoute('#EnterData', { enter: (_, context) => enterTaskMenu('Enter Data', null, context) })
+  openSubMenu('Enter Data')
+  await leaveMenuTo('#BCS')
+  expect(taskMenu).toEqual({ open: true, page: 'Enter Data' })
   await setStartDate(taskModel.value!)
   vi.setSystemTime(new Date('2027-02-27T10:00:00'))
   await setStartDate(taskModel.value!)

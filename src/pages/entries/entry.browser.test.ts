@@ -82,8 +82,70 @@ test('cow after cow is scored, corrected and never lost', async () => {
   await tap('4.00')
   await tap('4.00')
   await tap('Done')
+  expect(asked).toEqual(['Nothing entered for 9. Record her all the same?'])
   await expect.poll(scored).toEqual([['06', '2.75'], ['07', '2.50'], ['08', null]])
-  expect(asked).toEqual(['Are you sure?'])
+
+  // Scored once more by mistake: with her score her record goes.
+  await appRouting.run(`#BCS/${taskModel.value!.DataEntries[1]!.ID}`)
+  await tap('2.50')
+  await tap('Save')
+  await expect.poll(scored).toEqual([['06', '2.75'], ['08', null]])
+})
+
+test('an animal that was only looked at is recorded by Next, or after a question by its name', async () => {
+  await begin()
+  await tap('7')
+  answer = -1
+  await tap('Done')
+  await expect.element(page.getByRole('textbox', { name: /^Animal ID/ })).toHaveValue('7')
+  answer = 1
+  await tap('Done')
+  for (const [cow, step, next] of [['8', 'More Data', 1], ['9', 'More Data', 0], ['11', 'Next', 0]] as const) {
+    await expect.poll(() => location.hash).not.toBe('#BCS')
+    await appRouting.run('#BCS')
+    answer = next
+    for (const digit of cow) await tap(digit)
+    await tap(step)
+  }
+  await expect.poll(scored).toEqual([['08', null], ['10', null]])
+  expect(asked).toEqual(['7', '7', '8', '9'].map((cow) => `Nothing entered for ${cow}. Record her all the same?`))
+
+  await appRouting.run('#BCS')
+  await tap('2')
+  await tap('3.25')
+  await tap('Done')
+  expect(asked.at(-1)).toBe('Are you sure?\n2: Score 3.25')
+})
+
+test('a number ends when its animal is looked at, and one that nobody wears is named', async () => {
+  await begin()
+  const card = page.getByRole('textbox', { name: /^Animal ID/ })
+  await tap('4')
+  await tap('History')
+  await tap('8')
+  await expect.element(card).toHaveValue('8')
+  await tap('Next')
+  for (const digit of '905') await tap(digit)
+  await tap('Next')
+  await expect.element(page.getByRole('alert')).toHaveTextContent('No animal 905')
+  for (const digit of '46') await tap(digit)
+  await expect.element(card).toHaveValue('46')
+})
+
+test('a record goes to the animal that is typed after “Wrong animal”', async () => {
+  await begin()
+  for (const cow of ['3', '5']) for (const name of [cow, '2.75', 'Next']) await tap(name)
+  await expect.poll(scored).toEqual([['02', '2.75'], ['04', '2.75']])
+  await appRouting.run(`#BCS/${taskModel.value!.DataEntries[0]!.ID}`)
+  await tap('Wrong animal')
+  const told: string[] = []
+  speaker.toast = (_kind, text, _again, now) => void (told.push(text), (offer = now))
+  for (const number of ['905', '5', '47']) {
+    await userEvent.fill(page.getByPlaceholder(/^Animal ID/), number)
+    await tap('Save')
+  }
+  await expect.poll(scored).toEqual([['46', '2.75'], ['04', '2.75']])
+  expect(told).toEqual([expect.stringMatching(/^No animal 905/), '5 has a record already.'])
 })
 
 const isScored = (score: string) => expect.element(page.getByRole('button', { name: score, exact: true })).toHaveAttribute('aria-pressed', 'true')

@@ -136,14 +136,18 @@ test('a procedure is recorded from the note, and is on it with its animal', asyn
   // The next calf gets the same, and needs the same consent, also from the line.
   await expect.element(page.getByRole('dialog').getByLabelText('Notes')).toHaveValue('')
   await tap(/^8/)
+  // What was noted stays with its calf when another one is tapped.
+  await fill('Notes', 'Quiet')
+  await userEvent.click(page.getByRole('dialog').getByRole('button', { name: /^9/ }).first())
+  await expect.element(page.getByRole('dialog').getByLabelText('Notes')).toHaveValue('')
   await tap('Save')
   await expect.poll(dialogs).toBe(0)
   await tapRow('Dehorning')
   await tap('Add Procedure')
-  await tap(/^9/)
+  await tap(/^7/)
   await tap('Save')
-  await expect.poll(() => task.DataEntries.map((entry) => [entry.Name, payloadOf<DiagnosisTreatment>(entry).Notes])).toEqual([['UK 7', 'Bled a little'], ['UK 8', null], ['UK 9', null]])
-  expect([task.Note!.Services.find(({ IsProcedure }) => IsProcedure), task.Note!.header]).toMatchObject([{ Service: { value: 'Dehorning' }, Quantity: 3 }, { Auto: false, ServiceConsentDataEntries: task.DataEntries.map(({ ID }) => ID) }])
+  await expect.poll(() => task.DataEntries.map((entry) => [entry.Name, payloadOf<DiagnosisTreatment>(entry).Notes])).toEqual([['UK 7', 'Bled a little'], ['UK 8', 'Quiet'], ['UK 9', null], ['UK 7', null]])
+  expect([task.Note!.Services.find(({ IsProcedure }) => IsProcedure), task.Note!.header]).toMatchObject([{ Service: { value: 'Dehorning' }, Quantity: 4 }, { Auto: false, ServiceConsentDataEntries: task.DataEntries.map(({ ID }) => ID) }])
 })
 
 test('a service that was added by hand is charged once, whichever animals are said to have had it', async () => {

@@ -16,7 +16,7 @@ export class Udder_ICSCC extends UdderForm {
     this.restore(payload)
   }
 
-  protected isBlank(): boolean {
+  isBlank(): boolean {
     return !isEntered(this.Result)
   }
 

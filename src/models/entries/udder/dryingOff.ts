@@ -45,7 +45,7 @@ export class Udder_DryOff extends UdderForm {
     this.changeDate(minusDays(dayStart(this.EventDate), days) ?? '')
   }
 
-  protected isBlank(): boolean {
+  isBlank(): boolean {
     return !this.Date && !this.BCS && !this.Comments && this.choice.isBlank()
   }
 

@@ -32,7 +32,7 @@ export class Udder_Examination extends UdderForm implements Record<Limb, boolean
     this.restore(payload)
   }
 
-  protected isBlank(): boolean {
+  isBlank(): boolean {
     const { Diagnosis, Weight, SampleID, Notes, MilkSigns, Temperature } = this
     return !Diagnosis && !Weight && !SampleID && !Notes && !MilkSigns && Temperature === null && !scoreOf(this) && !limbs.some((quarter) => this[quarter])
   }

@@ -24,7 +24,7 @@ export class Udder_CMT extends UdderForm implements Record<Limb, Grade | null> {
     return limbs.some((quarter) => this[quarter] !== null)
   }
 
-  protected isBlank(): boolean {
+  isBlank(): boolean {
     return !this.isTested() && !this.Notes
   }
 

@@ -30,7 +30,7 @@ export class Udder_Treatment extends UdderForm {
     return udderFields(this.choice, this.EventDate)
   }
 
-  protected isBlank(): boolean {
+  isBlank(): boolean {
     return this.choice.isBlank()
   }
 

@@ -16,9 +16,6 @@ export abstract class UdderForm extends AnimalForm {
   readonly IsValid = derived(() => Object.values(this.problems()))
   readonly ReportDT = derived((): readonly string[] => this.reportLine().map((cell) => String(cell ?? '')))
 
-  /** Nothing was found, done or given. */
-  protected abstract isBlank(): boolean
-
   protected abstract reportLine(): readonly unknown[]
 
   /** The day and the animal, with which its line begins. */

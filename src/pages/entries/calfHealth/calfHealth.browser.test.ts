@@ -79,7 +79,7 @@ test('on a tablet what is open is saved with the rest, unless Done leaves it out
   await type('Weight', '90')
   await tap('Done')
   await expect.poll(stored).toEqual([['06', '82', '', 0], ['07', '', '', 2]])
-  expect([asked, told.length]).toEqual([['Are you sure? Current Event has not been saved.'], 2])
+  expect([asked, told.length]).toEqual([['Are you sure? Current Event has not been saved.\n8'], 2])
 })
 
 test('a typed number asks once for whom the record is', async () => {

@@ -2,7 +2,7 @@ import { Quasar, QLayout, QPageContainer } from 'quasar'
 import 'quasar/dist/quasar.css'
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { createApp, h, type Component } from 'vue'
 import { speaker, type ToastOffer } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
@@ -153,6 +153,20 @@ test('cow after cow gets the same, with what was measured on her alone', async (
   said.length = 0
   await tap('Done')
   expect([said, (await stored()).length]).toEqual([[], 5])
+
+  // Whoever is on screen then may only have been looked at.
+  for (const [answer, given, looked, count] of [[1, '4', '5', 6], [0, '6', '2', 8]] as const) {
+    await appRouting.run('#DiagnosisTreatments')
+    await select('Copy Previous', 'Penicillin')
+    await tap(given)
+    await tap('Next')
+    await tap(looked)
+    const asking = vi.spyOn(speaker, 'ask').mockResolvedValue(answer)
+    await tap('Done')
+    await expect.poll(stored).toHaveLength(count)
+    expect(asking.mock.calls.map(([text]) => text)).toEqual([expect.stringMatching(new RegExp(`^Penicillin 20 ml .*, Mastitis for ${looked}, too\\?$`))])
+    asking.mockRestore()
+  }
 })
 
 test('many unknown animals get the same treatment, all of them or none', async () => {
@@ -271,4 +285,28 @@ test('a document opens a treatment with its product, whose withdrawal periods co
   await tapInDialog('Cancel')
   await appRouting.run(`#DiagnosisTreatments/${entry}`)
   await expect.poll(adding).toEqual([1, 1])
+})
+
+test('in a dialog, too, what was entered stays with its animal, and a stored treatment goes to another one only as the wrong animal’s', async () => {
+  await openTreatment({ product: { Product: penicillin } })
+  await tapInDialog('2')
+  await dose('20')
+  await userEvent.click(dialog.getByRole('button', { name: /^3\D/ }))
+  await expect.poll(treated).toEqual([['01', '', null, '20 Penicillin']])
+  await dose('30')
+  for (const digit of '48') await tapInDialog(digit)
+  await tapInDialog('Save')
+  await expect.poll(treated).toEqual([['01', '', null, '20 Penicillin'], ['02', '', null, '30 Penicillin']])
+  expect(said).toEqual(['Saved for 2.', 'Saved for 3.'])
+  await tapInDialog('Cancel')
+  await expect.poll(() => treatmentDialog.value).toBeNull()
+
+  const { entry } = (await stored())[0]!
+  await openTreatment({ entry })
+  await expect.element(dialog.getByText('Wrong animal')).toBeVisible()
+  expect(dialog.getByRole('button', { name: /^5/ }).query()).toBeNull()
+  await tapInDialog('Wrong animal')
+  await userEvent.fill(dialog.getByPlaceholder(/^Animal ID/), '47')
+  await tapInDialog('Save')
+  await expect.poll(treated).toEqual([['46', '', null, '20 Penicillin'], ['02', '', null, '30 Penicillin']])
 })

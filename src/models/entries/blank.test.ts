@@ -1,0 +1,65 @@
+import { expect, it } from 'vitest'
+import type { AnimalRecord } from '@/data/contract/animals'
+import { _getAnimal, updateLookup } from '@/models/clients/animals'
+import { blankAnimal } from '../../../practice/demo/herds'
+import type { AnimalForm } from './AnimalForm'
+import { BackFat } from './backFat'
+import { BeefFertility } from './beefFertility'
+import { BCS_Form } from './bodyCondition'
+import { HeatService_Form } from './breedingEvents'
+import { CalfHealth } from './calfHealth'
+import { CalfWatch } from './calfWatch'
+import { Lameness_Form } from './claws'
+import { Dermatitis_Form } from './dermatitis'
+import { GeneralNotes_Form } from './generalNotes'
+import { HeightsAndWeight_Form } from './heightsWeights'
+import { VetTech_Wrap } from './herdVisit'
+import { NewBeefFertility } from './newBeefFertility'
+import { Fertility_Form } from './scanning'
+import { TCM_Form } from './transition'
+import { DiagnosisTreatment } from './treatment'
+import { FarmDynamic } from './trimmingSession'
+import { Udder_CMT } from './udder/milkTest'
+import { Udder_DryOff } from './udder/dryingOff'
+import { Udder_Examination } from './udder/examination'
+import { Udder_ICSCC } from './udder/cellCount'
+import { Udder_Treatment } from './udder/treatment'
+
+const day = '2027-03-01T10:00:00.0000000'
+
+const enter = <Form extends AnimalForm>(Kind: new (payload?: object) => Form, change: (record: Form) => unknown) => [Kind.name, Kind, change as (record: AnimalForm) => unknown] as const
+
+it.each([
+  enter(BackFat, (record) => (record.Result = '12')),
+  enter(BCS_Form, (record) => record.addDryDate(day)),
+  enter(HeatService_Form, (record) => record.setType('Heat')),
+  enter(CalfHealth, (record) => (record.COLOSTRUM.Result = '24')),
+  enter(CalfWatch, (record) => (record.HW.Weight = '80')),
+  enter(Lameness_Form, (record) => record.addRecheckDate(day)),
+  enter(Dermatitis_Form, (record) => record.LH.chooseStage('M1')),
+  enter(GeneralNotes_Form, (record) => (record.Notes = 'Lame')),
+  enter(HeightsAndWeight_Form, (record) => record.setBorn('2025-01-01T00:00:00')),
+  enter(VetTech_Wrap, (record) => record.Mobility.push({ isBlank: () => false } as never)),
+  enter(BeefFertility, (record) => (record.BCS.Score = '3.00')),
+  enter(NewBeefFertility, (record) => (record.HW.Weight = '300')),
+  enter(Fertility_Form, (record) => record.setSampleType('Milk')),
+  enter(Fertility_Form, (record) => (record.Recheck = false)),
+  enter(TCM_Form, (record) => record.toggle('Twins')),
+  enter(DiagnosisTreatment, (record) => record.addService('Dehorning')),
+  enter(FarmDynamic, (record) => record.BR.toggleTrim('Routine')),
+  enter(Udder_CMT, (record) => (record.FL = 2)),
+  enter(Udder_DryOff, (record) => record.changeDate(day)),
+  enter(Udder_Examination, (record) => (record.Notes = 'Hard')),
+  enter(Udder_ICSCC, (record) => (record.Result = 250)),
+  enter(Udder_Treatment, (record) => record.choice.Line.chooseProduct({ value: 'Penicillin', data: 'P' })),
+])('%s: an animal alone is nothing that was entered, stored and opened again too', (_name, Kind, change) => {
+  const stats = { RecheckRequired: true, ServiceDates: [], Calved: '2026-12-01T00:00:00' }
+  updateLookup([{ ...structuredClone(blankAnimal), ID: 'C0', AnimalID: 'UK 1', ManagementID: '1', DOB: '2024-01-01T00:00:00', FertilityStats: stats } as unknown as AnimalRecord])
+  const record = new Kind()
+  record.moveTo(day)
+  record.addAnimal(_getAnimal('C0'))
+  const reopened = new Kind(JSON.parse(record.toPayload()) as object)
+  expect([record.isBlank(), reopened.isBlank()]).toEqual([true, true])
+  change(reopened)
+  expect(reopened.isBlank()).toBe(false)
+})
