@@ -329,6 +329,19 @@ test('what the office does with a task reaches its vets, whatever copies still c
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ Title: 'Corrected', Notes: 'Ring first' }])
 })
 
+test.each([false, true])('what a vet had corrected before they heard of the colleague changes the records there, and nothing else (complete: %s)', async (isComplete) => {
+  const [vet, colleague] = [await device('vet'), await device('vet2')]
+  const doses = (texts: Record<string, string>) => Object.entries(texts).map(([ID, Payload]) => ({ ID, Payload }))
+  const task = newTask('SHARED')
+  const copies = (name: string, ...follows: string[]) => ({ copies: { SHARED: { name, follows } } })
+  await vet.post('ResetSync', { taskList: { Tasks: [{ ...task, DataEntries: doses({ cow: '12', calf: '20' }) }] }, ...copies('reset') })
+  await practice.tasks.reassign('SHARED', 'vet2')
+  if (isComplete) await colleague.post('SyncAllCompleted', { taskList: { Tasks: [{ ...task, Complete: true, DataEntries: doses({ cow: '12', calf: '20', bull: '1' }) }] }, ...copies('colleague', 'reset') })
+  const corrected = { ...task, Title: 'Mine', DataEntries: doses({ cow: '8' }) }
+  for (const [name, follows] of [['corrected', 'reset'], ['corrected', 'reset'], ['of nothing', 'unknown']] as const) await vet.post('SyncAllCompleted', { taskList: { Tasks: [corrected] }, ...copies(name, follows) })
+  expect((await colleague.ask('GetTasks', { since: colleague.time })).Tasks).toMatchObject([{ Title: task.Title, Complete: isComplete, DataEntries: doses({ cow: '8', ...(isComplete && { bull: '1' }) }) }])
+})
+
 test('a device deletes no more of a visit than it knows', async () => {
   const { ask, post, time } = await device('vet')
   const tasks = ['untouched', 'completed', 'reset', 'reopened'].map((id) => newTask(id.toUpperCase()))

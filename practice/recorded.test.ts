@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { newGuid } from '@/core/ids'
 import type { DeliveryNoteRecord, NoteLine } from '@/data/contract/tasks'
 import { groupBy } from '@/core/values'
 import { treatingOfHerdVisit } from '@/models/entries/herdFindings'
@@ -113,6 +114,47 @@ test('whatever two devices do to the same records, the note charges what the rec
     const [phone, tablet] = [work(base, 'phone'), work(base, 'tablet')]
     const [onNote, inRecords] = charges(unite(sentCopy(phone), sentCopy(tablet), sentCopy(base, false)))
     expect(onNote, `round ${round}`).toEqual(inRecords)
+  }
+})
+
+interface Recorded {
+  animal: string
+  text: string
+  feet?: number
+}
+
+/** What a device has after these were recorded on what it had before: each under an ID of its own, as forms make them. */
+function recording(type: number, name: string, records: readonly Recorded[], before?: { copy: Copy; note: Note }) {
+  const added = records.map((one) => ({ ...one, ID: newGuid() }))
+  const partOf = (feet: number) => ({ Service: { ID: 'Feet', Name: 'Feet' }, ChildService: { ID: `${feet}`, Name: `${feet} Feet` }, Quantity: 1 })
+  const note = added.reduce((now, { ID, feet }) => place(now, ID, undefined, { applications: [], form: { type: type as never, name, subServices: feet ? [{ Service: { ID: 'Total', Name: '' }, ChildService: null, Quantity: feet }, partOf(feet)] : [] } }, { isPractice: false }), before?.note ?? newNote())
+  const DataEntries = [...((before?.copy.DataEntries ?? []) as object[]), ...added.map(({ ID, animal, text }) => ({ ID, DataEntryType: type, Known: animal.startsWith('c'), UID: animal.startsWith('c') ? animal : '', Name: animal, Payload: JSON.stringify({ ID, text }) }))]
+  const { DeliveryNotes } = noteCopy(note, true)
+  const Services = note.Services.map((line) => ({ ...DeliveryNotes!.Services.find(({ ID }) => ID === line.ID)!, SubServices: line.SubServices as never }))
+  return { copy: { Complete: true, DataEntries, DeliveryNotes: { ...DeliveryNotes!, Services } } as Copy, note }
+}
+const toldIn = ({ DataEntries }: Copy) => (DataEntries as { Name: string; Payload: string }[]).map(({ Name, Payload }) => `${Name} ${(JSON.parse(Payload) as { text: string }).text}`).sort()
+const servicesIn = ({ DeliveryNotes }: Copy) => DeliveryNotes!.Services.map(({ Service, Quantity }) => `${(Service as { value: string }).value} ${String(Quantity)}`)
+
+test('a cow that two devices have scored without a signal has one score, and is charged once', () => {
+  const [phone, tablet] = [[{ animal: 'c12', text: '2.50' }, { animal: 'c15', text: '3.00' }, { animal: '0815', text: '4.00' }], [{ animal: 'c15', text: '3.50' }, { animal: 'c18', text: '2.00' }, { animal: '0815', text: '3.75' }]].map((records) => recording(DataEntryFormTypes.BCS, 'BCS', records).copy) as [Copy, Copy]
+  const [once, other] = [unite(phone, tablet), unite(tablet, phone)]
+  expect([toldIn(once), servicesIn(once)]).toEqual([['0815 3.75', 'c12 2.50', 'c15 3.50', 'c18 2.00'], ['BCS 4']])
+  expect([toldIn(other), servicesIn(other)]).toEqual([['0815 4.00', 'c12 2.50', 'c15 3.00', 'c18 2.00'], ['BCS 4']])
+  // The tablet hasn't heard of it when it takes its score back.
+  const without = { ...tablet, DataEntries: (tablet.DataEntries as { Name: string }[]).filter(({ Name }) => Name !== 'c15') } as Copy
+  expect(toldIn(unite(once, without, tablet))).toEqual(['0815 3.75', 'c12 2.50', 'c18 2.00'])
+  const [lame, again] = ['phone', 'tablet'].map((text) => recording(DataEntryFormTypes.Treatments, 'Treatments', [{ animal: 'c15', text }]).copy) as [Copy, Copy]
+  expect(toldIn(unite(lame, again))).toEqual(['c15 phone', 'c15 tablet'])
+})
+
+test('of what a service consists is counted by the records of all devices', () => {
+  const trimmed = (animal: string, feet: number, before?: ReturnType<typeof recording>) => recording(DataEntryFormTypes.Lameness, 'Hoof Trimming', [{ animal, text: '', feet }], before)
+  const partsIn = ({ DeliveryNotes }: Copy) => DeliveryNotes!.Services.flatMap(({ SubServices }) => (SubServices as { ChildService: { Name: string } | null; Quantity: number }[]).map(({ ChildService, Quantity }) => `${ChildService?.Name ?? 'Total'} ${Quantity}`))
+  const base = trimmed('c1', 2)
+  for (const [phone, tablet, before] of [[trimmed('c2', 2, base), trimmed('c3', 4, base), base.copy], [recording(DataEntryFormTypes.Lameness, 'Hoof Trimming', [{ animal: 'c1', text: '', feet: 2 }, { animal: 'c2', text: '', feet: 2 }]), trimmed('c3', 4), undefined]] as const) {
+    const united = unite(phone.copy, tablet.copy, before)
+    expect([servicesIn(united), partsIn(united)]).toEqual([['Hoof Trimming 3'], ['Total 8', '2 Feet 2', '4 Feet 1']])
   }
 })
 

@@ -3,6 +3,7 @@ import { upper } from '@/core/ids'
 import { changed, isSame } from '@/data/worker/changes'
 import { entriesIn, recordedKinds } from '@/data/worker/recorded'
 import { unitedNote } from '@/data/worker/unitedNotes'
+import { withIDsOf } from './sameThing'
 
 /** A visit as one device had it, with all that was recorded. */
 export type Copy = Partial<TaskRecord>
@@ -22,7 +23,8 @@ export const isSameCopy = (one: Copy, other: Copy): boolean => slots.every((slot
 export const withoutRecords = (task: TaskRecord): TaskRecord => (task.SyncDate ? { ...task, ...Object.fromEntries(slots.map((slot) => [slot, undefined])) } : task)
 
 /** What the practice holds, with what a device has changed between `base` and the copy that it sends. Without a base all of that is new. */
-export function unite(held: Copy, sent: Copy, base: Copy = {}): Copy {
+export function unite(held: Copy, theirs: Copy, before: Copy = {}): Copy {
+  const [sent, base] = withIDsOf(held, theirs, before)
   const kinds = recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes')
   const united: Copy = Object.fromEntries(kinds.map(({ slot, line }) => [slot, changed(held[slot], sent[slot], base[slot], line) ?? sent[slot]]))
   return { ...united, DeliveryNotes: uniteNotes(held, sent, base, united) ?? sent.DeliveryNotes }

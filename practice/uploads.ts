@@ -176,6 +176,7 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
   const before = held?.value
   const isOwn = !held || held.owner === user.id
   forbid(isOwn || hadTask(user, held))
+  if (held && !isOwn && copy && !incoming.Complete) return correctRecords(held, incoming, copy)
   // An older copy opens no finished or deleted task again, takes none back from the colleague who has it now, and undoes nothing when it comes twice.
   const saves = [...Object.values(edits), ...(incoming.DateModified ? [incoming.DateModified] : [])]
   const isKnown = !!saves.length && saves.every((save) => held?.saves?.includes(save))
@@ -205,6 +206,13 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
     Dirty: false,
   })
   return [{ kind: 'task', id: value.Brisvo, value, owner: upper(value.UserID), saves, copies: taken && withoutPasswords(taken.copies), entries: taken?.entries }]
+}
+
+/** What the user had corrected before they heard that a colleague has the task now. The task itself is the colleague's. */
+function correctRecords(held: Held<TaskRecord>, incoming: TaskRecord, copy: CopyName): Change[] {
+  if (held.deleted || !copy.follows.some((name) => held.copies?.[name])) return []
+  const { recorded, copies, entries, isNews } = takeCopy(held, incoming, copy)
+  return isNews ? [{ kind: 'task', id: held.value.Brisvo, value: withoutPasswords({ ...held.value, ...recorded }), owner: held.owner, copies: withoutPasswords(copies), entries }] : []
 }
 
 /** Whether the task was the user's, or planned by them for a colleague. */

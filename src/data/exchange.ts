@@ -3,7 +3,7 @@ import { RecordError } from '@/core/errors'
 import { whileSaving } from '@/core/progress'
 import { res, type TextKey } from '@/core/texts'
 import type { Download } from './contract/answers'
-import { countQueue, drain, explain, inTurn, type Queue, type Run, type SentRow } from './outbox'
+import { countQueue, drainQuietly, explain, inTurn, type Queue, type Run, type SentRow } from './outbox'
 import { commsErrorHandler } from './server'
 import type { ReceivedPayload } from './user/login'
 import { permissions, type PermissionField } from './user/permissions'
@@ -126,7 +126,7 @@ export async function sendAll(byHand = false): Promise<void> {
   const left: [Queue, Run][] = []
   if (byHand) for (const queue of outgoing) await queue.gather?.()
   for (const queue of outgoing) {
-    const run = await drain(queue)
+    const run = await drainQuietly(queue, byHand)
     if (run.stopped && queue.count) left.push([queue, run])
   }
   if (byHand && left[0]) explain(...left[0])

@@ -1,4 +1,10 @@
+import { emptyGuid, sameId, upper } from '@/core/ids'
+
 // A delivery note's lines name each application by its record, its protocol there and the step.
+
+/** Services that were typed by hand all have the empty ID, and go by their name. */
+export const keyOfService = ({ data, value }: Readonly<{ data: string | number; value: string }>): string =>
+  sameId(String(data), emptyGuid()) ? `typed ${value}` : upper(String(data))
 
 /** The key of a plain treatment in the place of a protocol's ID. */
 export const getTreatmentFakeProtocolID = (index: number): string => `treatment${index || ''}`

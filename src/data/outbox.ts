@@ -22,6 +22,8 @@ export interface Queue<Row extends SentRow = SentRow> {
   /** Asked of the permissions, and told when they refuse. */
   operation: string
   permission: PermissionField
+  /** Asked instead when the user sends; null when that makes no difference. */
+  permissionByHand?(): PermissionField | null
   /** What the header shows while a request is out. */
   text?: TextKey
   /** Shared with the downloads of the same records: none of them overlaps an upload, after which its older answer would undo what was sent. */
@@ -55,6 +57,8 @@ export interface Run {
 /** What is remembered of a queue while the app runs. */
 class Line {
   run: Promise<Run> | null = null
+  /** The user waits for the run. */
+  isByHand = false
   /** Runs that failed one after the other, each begun by the one before. */
   failures = 0
   retry: ReturnType<typeof setTimeout> | undefined
@@ -74,25 +78,31 @@ function lineOf({ operation }: Pick<Queue, 'operation'>): Line {
 
 /** Sends all that waits, request by request. A second call joins the run that is under way. By hand, the user is told why something is left. */
 export async function drain<Row extends SentRow>(queue: Queue<Row>, byHand = false): Promise<Run> {
-  if (byHand && !isPermitted(queue, true)) return { sent: 0, stopped: 'permission' }
-  const line = lineOf(queue)
-  // Something new to send, or a network that is back: the waits grow from the start again.
-  line.failures = 0
-  const run = await begin(queue, line)
+  if (byHand && !isPermitted(queue, true, true)) return { sent: 0, stopped: 'permission' }
+  const run = await drainQuietly(queue, byHand)
   if (byHand) explain(queue, run)
   return run
 }
 
+/** Leaves it to the caller to tell why something is left. */
+export function drainQuietly<Row extends SentRow>(queue: Queue<Row>, byHand: boolean): Promise<Run> {
+  const line = lineOf(queue)
+  // Something new to send, or a network that is back: the waits grow from the start again.
+  line.failures = 0
+  line.isByHand ||= byHand
+  return begin(queue, line)
+}
+
 /** Tells the user why something is left. */
 export function explain<Row extends SentRow>(queue: Queue<Row>, { stopped, failure }: Run): void {
-  if (stopped === 'permission') isPermitted(queue, true)
+  if (stopped === 'permission') isPermitted(queue, true, true)
   if (stopped !== 'failure') return
   if (isFinal(failure) && refusals.value.length) void tellRefusals()
   else commsErrorHandler(failure, true)
 }
 
-const isPermitted = (queue: Pick<Queue, 'operation' | 'permission'>, byHand = false): boolean =>
-  !!permissions?.getPermission(queue.operation, permissions[queue.permission], byHand)
+const isPermitted = ({ operation, permission, permissionByHand }: Pick<Queue, 'operation' | 'permission' | 'permissionByHand'>, byHand: boolean, told = false): boolean =>
+  !!permissions?.getPermission(operation, permissions[(byHand && permissionByHand?.()) || permission], told)
 
 function begin<Row extends SentRow>(queue: Queue<Row>, line: Line): Promise<Run> {
   clearTimeout(line.retry)
@@ -103,7 +113,7 @@ async function send<Row extends SentRow>(queue: Queue<Row>, line: Line): Promise
   const run: Run = { sent: 0, stopped: null }
   try {
     // What is saved once the last row has gone needs a run of its own.
-    await sendWaiting(queue, line, run).finally(() => (line.run = null))
+    await sendWaiting(queue, line, run).finally(() => Object.assign(line, { run: null, isByHand: false }))
     if (run.sent) await queue.finished?.()
   } catch (failure) {
     Object.assign(run, { stopped: 'failure', failure })
@@ -138,7 +148,7 @@ async function sendRows<Row extends SentRow>(queue: Queue<Row>, line: Line, run:
     const rows = await queue.next([...refused])
     if (!rows.length || rows.some(({ ID }) => refused.has(ID))) break
     if (news) {
-      if (!isPermitted(queue)) return void (run.stopped = 'permission')
+      if (!isPermitted(queue, line.isByHand)) return void (run.stopped = 'permission')
       // Records that can't be fetched or merged must not keep others from leaving.
       await tryOut(news())
       news = undefined
@@ -148,7 +158,7 @@ async function sendRows<Row extends SentRow>(queue: Queue<Row>, line: Line, run:
     if (!unsent.length && again) throw new Error(`${queue.operation}: a sent row could not be removed`)
     again = !unsent.length
     if (unsent.length) {
-      if (!isPermitted(queue)) return void (run.stopped = 'permission')
+      if (!isPermitted(queue, line.isByHand)) return void (run.stopped = 'permission')
       const failure = await tryOut(whileSaving(queue.text ? res[queue.text] : '', queue.send(unsent)))
       if (failure) {
         // The others must not wait for what the practice can't take. The next run tries it again.

@@ -13,6 +13,9 @@ export const ofNote = 'DeliveryNotes.'
 /** Begins the former key of the open task in `GlobalInfo`, while a form may still be saving under it. */
 export const moveMark = 'Moved '
 
+/** Begins the name of corrections in `GlobalInfo` that still have to reach a visit which a colleague has now. The user's ID follows. */
+export const correctionMark = 'Corrections '
+
 /** The columns that repeat parts of the record, for lists and queues. */
 export function taskColumns(task: Partial<TaskFields>) {
   return {

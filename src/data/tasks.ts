@@ -41,10 +41,10 @@ type Counted = TaskCounts & { _LastRecorded: WallTime | null }
 
 const split = ({ _LastRecorded: lastRecorded, ...all }: Counted): { counts: TaskCounts; lastRecorded: WallTime | null } => ({ counts: all, lastRecorded })
 
-export async function countRecords(key: string): Promise<ReturnType<typeof split>> {
+/** Null when the task has just left the device. */
+export async function countRecords(key: string): Promise<ReturnType<typeof split> | null> {
   const [row] = await read<{ counts: string }>(`SELECT ${countsJSON} AS counts FROM Tasks WHERE ID = ?`, [key])
-  if (!row) throw new Error(`There is no task ${key}`)
-  return split(JSON.parse(row.counts) as Counted)
+  return row ? split(JSON.parse(row.counts) as Counted) : null
 }
 
 const fields = [

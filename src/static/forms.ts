@@ -5,6 +5,9 @@ export const DataEntryFormTypes = {
   UdderFarm: 34, UdderFarm_Task: 35, InternationalMobility: 36, DiagnosisTreatments: 37, StandingIndex: 38, LabCase: 39, DeliveryNote: 40, SyndromicSurveillance: 41, TreatmentTracker: 42,
 } as const
 
+/** Forms with one score for each animal: of two that were given without knowing of each other, the practice keeps one. */
+export const scoringForms: ReadonlySet<number> = new Set([DataEntryFormTypes.BCS, DataEntryFormTypes.Mobility, DataEntryFormTypes.InternationalMobility, DataEntryFormTypes.BackFat])
+
 /** The name of each form, at the place of its number. */
 export const DataEntryFormTypeNames = [
   'General Notes', 'Diagnosis', 'Mobility', 'Heights and Weights', 'Treatments', 'Dermatitis', 'BCS', 'Hoof Trimming', 'Lab Samples', 'Fertility', 'Other', 'Billing', 'TCM',

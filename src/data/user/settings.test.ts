@@ -98,6 +98,12 @@ it('never loses a signature that has not reached the practice', async () => {
   await settings.resetSyncDates()
   expect(settings.SignatureModifiedServerDate).toBe(drawn)
 
+  // One that was cleared has to go, too.
+  await settings.saveSignature('', '')
+  const cleared = settings.SignatureModifiedServerDate
+  await settings.resetSyncDates()
+  expect(settings.SignatureModifiedServerDate).toBe(cleared)
+
   settings.SignatureUnsent = false
   await settings.saveServerSignature({ Signature: 'data:image/png;new', SignatureModified: '2027-01-01T09:00:00.0000000' })
   expect(settings).toMatchObject({ Signature: '', SignatureImage: 'data:image/png;new' })

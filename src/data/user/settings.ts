@@ -261,7 +261,7 @@ export class SettingsModel extends Model {
   }
 
   isSignaturePendingSync(): boolean {
-    return !!this.Signature && this.SignatureUnsent
+    return this.SignatureUnsent
   }
 
   /** Takes the practice's signature, unless one was drawn here and has not been sent. */

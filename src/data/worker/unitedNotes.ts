@@ -41,7 +41,7 @@ function sharesIn(lines: readonly NoteLine[], name: Charging, entries: Entries):
 }
 
 /** Whose record tells what counts now. */
-function tellingOf({ entry, teller }: Share, records: Records): 'held' | 'sent' | 'both' | 'none' {
+function tellingOf({ entry, teller }: Pick<Share, 'entry' | 'teller'>, records: Records): 'held' | 'sent' | 'both' | 'none' {
   const [held, sent, base, now] = records.map((all) => all.get(upper(entry))?.get(teller)?.says)
   if (now === undefined && (held ?? sent ?? base) !== undefined) return 'none'
   // What one device has deleted, and another one has changed, is there again as the other one had it.
@@ -128,8 +128,35 @@ function productsOf(lists: States<readonly NoteLine[]>, entries: Records): NoteL
 const servicesOf = (lists: States<readonly NoteLine[]>, entries: Records): NoteLine[] =>
   unitedLines('Services', lists, entries).map((line) => {
     const same = (list: readonly NoteLine[]): NoteLine[] => list.filter(({ ID }) => upper(ID) === upper(line.ID))
-    return withQuantities(line, ['Quantity', 'AutoQuantity'], (list) => sum(list.map((one) => quantityOn(one, 'Services'))), [line], lists.map(same) as unknown as States<NoteLine[]>)
+    const states = lists.map(same) as unknown as States<NoteLine[]>
+    return withQuantities(withParts(line, states, entries), ['Quantity', 'AutoQuantity'], (list) => sum(list.map((one) => quantityOn(one, 'Services'))), [line], states)
   })
+
+const partsIn = ([line]: readonly NoteLine[]): NoteLine[] => (line?.SubServices ?? []) as NoteLine[]
+const keyOfPart = ({ Service, ChildService }: NoteLine): string => [Service, ChildService].map((one) => upper((one as { ID?: string } | null)?.ID)).join('|')
+
+/** Of what a service consists comes from the records, too: each has its share of each part. */
+function withParts(line: NoteLine, states: States<readonly NoteLine[]>, records: Records): NoteLine {
+  const lists = states.map((state) => groupBy(partsIn(state), keyOfPart))
+  const keys = new Set(lists.slice(0, 2).flatMap((parts) => [...parts.keys()]))
+  if (!keys.size) return line
+  const SubServices = [...keys].flatMap((key) => {
+    const [held, sent, base] = lists.map((parts) => parts.get(key)?.[0]) as unknown as States<NoteLine | undefined>
+    const AnimalServiceMap = countedMap([held, sent, base].map((part) => (part?.AnimalServiceMap ?? {}) as Json) as unknown as States<Json>, records)
+    const Quantity = sum(Object.values(AnimalServiceMap).map(quantityIn))
+    return Quantity ? [{ ...(held ?? sent)!, AnimalServiceMap, Quantity }] : []
+  })
+  return { ...line, SubServices }
+}
+
+function countedMap([held, sent, base]: States<Json>, records: Records): Json {
+  const counted = Object.keys({ ...held, ...sent }).map((entry) => {
+    const telling = tellingOf({ entry, teller: whole }, records)
+    const isSent = telling === 'sent' || (telling === 'both' && JSON.stringify(sent[entry]) !== JSON.stringify(base[entry]))
+    return [entry, telling === 'none' ? undefined : (isSent ? sent : held)[entry]] as const
+  })
+  return Object.fromEntries(counted.filter(([, part]) => part !== undefined))
+}
 
 // ---------------------------------------------------------------- the whole note
 

@@ -1,4 +1,4 @@
-import type { WallTime } from '@/core/dates'
+import { isLater, type WallTime } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
 import type { TaskFields, TaskRecord, TasksPayload } from '../contract/tasks'
@@ -8,6 +8,7 @@ import { deletionWithOwned, moveOwned, ownsAnything } from '../owned'
 import type { Value } from '../statements'
 import { Tasks, type Row } from '../tables'
 import { completedCopies, copiesIn, moveMark, ofNote, taskColumns, taskKey, type TaskCopy } from '../taskRow'
+import { leaveCorrections } from './corrections'
 import { itemsOf } from './cut'
 import { replaceNote } from './notes'
 import { entriesIn, isSameRecorded, newSince, readRecorded, storeRecorded, workIn, type Recorded } from './recorded'
@@ -38,8 +39,10 @@ export interface TasksMerge {
 
 export interface MergedTasks {
   changed: number
-  /** Tasks that go on under another key, because they belong to somebody else now. */
-  moved: Readonly<Record<string, string>>
+  /** Tasks that go on under another key, by the former one, and why. */
+  moved: Readonly<Record<string, { key: string; why: Reason }>>
+  /** For when the practice has planned the open task, which may keep another day; null without news of it. */
+  planned: WallTime | null
   /** Tasks that the practice has deleted but whose records it doesn't have. */
   kept: string[]
   /** Tasks that another device has completed, of those that are open on the screen or were complete here too. */
@@ -51,11 +54,12 @@ export interface MergedTasks {
  * if its task went to somebody else meanwhile, it gets a task of its own.
  */
 export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayload, 'Tasks'>, merge: TasksMerge): Generator<void, MergedTasks> {
-  const result = { changed: 0, moved: {} as Record<string, string>, kept: [] as string[], finished: [] as string[] }
+  const result = { changed: 0, moved: {} as Record<string, { key: string; why: Reason }>, planned: null as WallTime | null, kept: [] as string[], finished: [] as string[] }
   const copiesOf = (key: string): string[] => payload.Copies?.[key] ?? []
   const move: Move = (row, why = 'reassigned') => {
     const key = giveOwnTask(database, row, merge, copiesOf(String(row.ID)), why)
-    result.moved[row.ID as string] = key
+    if (!key) return
+    result.moved[row.ID as string] = { key, why }
     if (row.ID === merge.open) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [moveMark + row.ID, key])
   }
   const gone = new Set(merge.deleted.map((id) => upper(String(id))))
@@ -63,6 +67,7 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
     const task = JSON.parse(decoder.decode(item)) as TaskRecord
     if (gone.has(upper(String(task.ID))) || gone.has(upper(task.Brisvo))) continue
     if (mergeTask(database, task, copiesOf(taskKey(task)), merge, move)) result.finished.push(taskKey(task))
+    if (taskKey(task) === merge.open) result.planned = task.ScheduledStartDate
     if (++result.changed % slice === 0) yield
   }
   const holdsNews = (row: TaskRow): boolean => holdsUnsent(database, row, merge, copiesOf(String(row.ID)))
@@ -107,7 +112,7 @@ function sharedRecords({ Copies }: TaskRow, copies: string[]): Recorded | null {
 function holdsRecords(database: TaskDatabase, row: TaskRow, copies: string[]): boolean {
   const shared = sharedRecords(row, copies)
   if (shared) return !isSameRecorded(workIn(shared), workIn(readRecorded(database, String(row.ID))))
-  return database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [row.ID]).length > 0
+  return holdsAnything(database, row)
 }
 
 const remove = (database: TaskDatabase, { ID }: TaskRow): void => deletionWithOwned(table, String(ID)).forEach(({ sql, params }) => database.run(sql, params))
@@ -135,18 +140,36 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, copies: string[
 /** The device has the task too. */
 function meet(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: TasksMerge, move: Move): boolean {
   const word = completionOf(row, incoming, copies)
+  // Two devices have completed the visit, each without a signal: the practice makes one of both.
+  if (word === 'others' && row.Complete === 'true' && holdsRecords(database, row, copies)) {
+    update(database, row, incoming, 'older')
+    return false
+  }
   if (word === 'others' && (sharedRecords(row, copies) || !holdsRecords(database, row, copies))) return takeOver(database, row, incoming, copies, merge)
   if (word === 'others') {
     move(row, 'completed')
     add(database, taskKey(incoming), incoming, copies, merge)
-  } else update(database, row, incoming, word)
+  } else update(database, word === 'none' && isCorrectedElsewhere(database, row, incoming, copies, merge) ? takeRecords(database, row, incoming, copies, merge) : row, incoming, word)
   return false
+}
+
+/** Others have changed what the practice had given to this device, too. Where something was changed here as well, its next copy is united with theirs. */
+function isCorrectedElsewhere(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], { open }: TasksMerge): boolean {
+  const known = copiesIn(row.Copies)
+  const shared = sharedRecords(row, copies)
+  return !!shared && !incoming.SyncDate && row.Complete === 'false' && row.ID !== open && copies.some((name) => !(name in known)) && isSameRecorded(shared, readRecorded(database, String(row.ID)))
+}
+
+function takeRecords(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], { now }: TasksMerge): TaskRow {
+  remove(database, row)
+  storeRecorded(database, String(row.ID), incoming, now)
+  return { ...row, Copies: receivedCopies(database, String(row.ID), copies) }
 }
 
 /** Another device has completed it, and has all that lies here but for what was changed since. */
 function takeOver(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: TasksMerge): boolean {
   const shared = sharedRecords(row, copies)
-  if (shared) moveNew(database, row, shared, merge)
+  if (shared) moveNew(database, row, shared, merge, 'completed')
   const isCorrected = holdsRecords(database, row, copies)
   // An open form may still correct what it shows.
   if (!isCorrected && row.ID !== merge.open) remove(database, row)
@@ -165,9 +188,12 @@ function update(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, word
   // A report may have gone out while the completed task was on its way: the practice has still to hear of it.
   const unheard = [...(own.IsReported && !incoming.IsReported ? ['IsReported'] : []), ...Object.keys(JSON.parse(String(row.Edited ?? '{}')) as Edits).filter((part) => part.startsWith(ofNote))]
   // The practice took the other edits with the completed task, whose answer was lost.
-  const edited = word !== 'current' ? String(row.Edited ?? '{}') : unheard.length ? editsOf(unheard) : '{}'
+  const waiting = word !== 'current' ? String(row.Edited ?? '{}') : unheard.length ? editsOf(unheard) : '{}'
+  const isStaying = word === 'none' && staysOnItsDay(database, row, own, incoming)
+  const edited = isStaying ? JSON.stringify({ ...(JSON.parse(waiting) as Edits), ...(JSON.parse(editsOf(['ScheduledStartDate'])) as Edits) }) : waiting
   const task = { ...mergeRecord(own, theirs(own, news), JSON.parse(edited) as Edits), ID: incoming.ID }
   if (word === 'current') task.Dirty = unheard.length > 0
+  if (isStaying) task.Dirty = true
   // What the practice has complete can't be opened here again.
   if (news.SyncDate) Object.assign(task, { Complete: news.Complete, DateTimeComplete: news.DateTimeComplete ?? task.DateTimeComplete })
   // Of a visit on which other devices have recorded too, the practice sends what has become of it: also when that changes later.
@@ -178,22 +204,33 @@ function update(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, word
   put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited, Copies: word === 'current' ? namesAlone(row) : row.Copies, Withdrawn: null })
 }
 
+/**
+ * From its first record on, an open visit keeps its day, and the practice hears of it. Where two devices have recorded on
+ * different days, both come to the earlier one.
+ */
+const staysOnItsDay = (database: TaskDatabase, row: TaskRow, own: TaskFields, incoming: TaskRecord): boolean =>
+  !row.SyncDate && !incoming.SyncDate && isLater(incoming.ScheduledStartDate, own.ScheduledStartDate) && holdsAnything(database, row)
+
+const holdsAnything = (database: TaskDatabase, { ID }: TaskRow): boolean => database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [ID]).length > 0
+
 /** Nobody compares a settled task's records any more. */
 const namesAlone = ({ Copies }: TaskRow): string => JSON.stringify(Object.fromEntries(Object.entries(copiesIn(Copies)).map(([name, { completed }]) => [name, { completed }])))
 
-/** New records go on in a task of their own. */
-function moveNew(database: TaskDatabase, row: TaskRow, shared: Recorded, merge: TasksMerge): void {
+/** New records go on in a task of their own. Gives its key; null without any. */
+function moveNew(database: TaskDatabase, row: TaskRow, shared: Recorded, merge: TasksMerge, why: Reason): string | null {
   const now = readRecorded(database, String(row.ID))
   const added = newSince(shared, now)
-  if (!added) return
-  storeRecorded(database, putOwnTask(database, reopened(row), merge, 'completed'), added, merge.now)
+  if (!added) return null
+  const key = putOwnTask(database, reopened(row), merge, why)
+  storeRecorded(database, key, added, merge.now)
   const { DeliveryNotes: left } = readRecorded(database, String(row.ID))
   const { DeliveryNotes: before } = shared
-  if (!left || !before) return
+  if (!left || !before) return key
   // Lines that were there before may charge them too.
   const [known, own, alone] = [shared, now, added].map(entriesIn) as [Entries, Entries, Entries]
   const staying = new Map([...own].filter(([id]) => !alone.has(id)))
   replaceNote(database, String(row.ID), unitedNote([before, left, before], [known, own, new Map([...alone, ...known]), staying]), merge.now)
+  return key
 }
 
 /** The note of its own has to be finalised. */
@@ -224,8 +261,13 @@ function add(database: TaskDatabase, key: string, incoming: TaskRecord, copies: 
   if (incoming.SyncDate) return
   storeRecorded(database, key, incoming, now)
   if (!copies.length) return
+  database.run('UPDATE Tasks SET Copies = ? WHERE ID = ?', [receivedCopies(database, key, copies), key])
+}
+
+/** What was just stored is the latest of them. */
+function receivedCopies(database: TaskDatabase, key: string, copies: string[]): string {
   const last: TaskCopy = { recorded: readRecorded(database, key), isHeld: true }
-  database.run('UPDATE Tasks SET Copies = ? WHERE ID = ?', [JSON.stringify(Object.fromEntries(copies.map((name) => [name, name === copies.at(-1) ? last : {}]))), key])
+  return JSON.stringify(Object.fromEntries(copies.map((name) => [name, name === copies.at(-1) ? last : {}])))
 }
 
 function put(database: TaskDatabase, row: Readonly<Record<string, Value>>): void {
@@ -262,8 +304,8 @@ function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
   }
 }
 
-/** What was recorded for a task that isn't the user's any more goes on in a new one. Gives its key. */
-function giveOwnTask(database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[], why: Reason): string {
+/** What was recorded for a task that isn't the user's any more goes on in a new one. Gives its key; null when nothing does. */
+function giveOwnTask(database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[], why: Reason): string | null {
   const shared = sharedRecords(row, copies)
   if (!shared) {
     const key = putOwnTask(database, JSON.parse(row.Data) as TaskFields, merge, why)
@@ -271,10 +313,12 @@ function giveOwnTask(database: TaskDatabase, row: TaskRow, merge: TasksMerge, co
     remove(database, row)
     return key
   }
-  // The others are with whoever has the task now.
-  const changed = newSince(shared, readRecorded(database, String(row.ID)), true)
-  const key = putOwnTask(database, changed ? reopened(row) : (JSON.parse(row.Data) as TaskFields), merge, why)
-  if (changed) storeRecorded(database, key, changed, merge.now)
+  const added = moveNew(database, row, shared, merge, why)
+  // The others are with whoever has the task now: what was corrected or deleted here goes to them.
+  const isCorrected = holdsRecords(database, row, copies)
+  if (isCorrected) leaveCorrections(database, row, merge.now)
+  const goesOn = row.ID === merge.open || (row.Complete === 'true' && !isCorrected)
+  const key = added ?? (goesOn ? putOwnTask(database, JSON.parse(row.Data) as TaskFields, merge, why) : null)
   remove(database, row)
   return key
 }

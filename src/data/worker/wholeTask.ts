@@ -2,6 +2,7 @@ import type { CopyName } from '../contract/actions'
 import type { Envelope, TaskRecord } from '../contract/tasks'
 import { newGuid } from '@/core/ids'
 import { copiesIn, type TaskCopy } from '../taskRow'
+import { readCorrections } from './corrections'
 import { readRecorded, type Recorded } from './recorded'
 import type { TaskDatabase } from './jobs'
 
@@ -9,6 +10,8 @@ import type { TaskDatabase } from './jobs'
 export interface Going {
   key: string
   task: TaskRecord
+  /** Corrections that wait under this name, in place of what lies on the task. */
+  corrections?: string
 }
 
 /**
@@ -18,8 +21,8 @@ export interface Going {
 export function* encodeTasks(database: TaskDatabase, envelope: Envelope, going: readonly Going[], fields: Readonly<Record<string, string>>): Generator<void, ArrayBuffer> {
   const copies: Record<string, CopyName> = {}
   const Tasks = going.map((one) => {
-    const recorded = readRecorded(database, one.key)
-    copies[one.key] = nameCopy(database, one, recorded)
+    const { recorded, copy } = one.corrections ? readCorrections(database, one.corrections) : ownCopy(database, one)
+    copies[one.key] = copy
     return { ...one.task, ...recorded }
   })
   yield
@@ -27,6 +30,11 @@ export function* encodeTasks(database: TaskDatabase, envelope: Envelope, going: 
   yield
   const body = Object.entries({ taskList, copies: encodeURIComponent(JSON.stringify(copies)), ...fields }).map(([name, value]) => `${name}=${encodeURIComponent(value)}`)
   return new TextEncoder().encode(body.join('&')).buffer
+}
+
+function ownCopy(database: TaskDatabase, going: Going): { recorded: Recorded; copy: CopyName } {
+  const recorded = readRecorded(database, going.key)
+  return { recorded, copy: nameCopy(database, going, recorded) }
 }
 
 /**

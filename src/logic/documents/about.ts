@@ -2,6 +2,7 @@ import { localText, type WallTime } from '@/core/dates'
 import type { Client } from '@/models/clients/Client'
 import { getCurrentClient } from '@/models/clients/current'
 import { taskModel } from '@/models/tasks/current'
+import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 
 /** What a document is about. Whoever opens it says so: the user may be elsewhere when it is ready. */
@@ -19,4 +20,4 @@ export const aboutOpenTask = (): About => aboutClient(getCurrentClient(), taskMo
 
 /** About a client, with or without a visit. */
 export const aboutClient = (client: Client | null, task: Task | null): About =>
-  ({ client, date: task?.ScheduledStartDate ?? localText(), ref: task && (task.Brisvo || String(task.ID)), task })
+  ({ client, date: task ? visitDate(task) : localText(), ref: task && (task.Brisvo || String(task.ID)), task })

@@ -43,7 +43,7 @@ test('a note gets a number of its own, goes up whole, and is the same when the p
     ClinicalNotes: [{ ID: newGuid(), Note: 'Ring first', ClientNote: true, Position: 4 }],
   }))
   const note = task.Note!
-  expect((await countRecords(task.getID())).counts._NewDeliveryNotes, 'without the deleted service').toBe(5)
+  expect((await countRecords(task.getID()))!.counts._NewDeliveryNotes, 'without the deleted service').toBe(5)
 
   const fields = new URLSearchParams(new TextDecoder().decode(await encoded([task], {})))
   const [sent] = (JSON.parse(decodeURIComponent(fields.get('taskList')!)) as Envelope).Tasks as TaskRecord[]

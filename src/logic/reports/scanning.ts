@@ -5,6 +5,7 @@ import { getCurrentClient } from '@/models/clients/current'
 import type { ChildDataEntry } from '@/models/entries/AnimalForm'
 import type { Scan } from '@/models/entries/findings'
 import { findDataEntry } from '@/models/tasks/entries'
+import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { getProtocolName } from '@/models/treatments/names'
 import { filledColumns, type Column } from '@/ui/tableRows'
@@ -121,7 +122,7 @@ export const parts: Parts<Scan> = (found, texts, task) => {
     { title: 'Overview', above: [{ kind: 'charts', charts: overview }], tables: [treatmentsUsed(scans, texts)] },
     { title: 'BodyConditionScoring', above: scoresByResult(scans, texts) },
     ...scanParts(found, texts, task),
-    protocolsPart(treated, task.ScheduledStartDate, texts),
+    protocolsPart(treated, visitDate(task), texts),
     calendarPart(treated, task, texts),
   ]
 }

@@ -3,6 +3,7 @@ import type { WallTime } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
 import { getNameFromId } from '@/data/libraries/names'
+import { visitDate } from '@/models/tasks/state'
 import { getCourseStringFromDxTx, spanWords } from '@/models/treatments/course'
 import { dosage, getPracticeProductName, getProductName, getProtocolName, getRouteName } from '@/models/treatments/names'
 import { applicationName, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
@@ -107,5 +108,5 @@ function clinicalNotes(records: readonly Treated[], texts: Texts): ReportPart {
 
 export const parts: Parts = (_entries, texts, task) => {
   const records = treatedIn(task)
-  return [diagnoses(records, texts), treatmentsPart(records, task.ScheduledStartDate, texts), protocolsPart(records, task.ScheduledStartDate, texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
+  return [diagnoses(records, texts), treatmentsPart(records, visitDate(task), texts), protocolsPart(records, visitDate(task), texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
 }

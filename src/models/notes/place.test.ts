@@ -1,4 +1,5 @@
 import { beforeAll, expect, test, vi } from 'vitest'
+import { emptyGuid } from '@/core/ids'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { Application } from '../treatments/treating'
 import { allot } from './allotted'
@@ -143,7 +144,9 @@ test('procedures count by name, forms by their number, and consent has to be ask
   const more = place(signed, 'a', record(scan(1, { isConsentRequired: true })), record(scan(1, { isConsentRequired: true }), scan(1, { step: '1', Product: 'Caesarean', isConsentRequired: true })), standard)
   const agreed = record(scan(1, { isConsentRequired: true }))
   const otherCow = place(signed, 'a', { ...agreed, AnimalID: 'UK 1' }, { ...agreed, AnimalID: 'UK 2' }, standard)
-  expect([consented, signed, more, otherCow].map(({ header }) => [header.ServiceConsentDataEntries.length, header.ServiceConsentDataEntriesConfirmed.length])).toEqual([[1, 0], [1, 1], [1, 0], [1, 0]])
+  const typed = (name: string): Brought => record(scan(1, { isConsentRequired: true, Product: { data: emptyGuid(), value: name }, name }))
+  const otherOperation = place({ ...signed, header: { ...signed.header, ServiceConsentDataEntries: ['a'] } }, 'a', typed('Dehorning'), typed('Castration'), standard)
+  expect([consented, signed, more, otherCow, otherOperation].map(({ header }) => [header.ServiceConsentDataEntries.length, header.ServiceConsentDataEntriesConfirmed.length])).toEqual([[1, 0], [1, 1], [1, 0], [1, 0], [1, 0]])
   // Whoever has gone without consent once is asked again about the next operation.
   const never = { ...consented, header: { ...consented.header, NeverConsent: true } }
   expect([place(never, 'c', undefined, record(scan(1)), standard), place(never, 'c', undefined, agreed, standard)].map(({ header }) => header.NeverConsent)).toEqual([true, false])

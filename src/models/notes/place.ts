@@ -1,7 +1,7 @@
 import { dayStart } from '@/core/dates'
 import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
 import { groupBy, type Named } from '@/core/values'
-import { ofEntry } from '@/data/noteKeys'
+import { keyOfService, ofEntry } from '@/data/noteKeys'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
 import { getPracticeProductName, getProductDescription, getProductId, getProductName, keyify } from '../treatments/names'
@@ -72,14 +72,15 @@ function consent(required: readonly string[], confirmed: readonly string[], entr
 
 // ---------------------------------------------------------------- products
 
-/** What is in a list goes by its ID: names and the order of stored fields change. */
+/** What is in a list goes by its ID: names and the order of stored fields change. All that was typed has the empty ID, and goes by its name. */
+const idOr = (id: string, name: string): string => (id && !isTyped(id) ? id : name)
 const keyOfProduct = ({ Product, PracticeProduct }: Pick<Application, 'Product' | 'PracticeProduct'>): string =>
-  keyify(getProductId(Product) || getProductName(Product), getProductId(PracticeProduct) || getPracticeProductName(PracticeProduct))
+  keyify(idOr(getProductId(Product), getProductName(Product)), idOr(getProductId(PracticeProduct), getPracticeProductName(PracticeProduct)))
 
 /** What a line has from the record, and a user can correct there. */
 const correctable = {
-  Product: ({ Product }) => getProductId(Product) || getProductName(Product),
-  PracticeProduct: ({ PracticeProduct }) => getProductId(PracticeProduct) || getPracticeProductName(PracticeProduct),
+  Product: ({ Product }) => idOr(getProductId(Product), getProductName(Product)),
+  PracticeProduct: ({ PracticeProduct }) => idOr(getProductId(PracticeProduct), getPracticeProductName(PracticeProduct)),
   BatchNo: ({ BatchNo }) => BatchNo,
   Expiration: ({ Expiration }) => dayStart(Expiration) ?? '',
   Units: ({ Units }) => Units?.ID ?? '',
@@ -150,9 +151,7 @@ function itemsOf({ applications, charged = applications, form }: Brought): Item[
 
 const isTyped = (data: string | number): boolean => sameId(String(data), emptyGuid())
 
-/** Services that were typed by hand go by their name. */
-export const isSameService = (one: { data: string | number; value: string }, other: { data: string | number; value: string }): boolean =>
-  isTyped(one.data) ? isTyped(other.data) && one.value === other.value : sameId(String(one.data), String(other.data))
+export const isSameService = (one: Parameters<typeof keyOfService>[0], other: Parameters<typeof keyOfService>[0]): boolean => keyOfService(one) === keyOfService(other)
 
 function placeServices(note: Note, entry: string, items: readonly Item[], { isPractice }: Pick<NoteRules, 'isPractice'>): readonly DN_Service[] {
   const holds = ({ DataEntries }: DN_Service): boolean => DataEntries.some((id) => sameId(id, entry))

@@ -3,7 +3,7 @@ import { localText } from '@/core/dates'
 import type { Edits } from '@/core/edits'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { session } from '@/core/session'
-import { libraryCulture } from '@/core/texts'
+import { resCode } from '@/core/texts'
 import type { TaskRecord } from '@/data/contract/tasks'
 import { download, fetchKind, registerOutgoing } from '@/data/exchange'
 import { drain, waitingRows, type Selection } from '@/data/outbox'
@@ -11,7 +11,7 @@ import { postEncoded } from '@/data/server'
 import { work, write, type Statement } from '@/data/store'
 import { Tasks } from '@/data/tables'
 import { tasksChanged } from '@/data/tasks'
-import { refreshOpenTask, tasksDownload, turn } from './exchange'
+import { permissionByHand, refreshOpenTask, tasksDownload, turn } from './exchange'
 import { completeRecordedEvents } from './farmEvents'
 import { taskToSend, type TaskRow } from './sending'
 import { TaskCompleteInFlightMap } from './state'
@@ -29,6 +29,7 @@ const ready = (): Selection => ({
 export const completedTasks = registerOutgoing<TaskRow>({
   operation: 'SyncAllCompleted',
   permission: 'SyncCompleted',
+  permissionByHand,
   text: 'SyncingTask',
   turn,
   gather: completeRecordedEvents,
@@ -52,9 +53,9 @@ export const completedTasks = registerOutgoing<TaskRow>({
 const editsOf = ({ Edited }: TaskRow): Edits => JSON.parse(String(Edited ?? '{}')) as Edits
 
 /** The body of an upload of whole tasks. Plain data goes to the worker, which adds what was recorded. */
-export function encoded(tasks: readonly Task[], edits: Record<string, Edits>, more: Record<string, string> = {}): Promise<ArrayBuffer> {
-  const going = tasks.map((task) => ({ key: task.getID(), task: JSON.parse(JSON.stringify(task.completed())) as TaskRecord }))
-  const fields = { edits: encodeURIComponent(JSON.stringify(edits)), userID: session.currentUser, isBrisvo: String(session.isBrisvo), culture: libraryCulture(), ...more }
+export function encoded(tasks: readonly Task[], edits: Record<string, Edits>, more: Record<string, string> = {}, corrections?: string): Promise<ArrayBuffer> {
+  const going = tasks.map((task) => ({ corrections, key: task.getID(), task: JSON.parse(JSON.stringify(task.completed())) as TaskRecord }))
+  const fields = { edits: encodeURIComponent(JSON.stringify(edits)), userID: session.currentUser, isBrisvo: String(session.isBrisvo), culture: resCode, ...more }
   return work('encodeTasks', envelope({ UserID: session.currentUser }), going, fields)
 }
 

@@ -1,11 +1,11 @@
 import { toRaw, watch } from 'vue'
-import { localText, readDate } from '@/core/dates'
+import { localText, readDate, type WallTime } from '@/core/dates'
 import { tell, toast } from '@/core/dialogs'
 import type { Edits } from '@/core/edits'
 import { BrisvoErrorHandler, RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
-import { format, libraryCulture, res } from '@/core/texts'
+import { format, res, resCode } from '@/core/texts'
 import type { DeliveryNoteRecord, TaskFields, TaskRecord, TasksPayload } from '@/data/contract/tasks'
 import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
 import { editsAccepted } from '@/data/fields'
@@ -16,13 +16,15 @@ import { read, work, write, type Statement } from '@/data/store'
 import { GlobalInfo, Tasks } from '@/data/tables'
 import { completedCopies, moveMark, ofNote } from '@/data/taskRow'
 import { tasksChanged } from '@/data/tasks'
+import type { MergedTasks } from '@/data/worker/visits'
+import type { PermissionField } from '@/data/user/permissions'
 import { settings } from '@/data/user/settings'
 import { fetchMissingHerds } from '../clients/animalExchange'
 import { headerInsertion, loadNote } from '../notes/store'
 import { finishedElsewhere, finishedVisits, taskModel } from './current'
 import { inTaskTurn } from './entries'
 import { closeTask } from './open'
-import { followClient, hostOf } from './otherClient'
+import { followClient, hostOf, notePlanned } from './otherClient'
 import { taskToSend, type TaskRow } from './sending'
 import { _getTaskModel, goOnAlone, newEntries, tasksWereStored } from './store'
 import { Task } from './Task'
@@ -32,6 +34,8 @@ import { viewModel } from '../user/TaskManager'
 const table = Tasks
 /** Uploads and downloads of tasks don't overlap: an older answer would undo what was just sent. */
 export const turn = 'tasks'
+/** Vets say apart over which connection their visits may go once they send them. */
+export const permissionByHand = (): PermissionField | null => (session.isBrisvo ? 'SyncAll' : null)
 
 // ---------------------------------------------------------------- from the practice
 
@@ -59,9 +63,9 @@ export const tasksDownload = registerIncoming<InParts<TasksPayload, 'Tasks'>>({
       finishedVisits.set(toRaw(open), open.getID())
     }
     for (const key of merged.kept) tryAddBreadcrumb('BrisvoAttemptedDeleteTask', key)
-    for (const [from, to] of Object.entries(merged.moved)) tryAddBreadcrumb('Reassign Task', `${from} ${to}`)
+    for (const [from, { key }] of Object.entries(merged.moved)) tryAddBreadcrumb('Reassign Task', `${from} ${key}`)
     await tasksWereStored()
-    await refreshOpenTask(merged.moved)
+    await refreshOpenTask(merged.moved, merged.planned)
     await finishMoves()
     if (open) await inTaskTurn(() => keepLateRecords(open))
     for (const key of merged.finished) toast.info(format(res.FORMATO0FORMATCWasCompletedOnAnotherDevice, (await _getTaskModel(key))?.Title ?? ''))
@@ -82,23 +86,31 @@ async function keepLateRecords(task: Task): Promise<void> {
   else finishedElsewhere.set(toRaw(task), { DataEntries, Note })
 }
 
-/** Brings the open task to what is stored. `moved`: new keys by the old ones. */
-export async function refreshOpenTask(moved: Readonly<Record<string, string>> = {}): Promise<void> {
+/** Brings the open task to what is stored. `planned`: the day that the practice has for it. */
+export async function refreshOpenTask(moved: MergedTasks['moved'] = {}, planned: WallTime | null = null): Promise<void> {
   const open = taskModel.value
   if (!open?.isStored) return
   const before = open.getID()
-  const key = moved[before]
+  const { key, why } = moved[before] ?? {}
   const stored = await _getTaskModel(key ?? before)
   // A save meanwhile has let it go on as a task of its own.
   if (open.getID() !== before) return
   const former = hostOf(open)
+  const { Title } = open
   // In place: forms and dialogs over the task keep what is being typed.
   if (stored) Object.assign(open, stored.stored(), { Client: stored.Client })
+  notePlanned(open, planned)
   // What was saved into it meanwhile went to its old key, where the note had left no row to change.
-  if (key) await inTaskTurn(() => write([...moveOwned(table, before, key), ...(open.Note ? [headerInsertion(key, open.Note.header)] : [])], ''))
+  if (key) await inTaskTurn(async () => {
+    await write([...moveOwned(table, before, key), ...(open.Note ? [headerInsertion(key, open.Note.header)] : [])], '')
+    // What the practice has already stays with the former one.
+    const own = await _getTaskModel(key)
+    if (own) Object.assign(open, { DataEntries: own.DataEntries, Note: own.Note, HerdVisit: own.HerdVisit, otherRecords: own.otherRecords })
+  })
   if (open !== taskModel.value) return
   if (stored && !sameId(former.ClientID, open.ClientID)) void followClient(open, former).catch(BrisvoErrorHandler)
   if (!stored) closeTask()
+  else if (why === 'completed') void tell(format(res.FORMATO0FORMATCWasCompletedOnAnotherDeviceYouGoOnInATaskOfYourOwn, Title), res.OK)
   else if (key) void tell(res.TheCurrentlySelectedTaskHasBeenReassignedToAnotherUserItHasBeenReplacedWithADedicatedTaskForYouPleaseCheckAnyScreenThatIsOpenWithUnsavedDataToEnsureItHasNotBeenLostInTheProcess, res.OK)
 }
 
@@ -139,6 +151,7 @@ const changed = (): Selection => ({
 export const changedTasks = registerOutgoing<TaskRow>({
   operation: 'AutoSyncTasks',
   permission: 'SyncTasks',
+  permissionByHand,
   text: 'SyncingTasks',
   turn,
   news: () => fetchKind(tasksDownload),
@@ -147,7 +160,7 @@ export const changedTasks = registerOutgoing<TaskRow>({
     const task = await taskToSend(row!)
     tryAddBreadcrumb('AutoSyncTasks', task.getID())
     const edits = { [task.getID()]: JSON.parse(String(row!.Edited ?? '{}')) as Edits }
-    await post('AutoSyncTasks', { tasks: [{ ...task.sent(), ...(await noteNews(row!)) }], edits, userID: session.currentUser, culture: libraryCulture() })
+    await post('AutoSyncTasks', { tasks: [{ ...task.sent(), ...(await noteNews(row!)) }], edits, userID: session.currentUser, culture: resCode })
   },
   async accepted([row]) {
     // A practice that has an earlier completion, whose answer was lost, ignores this copy: the edits go again with the next one.
@@ -186,12 +199,13 @@ let kept: (string | number)[] = []
 export const deletedTasks = registerOutgoing({
   operation: 'DeletedTasks',
   permission: 'SyncCompleted',
+  permissionByHand,
   text: 'SyncingTasks',
   turn,
   next: async () => viewModel.DeletedTasks.map((ID) => ({ ID, DateModified: null })),
   async send(rows) {
     const taskList = envelope({ UserID: session.currentUser, DeletedTasks: idsOf(rows) })
-    const { KeptTasks = [] } = await post('SyncAllCompleted', { taskList, known: viewModel.DeletedCopies, userID: session.currentUser, culture: libraryCulture() })
+    const { KeptTasks = [] } = await post('SyncAllCompleted', { taskList, known: viewModel.DeletedCopies, userID: session.currentUser, culture: resCode })
     kept = KeptTasks
   },
   async accepted(rows) {

@@ -1,3 +1,5 @@
+import { toRaw } from 'vue'
+import { sameDay, type WallTime } from '@/core/dates'
 import { choose, tell } from '@/core/dialogs'
 import { format, res } from '@/core/texts'
 import { moveOwned } from '@/data/owned'
@@ -8,7 +10,7 @@ import type { DataEntry } from './DataEntry'
 import { inTaskTurn } from './entries'
 import { anotherHerdVisit } from './herdVisit'
 import { turnToHerd } from './open'
-import { _getTaskModel, addTask, tasksWereStored } from './store'
+import { _getTaskModel, addTask, saveTask } from './store'
 import { Task } from './Task'
 
 const fields = ['ClientID', 'ClientName', 'ClientAddress', 'HoldingID', 'HoldingName', 'HoldingIDs', 'Client'] as const satisfies (keyof Task)[]
@@ -31,15 +33,22 @@ export async function followClient(task: Task, former: Host): Promise<void> {
   if ((await choose(`${news} ${question}`, [res.InThisVisit, res.InAVisitOfTheirOwn])) === 1) await separate(task, former)
 }
 
-/** Gives all that was recorded so far to a visit of its own. */
+/** For when the practice has planned visits that keep the day on which something was recorded. */
+const planned = new WeakMap<Task, WallTime>()
+
+export function notePlanned(task: Task, day: WallTime | null): void {
+  if (day && !sameDay(day, task.ScheduledStartDate)) planned.set(toRaw(task), day)
+}
+
+/** Gives all that was recorded so far to a visit of its own, with its day. The one that is left is as it was planned, and nobody has been there. */
 async function separate(task: Task, former: Host): Promise<void> {
-  const { Title, ScheduledStartDate, ActualStartDate } = task
-  const own = Object.assign(new Task(), { Title, ScheduledStartDate, ActualStartDate, ...former })
+  const { Title, ScheduledStartDate, ActualStartDate, ActualFinishDate } = task
+  const own = Object.assign(new Task(), { Title, ScheduledStartDate, ActualStartDate, ActualFinishDate, ...former })
   await addTask(own)
   await inTaskTurn(async () => {
     await write(moveOwned(Tasks, task.getID(), own.getID()), '')
     const left = await _getTaskModel(task.getID())
     if (left) Object.assign(task, { DataEntries: left.DataEntries, otherRecords: left.otherRecords, Note: left.Note, HerdVisit: anotherHerdVisit({ ...task.HerdVisit, CustomGroups: [] }) })
   })
-  await tasksWereStored()
+  await saveTask(task, { ScheduledStartDate: planned.get(toRaw(task)) ?? ScheduledStartDate, ActualStartDate: '', ActualFinishDate: '' })
 }

@@ -33,12 +33,13 @@ export async function _getTaskModel(id: string | number): Promise<Task | null> {
   const [row] = await read<{ ID: string; Data: string }>('SELECT ID, Data FROM Tasks WHERE ID = ?1 OR UPPER(TaskID) = ?1 ORDER BY TaskManagerID = ?2 DESC LIMIT 1', [upper(String(id)), session.currentUser])
   if (!row) return null
   const task = new Task(JSON.parse(row.Data) as TaskRecord)
-  const [entries, { counts, lastRecorded }, client, note] = await Promise.all([DataEntries.load(row.ID), countRecords(row.ID), task.ClientID ? _getClient(task.ClientID) : null, loadNote(row.ID)])
+  const [entries, counted, client, note] = await Promise.all([DataEntries.load(row.ID), countRecords(row.ID), task.ClientID ? _getClient(task.ClientID) : null, loadNote(row.ID)])
+  if (!counted) return null
   task.HerdVisit = await loadHerdVisit(row.ID)
   const elsewhere = await loadFromHomes(task)
   task.DataEntries = [...entries.reverse().flatMap(({ Data }) => storedEntry(Data)), ...elsewhere]
-  task.otherRecords = withEntries({ ...counts, _DataEntries: 0 }, elsewhere, -1)
-  Object.assign(task, { lastRecorded, Client: client, Note: note })
+  task.otherRecords = withEntries({ ...counted.counts, _DataEntries: 0 }, elsewhere, -1)
+  Object.assign(task, { lastRecorded: counted.lastRecorded, Client: client, Note: note })
   return task
 }
 

@@ -25,6 +25,7 @@ import { taskModel } from './current'
 import { dataEntry } from './DataEntry'
 import { changeEntries } from './entries'
 import { completedTasks } from './completion'
+import { corrections } from './corrections'
 import { changedTasks, deletedTasks, tasksDownload } from './exchange'
 import { colourOf, taskColours } from './state'
 import { _getTaskModel, addTask, deleteTask, saveTask } from './store'
@@ -442,6 +443,64 @@ test('what another device has completed is taken over, and what an open form sav
     await receiving
     expect([await entriesOf(`G${ID}`), await entriesOf(form.getID()), form.DataEntries.length]).toEqual([[], ['{"Notes":"just now"}'], 1])
   }
+})
+
+test('what two devices have completed without a signal stays one visit, and goes up', async () => {
+  const cow = note('cow')
+  await receive({ Tasks: [visit(1), visit(2, { DataEntries: [cow] })], Copies: { G2: ['reset'] } })
+  for (const ID of [1, 2]) {
+    const task = (await _getTaskModel(ID))!
+    await changeEntries(task, [{ after: note(`here ${ID}`) }])
+    await complete(task, 10)
+  }
+  const asThere = { Tasks: [1, 2].map(completedElsewhere), Copies: { G1: ['phone'], G2: ['reset', 'phone'] } }
+  await receive(asThere)
+  expect([await keys(), (await _getTaskModel(1))!.SyncDate]).toEqual([['G1', 'G2'], null])
+  online = true
+  news = asThere
+  await drain(completedTasks)
+  const sent = uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [task] }) => [task!.ID, task!.Complete, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload)])
+  expect(sent).toEqual([[1, true, ['{"Notes":"here 1"}']], [2, true, ['{"Notes":"cow"}', '{"Notes":"here 2"}']]])
+})
+
+test('what was corrected or deleted on a visit that a colleague has now goes to the records there, and only what is new goes on here', async () => {
+  const [cow, calf] = [note('12 ml'), note('20 ml')]
+  await receive({ Tasks: [visit(1, { DataEntries: [cow, calf] })], Copies: { G1: ['reset'] } })
+  await changeEntries((await _getTaskModel(1))!, [{ before: cow, after: { ...cow, Payload: '"8 ml"' } }, { before: calf }, { after: note('5 ml') }])
+  await receive({ ReassignedTasks: [1], Copies: { G1: ['reset'] } })
+  expect(await Promise.all((await keys()).map(entriesOf))).toEqual([['{"Notes":"5 ml"}']])
+  online = true
+  await drain(corrections)
+  await drain(corrections)
+  expect(uploads.map(({ tasks: [task], copies }) => [task!.ID, task!.Complete, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G1!.follows])).toEqual([[1, false, ['"8 ml"'], ['reset']]])
+})
+
+test('an open visit on which nothing was changed takes over what a colleague has corrected before', async () => {
+  const [cow, calf] = [note('12 ml'), note('20 ml')]
+  const ofVisit = (ID: number, ...entries: (typeof cow)[]) => visit(ID, { DataEntries: entries.map((entry) => ({ ...entry, ID: `${entry.ID}-${ID}` })) })
+  const named = (...names: string[]) => ({ Copies: { G1: names, G2: names } })
+  await receive({ Tasks: [ofVisit(1, cow, calf), ofVisit(2, cow, calf)], ...named('reset') })
+  await changeEntries((await _getTaskModel(2))!, [{ after: note('mine') }])
+  await receive({ Tasks: [1, 2].map((ID) => ofVisit(ID, { ...cow, Payload: '"8 ml"' })), ...named('reset', 'corrected') })
+  expect([await entriesOf('G1'), await entriesOf('G2')]).toEqual([['"8 ml"'], ['{"Notes":"12 ml"}', '{"Notes":"20 ml"}', '{"Notes":"mine"}']])
+})
+
+test('a visit on which something was recorded keeps its day when the office moves it, and the office hears of that', async () => {
+  const friday = '2027-01-08T09:00:00.0000000'
+  await receive({ Tasks: [visit(1), visit(2), visit(3)] })
+  await changeEntries((await _getTaskModel(1))!, [{ after: note('cow') }])
+  const open = (taskModel.value = (await _getTaskModel(3))!)
+  await changeEntries(open, [{ after: dataEntry(0, { UID: 'cow12', ID: 'UK 12', toPayload: () => '{}' }) }])
+  await saveTask(open, { ActualStartDate: '2027-01-05T09:10:00.0000000' })
+  // In a visit of their own.
+  vi.spyOn(speaker, 'ask').mockResolvedValue(1)
+  await receive({ Tasks: [visit(1, { ScheduledStartDate: friday }), visit(2, { ScheduledStartDate: friday }), visit(3, { ScheduledStartDate: friday, ClientID: 'd', ClientName: 'Hill' })] })
+  await expect.poll(async () => (await _getTaskModel(3))!.ScheduledStartDate).toBe(friday)
+  const days = await read<{ ID: string; day: string; arrived: string }>("SELECT iif(length(ID) > 2, 'own', ID) AS ID, substr(Scheduled, 9, 2) AS day, Data ->> 'ActualStartDate' AS arrived FROM Tasks ORDER BY ID")
+  expect(days.map(({ ID, day, arrived }) => [ID, day, arrived.slice(11, 16)])).toEqual([['G1', '05', ''], ['G2', '08', ''], ['G3', '08', ''], ['own', '05', '09:10']])
+  online = true
+  await drain(changedTasks)
+  expect(uploads.flatMap(({ tasks }) => tasks).find(({ ID }) => ID === 1)!.ScheduledStartDate).toContain('2027-01-05')
 })
 
 test('records that came from the practice go back only as far as they were changed', async () => {
