@@ -172,7 +172,7 @@ test('a sample that is taken later is on no form that was sent, and a test takes
   await userEvent.click(page.getByRole('tab', { name: 'Tests' }))
   answer = 1
   await tap('Delete Crypto')
-  expect(said.at(-1)).toContain('1 · UK 1 1 · UK 1 1')
+  expect(said.at(-1)).toContain('1 (UK 1 1) · UK 1 1')
   expect(await inShort()).toHaveLength(1)
   answer = 0
   await tap('Delete Crypto')
