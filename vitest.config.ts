@@ -33,6 +33,7 @@ export default defineConfig({
           maxWorkers: 3,
           sequence: { groupOrder: 1 },
           include: ['src/**/*.browser.test.ts'],
+          setupFiles: ['test/fixtures/emptyDevice.ts'],
           testTimeout: 60_000,
           // The end of the run names what failed once.
           retry: 1,
