@@ -5,12 +5,10 @@ import { Calendar } from '../practice/demo/days'
 import { makeHerd } from '../practice/demo/herds'
 import { demoLogins } from '../practice/settings'
 import { tap, tapInMenu } from './entries'
-import { atHome, folder, follow, logIn, openDevice, openPractice, screens } from './harness'
+import { atHome, folder, follow, logIn, openClient, openDevice, openPractice, screens } from './harness'
 
-async function openHerd(page: Page, { ID, Surname }: ClientRecord): Promise<void> {
-  await follow(page, 'Clients')
-  await page.getByLabel('Search', { exact: true }).fill(Surname)
-  await page.locator(`a[href="#ClientActions/${ID}"]`).click()
+async function openHerd(page: Page, client: ClientRecord): Promise<void> {
+  await openClient(page, client)
   await page.getByRole('button', { name: /^Animals/ }).click()
   await page.getByText(/^20 of \d+ animals/).waitFor()
 }

@@ -4,7 +4,7 @@ import type { BCS_Form } from '@/models/entries/bodyCondition'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
 import { complete, enteredOn, record, tap, tapInMenu, type Form } from './entries'
-import { logIn, openDevice, openPractice } from './harness'
+import { logIn, openDevice, openPractice, openVisit } from './harness'
 
 const form = { name: 'Body Condition Scoring', type: DataEntryFormTypes.BCS, values: ['2.75', '3.25', '3.50'], enter: tap, held: ({ Score }) => Score } satisfies Form<BCS_Form>
 
@@ -15,7 +15,7 @@ test('a visit that was deleted by mistake comes back once, and the practice gets
   const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
   const { page: app } = await openDevice(`${practice.url}/vet/`)
   await logIn(app)
-  const open = () => app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+  const open = () => openVisit(app, ID)
   await open()
   await record(app, form, form.values)
   await open()

@@ -1,11 +1,11 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { demoLogins } from '../practice/settings'
-import { atHome, folder, follow, logIn, openDevice, openPractice, screens } from './harness'
+import { atHome, clientSearch, folder, follow, logIn, openDevice, openPractice, openVisit, screens } from './harness'
 
-async function openClient(page: Page, typed: string, name: string): Promise<void> {
+async function findClient(page: Page, typed: string, name: string): Promise<void> {
   await follow(page, 'Clients')
-  await page.getByLabel('Search', { exact: true }).fill(typed)
+  await clientSearch(page).fill(typed)
   await page.getByRole('link', { name }).first().click()
   await page.getByRole('heading', { name: name.split(', ').reverse().join(' ') }).waitFor()
 }
@@ -22,7 +22,7 @@ test('an address corrected on two devices, on one without a network, has both co
   await page.evaluate(() => navigator.serviceWorker.ready)
 
   await context.setOffline(true)
-  await openClient(page, `${client!.Forename} ${client!.Surname} ${client!.Address.Line1}`, name)
+  await findClient(page, `${client!.Forename} ${client!.Surname} ${client!.Address.Line1}`, name)
   await page.getByRole('button', { name: 'Edit Details' }).click()
   await page.getByLabel('Address line 2').fill('Behind the Mill')
   await page.getByLabel('Surname').fill('<b>x</b>')
@@ -34,7 +34,7 @@ test('an address corrected on two devices, on one without a network, has both co
 
   const other = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })
   await logIn(other.page, demoLogins.vet2)
-  await openClient(other.page, `${client!.Forename} ${client!.Surname} ${client!.Address.Line1}`, name)
+  await findClient(other.page, `${client!.Forename} ${client!.Surname} ${client!.Address.Line1}`, name)
   await other.page.getByRole('button', { name: 'Edit Details' }).click()
   await other.page.getByLabel('Address line 3').fill('Upper Valley')
   await save(other.page)
@@ -43,7 +43,7 @@ test('an address corrected on two devices, on one without a network, has both co
   await context.setOffline(false)
   await expect.poll(() => practice.received('SyncClients').length, { timeout: 30_000 }).toBe(2)
   await expect.poll(() => page.getByText(/\d to send/).count()).toBe(0)
-  await openClient(page, 'x behind upper', `<b>x</b>, ${client!.Forename}`)
+  await findClient(page, 'x behind upper', `<b>x</b>, ${client!.Forename}`)
   // Any later correction of the other device brings the news there first.
   await other.page.getByRole('button', { name: 'Edit Details' }).click()
   await other.page.getByLabel('Email').fill('mill@farm.example')
@@ -59,7 +59,7 @@ test('a search shows its best hundred as they are scrolled to, and stays for the
   await logIn(page)
   await follow(page, 'Clients')
   const lines = page.locator('.client')
-  const field = page.getByLabel('Search', { exact: true })
+  const field = clientSearch(page)
   await field.pressSequentially('ash', { delay: 5 })
   const count = practice.held('client').filter((client) => JSON.stringify([client.Forename, client.Surname, client.Address, client.Holdings.map(({ Name }) => Name)]).toLowerCase().includes('ash')).length
   expect(count).toBeGreaterThan(100)
@@ -79,7 +79,7 @@ test('a new holding takes its number as its name, and a number twice is refused'
   const client = practice.held('client').find(({ Holdings }) => !Holdings.length)!
   const { page } = await openDevice(`${practice.url}/vet/`)
   await logIn(page)
-  await openClient(page, `${client.Forename} ${client.Surname} ${client.Address.Line1}`, `${client.Surname}, ${client.Forename}`)
+  await findClient(page, `${client.Forename} ${client.Surname} ${client.Address.Line1}`, `${client.Surname}, ${client.Forename}`)
   await page.getByRole('button', { name: /^Holdings/ }).click()
   const add = async () => {
     await page.getByRole('button', { name: 'Add Holding' }).click()
@@ -99,7 +99,7 @@ test('a client gets a free user name only, and logs in with the new password', a
   const client = practice.held('client')[5]!
   const { page } = await openDevice(`${practice.url}/vet/`)
   await logIn(page)
-  await openClient(page, `${client.Forename} ${client.Surname} ${client.Address.Line1}`, `${client.Surname}, ${client.Forename}`)
+  await findClient(page, `${client.Forename} ${client.Surname} ${client.Address.Line1}`, `${client.Surname}, ${client.Forename}`)
   await page.getByRole('button', { name: 'User Credentials' }).click()
   await page.getByLabel('Password', { exact: true }).fill('two-brown-cows-41')
   await page.getByLabel('Confirm Password').fill('two-brown-cows-41')
@@ -129,7 +129,7 @@ test('a bull named for a service is offered on the next one, beside those that t
   const bull = page.getByRole('combobox', { name: 'Bull Name' })
   const tap = (name: string) => page.getByRole('button', { name, exact: true }).click()
   const serve = async (): Promise<void> => {
-    await page.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+    await openVisit(page, ID)
     await page.locator('.task-menu').getByRole('button', { name: 'Enter Data' }).click()
     await page.locator('.task-menu').getByRole('button', { name: 'Breeding Events' }).click()
     await page.locator('.tiles .tile').first().click()
@@ -146,7 +146,7 @@ test('a bull named for a service is offered on the next one, beside those that t
   // The office names another one, and a correction brings it here.
   client.Holdings[0]!.Bulls!.push('Max')
   client.Phone = '01632 960111'
-  const open = (): Promise<void> => openClient(page, `${client.Forename} ${client.Surname} ${client.Address.Line1}`, `${client.Surname}, ${client.Forename}`)
+  const open = (): Promise<void> => findClient(page, `${client.Forename} ${client.Surname} ${client.Address.Line1}`, `${client.Surname}, ${client.Forename}`)
   await open()
   await page.getByRole('button', { name: 'Edit Details' }).click()
   await page.getByLabel('Email').fill('mill@farm.example')

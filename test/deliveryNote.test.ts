@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import type { DeliveryNoteRecord, NoteLine } from '@/data/contract/tasks'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
-import { atHome, inStore, logIn, openDevice, openPractice } from './harness'
+import { atHome, inStore, logIn, openDevice, openPractice, openVisit } from './harness'
 
 const operated = (ID: string) => ({
   ID, DataEntryType: DataEntryFormTypes.DiagnosisTreatments, DateTimeStamp: '2027-01-05T10:00:00.0000000', Known: false, Name: ID, UID: '',
@@ -46,7 +46,7 @@ test('the client signs in the yard and gets both documents; the practice has the
   const answer = (name: string) => app.getByRole('alertdialog').getByRole('button', { name }).click()
   const tap = (name: string) => app.getByRole('button', { name, exact: true }).click()
   const complete = async () => {
-    await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+    await openVisit(app, ID)
     await menu.getByRole('button', { name: 'Complete Task' }).click()
   }
   const held = () => practice.held('task').find((task) => task.ID === ID)!

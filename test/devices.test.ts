@@ -4,10 +4,10 @@ import type { BCS_Form } from '@/models/entries/bodyCondition'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
 import { complete, enteredOn, record, tap, tapInMenu as tapInOpenMenu, type Form } from './entries'
-import { logIn, openDevice, openPractice, screens } from './harness'
+import { logIn, openDevice, openPractice, openVisit, screens } from './harness'
 
 async function tapInMenu(page: Page, task: string | number, name: string, ...answers: string[]): Promise<void> {
-  await page.evaluate((id) => void (location.hash = `#TaskActions/${id}`), task)
+  await openVisit(page, task)
   await page.locator('.task-menu').getByRole('button', { name }).click()
   for (const answer of answers) await page.getByRole('alertdialog').getByRole('button', { name: answer }).click()
 }
@@ -38,7 +38,7 @@ test('a record that is open on the tablet while the phone completes the visit is
   const practice = await openPractice()
   const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
   const scores = () => practice.held('task').filter(({ Title }) => Title.includes('Herd visit')).map((task) => [task.Complete, ...(task.DataEntries ? enteredOn(task, [form]).map(([, , score]) => score) : [])])
-  const open = (app: Page) => app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+  const open = (app: Page) => openVisit(app, ID)
   const { page: phone } = await openDevice(`${practice.url}/vet/`)
   await logIn(phone)
   await open(phone)

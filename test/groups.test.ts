@@ -3,12 +3,10 @@ import { expect, test } from 'vitest'
 import type { ClientRecord } from '@/data/contract/clients'
 import type { Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
-import { atHome, folder, follow, logIn, openDevice, openPractice, screens } from './harness'
+import { atHome, folder, follow, logIn, openClient, openDevice, openPractice, screens } from './harness'
 
-async function openGroups(page: Page, { ID, Surname }: ClientRecord): Promise<void> {
-  await follow(page, 'Clients')
-  await page.getByLabel('Search', { exact: true }).fill(Surname)
-  await page.locator(`a[href="#ClientActions/${ID}"]`).click()
+async function openGroups(page: Page, client: ClientRecord): Promise<void> {
+  await openClient(page, client)
   await page.getByRole('button', { name: /^Animals/ }).click()
   await page.getByText(/^20 of \d+ animals/).waitFor()
   await page.getByRole('button', { name: 'Groups' }).click()

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from 'playwright'
 import { inject, onTestFinished } from 'vitest'
+import type { ClientRecord } from '@/data/contract/clients'
 import { demoLogins } from '../practice/settings'
 import { startPractice, type Practice, type PracticeOptions } from '../practice/server'
 import { launchDevice, screens, type Device } from './browser'
@@ -52,3 +53,16 @@ export async function atHome(page: Page): Promise<void> {
   await page.waitForFunction(() => location.hash === '#Home', null, { timeout: 60_000 })
   await page.locator('.splash').waitFor({ state: 'hidden' })
 }
+
+/** The list of clients has a search field of its own, as the first screen has. */
+export const clientSearch = (page: Page) => page.getByPlaceholder('Name or place')
+
+/** Finds a client in the list, as a person does. */
+export async function openClient(page: Page, { ID, Surname }: Pick<ClientRecord, 'ID' | 'Surname'>): Promise<void> {
+  await follow(page, 'Clients')
+  await clientSearch(page).fill(Surname)
+  await page.locator(`a[href="#ClientActions/${ID}"]`).click()
+}
+
+/** Opens a visit with its menu, by its number or the ID that its device has given it. */
+export const openVisit = (page: Page, visit: number | string): Promise<void> => page.evaluate((id) => void (location.hash = `#TaskActions/${id}`), visit)

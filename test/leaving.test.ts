@@ -1,7 +1,7 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { demoLogins } from '../practice/settings'
-import { atHome, follow, logIn, openDevice, openPractice, screens } from './harness'
+import { atHome, logIn, openClient, openDevice, openPractice, openVisit, screens } from './harness'
 
 const button = (page: Page, name: string | RegExp) => page.getByRole('button', { name })
 const heading = (page: Page, name: string) => page.locator('.q-header').getByRole('heading', { name, exact: true })
@@ -23,9 +23,7 @@ test('Back closes one thing at a time, and typed work goes only when its owner s
   await logIn(page)
 
   // From screen to screen; a new one starts at its top.
-  await follow(page, 'Clients')
-  await page.getByLabel('Search', { exact: true }).fill(client.Surname)
-  await page.locator(`a[href="#ClientActions/${client.ID}"]`).click()
+  await openClient(page, client)
   const name = `${client.Forename} ${client.Surname}`
   await heading(page, name).waitFor()
   await button(page, /^Animals/).click()
@@ -90,7 +88,7 @@ test('a new day in the parlour restarts nothing: the cows still wait, and the ne
   const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
   const { page } = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })
   await logIn(page)
-  const open = () => page.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+  const open = () => openVisit(page, ID)
   const openForm = async () => {
     await open()
     for (const name of ['Enter Data', 'Mobility Scoring']) await page.locator('.task-menu').getByRole('button', { name }).click()

@@ -3,7 +3,7 @@ import { expect, test } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
 import { demoLogins } from '../practice/settings'
 import { tap, tapInMenu } from './entries'
-import { atHome, logIn, openDevice, openPractice } from './harness'
+import { atHome, logIn, openDevice, openPractice, openVisit } from './harness'
 
 const field = (app: Page, name: string) => app.getByRole('textbox', { name, exact: true })
 
@@ -41,7 +41,7 @@ test('a protocol written in the yard is there on the next visits, until it is de
   const { page: app } = await openDevice(`${practice.url}/vet/`)
   await logIn(app)
   const open = async ({ ID }: { ID: number | string }): Promise<void> => {
-    await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+    await openVisit(app, ID)
     await tapInMenu(app, 'Enter Data')
     await tapInMenu(app, 'Udder Health Management')
   }

@@ -4,7 +4,7 @@ import type { WallTime } from '@/core/dates'
 import { newGuid } from '@/core/ids'
 import type { EmailRecord } from '@/data/contract/queues'
 import { demoLogins } from '../practice/settings'
-import { logIn, openDevice, openPractice } from './harness'
+import { logIn, openDevice, openPractice, openVisit } from './harness'
 
 async function textOf(attachment: EmailRecord['attachment']): Promise<string> {
   const reading = getDocument({ data: new Uint8Array(Buffer.from(String(attachment).split('base64,')[1]!, 'base64')) })
@@ -26,7 +26,7 @@ test('a client gets a letter and a report from a yard without signal', async () 
   await context.setOffline(true)
 
   const button = (name: string) => app.getByRole('button', { name, exact: true })
-  await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+  await openVisit(app, ID)
   await button('Reports 1').click()
   await button('Written Report').click()
   await app.getByRole('textbox', { name: 'Notes' }).fill('Hello')

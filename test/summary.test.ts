@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { demoLogins } from '../practice/settings'
-import { logIn, openDevice, openPractice } from './harness'
+import { logIn, openDevice, openPractice, openVisit } from './harness'
 
 test('a vet sees how a client stands without a signal, and leaves a copy; another herd comes when the line is back', async () => {
   const practice = await openPractice()
@@ -13,14 +13,14 @@ test('a vet sees how a client stands without a signal, and leaves a copy; anothe
   const button = (name: string) => app.getByRole('button', { name, exact: true })
   const tile = app.locator('.tile', { hasText: 'Summary' })
   const females = app.getByText(/^Female - /)
-  await go(`#TaskActions/${Brisvo}`)
+  await openVisit(app, Brisvo)
   await button('Summary').click()
   await females.waitFor()
   await context.setOffline(true)
   await go(`#ClientActions/${other!.ID}`)
   await tile.click()
   await app.getByText('No animals on this device yet').waitFor()
-  await go(`#TaskActions/${Brisvo}`)
+  await openVisit(app, Brisvo)
   await button('Summary').click()
   await females.waitFor()
   expect(await app.getByText(`${visited!.Animals}Animals`).count()).toBe(1)

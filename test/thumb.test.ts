@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { demoLogins } from '../practice/settings'
-import { logIn, openDevice, openPractice } from './harness'
+import { logIn, openDevice, openPractice, openVisit } from './harness'
 
 test('what one thumb types stands just so in the record, on the calendar and in the medicine book', async () => {
   const practice = await openPractice()
@@ -15,7 +15,7 @@ test('what one thumb types stands just so in the record, on the calendar and in 
     await app.keyboard.type(text)
   }
 
-  await go(`#TaskActions/${ID}`)
+  await openVisit(app, ID)
   await app.locator('.task-menu').waitFor()
   await go('#DiagnosisTreatments')
   await app.getByRole('button', { name: /^7/ }).first().tap()

@@ -2,7 +2,7 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { demoLogins } from '../practice/settings'
 import { tap, tapInMenu } from './entries'
-import { logIn, openDevice, openPractice } from './harness'
+import { logIn, openDevice, openPractice, openVisit } from './harness'
 
 async function give(app: Page, product: string, quantity: string): Promise<void> {
   await app.getByRole('combobox', { name: 'Product', exact: true }).fill(product)
@@ -20,7 +20,7 @@ test('a cow that was examined is treated twice, and the delivery note follows ea
   const amounts = async () => new Set((await app.getByRole('main').innerText()).match(/^\d+\s(tubes|ml)$/gm)?.map((text) => text.replace(/\s/, ' ')))
   const treatment = (name: string) => app.getByRole('dialog').getByRole('row').filter({ hasText: name })
 
-  await go(`#TaskActions/${ID}`)
+  await openVisit(app, ID)
   await tapInMenu(app, 'Enter Data')
   await tapInMenu(app, 'Udder Health Management')
   await tap(app, 'Examination & Diagnosis')

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { dayjs } from '@/core/dates'
 import { demoLogins } from '../practice/settings'
-import { atHome, inStore, logIn, openDevice, openPractice } from './harness'
+import { atHome, inStore, logIn, openDevice, openPractice, openVisit } from './harness'
 
 test('all about a visit is done from its menu, with and without a network', async () => {
   const practice = await openPractice()
@@ -24,7 +24,7 @@ test('all about a visit is done from its menu, with and without a network', asyn
   const held = () => practice.held('task').filter((task) => task.Brisvo === Brisvo)
   const times = () => held().map(({ ActualStartDate, ActualFinishDate }) => [ActualStartDate, ActualFinishDate].map((time) => (time ? dayjs(time).format('HH:mm') : '')))
   const shown = async (name: string) => (await button(new RegExp(`^${name} \\d`)).textContent())!.replace(name, '').trim()
-  await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+  await openVisit(app, ID)
 
   await context.setOffline(true)
   await menu.getByRole('button', { name: 'Arrive' }).click()
