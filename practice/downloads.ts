@@ -12,7 +12,7 @@ import { utcText } from '@/core/dates'
 import { taskKey } from '@/data/taskRow'
 import type { User } from './accounts'
 import { blankAnimal } from './demo/herds'
-import { recordedOn, withHistory } from './histories/histories'
+import { listedHerd, recordedOn, withHistory } from './histories/histories'
 import { clientsOf, type Office } from './office'
 import { asPlanned, updatesFor } from './planned'
 import type { Held, Kind, Kinds } from './store'
@@ -78,14 +78,14 @@ function herdOf(office: Office, user: User, client: ClientRecord, culture: Cultu
   const isNew = office.demo.begun > since
   const updates = updatesFor(office, client)
   const recorded = recordedOn(office, client)
-  if (!isNew && !groups.length && ![...corrections.values(), ...updates.values(), ...recorded.values()].some(({ changed }) => changed > since)) return { live: [], historic: [] }
+  if (!isNew && !groups.length && ![...corrections.values(), ...[...updates.values()].flat(), ...recorded.values()].some(({ changed }) => changed > since)) return { live: [], historic: [] }
 
-  const herd = office.demo.herd(client, culture)
+  const herd = listedHerd(office, client, culture, recorded)
   const known = new Set(herd.map((animal) => animal.ID))
   const added = [...corrections].filter(([id]) => !known.has(id)).map(([, held]) => ({ ...blankAnimal, ...held.value }))
   const planned = [...herd.map((animal) => ({ ...animal, ...corrections.get(animal.ID)?.value })), ...added].map((animal) => {
     const told = recorded.get(animal.ID.toUpperCase())
-    const { animal: treated, changed } = asPlanned(animal, updates)
+    const { animal: treated, changed } = asPlanned(animal, culture, updates.get(animal.ID.toUpperCase()))
     return told ? { animal: withHistory(treated, told, culture), changed: Math.max(changed, told.changed) } : { animal: treated, changed }
   })
   const animals = planned.map(({ animal }) => animal)

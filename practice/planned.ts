@@ -1,25 +1,31 @@
 import type { AnimalRecord, ScheduledTreatment, TreatmentTrackerRecord, TrackedTreatmentDTO } from '@/data/contract/animals'
+import type { Culture } from '@/data/contract/answers'
 import type { ClientRecord } from '@/data/contract/clients'
 import type { DataEntryRecord } from '@/data/contract/tasks'
 import { upper } from '@/core/ids'
+import { groupBy } from '@/core/values'
 import { DataEntryFormTypes } from '@/static/forms'
+import { wordsFor } from './histories/histories'
+import { plannedTreatment } from './histories/treatments'
 import { finishedVisits, type Office } from './office'
 
 interface Said {
   update: TrackedTreatmentDTO
   /** When the practice heard of it. */
   changed: number
+  isFarmers: boolean
 }
 
 /**
- * What finished visits have said of the treatments planned for a client's animals, by `TreatmentID`. The one that the practice
- * heard of last counts: the devices' clocks may be wrong.
+ * What finished visits have said of the treatments planned for a client's animals, by the animals' IDs. Of each treatment the one
+ * that the practice heard of last counts: the devices' clocks may be wrong.
  */
-export function updatesFor(office: Office, client: ClientRecord): ReadonlyMap<string, Said> {
-  const visits = finishedVisits(office, client)
-  const entries = visits.flatMap(({ value, changed, heard }) => (value.DataEntries as DataEntryRecord[]).map((entry) => ({ entry, changed: heard?.[upper(entry.ID)] ?? changed }))).filter(({ entry }) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker)
+export function updatesFor(office: Office, client: ClientRecord): ReadonlyMap<string, readonly Said[]> {
+  const visits = finishedVisits(office, client).map((visit) => ({ ...visit, isFarmers: !!office.accounts.byID(visit.owner)?.clientID }))
+  const entries = visits.flatMap(({ value, changed, heard, isFarmers }) => (value.DataEntries as DataEntryRecord[]).map((entry) => ({ entry, changed: heard?.[upper(entry.ID)] ?? changed, isFarmers }))).filter(({ entry }) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker)
   const inOrder = entries.sort((one, other) => one.changed - other.changed || (one.entry.DateTimeStamp < other.entry.DateTimeStamp ? -1 : 1))
-  return new Map(inOrder.flatMap(({ entry, changed }) => updatesIn(entry).map((update) => [upper(update.TreatmentID), { update, changed }] as const)))
+  const last = new Map(inOrder.flatMap(({ entry, ...said }) => updatesIn(entry).map((update) => [upper(update.TreatmentID), { ...said, update }] as const)))
+  return groupBy(last.values(), ({ update }) => upper(update.AnimalID))
 }
 
 /** None in a record that can't be read: the herd still has to reach its vets. */
@@ -31,12 +37,13 @@ function updatesIn({ Payload }: DataEntryRecord): readonly TrackedTreatmentDTO[]
   }
 }
 
-/** An animal with its planned treatments as they stand now, and when that last changed. */
-export function asPlanned(animal: AnimalRecord, updates: ReadonlyMap<string, Said>): { animal: AnimalRecord; changed: number } {
-  const known = (animal.TrackedTreatments ?? []).map((treatment) => ({ treatment, said: updates.get(upper(treatment.TreatmentID)) }))
-  const changed = Math.max(-Infinity, ...known.map(({ said }) => said?.changed ?? -Infinity))
-  if (changed === -Infinity) return { animal, changed }
-  return { animal: { ...animal, TrackedTreatments: known.map(({ treatment, said }) => (said ? updated(treatment, said.update) : treatment)) }, changed }
+/** An animal with its planned treatments as they stand now, and those that were given among its others; and when that last changed. */
+export function asPlanned(animal: AnimalRecord, culture: Culture, said: readonly Said[] = []): { animal: AnimalRecord; changed: number } {
+  if (!said.length) return { animal, changed: -Infinity }
+  const updates = new Map(said.map(({ update }) => [upper(update.TreatmentID), update]))
+  const TrackedTreatments = (animal.TrackedTreatments ?? []).map((treatment) => ({ treatment, update: updates.get(upper(treatment.TreatmentID)) })).map(({ treatment, update }) => (update ? updated(treatment, update) : treatment))
+  const given = said.filter(({ update }) => update.Confirmed).map(({ update, isFarmers }) => plannedTreatment(update, wordsFor(culture, isFarmers)))
+  return { animal: { ...animal, TrackedTreatments, Treatments: [...animal.Treatments, ...given] }, changed: Math.max(...said.map(({ changed }) => changed)) }
 }
 
 /** Who it is for, what is given and when it is due stay as they were planned. */

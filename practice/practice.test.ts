@@ -4,6 +4,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { dayjs } from '@/core/dates'
+import { emptyGuid, newGuid } from '@/core/ids'
 import { encodedFields, type Action, type ActionAnswer, type ActionRequest } from '@/data/contract/actions'
 import type { GroupRecord } from '@/data/contract/groups'
 import type { AnimalRecord, AnimalsPayload } from '@/data/contract/animals'
@@ -448,6 +449,8 @@ test('planned treatments come with the animals, and a finished visit says what h
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [corrected] } })
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...visit('visit', { ...given, Confirmed: false }, { ...given, BatchNo: 'B7', VolumeType: { ID: '', Name: 'ml' }, Confirmed: true, Dispensed: 'Administered' }), Notes: 'Rang' }] } })
   expect((await news()).map(({ BatchNo }) => BatchNo)).toEqual(['B8'])
+  const treated = (await vet.ask('GetAnimals', { clients: [client.ID], since: time, full: false, culture: 'en' })).AnimalsList.flatMap(({ Animals }) => Animals)
+  expect(treated.map(({ ID, Treatments }) => [ID, Treatments.filter((one) => one.ID === given!.TreatmentID).length]), 'she was given it once').toEqual([[given!.AnimalID, 1]])
 })
 
 test('the next visit finds on its animals what the last ones have recorded', async () => {
@@ -513,6 +516,34 @@ test('the next visit finds on its animals what the last ones have recorded', asy
   expect((await herd(time)).find(({ ID }) => ID === calved.ID)).toMatchObject({
     BCSStats: { LatestScores: [{ Score: 3 }] }, FertilityStats: { Heat: day(5), DryOff: day(1), Result: '+', DaysPregnant: 40 }, HeightWeights: [...calved.HeightWeights, { WeighDate: day(0), Weight: 612 }],
   })
+})
+
+test('a calf that two devices have met without a signal joins the herd once, with what all forms know of her, and leaves it when she is sold', async () => {
+  const vet = await device('vet')
+  const farmer = await device('farmer')
+  const { ID: client, Holdings: [farm] } = farmer.payload.MyClients.Clients[0]!
+  const herd = () => vet.ask('GetAnimals', { clients: [client], since: vet.time, full: false, culture: 'en' })
+  const calves = async () => (await herd()).AnimalsList.flatMap(({ Animals }) => Animals).filter(({ ManagementID }) => ManagementID.includes('903'))
+  const day = (ago: number) => `${dayjs().subtract(ago, 'day').format('YYYY-MM-DD')}T00:00:00.0000000`
+  const entry = (DataEntryType: number, ago: number, Name: string, payload: object, UID = emptyGuid()) =>
+    ({ ID: newGuid(), DataEntryType, UID, Name, DateTimeStamp: day(ago), Payload: JSON.stringify({ UID, ID: Name, EventDate: day(ago), ...payload }) })
+  const visit = (...DataEntries: object[]) => vet.post('SyncAllCompleted', { taskList: { Tasks: [newTask(newGuid(), { ClientID: client, HoldingID: farm!.ID, Complete: true, DataEntries })] } })
+  const given = (Quantity: number) => ({ MultiTreatments: [{ Product: { value: 'Electrolytes', data: 'E' }, Quantity, Dispensed: 'Administered' }] })
+  const weighed = (Weight: string) => ({ HW: { NewWeighings: [{ WeighDate: day(1), Weight }] }, CALVINGS: [] })
+
+  await visit(entry(DataEntryFormTypes.DiagnosisTreatments, 9, 'C-903', given(99)))
+  await visit(entry(DataEntryFormTypes.DiagnosisTreatments, 1, 'c903', given(5)))
+  expect(await calves(), 'nobody has said that she is a calf').toEqual([])
+  await visit(entry(DataEntryFormTypes.CalfHealth, 1, 'C 903', { ...weighed('41'), UNKNOWN: { Sex: 'Female', DOB: day(3), DAM_ID: 'UK 7', DAM_UID: emptyGuid() } }))
+  const [calf, ...others] = await calves()
+  expect(others).toEqual([])
+  expect(calf).toMatchObject({ HoldingID: farm!.ID, ManagementID: 'C 903', Sex: 'Female', DOB: day(3), DamID: 'UK 7', HeightWeights: [{ Weight: 41 }], Treatments: [{ Treatment: 'Electrolytes', Volume: '5' }] })
+
+  expect((await farmer.post('AutoSyncAnimal', { animal: { ...calf!, AnimalID: 'UK 903' } })).status, 'the farmer gives her a tag').toBe(200)
+  expect(await calves()).toMatchObject([{ ID: calf!.ID, AnimalID: 'UK 903' }])
+  await visit(entry(DataEntryFormTypes.CalfHealth, 0, '', { ...weighed('45'), DEATHS: { Method: 'Dead', DateOut: day(0), Reason: 'Scour' } }, calf!.ID))
+  expect(await calves()).toEqual([])
+  expect((await herd()).HistoricList.flatMap(({ Animals }) => Animals)).toMatchObject([{ ID: calf!.ID, Status: 'Dead', ReasonDisposal: 'Scour', HeightWeights: [{ Weight: 41 }, { Weight: 45 }] }])
 })
 
 test('an upload whose answer was lost is held once, however often it comes', async () => {

@@ -11,6 +11,7 @@ import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { taskKey } from '@/data/taskRow'
 import { hashPassword, passwordFits, type User } from './accounts'
+import { listedHerd, recordedOn } from './histories/histories'
 import { Refused, type Fields } from './http'
 import { checked, clientOfHolding, clientsOf, findTask, forbid, forbidOthersClients, isAnothers, list, nextNumber, object, records, type Office } from './office'
 import { changedEntries, copyOf, isSameCopy, unite, type Copy } from './recorded'
@@ -117,7 +118,7 @@ export const syncAnimal: Upload = async (office, user, fields) => {
   if (!animal) return
   // A vet's new holding may still be on its way; a farmer corrects the animals of their own herd.
   const client = clientOfHolding(office, user, animal.HoldingID)
-  forbid(!user.clientID || (!!client && office.demo.herd(client, 'en').some(({ ID }) => sameId(ID, animal.ID))))
+  forbid(!user.clientID || (!!client && listedHerd(office, client, 'en', recordedOn(office, client)).some(({ ID }) => sameId(ID, animal.ID))))
   const corrected = Object.fromEntries(correctable.filter((field) => field in animal).map((field) => [field, animal[field]]))
   const edits = editsIn(fields, animal.ID)
   await office.store.save(() => {

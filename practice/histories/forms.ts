@@ -2,15 +2,24 @@ import type { AnimalRecord } from '@/data/contract/animals'
 import { eventsIn, scanIn, type Beef } from '@/models/entries/beefFindings'
 import type { BCS_Form } from '@/models/entries/bodyCondition'
 import type { HeatService_Form } from '@/models/entries/breedingEvents'
+import type { CalfForm } from '@/models/entries/calfForm'
 import type { CalfHealth } from '@/models/entries/calfHealth'
 import type { CalfWatch } from '@/models/entries/calfWatch'
 import { eventsOnDates } from '@/models/entries/findings'
 import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
 import type { HeightsAndWeight_Form } from '@/models/entries/heightsWeights'
+import { treatingOfHerdVisit } from '@/models/entries/herdFindings'
 import type { Fertility_Form } from '@/models/entries/scanning'
 import type { DiagnosisTreatment } from '@/models/entries/treatment'
+import type { Udder_DryOff } from '@/models/entries/udder/dryingOff'
+import { dryOffStart, recordIn } from '@/models/entries/udder/given'
+import { treatingOfResult } from '@/models/laboratory/treatment'
+import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import { chosenForDryOff, chosenForUdder, treatingOfChoice, type UdderTreatment } from '@/models/treatments/choice'
+import { treatingOfDiagnosis, treatingOfProtocols, type Planned, type Treating } from '@/models/treatments/treating'
 import { DataEntryFormTypes as types } from '@/static/forms'
 import { withEvents, withScan } from './breeding'
+import { withDisposal } from './calves'
 import { withClaws } from './feet'
 import { withHerdVisit } from './herdVisit'
 import type { Words } from './histories'
@@ -18,7 +27,7 @@ import { withLabResult } from './laboratory'
 import { withDermatitis, withSession } from './scoredFeet'
 import { withBackFat, withCondition, withMobility } from './scores'
 import { withTransition } from './transition'
-import { examinationIn, treatmentsIn } from './treatments'
+import { examinationIn } from './treatments'
 import { withCellCount, withDryingOff, withUdderExamination, withUdderTreatment } from './udder'
 import { calvingsIn, withBirthWeight, withWeighings } from './weighings'
 
@@ -36,6 +45,8 @@ function withBeef(animal: AnimalRecord, record: Beef, words: Words): AnimalRecor
   return scanIn(record).reduce((known, scan) => withScan(known, scan, words), withEvents(weighed, eventsIn(record), words))
 }
 
+const withCalf = (animal: AnimalRecord, record: CalfForm, words: Words): AnimalRecord => ({ ...withEvents(animal, calvingsIn(record), words), ...withDisposal(animal, record, words) })
+
 /** Each form has its line. One whose records don't lie among the entries goes by the name of their list: `'Udder.ICSCCs'`. */
 export const forms: Readonly<Record<string | number, Teaching>> = {
   [types.GeneralNotes]: ({ Notes }, { EventDate, Notes: text }: GeneralNotes_Form, { source }) => ({ Notes: [...Notes, { Date: EventDate, Notes: text, Source: source, DataEntryTypeID: types.GeneralNotes }] }),
@@ -50,24 +61,39 @@ export const forms: Readonly<Record<string | number, Teaching>> = {
   },
   [types.TCM]: withTransition,
   [types.BackFat]: withBackFat,
-  [types.DiagnosisTreatments]: (animal, record: DiagnosisTreatment, words) => ({
-    Treatments: [...animal.Treatments, ...treatmentsIn(record, words)],
-    ClinicalExaminations: [...animal.ClinicalExaminations, ...examinationIn(record)],
-  }),
+  [types.DiagnosisTreatments]: ({ ClinicalExaminations }, record: DiagnosisTreatment) => ({ ClinicalExaminations: [...ClinicalExaminations, ...examinationIn(record)] }),
   [types.HeatService]: (animal, { Data }: HeatService_Form, words) =>
     Data.reduce((scored, { Date, BCS }) => withCondition(scored, Date, BCS, words), withEvents(animal, Data, words)),
   [types.Dermatitis]: withDermatitis,
   [types.FarmDynamic]: withSession,
   [types.HeightsWeights]: (animal, record: HeightsAndWeight_Form, words) => withWeighings(animal, [{ ...record, WeighDate: record.EventDate }], words),
-  [types.CalfHealth]: (animal, record: CalfHealth, words) => withEvents(withWeighings(withBirthWeight(animal, record.HW, words), record.HW.NewWeighings, words), calvingsIn(record), words),
+  [types.CalfHealth]: (animal, record: CalfHealth, words) => withCalf(withWeighings(withBirthWeight(animal, record.HW, words), record.HW.NewWeighings, words), record, words),
   [types.BeefFertility]: withBeef,
   [types.NewBeefFertility]: withBeef,
   'VetTech.AllVetTechs': withHerdVisit,
   'LabTest.Results': withLabResult,
   'Udder.Lab.Results': withLabResult,
-  [types.CalfWatch]: (animal, record: CalfWatch, words) => withEvents(weighedNow(animal, record.HW, record.EventDate, words), calvingsIn(record), words),
+  [types.CalfWatch]: (animal, record: CalfWatch, words) => withCalf(weighedNow(animal, record.HW, record.EventDate, words), record, words),
   'Udder.Examinations': withUdderExamination,
   'Udder.ICSCCs': withCellCount,
   'Udder.Treatments': withUdderTreatment,
   'Udder.DryOffs': withDryingOff,
+}
+
+const ofBeef = (entry: DataEntry): readonly Treating[] => treatingOfProtocols(entry, payloadOf<{ SCAN?: Planned }>(entry).SCAN ?? {})
+
+/** What some of them have given, by the same names. */
+export const treating: Readonly<Record<string | number, (entry: DataEntry) => readonly Treating[]>> = {
+  [types.DiagnosisTreatments]: (entry) => [treatingOfDiagnosis(entry)],
+  [types.Fertility]: (entry) => treatingOfProtocols(entry),
+  [types.BeefFertility]: ofBeef,
+  [types.NewBeefFertility]: ofBeef,
+  'VetTech.AllVetTechs': treatingOfHerdVisit,
+  'LabTest.Results': treatingOfResult,
+  'Udder.Lab.Results': treatingOfResult,
+  'Udder.Treatments': (entry) => treatingOfChoice(chosenForUdder(payloadOf<UdderTreatment>(entry)), recordIn(entry)),
+  'Udder.DryOffs'(entry) {
+    const record = payloadOf<Udder_DryOff & UdderTreatment>(entry)
+    return treatingOfChoice(chosenForDryOff(record), recordIn(entry), dryOffStart(record))
+  },
 }

@@ -1,11 +1,11 @@
 import type { AnimalRecord } from '@/data/contract/animals'
-import { givenOn, herdFindings } from '@/models/entries/herdFindings'
+import { herdFindings } from '@/models/entries/herdFindings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit'
 import { withEvents, withScan } from './breeding'
 import type { Words } from './histories'
 import { withCondition, withMobility } from './scores'
 import { withKetoTests } from './transition'
-import { treatmentsIn, unexamined } from './treatments'
+import { unexamined } from './treatments'
 import { withWeighings } from './weighings'
 
 /** Where the practice keeps what an animal tells of how she is kept and fed. */
@@ -38,7 +38,6 @@ function examinationIn({ VTDiagnosis = [], ExamNotes = [], EventDate = '' }: Sto
 /** All that a herd visit has recorded on an animal. */
 export function withHerdVisit(animal: AnimalRecord, stored: StoredAnimal, words: Words): AnimalRecord {
   const record = { ...stored, EventDate: stored.EventDate || stored.VetTechDateModified || '' }
-  const { UID } = record.Animal
   const number = record.EnterManagement?.at(-1)?.ManagementID
   const scored = herdFindings.conditionScores(record).reduce((known, { EventDate, Score }) => withCondition(known, EventDate, Score, words), animal)
   const bred = withEvents(scored, herdFindings.breedingEvents(record), words)
@@ -49,7 +48,6 @@ export function withHerdVisit(animal: AnimalRecord, stored: StoredAnimal, words:
     ...herdFindings.mobilityScores(record).reduce((known, score) => ({ ...known, ...withMobility(known, score, words) }), tested),
     ...withHoldingScores(animal, record, words),
     ...(number && { ManagementID: number }),
-    Treatments: [...animal.Treatments, ...treatmentsIn({ ...givenOn(record, record.EventDate), UID, EventDate: record.EventDate }, words)],
     ClinicalExaminations: [...animal.ClinicalExaminations, ...examinationIn(record)],
   }
 }

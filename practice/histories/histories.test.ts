@@ -1,12 +1,15 @@
 import { expect, test } from 'vitest'
+import { addFlatAnimalStats } from '@/models/clients/animalStats'
 import { DataEntryFormTypes as types } from '@/static/forms'
 import { blankAnimal } from '../demo/herds'
 import { forms } from './forms'
-import type { Words } from './histories'
+import { withEntry, type Words } from './histories'
 
 const words: Words = { say: (english) => `(${english})`, source: 'Practice' }
 const EventDate = '2027-01-05T00:00:00.0000000'
 const blank = { LimbComment: '', Diagnoses: [], Treatments: [], DDS: null }
+/** What a stored record changes on its cow. */
+const taughtBy = (kind: string | number, record: object) => withEntry(blankAnimal, { kind, DataEntryType: 0, ID: 'E', UID: 'C', Name: 'UK 1', Known: true, DateTimeStamp: EventDate, Payload: JSON.stringify(record) }, words)
 const unscored = { Score: '', Details: [], ActualSize: 0, Comments: '' }
 
 test.each([
@@ -40,7 +43,7 @@ test('a herd visit teaches the practice all that was recorded on a cow at once',
     Cleanliness: [{ Score: '3', AreaIDs: ['a'], AreaOptions: [{ dataKey: 'a', res: 'Hleg' }, { dataKey: 'b', res: 'Fleg' }] }],
     Treatments: [{ Description: 'Penicillin', ProductId: 'P', IsProduct: true, IsTreated: true, Quantity: 20 }, { Description: 'Vitamin', ProductId: 'V', IsProduct: true, IsTreated: false }],
   }
-  expect(forms['VetTech.AllVetTechs']!(blankAnimal as never, record as never, words)).toMatchObject({
+  expect(taughtBy('VetTech.AllVetTechs', record)).toMatchObject({
     ManagementID: '712',
     BCSStats: { Scores: [{ Date: EventDate, Score: 2.5 }] },
     MobilityScores: [{ Score: '2', FeetList: ['BL'] }],
@@ -72,8 +75,24 @@ test.each([
 
 test('what an animal was given by a result counts from its own day', () => {
   const Treatment = { Product: { value: 'Meloxicam', data: 'M' }, Quantity: '5', EventDate: '2027-01-08T09:00:00.0000000' }
-  const taught = forms['LabTest.Results']!(blankAnimal as never, { UID: 'C', EventDate, Treatment, Data: { Text: '', Value: '' } } as never, words)
-  expect(taught).toMatchObject({ Treatments: [{ Treatment: 'Meloxicam', Volume: '5', StartDate: Treatment.EventDate }] })
+  expect(taughtBy('LabTest.Results', { UID: 'C', EventDate, Treatment, Data: { Text: '', Value: '' } })).toMatchObject({ Treatments: [{ Treatment: 'Meloxicam', Volume: '5', StartDate: Treatment.EventDate }] })
+})
+
+test('each dose of a protocol counts by itself, whichever form has it, and a course is one treatment', () => {
+  const on = (day: number, hour = 10) => `2027-04-0${day}T${hour}:00:00.0000000`
+  const protocol = { ID: 'P', Name: 'Foot rot', Steps: [0, 1, 2].map((Days) => ({ ID: `S${Days}`, Name: 'Tylosin', StandardProductID: 'T', Days, Hours: 0, Volume: 15, Unit: 'ml', UnitID: 'U' })) }
+  const line = { Product: { value: 'Meloxicam', data: 'M' }, Quantity: 20, Course: true, Course_Every: 1, Course_Every_Duration: 'Days', Course_For: 3, Course_For_Duration: 'Days' }
+  const stored = { EventDate: on(5), Protocols: [protocol] }
+  const givenBy = (kind: string | number, record: object) => taughtBy(kind, record).Treatments.map(({ Treatment, Volume, StartDate, ProtocolName, Recurrances }) => [Treatment, Volume, StartDate, ProtocolName, Recurrances])
+  const doses = [5, 6, 7].map((day) => ['Tylosin', '15', on(day), 'Foot rot', 1])
+
+  expect(givenBy(types.DiagnosisTreatments, { ...stored, MultiTreatments: [{ ...line, CourseSteps: [{}, {}, {}] }] })).toEqual([...doses, ['Meloxicam', '20', on(5), '', 3]])
+  expect(givenBy(types.Fertility, { ...stored, CalvingDates: [], ServiceDates: [], HeatDates: [], Pregnant: null })).toEqual(doses)
+  expect(givenBy(types.BeefFertility, { EventDate: on(5), SCAN: stored })).toEqual(doses)
+  expect(givenBy('Udder.DryOffs', { EventDate: on(5), Date: on(5), BCS: null, Protocols: [protocol] })).toEqual(doses)
+  expect(givenBy('VetTech.AllVetTechs', { Animal: { UID: 'C', ID: 'UK 1' }, EventDate: on(5), Scanning: [stored] })).toEqual(doses)
+  expect(givenBy(types.DiagnosisTreatments, { ...stored, UnknownDelay: true }).map(([, , start]) => start), 'nobody knows yet when').toEqual(['', '', ''])
+  expect(addFlatAnimalStats(taughtBy(types.DiagnosisTreatments, stored), on(6, 18))).toMatchObject({ LastTreatmentDate: '2027-04-06T00:00:00.0000000', NextTreatmentDate: '2027-04-07T00:00:00.0000000', LastProtocolName: 'Foot rot' })
 })
 
 test.each([

@@ -5,7 +5,9 @@ import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import { say } from '../demo/texts'
 import { finishedVisits, type Office } from '../office'
-import { forms } from './forms'
+import { calfID, calvesBeside, withoutStrangers } from './calves'
+import { forms, treating } from './forms'
+import { treatmentsIn } from './treatments'
 
 /** In the language in which the animals are asked for. */
 export interface Words {
@@ -14,17 +16,25 @@ export interface Words {
   source: string
 }
 
+export const wordsFor = (culture: Culture, isFarmers: boolean): Words => {
+  const inLanguage = (english: string): string => say(english, culture)
+  return { say: inLanguage, source: inLanguage(isFarmers ? 'Farm' : 'Practice') }
+}
+
 /** One record about one animal, as `forms` names it. */
-interface Entry extends Pick<DataEntryRecord, 'ID' | 'UID' | 'Payload' | 'DateTimeStamp'> {
+interface Entry extends DataEntryRecord {
   kind: string | number
 }
 
-interface Recorded {
+export interface Recorded {
   entry: Entry
+  visit: TaskRecord
   isFarmers: boolean
+  /** For an animal that the device didn't know: the number that somebody has typed. */
+  typed?: string
 }
 
-interface Told {
+export interface Told {
   records: Recorded[]
   /** When the practice last heard something of the animal. */
   changed: number
@@ -41,9 +51,9 @@ function besideEntries(task: TaskRecord): Entry[] {
     return ((holder?.[names.at(-1)!] ?? []) as Line[]).map((one): Entry => {
       // What was found in a sample has the day on which that was taken.
       const record: Line = { EventDate: holder!.EventDate, ...one }
-      const { UID } = (record.Animal ?? record) as { UID: string }
+      const { UID, ID: Name } = (record.Animal ?? record) as { UID: string; ID: string }
       const written = record.UdderDateModified ?? record.LabCaseDataDateModified ?? record.VetTechDateModified ?? ''
-      return { kind, ID: String(record.DataID ?? record.ID), UID, Payload: JSON.stringify(record), DateTimeStamp: written as string }
+      return { kind, DataEntryType: 0, ID: String(record.DataID ?? record.ID), UID, Name, Known: true, Payload: JSON.stringify(record), DateTimeStamp: written as string }
     })
   })
 }
@@ -53,25 +63,34 @@ const entriesOf = (task: TaskRecord): Entry[] => [...(task.DataEntries as DataEn
 /** What finished visits have recorded on a client's animals, by their IDs. */
 export function recordedOn(office: Office, client: ClientRecord): ReadonlyMap<string, Told> {
   const animals = new Map<string, Told>()
-  for (const { value, owner, changed } of finishedVisits(office, client)) {
+  for (const { value: visit, owner, changed } of finishedVisits(office, client)) {
     const isFarmers = !!office.accounts.byID(owner)?.clientID
-    for (const entry of entriesOf(value)) {
-      if (!forms[entry.kind] || !entry.UID || sameId(entry.UID, emptyGuid())) continue
-      const told = animals.get(upper(entry.UID)) ?? { records: [], changed }
-      animals.set(upper(entry.UID), { records: [...told.records, { entry, isFarmers }], changed: Math.max(told.changed, changed) })
+    for (const entry of entriesOf(visit).filter(({ kind }) => forms[kind])) {
+      const typed = !entry.UID || sameId(entry.UID, emptyGuid()) ? entry.Name || '' : undefined
+      if (typed === '') continue
+      const id = typed ? calfID(client, typed) : upper(entry.UID)
+      const told = animals.get(id) ?? { records: [], changed }
+      animals.set(id, { records: [...told.records, { entry, visit, isFarmers, typed }], changed: Math.max(told.changed, changed) })
     }
   }
-  return animals
+  return new Map([...animals].map(([id, told]) => [id, { ...told, records: withoutStrangers(told.records) }] as const).filter(([, { records }]) => records.length))
+}
+
+/** The client's animals, as the practice has them without their news. */
+export function listedHerd({ demo }: Office, client: ClientRecord, culture: Culture, recorded: ReadonlyMap<string, Told>): AnimalRecord[] {
+  const herd = demo.herd(client, culture)
+  return [...herd, ...calvesBeside(herd, client, recorded)]
 }
 
 /** An animal with all that was recorded on it since, the oldest first. */
 export const withHistory = (animal: AnimalRecord, { records }: Told, culture: Culture): AnimalRecord =>
-  records.toSorted((one, other) => (one.entry.DateTimeStamp < other.entry.DateTimeStamp ? -1 : 1)).reduce((known, recorded) => withRecord(known, recorded, culture), animal)
+  records.toSorted((one, other) => (one.entry.DateTimeStamp < other.entry.DateTimeStamp ? -1 : 1)).reduce((known, { entry, isFarmers }) => withEntry(known, entry, wordsFor(culture, isFarmers)), animal)
 
-function withRecord(animal: AnimalRecord, { entry, isFarmers }: Recorded, culture: Culture): AnimalRecord {
-  const inLanguage = (english: string): string => say(english, culture)
+export function withEntry(animal: AnimalRecord, entry: Entry, words: Words): AnimalRecord {
   try {
-    return { ...animal, ...forms[entry.kind]!(animal, JSON.parse(entry.Payload) as never, { say: inLanguage, source: inLanguage(isFarmers ? 'Farm' : 'Practice') }) }
+    const known = { ...animal, ...forms[entry.kind]!(animal, JSON.parse(entry.Payload) as never, words) }
+    const given = treating[entry.kind]?.(entry).flatMap((record) => treatmentsIn(record, words)) ?? []
+    return given.length ? { ...known, Treatments: [...known.Treatments, ...given] } : known
   } catch (error) {
     // The herd still has to reach its vets.
     console.error(`Entry ${entry.ID} can't be read: ${String(error)}`)

@@ -1,19 +1,18 @@
 import type { WallTime } from '@/core/dates'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { LabResult } from '@/models/laboratory/case'
-import type { Words } from './histories'
 import { withUdderTreatment } from './udder'
 
 type Sampled = Readonly<LabResult & { EventDate: WallTime }>
 
 /** What was found in a sample, and how the animal was treated by it. */
-export const withLabResult = (animal: AnimalRecord, result: Sampled, words: Words): Partial<AnimalRecord> => ({ ...withFinding(animal, result), ...withTreatment(animal, result, words) })
+export const withLabResult = (animal: AnimalRecord, result: Sampled): Partial<AnimalRecord> => ({ ...withFinding(animal, result), ...withTreatment(animal, result) })
 
 /** Days after the sample. */
-function withTreatment(animal: AnimalRecord, { UID, EventDate, Treatment }: Sampled, words: Words): Partial<AnimalRecord> {
-  if (!Treatment?.Product && !Treatment?.IsProtocol) return {}
+function withTreatment(animal: AnimalRecord, { EventDate, Treatment }: Sampled): Partial<AnimalRecord> {
+  if (!Treatment?.IsProtocol) return {}
   const Protocols = (Treatment.Protocols ?? []).flatMap(({ ProtocolWithDetail }) => ProtocolWithDetail ?? [])
-  return withUdderTreatment(animal, { EventDate, ...Treatment, UID, Protocols }, words)
+  return withUdderTreatment(animal, { EventDate, ...Treatment, Protocols })
 }
 
 /** Nothing before it is known. */

@@ -1,33 +1,39 @@
-import type { AnimalTreatment, ClinicalExamination } from '@/data/contract/animals'
+import { groupBy } from '@/core/values'
+import type { AnimalTreatment, ClinicalExamination, TrackedTreatmentDTO } from '@/data/contract/animals'
 import type { DiagnosisTreatment } from '@/models/entries/treatment'
-import { getTreatmentDates, laterBy, type Course } from '@/models/treatments/course'
-import type { StoredLine } from '@/models/treatments/treating'
+import { applicationsOf, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
 import { idOf } from '../demo/texts'
 import type { Words } from './histories'
 
 const namesOf = (chosen: readonly { Name?: string; value?: string }[] | null | undefined): string[] => (chosen ?? []).flatMap(({ Name, value }) => Name ?? value ?? [])
-const productOf = ({ PracticeProduct, Product }: Pick<GivenLine, 'PracticeProduct' | 'Product'>): string => {
+const productOf = ({ PracticeProduct, Product }: Partial<Pick<StoredLine, 'PracticeProduct' | 'Product'>>): string => {
   const product = PracticeProduct || Product
   return (typeof product === 'object' ? product?.value : product) ?? ''
 }
 
-type GivenLine = Partial<Course & Pick<StoredLine, 'PracticeProduct' | 'Product' | 'Delay' | 'Quantity' | 'Route' | 'Dispensed' | 'Course'>>
+const untold = { Interval: '', TreatmentReason: '', ProtocolName: '', Success: null }
 
-/** Products that an animal was given, on whichever form. */
-interface Given extends Pick<DiagnosisTreatment, 'UID' | 'EventDate'>, Partial<Pick<DiagnosisTreatment, 'Diagnoses'>> {
-  MultiTreatments?: readonly GivenLine[] | null
-}
-
-export function treatmentsIn({ UID, EventDate, Diagnoses, MultiTreatments }: Readonly<Given>, { source }: Words): AnimalTreatment[] {
-  return (MultiTreatments ?? []).map((line, index) => {
-    const first = laterBy(EventDate, Number(line.Delay) || 0, 'Days')
-    const dates = line.Course ? getTreatmentDates(first, line as Course) : [first]
+/** What a record has given to an animal. A course is one treatment, each dose of a protocol another. */
+export function treatmentsIn(record: Treating, { source }: Words): AnimalTreatment[] {
+  const protocols = new Map(record.Protocols.map(({ ID, Name }) => [ID, Name]))
+  const doses = applicationsOf(record).filter(({ kind }) => kind === 'product')
+  const treatments = groupBy(doses, ({ protocol, step }) => (protocols.has(protocol) ? `${protocol} ${step}` : protocol))
+  return [...treatments].map(([key, course]) => {
+    const { name, quantity, Route, protocol, Dispensed } = course[0]!
+    const dates = record.UnknownDelay ? [] : course.flatMap(datesOf)
     return {
-      ID: idOf(`${UID} ${EventDate} ${index}`), StartDate: first, EndDate: dates.at(-1) ?? first, Treatment: productOf(line), Volume: String(line.Quantity ?? ''), Route: line.Route ? line.Route.Name : '',
-      Recurrances: dates.length, Interval: '', TreatmentReason: namesOf(Diagnoses).join(', '), ProtocolName: '', Confirmed: line.Dispensed === 'Administered' || null, Success: null, Source: source,
+      ...untold, ID: idOf(`${record.DataEntryID} ${key}`), StartDate: dates[0] ?? '', EndDate: dates.at(-1) ?? null, Treatment: name, Volume: String(quantity || ''), Route: Route?.Name ?? '',
+      Recurrances: dates.length || null, TreatmentReason: namesOf(record.Diagnoses).join(', '), ProtocolName: protocols.get(protocol) ?? '', Confirmed: Dispensed === 'Administered' || null, Source: source,
     }
   })
 }
+
+/** A course shorter than its interval is one dose all the same. */
+const datesOf = ({ time, courseDates }: Application) => (courseDates?.length ? courseDates : [time])
+
+/** A planned treatment that was given. */
+export const plannedTreatment = ({ TreatmentID, StartDate, ProdProcName, TreatmentText, Volume, Route }: TrackedTreatmentDTO, { source }: Words): AnimalTreatment =>
+  ({ ...untold, ID: TreatmentID, StartDate, EndDate: StartDate, Treatment: ProdProcName || TreatmentText, Volume: String(Volume ?? ''), Route, Recurrances: 1, Confirmed: true, Source: source })
 
 /** An examination of which nothing is known yet. */
 export const unexamined = { ProtocolList: [], TreatmentList: [], DiagnosesList: [], Temp: null, IsCelcius: null, Resp: null, Heart: null, Notes: '' }

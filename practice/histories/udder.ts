@@ -8,7 +8,7 @@ import type { UdderTreatment } from '@/models/treatments/choice'
 import { withEvents } from './breeding'
 import type { Words } from './histories'
 import { withCondition } from './scores'
-import { treatmentsIn, unexamined } from './treatments'
+import { unexamined } from './treatments'
 
 const names: Readonly<Record<string, string>> = { Ecoli: 'E. coli mastitis', Gangrene: 'Gangrenous mastitis', Subclinical: 'Subclinical mastitis', SummerMastitis: 'Summer mastitis' }
 
@@ -21,12 +21,9 @@ export const withCellCount = ({ ICSCCStats }: AnimalRecord, { EventDate, Result 
   ICSCCStats: [...ICSCCStats, { DateAdded: EventDate, Result: Number(Result), LactationNo: ICSCCStats.at(-1)?.LactationNo ?? 0, Yield: null, Butterfat: null, Protein: null, Urea: null, Source: source }],
 })
 
-export function withUdderTreatment({ Treatments, ClinicalExaminations }: AnimalRecord, record: Pick<Udder_Treatment, 'UID' | 'EventDate'> & UdderTreatment, words: Words): Partial<AnimalRecord> {
-  const { IsProtocol, Protocols = [], Route, UID, EventDate } = record
-  if (IsProtocol) return { ClinicalExaminations: [...ClinicalExaminations, { ...unexamined, EventDate, ProtocolList: Protocols.map(({ Name }) => Name) }] }
-  const line = { ...record, Route: Route ? { ID: '', Name: Route } : undefined }
-  return { Treatments: [...Treatments, ...treatmentsIn({ UID, EventDate, MultiTreatments: [line] }, words)] }
-}
+/** The protocols that were chosen for her. */
+export const withUdderTreatment = ({ ClinicalExaminations }: AnimalRecord, { IsProtocol, Protocols = [], EventDate }: Pick<Udder_Treatment, 'EventDate'> & UdderTreatment): Partial<AnimalRecord> =>
+  IsProtocol ? { ClinicalExaminations: [...ClinicalExaminations, { ...unexamined, EventDate, ProtocolList: Protocols.map(({ Name }) => Name) }] } : {}
 
 /** One that is planned for next week hasn't happened yet. */
 export function withDryingOff(animal: AnimalRecord, { EventDate, Date, BCS, Comments }: Udder_DryOff, words: Words): Partial<AnimalRecord> {

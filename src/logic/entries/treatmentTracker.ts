@@ -33,7 +33,8 @@ export interface TrackedItem extends TrackedTreatmentDTO {
 export const trackedItems = (task: Task): Item<TrackedItem>[] =>
   trackerEntries(task).flatMap((entry) => updatesIn(entry).map((update) => ({
     ID: `${entry.ID}.${update.TreatmentID}`,
-    payload: { ...update, EventDate: payloadOf<TreatmentTrackerRecord>(entry).EventDate, ManagementID: _getAnimal(update.AnimalID)?.ManagementID ?? '', ID: getOfficialAnimalIDFromID(update.AnimalID) },
+    // One of a record may have been corrected to another day.
+    payload: { ...update, EventDate: dayStart(update.StartDate) ?? payloadOf<TreatmentTrackerRecord>(entry).EventDate, ManagementID: _getAnimal(update.AnimalID)?.ManagementID ?? '', ID: getOfficialAnimalIDFromID(update.AnimalID) },
   })))
 
 /** What can be changed in a treatment. Who gets how much of what was planned by the practice. */

@@ -86,7 +86,7 @@ export function latestEvents(animal: AnimalRecord, count = 6): AnimalEvent[] {
   const events: AnimalEvent[] = [
     ...(animal.FertilityStats?.FertilityEvents ?? []).map(({ Date, Event, Details }) => ({ date: Date, text: Event, detail: Details })),
     // Planned ones lie among those that were given.
-    ...(animal.Treatments ?? []).map((treatment) => ({ date: givenOn(treatment, now) ?? '', text: treatment.Treatment, detail: treatment.TreatmentReason })),
+    ...(animal.Treatments ?? []).map((treatment) => ({ date: givenOn(treatment, now) ?? '', text: treatment.Treatment, detail: joined(treatment.ProtocolName, treatment.TreatmentReason) })),
     ...(animal.ClinicalExaminations ?? []).map((found) => ({ date: found.EventDate, text: joined(...(found.DiagnosesList ?? [])) || res.ClinicalExaminations, detail: joined(...(found.TreatmentList ?? []), found.Notes) })),
     ...(animal.LamenessScores ?? []).map(({ ScoreDate, LamenessScoreLimbs, CowComment }) => ({ date: ScoreDate, text: res.HoofTrimming, detail: joined(...lesionsOf(LamenessScoreLimbs), CowComment) })),
     ...(animal.TCMStats?.Diagnoses ?? []).map(({ Date, Name }) => ({ date: Date, text: Name, detail: '' })),

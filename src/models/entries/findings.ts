@@ -22,6 +22,7 @@ export interface Findings {
   ketosisTests: TestedCow
   weighings: Measured
   sickQuarters: SickQuarters
+  disposals: Disposal
 }
 
 /** Which animal a finding is about, and the day on which it was recorded. */
@@ -170,6 +171,12 @@ export interface Measured extends Found {
 
 /** In which quarters of her udder something was found. */
 export interface SickQuarters extends Found, Readonly<Record<Limb, boolean>> {}
+
+/** That an animal has left the herd. */
+export interface Disposal extends Found {
+  /** One of `disposalMethods`. */
+  Method: string
+}
 
 /** What the forms that only note dates have in common. */
 interface Examined extends Found {

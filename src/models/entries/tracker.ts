@@ -1,5 +1,5 @@
 import { minusDays, startOfToday, type WallTime } from '@/core/dates'
-import { emptyGuid, upper } from '@/core/ids'
+import { emptyGuid, sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
 import type { TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
 import { read } from '@/data/store'
@@ -8,7 +8,7 @@ import { detach, type Held } from '../notes/detach'
 import { dataEntry, payloadOf, storedEntry, type DataEntry } from '../tasks/DataEntry'
 import { changeEntries, entriesOf, type EntryChange } from '../tasks/entries'
 import type { Task } from '../tasks/Task'
-import { updatesIn } from '../treatments/scheduled'
+import { latestUpdates, updatesIn } from '../treatments/scheduled'
 
 /** A record of the tracker is about many animals, so it names none itself. */
 const trackerEntry = (record: TreatmentTrackerRecord, id?: string): DataEntry => dataEntry(DataEntryFormTypes.TreatmentTracker, { UID: emptyGuid(), ID: '', toPayload: () => JSON.stringify(record) }, id)
@@ -25,28 +25,34 @@ export async function updatesElsewhere(task: Task): Promise<readonly TrackedTrea
   return rows.flatMap(({ Data }) => storedEntry(Data)).flatMap(updatesIn)
 }
 
-/** Takes what was said of these treatments out of the visit's records. What stays in one is as old as before; an emptied one goes. */
-function without(task: Task, treatments: readonly string[]): EntryChange[] {
-  const gone = new Set(treatments.map(upper))
-  return trackerEntries(task).flatMap((before) => {
-    const updates = updatesIn(before)
-    const left = updates.filter(({ TreatmentID }) => !gone.has(upper(TreatmentID)))
-    if (left.length === updates.length) return []
-    if (!left.length) return [{ before }]
-    return [{ before, after: Object.assign(trackerEntry({ ...payloadOf<TreatmentTrackerRecord>(before), UpdatedTreatments: left }, before.ID), { DateTimeStamp: before.DateTimeStamp }) }]
-  })
+/** An emptied record goes. */
+const changeTo = (before: DataEntry, UpdatedTreatments: TrackedTreatmentDTO[]): EntryChange =>
+  UpdatedTreatments.length ? { before, after: trackerEntry({ ...payloadOf<TreatmentTrackerRecord>(before), UpdatedTreatments }, before.ID) } : { before }
+
+/** What is said anew of a treatment takes the place of what the visit said of it before, in the record where that stands: recording it is charged once. The rest goes into one record. */
+export async function saveUpdates(task: Task, EventDate: WallTime, said: readonly TrackedTreatmentDTO[]): Promise<void> {
+  const updates = latestUpdates(said)
+  const left = new Map(updates)
+  function newest(before: TrackedTreatmentDTO): TrackedTreatmentDTO[] {
+    const key = upper(before.TreatmentID)
+    const now = updates.has(key) ? left.get(key) : before
+    left.delete(key)
+    return now ? [now] : []
+  }
+  const replaced = trackerEntries(task).filter((entry) => updatesIn(entry).some(({ TreatmentID }) => updates.has(upper(TreatmentID)))).map((before) => changeTo(before, updatesIn(before).flatMap(newest)))
+  const added = left.size ? [{ after: trackerEntry({ DataEntryID: null, EventDate, UpdatedTreatments: [...left.values()], ShowValidationMessage: false }) }] : []
+  if (updates.size) await changeEntries(task, [...replaced, ...added])
 }
 
-/** One record for all that was said at a time. It takes the place of what the visit said of the same treatments before: each is charged once. */
-export async function saveUpdates(task: Task, EventDate: WallTime, UpdatedTreatments: readonly TrackedTreatmentDTO[]): Promise<void> {
-  if (!UpdatedTreatments.length) return
-  const after = trackerEntry({ DataEntryID: null, EventDate, UpdatedTreatments: [...UpdatedTreatments], ShowValidationMessage: false })
-  // The new one first: what the user has typed on its line of the delivery note stays with that.
-  await changeEntries(task, [{ after }, ...without(task, UpdatedTreatments.map(({ TreatmentID }) => TreatmentID))])
-}
+/** Takes what was said of a treatment out of the visit's records. What stays in one is as old as before. */
+const without = (task: Task, treatment: string): EntryChange[] =>
+  trackerEntries(task).filter((entry) => updatesIn(entry).some(({ TreatmentID }) => sameId(TreatmentID, treatment))).map((before) => {
+    const { after } = changeTo(before, updatesIn(before).filter(({ TreatmentID }) => !sameId(TreatmentID, treatment)))
+    return { before, after: after && Object.assign(after, { DateTimeStamp: before.DateTimeStamp }) }
+  })
 
 /** Deletes what was said of a treatment. What it brought onto the delivery note stays there. */
 export function deleteTrackedTreatment(task: Task, treatment: string): Promise<void> {
   const held = trackerEntries(task).flatMap((entry) => updatesIn(entry).filter(({ TreatmentID }) => upper(TreatmentID) === upper(treatment)).map(({ AnimalID, TreatmentID }): Held => ({ entry: entry.ID, protocol: AnimalID, step: TreatmentID })))
-  return changeEntries(task, without(task, [treatment]), (note) => detach(note, held))
+  return changeEntries(task, without(task, treatment), (note) => detach(note, held))
 }

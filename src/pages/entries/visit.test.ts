@@ -17,7 +17,7 @@ import { CalfHealth } from '@/models/entries/calfHealth'
 import { Fertility_Form } from '@/models/entries/scanning'
 import { TCM_Form } from '@/models/entries/transition'
 import { withNews } from '@/models/entries/news'
-import { foundBy } from '@/models/entries/visit'
+import { foundBy, visit } from '@/models/entries/visit'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
 import { udderDataTypes } from '@/models/tasks/ownTables'
@@ -177,4 +177,11 @@ it('a calving that the herd visit has noted counts before a later one of the pra
 it('what was noted elsewhere tells reports where a scored cow stood', () => {
   visited(entry(types.VetTech, { VetTechBCS: [{ Score: '2.5' }] }), entry(types.HeatService, { Data: [{ Type: 'Calving', Date: ago(10) }] }))
   expect(findings(taskModel.value!, 'conditionScores')).toMatchObject([{ CalvedDate: ago(10), Stage: 'Fresh Calved' }])
+})
+
+it('every form hears that a calf was sold or has died, until that is taken back', () => {
+  const left = () => visit.tells(cow, 'disposals').map(({ Method }) => Method)
+  const calf = (Method: string) => entry(types.CalfHealth, { CALVINGS: [], DEATHS: { Method, DateOut: EventDate, Reason: '' } })
+  const heard = ['Sold', 'Dead', ''].map((method) => (visited(calf(method)), left()))
+  expect(heard).toEqual([['Sold'], ['Dead'], []])
 })

@@ -3,6 +3,7 @@ import { res } from '@/core/texts'
 import type { AnimalEntryForm } from '@/logic/entries/forms'
 import { defineReport, type Report } from '@/logic/reports/report'
 import type { CalfForm } from '@/models/entries/calfForm'
+import { foundIn } from '@/models/entries/findings'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import { registerAnimalForm } from '../animalForm'
@@ -27,6 +28,9 @@ export const registerCalfForm = <Form extends CalfForm>({ module, weightOf, repo
       { key: 'ZST', label: res.ZST, kind: 'number', value: ({ payload }) => payload.ZST?.Result },
       { key: 'TotalProtein', label: res.TotalProtein, kind: 'number', value: ({ payload }) => payload.PROTEIN?.Result },
     ],
-    tells: { otherBreedingDates: ({ CALVINGS = [] }) => CALVINGS.map(({ Date }) => ({ Type: 'Calving', Date })) },
+    tells: {
+      otherBreedingDates: ({ CALVINGS = [] }) => CALVINGS.map(({ Date }) => ({ Type: 'Calving', Date })),
+      disposals: ({ DEATHS, ...payload }) => (DEATHS?.Method ? [{ ...foundIn(payload), Method: DEATHS.Method }] : []),
+    },
     report: defineReport<Readonly<Form>>({ ...report, name: 'CalfWatch', orientation: 'l', rows: (task) => entriesOf(task, form.type).map((entry) => payloadOf<Form>(entry)) }),
   })

@@ -8,7 +8,7 @@ import { outlets } from '@/core/errors'
 import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
 import { res } from '@/core/texts'
-import type { AnimalRecord, ScheduledTreatment, TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
+import type { AnimalRecord, ScheduledTreatment, TrackedTreatmentDTO } from '@/data/contract/animals'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { followWithNote } from '@/logic/notes/follow'
@@ -16,7 +16,6 @@ import { animalRows, rowsOf } from '@/logic/notes/rows'
 import { updateLookup } from '@/models/clients/animals'
 import { trackerEntries } from '@/models/entries/tracker'
 import { taskModel } from '@/models/tasks/current'
-import { payloadOf } from '@/models/tasks/DataEntry'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { applicationsOfTracker, updatesIn } from '@/models/treatments/scheduled'
@@ -91,7 +90,9 @@ test('planned treatments are confirmed together and charged once, however often 
   await appRouting.run(`#TreatmentTracker/${trackerEntries(task)[0]!.ID}.2-Calcium`)
   await userEvent.fill(page.getByRole('combobox', { name: 'Person Administering' }), 'Jo')
   await tap('Save')
-  await expect.poll(said).toEqual([['3-Vitamin true', '1-Calcium true', '4-Iodine false'], ['2-Calcium true']])
+  await expect.poll(() => trackerEntries(task).flatMap(updatesIn).map(({ PersonAdministered }) => PersonAdministered)).toEqual(['', 'Jo', '', ''])
+  expect(await said(), 'in the record where it stood').toEqual([['3-Vitamin true', '2-Calcium true', '1-Calcium true', '4-Iodine false']])
+  expect(task.Note!.Services.map(({ Service, Quantity }) => [Service!.value, Quantity]), 'recording them was work once').toEqual([['Treatment Tracker', 1]])
   expect(starts().sort()).toEqual(given)
   expect(note()).toEqual([['Vitamin', 20, { Administered: 20 }], ['Calcium', 150, { Administered: 150 }]])
 
@@ -99,7 +100,7 @@ test('planned treatments are confirmed together and charged once, however often 
   await removeItem(treatmentTracker as unknown as AnyForm, task, items.find(({ payload }) => payload.TreatmentID === '1-Calcium')!.ID)
   await appRouting.run(`#TreatmentTracker/${trackerEntries(task)[0]!.ID}.3-Vitamin`)
   await tap('Save')
-  await expect.poll(said).toEqual([['4-Iodine false'], ['2-Calcium true'], ['3-Vitamin true']])
+  await expect.poll(said).toEqual([['3-Vitamin true', '2-Calcium true', '4-Iodine false']])
   expect(note(), 'what a deleted record brought stays until the user takes it off').toEqual([['Vitamin', 20, { Administered: 20 }], ['Calcium', 150, { Administered: 50 }]])
 
   // The next visit knows before the practice does.
@@ -163,8 +164,8 @@ test('what is typed or ticked reaches the treatments it was meant for, and is ne
   await tap('Cancel')
   await expect.poll(() => asked).toEqual([res.YourChangesAreNotSavedYet])
   await tap('Save')
-  await expect.poll(() => trackerEntries(task).map((entry) => payloadOf<TreatmentTrackerRecord>(entry).EventDate)).toContain(startOfToday())
-  expect(days()).toEqual([yesterday, today])
+  await expect.poll(days).toEqual([yesterday, today])
+  expect(treatmentTracker.items!(task).map(({ payload }) => payload.EventDate), 'View Data has the day of each').toEqual([startOfToday(), minusDays(startOfToday(), 1)])
   expect(trackerEntries(task).flatMap(applicationsOfTracker).map(({ name, Route }) => `${name} ${Route?.Name}`).sort()).toEqual(['Cloprostenol Oral', 'Selenium Oral'])
   expect(failed).toEqual([])
 })
