@@ -31,7 +31,7 @@ import { CalfHealth } from '@/models/entries/calfHealth'
 import { CalfWatch } from '@/models/entries/calfWatch'
 import { Dermatitis_Form } from '@/models/entries/dermatitis'
 import { submissionsOf } from '@/models/laboratory/submissions'
-import { newNote } from '@/models/notes/note'
+import { newNote, newProduct } from '@/models/notes/note'
 import { rulesOf } from '@/models/notes/rules'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { labCaseDataTypes, udderDataTypes } from '@/models/tasks/ownTables'
@@ -145,7 +145,7 @@ function records(): [type: number, payload: object, row?: number][] {
     [forms.Lameness, { LF: foot, CowComments: [from('Lameness_CowComments', 4).ID], RecheckWeeks: 2 }],
     [forms.FarmDynamic, { FL: sessionFoot, FR: blankFoot, BL: blankFoot, BR: blankFoot, CowComment: res.RequiresInjectionConsultVet, RecheckDate: 2 }],
     [forms.DiagnosisTreatments, {
-      Diagnoses: [{ data: diagnosis!.dxId, value: diagnosis!.dxName }], MultiTreatments: [line, { ...line, ...daily, PracticeProduct: { data: own.productId, value: own.itemName } }], Protocols: [protocol],
+      Diagnoses: [{ data: diagnosis!.dxId, value: diagnosis!.dxName }], MultiTreatments: [line, { ...line, BatchNo: 'A7' }, { ...line, ...daily, PracticeProduct: { data: own.productId, value: own.itemName } }], Protocols: [protocol],
       Services: [{ ...item('StandardServices_Library'), Quantity: 1, IsConsentRequired: true }], Temp: true, Celsius: true, Temperature: 39,
     }],
     [forms.Fertility, scan],
@@ -186,9 +186,11 @@ function visit(): Task {
   task.DataEntries = records().map(([type, payload, Row], place) =>
     dataEntry(type, { UID: 'COW', ID: 'UK 1', Row, toPayload: () => JSON.stringify({ UID: 'COW', ID: 'UK 1', ManagementID: '12', EventDate: day, ...payload }) }, `E${place}`))
   task.Note = placeEntries(newNote(), task.DataEntries.map((after) => ({ after })), rulesOf()!)
+  const outbreak = task.DataEntries.find(({ DataEntryType }) => DataEntryType === forms.SyndromicSurveillance)!
+  const delivered = newProduct({ CaseID: outbreak.ID, Product: item('StandardProducts_Library'), Units: from('Units', tube), GroupDeliveredQuantity: 7 })
   const { header } = task.Note
   const ConsentResponse = { ...header.ConsentResponse, HasServiceConsent: true, IsOver18: true, HasOwnersConsent: true }
-  task.Note = { ...task.Note, header: { ...header, ConsentResponse, ServiceConsentDataEntriesConfirmed: task.DataEntries.map(({ ID }) => ID) } }
+  task.Note = { ...task.Note, Products: [...task.Note.Products, delivered], header: { ...header, ConsentResponse, ServiceConsentDataEntriesConfirmed: task.DataEntries.map(({ ID }) => ID) } }
   return task
 }
 
@@ -231,6 +233,7 @@ test('a search on the screen leaves the same cow on paper, in the paper’s word
   for (const words of ['Sohlengeschwür', 'Klotz']) expect(tables.filter((table) => JSON.stringify(table).includes(words)).length, words).toBeGreaterThan(1)
 })
 
-test('a medicine book counts in the words of its language', async () => {
-  expect(JSON.stringify(await write(documentOf(medicineBook, visit()), visit(), 'de-de'))).toContain('4 Injektoren')
+test('a medicine book counts in the words of its language, also what has no batch, and what a disease case got', async () => {
+  const book = JSON.stringify(await write(documentOf(medicineBook, visit()), visit(), 'de-de'))
+  for (const words of ['4 Injektoren', '32 Injektoren ohne Charge', '7\u00a0Injektoren', 'Verabreicht']) expect(book).toContain(words)
 })

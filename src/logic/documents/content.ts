@@ -80,7 +80,8 @@ export interface PaperDay {
   date: string
   /** Of the month before or after. */
   isOutside: boolean
-  due: readonly { time: string; name: string; dose: string; animals: readonly string[] }[]
+  /** What was given says so, and has ticked boxes. */
+  due: readonly { time: string; name: string; dose: string; animals: readonly string[]; given?: string }[]
 }
 
 export interface PaperTable {

@@ -8,6 +8,7 @@ import { viewModel } from '@/models/user/TaskManager'
 import { orderTypeName } from '@/static/orderTypes'
 import { reportType } from '@/static/reports'
 import type { Column } from '@/ui/tableRows'
+import { batchColumns, dosesWithoutBatch, type Doses } from '../notes/batches'
 import { proceduresOf, type Done } from '../notes/consents'
 import { prescribed, rowsOf, type NoteRow } from '../notes/rows'
 import { partArrangement, partColumns, partLines } from '../notes/subServices'
@@ -33,15 +34,14 @@ const withAdvice = (name: string, advice: string, texts: Texts): string => (advi
 const inWords = (row: NoteRow, texts: Texts): NoteRow => ({ ...row, name: withAdvice(row.kind === 'clinicalNote' ? `${texts.ClinicalNote}\n${row.name}` : row.name, row.advice, texts) })
 
 /** What the client reads of a note, or of one disease case on it. */
-export const clientRows = (note: Note, texts: Texts, caseID?: string): NoteRow[] => rowsOf(note, caseID, texts).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, texts))
+export const clientRows = (note: Note, texts: Texts, caseID?: string, withoutBatch?: Doses): NoteRow[] => rowsOf(note, caseID, texts, withoutBatch).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, texts))
 
 const treated = (row: NoteRow, texts: Texts): string => (prescribed(row) ? amount(prescribed(row), row.unit, texts) : '')
 
 const charged = ({ quantity, unit }: NoteRow, texts: Texts): string => (quantity === null ? '' : amount(quantity, unit, texts))
 
 export const productColumns = (texts: Texts, showsTreated: boolean): Column<NoteRow>[] => [
-  { key: 'batch', label: texts.BatchNo },
-  { key: 'expiry', label: texts.Expiration, kind: 'date' },
+  ...batchColumns(texts),
   { key: 'treated', label: texts.TreatedQuantity, align: 'right', hidden: !showsTreated, value: (row) => treated(row, texts) },
   { key: 'quantity', label: texts.DeliveredQuantity, align: 'right', text: (row) => charged(row, texts) },
 ]
@@ -96,7 +96,7 @@ const subServices = ({ Services }: Note, rows: readonly NoteRow[], texts: Texts)
 function sectionsOf(task: Task, texts: Texts): Section[] {
   const [note, rules] = [task.Note, rulesOf()]
   if (!note || !rules) throw new Error('There is no delivery note')
-  const rows = clientRows(note, texts)
+  const rows = clientRows(note, texts, '', dosesWithoutBatch(task))
   const sections: Section[] = rules.isPractice
     ? [{ kind: 'facts', facts: [...visitFacts(task, texts), ...timeFacts(task, texts)] }, ...asOne(rows, texts, rules.level)]
     : [{ kind: 'facts', facts: visitFacts(task, texts) }, ...byKind(rows, task, texts)]

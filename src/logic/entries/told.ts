@@ -1,6 +1,7 @@
 import { computed } from 'vue'
+import { dayStart } from '@/core/dates'
 import { groupBy } from '@/core/values'
-import type { Findings } from '@/models/entries/findings'
+import type { Findings, Found } from '@/models/entries/findings'
 import { visit } from '@/models/entries/visit'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
@@ -19,6 +20,18 @@ export const findingsIn = <Kind extends keyof Findings>(entry: DataEntry, kind: 
 
 /** What all entries of a task tell, in their order, whichever form recorded them. */
 export const findings = <Kind extends keyof Findings>(task: Task, kind: Kind): Finding<Kind>[] => task.DataEntries.flatMap((entry) => findingsIn(entry, kind))
+
+/** What was found last of each animal: in figures, one that stands on two forms is one animal. */
+export function latestOfEach<One extends Found & { readonly entry?: DataEntry }>(found: readonly One[]): One[] {
+  const latest = new Map<unknown, One>()
+  const moment = ({ EventDate, entry }: One): string => `${dayStart(EventDate) ?? ''} ${entry?.DateTimeStamp ?? ''}`
+  for (const one of found) {
+    const key = isSomebody(one) ? animalKey(one) : one
+    const before = latest.get(key)
+    if (!before || moment(before) <= moment(one)) latest.set(key, one)
+  }
+  return [...latest.values()]
+}
 
 /** Of the open visit. */
 const byAnimal = computed(() => groupBy(taskModel.value?.DataEntries ?? [], ({ UID, Name }) => animalKey({ UID, ID: Name })))

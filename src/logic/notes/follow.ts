@@ -3,7 +3,9 @@ import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { inBatch, type Batch } from '@/data/store'
+import { casesOf } from '@/models/cases/case'
 import { activityOf, decide, placeDecided, type ActivityRecord } from '@/models/notes/activity'
+import { applicationsOfCase } from '@/models/notes/cases'
 import { withoutOldDocuments, type Told } from '@/models/notes/consent'
 import { listsFor } from '@/models/notes/lists'
 import { migrated } from '@/models/notes/migration'
@@ -87,14 +89,16 @@ function currentNote({ Note, DataEntries, SyncDate }: Task, rules: NoteRules): N
   return SyncDate ? Note : inMode(Note, DataEntries, rules)
 }
 
-function toldOf(entry: DataEntry | undefined): Told[] {
+/** What the documents say of it, together with the note. */
+function toldOf(entry: DataEntry | undefined, note: Note): Told[] {
+  if (entry?.DataEntryType === DataEntryFormTypes.SyndromicSurveillance) return casesOf({ DataEntries: [entry] }).map((one) => ({ animal: [], applications: applicationsOfCase(one, note), lines: [] }))
   const record = recordedIn(entry)
   return record ? [{ animal: [record.AnimalID, record.ManagementID], applications: record.applications, lines: treatingOf(entry!).flatMap(({ MultiTreatments }) => MultiTreatments) }] : []
 }
 
 /** Adds to a batch what turns the task's note into another one. Gives what brings the task up to date once that is on disk. */
 export function changeNote(task: Task, changed: Note, batch: Batch, made: readonly EntryChange[] = []): () => void {
-  const current = withoutOldDocuments(task.Note, changed, { before: () => made.flatMap(({ before }) => toldOf(before)), after: () => made.flatMap(({ after }) => toldOf(after)) })
+  const current = withoutOldDocuments(task.Note, changed, { before: () => made.flatMap(({ before }) => toldOf(before, task.Note!)), after: () => made.flatMap(({ after }) => toldOf(after, changed)) })
   const note = begin(task, current, batch)
   for (const statement of changes(task.getID(), task.Note, note)) batch.add(statement)
   return () => {
@@ -138,11 +142,14 @@ export async function openNote(task: Task): Promise<Note | null> {
   })
 }
 
+/** Its animals share what stands on the note, however the practice works with it. */
+const isOfCase = ({ before, after }: EntryChange): boolean => (after ?? before)?.DataEntryType === DataEntryFormTypes.SyndromicSurveillance
+
 /** Keeps the note in step with what is recorded, in the same transaction. */
 export const followWithNote = (): void =>
   followEntries(async (task, made, batch, edit) => {
     const rules = rulesOf()
-    if (!rules || !session.isBrisvo || !(rules.isFed || edit)) return
+    if (!rules || !session.isBrisvo || !(rules.isFed || edit || (task.Note && made.some(isOfCase)))) return
     // Scoring cow after cow doesn't wait for them.
     const isKnown = task.Note?.header.ProcessMode === rules.mode
     if (rules.isDecided && [...made.map(({ after }) => after), ...(isKnown ? [] : task.DataEntries)].some(mayTreat)) await readLists()

@@ -4,14 +4,15 @@ import { format, res, type Texts } from '@/core/texts'
 import { casesOf, type SyndromicCase } from '@/models/cases/case'
 import { _getAnimal } from '@/models/clients/animals'
 import { animalName, getAnimalIDString } from '@/models/clients/names'
-import { ofCases, sharesAmong } from '@/models/notes/cases'
+import { ofCases, productsOfCase, sharesAmong } from '@/models/notes/cases'
 import { inOrder, isFormService } from '@/models/notes/edits'
-import { groupsOf, inGroups, productName, sum, type DN_Product, type DN_Service, type Note, type TreatMap } from '@/models/notes/note'
+import { groupsOf, productName, sum, type DN_Product, type DN_Service, type Note, type TreatMap } from '@/models/notes/note'
 import { entryKey, type DataEntry } from '@/models/tasks/DataEntry'
 import type { Task } from '@/models/tasks/Task'
 import { amount, getServiceName, getUnitName, keyify } from '@/models/treatments/names'
 import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
 import { formOf } from '../entries/forms'
+import { dosesWithoutBatch, isWithoutBatch, quantitiesWithout, type Doses } from './batches'
 
 export type RowKind = 'product' | 'procedure' | 'service' | 'clinicalNote'
 
@@ -32,6 +33,8 @@ export interface NoteRow {
   records: number
   /** How much of a product left the practice in which way. */
   quantities: Readonly<Record<string, number>>
+  /** How much of that is without a batch, though its line has one. */
+  unbatched: Readonly<Record<string, number>>
   /** The number of another one, for what comes from elsewhere. */
   prescription: string
   advice: string
@@ -40,15 +43,15 @@ export interface NoteRow {
   caseID: string
 }
 
-const plain = { batch: '', expiry: '', quantity: null, unit: '', records: 0, quantities: {}, prescription: '', advice: '', forClient: false, caseID: '' }
+const plain = { batch: '', expiry: '', quantity: null, unit: '', records: 0, quantities: {}, unbatched: {}, prescription: '', advice: '', forClient: false, caseID: '' }
 
 /** What the tables show, and the menu counts; of one disease case alone, if it is named. Hidden services have a number and no row. */
-export function rowsOf(all: Note, caseID = '', texts: Texts = res): NoteRow[] {
+export function rowsOf(all: Note, caseID = '', texts: Texts = res, withoutBatch: Doses = new Set()): NoteRow[] {
   const note = caseID ? ofCases(all, caseID) : all
   const numbers = new Map(inOrder(note).map((id, index) => [id, index + 1]))
   const rows: Omit<NoteRow, 'number'>[] = [
     ...groupsOf(note, texts).map(({ key, name, batch, expiry, delivered, unit, lines, quantities, prescription, advice }) =>
-      ({ ...plain, kind: 'product' as const, id: key, name, batch, expiry, quantity: delivered, unit, records: countOf(lines), quantities, prescription, advice, caseID: lines[0]!.CaseID })),
+      ({ ...plain, kind: 'product' as const, id: key, name, batch, expiry, quantity: delivered, unit, records: countOf(lines), quantities, unbatched: quantitiesWithout(lines, withoutBatch), prescription, advice, caseID: lines[0]!.CaseID })),
     ...note.Services.filter(({ IsHidden }) => !IsHidden).map((line) =>
       ({ ...plain, kind: line.IsProcedure ? ('procedure' as const) : ('service' as const), id: line.ID, name: serviceName(line, texts), quantity: Number(line.Quantity) || 0, unit: getUnitName(line.Units, '', texts), records: countOf([line]), advice: line.Advice, caseID: line.CaseID })),
     ...note.ClinicalNotes.map(({ ID, Note: text, ClientNote }) => ({ ...plain, kind: 'clinicalNote' as const, id: ID, name: text, forClient: ClientNote })),
@@ -114,18 +117,18 @@ export function animalRows(task: Task, lines: readonly Line[], texts: Texts = re
     ...cases.flatMap(({ ID, Animals }) => Animals.map((animal, index) => [keyify(ID, index), labelOf(animal.AnimalID, _getAnimal(animal.ID))] as const)),
   ])
   const forms = new Map(entries.map((entry) => [entryKey(entry), formName(entry.DataEntryType, texts)]))
+  const withoutBatch = dosesWithoutBatch(task)
+  const batchOf = (line: Line, entry: string): string => (isProduct(line) && !isWithoutBatch(line, entry, withoutBatch) ? line.BatchNo : '')
   const recorded = lines.flatMap((line) => line.DataEntries.flatMap((entry) => sharesOf(line, entry).map(({ animal, quantity }): AnimalRow =>
-    ({ ...wordsOf(line, texts), quantity, entry, animal: animal ?? labels.get(upper(entry)) ?? '', form: forms.get(upper(entry)) ?? '' }))))
+    ({ ...wordsOf(line, texts), batch: batchOf(line, entry), quantity, entry, animal: animal ?? labels.get(upper(entry)) ?? '', form: forms.get(upper(entry)) ?? '' }))))
   return [...recorded, ...cases.flatMap((one) => caseRows(one, lines, labels, texts))]
 }
 
 /** What was delivered for a disease case is spread over its animals. */
 function caseRows({ ID, Animals }: SyndromicCase, lines: readonly Line[], labels: ReadonlyMap<string, string>, texts: Texts): AnimalRow[] {
   const form = formName(DataEntryFormTypes.SyndromicSurveillance, texts)
-  const own = lines.filter(({ CaseID }) => sameId(CaseID, ID))
-  // The lines of a group all say what it is charged as.
-  const products = [...inGroups(own.filter(isProduct)).values()].map(([line]) => line!)
-  return [...products, ...own.filter((line) => !isProduct(line))].flatMap((line) =>
+  const services = lines.filter((line) => !isProduct(line) && sameId(line.CaseID, ID))
+  return [...productsOfCase(lines.filter(isProduct), ID), ...services].flatMap((line) =>
     sharesAmong(Animals, Number(isProduct(line) ? line.GroupDeliveredQuantity : line.Quantity) || 0).map((quantity, index): AnimalRow =>
       ({ ...wordsOf(line, texts), quantity, entry: ID, animal: labels.get(keyify(ID, index))!, form })))
 }

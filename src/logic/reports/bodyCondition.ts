@@ -1,8 +1,9 @@
 import type { Texts } from '@/core/texts'
 import { getStageNumber, stages, tryTranslateKey } from '@/models/clients/lactation'
 import type { ConditionScore } from '@/models/entries/bodyCondition'
+import { latestOfEach } from '../entries/told'
 import { conditionDoughnut } from './doughnuts'
-import { animalColumns, tableOf, type Parts } from './report'
+import { animalColumns, tableOf, type Above, type Parts } from './report'
 import { byStage, scoreGraph } from './scoreGraph'
 
 const stageOf = ({ Stage }: ConditionScore): number => getStageNumber(Stage ?? '')
@@ -14,13 +15,15 @@ const averages = (scores: readonly ConditionScore[], texts: Texts): { label: str
     return values.length ? [{ label: texts[stage.res], value: (values.reduce((sum, value) => sum + value, 0) / values.length).toFixed(2) }] : []
   })
 
+const figures = (scores: readonly ConditionScore[], texts: Texts): Above[] => [
+  { kind: 'charts', charts: [conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, scores.map(({ Score }) => ({ BCS: Score })))] },
+  { kind: 'heading', text: texts.AverageScore },
+  { kind: 'facts', facts: averages(scores, texts) },
+]
+
 export const parts: Parts<ConditionScore> = (scores, texts) => [{
   title: 'AnimalOverview',
-  above: [
-    { kind: 'charts', charts: [conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, scores.map(({ Score }) => ({ BCS: Score })))] },
-    { kind: 'heading', text: texts.AverageScore },
-    { kind: 'facts', facts: averages(scores, texts) },
-  ],
+  above: figures(latestOfEach(scores), texts),
   tables: [tableOf<ConditionScore>({
     rows: scores,
     groupBy: 'Stage',

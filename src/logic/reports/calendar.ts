@@ -1,4 +1,4 @@
-import { dayjs, dayStart, readDate, startOfToday, type WallTime } from '@/core/dates'
+import { dayjs, dayStart, localText, readDate, startOfToday, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { groupBy, type Named } from '@/core/values'
@@ -9,12 +9,13 @@ import { _getAnimal, animalsLookup } from '@/models/clients/animals'
 import { getAnimalIDString } from '@/models/clients/names'
 import { trackerEntries } from '@/models/entries/tracker'
 import type { Task } from '@/models/tasks/Task'
+import { DataEntryFormTypes } from '@/static/forms'
 import { dosage, getRouteName, getUnitName, inUnits } from '@/models/treatments/names'
 import { latestUpdates, updatesIn } from '@/models/treatments/scheduled'
 import { applicationName, type Application } from '@/models/treatments/treating'
 import { whole } from '@/ui/tableRows'
 import type { ReportPart } from './report'
-import type { Treated } from './treated'
+import { isOfLine, type Treated } from './treated'
 
 export const dayKey = 'YYYY-MM-DD'
 
@@ -25,6 +26,8 @@ export interface Due {
   name: string
   dose: string
   animals: readonly string[]
+  /** "Administered" once they have got it, so that nobody gives it again. */
+  given?: string
 }
 
 export interface CalendarDay {
@@ -39,12 +42,21 @@ interface Dose extends Omit<Due, 'animals'> {
   animal: Pick<Treated, 'ID' | 'ManagementID'>
 }
 
-/** A procedure on the day of the visit, or on its record's own, is no longer to be done. What a record dated ahead tells of is. */
-function isDone({ kind, time }: Application, { EventDate }: Treated, visit: WallTime): boolean {
-  if (kind === 'product') return false
+/** What was due on the day of the visit, or on its record's own, is no longer to be done. What a record dated ahead tells of is. */
+function isPast(time: WallTime, { EventDate }: Treated, visit: WallTime): boolean {
   const recorded = [dayStart(EventDate) ?? '', startOfToday()].sort()[0]!
   const due = dayStart(time) ?? ''
   return due <= visit || due <= recorded
+}
+
+/** Rather than left for the farmer to give. The products of a herd visit are those that its animals got there. */
+const isAdministered = (one: Application, { DataEntryType }: Treated): boolean =>
+  one.kind === 'product' && (one.Dispensed ? one.Dispensed === 'Administered' : DataEntryType === DataEntryFormTypes.VetTech && isOfLine(one))
+
+/** Whether a dose that is due then was given by now. Of a course that is recorded as one dose, nobody knows more than the first. */
+function isGiven(one: Application, due: WallTime, record: Treated, visit: WallTime): boolean {
+  const isOver = [record.EventDate, localText()].some((moment) => !readDate(due)?.isAfter(readDate(moment)))
+  return isAdministered(one, record) && (one.courseDates?.[0] ?? due) === due && isPast(due, record, visit) && isOver
 }
 
 /** A record without an hour of its own stands at one end of its day. */
@@ -55,12 +67,13 @@ function dosesOf(record: Treated, visit: WallTime, texts: Texts): Dose[] {
   if (record.UnknownDelay) return []
   const begun = readDate(record.EventDate)?.format('HH:mm') ?? ''
   const hour = (due: WallTime): string => (due.slice(11, 16) === begun && hourless.has(begun) ? '' : due.slice(11, 16))
-  return record.applications.filter((one) => !isDone(one, record, visit)).flatMap((one) => {
+  return record.applications.filter(({ kind, time }) => kind === 'product' || !isPast(time, record, visit)).flatMap((one) => {
     const { kind, quantity, Units, Route, showTime, time, day, courseDates = [] } = one
     const much = kind === 'procedure' && !Units ? (quantity === 1 ? '' : `× ${quantity}`) : dosage(quantity, Units, texts)
     const dose = [much, getRouteName(Route, texts)].filter(Boolean).join(' ')
     const moments = courseDates.length ? courseDates : [showTime ? time : day]
-    return moments.filter(Boolean).map((due) => ({ day: due.slice(0, 10), time: showTime ? hour(due) : '', name: applicationName(one, texts), dose, animal: record }))
+    const given = (due: WallTime): string | undefined => (isGiven(one, due, record, visit) ? texts.Administered : undefined)
+    return moments.filter(Boolean).map((due) => ({ day: due.slice(0, 10), time: showTime ? hour(due) : '', name: applicationName(one, texts), dose, animal: record, given: given(due) }))
   })
 }
 
@@ -74,7 +87,7 @@ function scheduledDoses(task: Task, texts: Texts): Dose[] {
     if (planned.confirmed || update?.Confirmed || readDate(planned.StartDate)?.isBefore(today)) return []
     return { ...planned, Route: update?.Route || planned.Route, VolumeType: update?.VolumeType ?? planned.VolumeType }
   })
-  return [...open, ...given].flatMap((treatment) => scheduledDose(treatment, texts) ?? [])
+  return [...open.flatMap((treatment) => scheduledDose(treatment, texts) ?? []), ...given.flatMap((treatment) => scheduledDose(treatment, texts) ?? []).map((dose) => ({ ...dose, given: texts.Administered }))]
 }
 
 /** As it was planned. Only another language asks the lists. */
@@ -97,16 +110,16 @@ function scheduledDose({ AnimalID, TreatmentText, StandardProductID, StartDate, 
 const inOrder = new Intl.Collator(undefined, { numeric: true }).compare
 
 function together(doses: readonly Dose[]): Due {
-  const { time, name, dose } = doses[0]!
+  const { time, name, dose, given } = doses[0]!
   const animals = doses.map(({ animal }) => animal).sort((one, other) => inOrder(one.ManagementID, other.ManagementID) || inOrder(one.ID, other.ID))
-  return { time, name, dose, animals: animals.map(({ ID, ManagementID }) => whole(getAnimalIDString(ID, ManagementID))) }
+  return { time, name, dose, animals: animals.map(({ ID, ManagementID }) => whole(getAnimalIDString(ID, ManagementID))), given }
 }
 
 /** What is given on which day, the first day first. */
 function calendarOf(doses: readonly Dose[]): CalendarDay[] {
   const days = groupBy(doses, ({ day }) => day)
   return [...days].sort(([one], [other]) => inOrder(one, other)).map(([day, ofDay]) => {
-    const due = [...groupBy(ofDay, ({ time, name, dose }) => [time, name, dose].join('\n')).values()].map(together)
+    const due = [...groupBy(ofDay, ({ time, name, dose, given }) => [time, name, dose, given].join('\n')).values()].map(together)
     return { day, due: due.sort((one, other) => inOrder(one.time, other.time)) }
   })
 }

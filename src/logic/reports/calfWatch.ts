@@ -1,4 +1,4 @@
-import { calfColumns, diseaseOf, figures, inWeeks, stillbornOf, type Calf, type CalfRow } from './calves'
+import { ageAt, calfColumns, diseaseOf, figures, inWeeks, stillbornOf, type Calf, type CalfRow } from './calves'
 import { share } from './doughnuts'
 import { byAnimal, tableOf, type Parts } from './report'
 
@@ -6,10 +6,14 @@ interface Row extends CalfRow, Partial<Pick<Calf, 'First' | 'Last' | 'DLWG'>> {
   calf?: Calf
 }
 
+const eightWeeks = 56
+
 const rowsOf = (calf: Calf): Row[] => {
   if (calf.CALVINGS.length) return stillbornOf(calf)
-  const { ManagementID, ID, UNKNOWN, HW, First, Last, DLWG } = calf
-  return [{ ManagementID, ID, Dam: UNKNOWN.DAM_ID, DOB: HW.DOB, ...(HW.DOB && { First, Last, DLWG }), calf }]
+  const { ManagementID, ID, UNKNOWN, HW, EventDate, First, Last, DLWG } = calf
+  // A younger one has gained up to its weight of today, which says nothing of its ninth week.
+  const isOld = (ageAt(HW.DOB, EventDate) ?? 0) >= eightWeeks
+  return [{ ManagementID, ID, Dam: UNKNOWN.DAM_ID, DOB: HW.DOB, ...(HW.DOB && { First, Last: isOld ? Last : '', DLWG }), calf }]
 }
 
 const diedOf = (disease: string) => ({ calf }: Row): string => {

@@ -27,9 +27,12 @@ interface Answer {
 
 const none = { text: 'NotCollected', colour: colours.none } as const
 
+/** In kg a day. What a cow that calved has gained as a calf says nothing of the calves. */
+const gainIn = ({ CALVINGS, DLWG }: Calf): number | null => (CALVINGS.length || DLWG == null ? null : Number(DLWG))
+
 const bands: readonly Answer[] = [
-  ...gainBands.map(({ text, holds }, place) => ({ text, colour: judged[place]!, holds: ({ DLWG }: Calf) => DLWG != null && holds(Number(DLWG)) })),
-  { ...none, holds: ({ DLWG }) => DLWG == null },
+  ...gainBands.map(({ text, holds }, place) => ({ text, colour: judged[place]!, holds: (calf: Calf) => holds(gainIn(calf) ?? NaN) })),
+  { ...none, holds: (calf) => gainIn(calf) === null },
 ]
 
 const supplies = (test: 'PROTEIN' | 'ZST'): Answer[] => [
@@ -48,7 +51,7 @@ export function sharesOf<One>(title: string, all: readonly One[], answers: reado
 
 /** How they have grown, and how well they were supplied by their first milk. */
 export function figures(calves: readonly Calf[], texts: Texts, tell: Share): Above[] {
-  const gains = calves.flatMap(({ DLWG }) => (DLWG == null ? [] : [Number(DLWG)]))
+  const gains = calves.flatMap((calf) => gainIn(calf) ?? [])
   const average = gains.reduce((sum, gain) => sum + gain, 0) / gains.length
   const title = gains.length ? format(texts.DailyLiveWeightGainAverageFORMATO0FORMATCKgDay, average.toFixed(2)) : texts.DailyLiveWeightGain
   return [

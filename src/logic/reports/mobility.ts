@@ -8,6 +8,7 @@ import { feet } from '@/models/entries/mobility'
 import type { MobilityCategory, MobilityScale, MobilityScore } from '@/static/mobility'
 import { seriesColour, type Drawing } from '@/ui/chart'
 import { sortRows, type Colour, type Column } from '@/ui/tableRows'
+import { latestOfEach } from '../entries/told'
 import { doughnut, share } from './doughnuts'
 import { animalColumns, tableOf, tally, type Parts, type ReportPart } from './report'
 
@@ -176,5 +177,5 @@ function historicScores(cows: readonly JudgedCow[], { day, earlier }: ScoringDay
 export const partsOn = (scale: MobilityScale): Parts<ScoredCow> => (scored, texts) => {
   const days = scoringDays(scored)
   const cows = scored.map((cow) => judge(cow, days, scale))
-  return [overview(cows, scale, texts), groupScores(cows, scale, texts), currentScores(cows, scale, texts), historicScores(cows, days, scale, texts)]
+  return [overview(latestOfEach(cows), scale, texts), groupScores(cows, scale, texts), currentScores(cows, scale, texts), historicScores(cows, days, scale, texts)]
 }

@@ -9,7 +9,7 @@ import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { getProtocolName } from '@/models/treatments/names'
 import { filledColumns, type Column } from '@/ui/tableRows'
-import { treatingOf } from '../entries/told'
+import { latestOfEach, treatingOf } from '../entries/told'
 import { calendarPart } from './calendar'
 import { conditionDoughnut, doughnut } from './doughnuts'
 import { columnsOf, statusColours, type Key } from './scanningColumns'
@@ -32,6 +32,8 @@ const isPregnant = ({ Pregnant }: Scan): boolean => Pregnant === true
 const isNotPregnant = ({ Pregnant }: Scan): boolean => Pregnant === false
 /** Not scanned, and why. */
 const isLeftOut = ({ Pregnant, NotScannedType }: Scan, reason: Scan['NotScannedType']): boolean => Pregnant == null && (NotScannedType ?? '') === reason
+
+const hasResult = ({ Pregnant, NotScannedType }: Scan): boolean => Pregnant != null || !!NotScannedType
 
 /** How the herd stands: a cow that wasn't scanned counts beside those that were scanned and have the same status. */
 interface Group {
@@ -112,15 +114,16 @@ export const scanParts = (scans: readonly Scan[], texts: Texts, task: Task): Rep
 
 export const parts: Parts<Scan> = (found, texts, task) => {
   const scans = found.map((scan) => withTreatments(task, scan))
+  const results = latestOfEach(scans.filter(hasResult))
   const overview = [
-    resultDoughnut(texts.PregnancyDiagnosesFORMATO0FORMATCAnimals, diagnosed, scans, texts),
-    resultDoughnut(texts.ScanningAndPDResultsFORMATO0FORMATCAnimals, groups, scans, texts),
-    conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, scans),
+    resultDoughnut(texts.PregnancyDiagnosesFORMATO0FORMATCAnimals, diagnosed, results, texts),
+    resultDoughnut(texts.ScanningAndPDResultsFORMATO0FORMATCAnimals, groups, results, texts),
+    conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, latestOfEach(scans.filter(({ BCS }) => BCS))),
   ]
   const treated = treatedIn(task)
   return [
     { title: 'Overview', above: [{ kind: 'charts', charts: overview }], tables: [treatmentsUsed(scans, texts)] },
-    { title: 'BodyConditionScoring', above: scoresByResult(scans, texts) },
+    { title: 'BodyConditionScoring', above: scoresByResult(results, texts) },
     ...scanParts(found, texts, task),
     protocolsPart(treated, visitDate(task), texts),
     calendarPart(treated, task, texts),

@@ -3,11 +3,12 @@ import { session } from '@/core/session'
 import type { Texts } from '@/core/texts'
 import { tryTranslateKey } from '@/models/clients/lactation'
 import type { TestedCow } from '@/models/entries/findings'
+import type { DataEntry } from '@/models/tasks/DataEntry'
 import { DataEntryFormTypes } from '@/static/forms'
 import { isKetotic } from '@/static/ketosis'
 import { diseaseGroups } from '@/static/transition'
 import type { Column } from '@/ui/tableRows'
-import { findings } from '../entries/told'
+import { findings, findingsIn } from '../entries/told'
 import { conditionDoughnut, doughnut, exactShare } from './doughnuts'
 import { animalColumns, byAnimal, tableOf, type Parts, type ReportPart } from './report'
 import { aroundCalving, scoredHerd, scoreGraph } from './scoreGraph'
@@ -101,10 +102,14 @@ const diagnoses = (cows: readonly Cow[], texts: Texts): ReportPart => ({
   })],
 })
 
+/** Of a herd visit, the cows of which it notes a calving. */
+const isMonitored = (entry: DataEntry): boolean =>
+  entry.DataEntryType === DataEntryFormTypes.TCM || (entry.DataEntryType === DataEntryFormTypes.VetTech && findingsIn(entry, 'breedingEvents').some(({ Type }) => Type === 'Calving'))
+
 export const parts: Parts<Cow> = (tests, texts, task) => {
   const cows = onceEach(tests)
   const scores = findings(task, 'conditionScores')
-  const monitored = scores.filter(({ entry, CalvedDate }) => entry.DataEntryType === DataEntryFormTypes.TCM && readDate(CalvedDate))
+  const monitored = scores.filter(({ entry, CalvedDate }) => isMonitored(entry) && readDate(CalvedDate))
   const ofVisit = session.isBrisvo ? texts.TransitionCowBodyConditionScoresForAnimalsScoredInThisTask : texts.TransitionCowBodyConditionScoresForAnimalsScoredInThisEvent
   const ofHerd = texts.TransitionCowBodyConditionScoresHistoricBcsForAnyAnimalsScoredInMostRecentTransitionPeriod
   return [

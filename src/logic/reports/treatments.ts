@@ -1,5 +1,5 @@
 import { getTreatmentFakeProtocolID } from '@/data/noteKeys'
-import type { WallTime } from '@/core/dates'
+import { long, readDate, sameDay, type WallTime } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
 import { getNameFromId } from '@/data/libraries/names'
@@ -9,16 +9,13 @@ import { dosage, getPracticeProductName, getProductName, getProtocolName, getRou
 import { applicationName, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
 import { filledColumns, whole } from '@/ui/tableRows'
 import { calendarPart } from './calendar'
-import { getDxTxProtocolAdmins, getReason, protocolsPart, startWords } from './protocols'
+import { getDxTxProtocolAdmins, getReason, protocolsPart } from './protocols'
 import { animalColumns, byAnimal, tableOf, type Parts, type ReportPart } from './report'
-import { treatedIn, type Treated } from './treated'
+import { givenTogether, isOfLine, treatedIn, type Treated } from './treated'
 
 const diagnosesOf = ({ Diagnoses }: Treating, texts: Texts): string => Diagnoses.map(({ data, value }) => getNameFromId('DxTx_Diagnoses', data, texts) ?? value).join(', ')
 
 const lineName = ({ PracticeProduct, Product }: StoredLine, texts: Texts): string => (PracticeProduct ? getPracticeProductName(PracticeProduct, undefined, texts) : getProductName(Product, undefined, texts))
-
-/** Protocols tell of themselves. */
-const isOfLine = ({ protocol }: Application): boolean => protocol.startsWith(getTreatmentFakeProtocolID(0))
 
 const treatmentsOf = ({ Protocols, MultiTreatments }: Treating, texts: Texts): string => [...Protocols.map((protocol) => getProtocolName(protocol, texts)), ...MultiTreatments.map((line) => lineName(line, texts))].filter(Boolean).join('\n')
 
@@ -60,9 +57,15 @@ function courseOf({ line, dose: { step } }: Given, texts: Texts): string {
 const givenTreatments = ({ ID, ManagementID, UnknownDelay, MultiTreatments, applications }: Treated): Given[] =>
   MultiTreatments.flatMap((line, index) => applications.filter(({ protocol }) => protocol === getTreatmentFakeProtocolID(index)).map((dose) => ({ ID, ManagementID, UnknownDelay, dose, line })))
 
-/** `named`: the day that the document names. */
+/** Some courses stand as one dose. */
+const timesOf = ({ dose: { time, courseDates = [time] } }: Given): readonly WallTime[] => courseDates
+
+const daysOf = (given: Given, texts: Texts): string => (given.UnknownDelay ? texts.StartNotKnownYet : [...new Set(timesOf(given).map(long))].join(', '))
+
+/** `named`: the day that the document names. As soon as one dose is due on another, all of them say theirs: withdrawal periods count from there. */
 export function treatmentsPart(records: readonly Treated[], named: WallTime, texts: Texts): ReportPart {
   const rows = records.flatMap(givenTreatments)
+  const isDated = rows.some((given) => given.UnknownDelay || timesOf(given).some((time) => readDate(time) && !sameDay(time, named)))
   return {
     title: 'Treatments',
     orientation: 'l',
@@ -77,7 +80,7 @@ export function treatmentsPart(records: readonly Treated[], named: WallTime, tex
         { key: 'BN', label: texts.BN, value: ({ dose }) => dose.BatchNo },
         { key: 'Exp', label: texts.Exp, kind: 'date', value: ({ dose }): WallTime => dose.Expiration },
         { key: 'Dosage', label: texts.Dosage, main: true, value: ({ dose }) => whole(dosage(dose.quantity, dose.Units, texts)) },
-        { key: 'Start', label: texts.StartDate, value: (given) => startWords(given, given.line.StartDate, named, texts) },
+        { key: 'Date', label: texts.Date, kind: 'date', value: ({ dose }) => dose.time, text: (given) => (isDated ? daysOf(given, texts) : '') },
         { key: 'Course', label: texts.Course, value: (given) => courseOf(given, texts) },
         { key: 'Reason', label: texts.Reason, value: ({ line }) => getReason(line, texts) },
         { key: 'WithdrawalMeat', label: `${texts.MeatWithdrawel} (${texts.Days})`, kind: 'number', value: ({ dose }) => dose.WithdrawalMeat, text: ({ dose }) => String(dose.WithdrawalMeat ?? texts.Unknown) },
@@ -108,5 +111,5 @@ function clinicalNotes(records: readonly Treated[], texts: Texts): ReportPart {
 
 export const parts: Parts = (_entries, texts, task) => {
   const records = treatedIn(task)
-  return [diagnoses(records, texts), treatmentsPart(records, visitDate(task), texts), protocolsPart(records, visitDate(task), texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
+  return [diagnoses(records, texts), treatmentsPart([...records, ...givenTogether(task, texts)], visitDate(task), texts), protocolsPart(records, visitDate(task), texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
 }

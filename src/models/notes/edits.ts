@@ -30,7 +30,7 @@ export const leastQuantity = (lines: readonly DN_Product[]): number => sum(lines
 /** Nothing recorded stands behind it: product and unit may still change. */
 export const isByHand = (lines: readonly DN_Product[]): boolean => lines.every(({ Manual, DataEntries }) => Manual && !DataEntries.length)
 
-const edited = (line: DN_Product, fields: GroupFields): DN_Product => ({ ...line, ...fields, DeliveredUnits: fields.Units })
+const edited = (line: DN_Product, fields: GroupFields): DN_Product => ({ ...line, ...fields, DeliveredUnits: fields.Units, IsBatchRecorded: line.IsBatchRecorded && fields.BatchNo === line.BatchNo })
 
 /** The other groups that tell of the same product once a group, or a new product, is saved like this. */
 export function twinsOf(note: Note, key: string | null, fields: GroupFields): Group[] {
@@ -53,7 +53,7 @@ export function saveProduct(note: Note, key: string | null, fields: GroupFields,
 /** What was given stands on lines that join the other group. A line without that leaves its quantity alone behind. */
 function merged(others: readonly DN_Product[], sources: readonly DN_Product[], twin: string): DN_Product[] {
   const [first, source] = [others.find((line) => getGroupKey(line) === twin)!, sources[0]!]
-  const group: DN_Product = { ...first, ...blanksOf(first, source, true), ...quantitiesOfBoth(first, source) }
+  const group: DN_Product = { ...first, ...blanksOf(first, source, true), ...quantitiesOfBoth(first, source), ...(source.BatchNo && !source.IsBatchRecorded && { IsBatchRecorded: false }) }
   const isKept = sources.some(({ Manual }) => Manual)
   const joined = ({ ID, CreatedDate, Manual, AnimalTreatMap, DataEntries, Dispensed, ChildPrescription }: DN_Product): DN_Product =>
     ({ ...group, ID, CreatedDate, Manual: Manual || isKept, AnimalTreatMap, DataEntries, Dispensed, ChildPrescription })

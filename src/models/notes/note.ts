@@ -35,6 +35,8 @@ export interface DN_Product extends Allotted {
   /** The key of the batch in stock. */
   readonly Stock: string | null
   readonly BatchNo: string
+  /** Its batch comes from a record. One that somebody has typed on the line holds for all that stands on it. */
+  readonly IsBatchRecorded: boolean
   readonly Expiration: WallTime
   /** Charged in whole packs. */
   readonly ChargeByPack: boolean
@@ -169,7 +171,7 @@ const newHeader: Header = {
 export const newNote = (header: Partial<Header> = {}): Note => ({ header: { ...newHeader, ...header }, Products: [], Services: [], ClinicalNotes: [], ActivityItems: [] })
 
 export const newProduct = (fields: Partial<DN_Product> = {}): DN_Product => ({
-  ID: newGuid(), MigrationNo: 2, Position: 0, CreatedDate: utcText(), Manual: false, Product: null, Location: null, StockLocationID: null, Stock: null, BatchNo: '', Expiration: '', ChargeByPack: false,
+  ID: newGuid(), MigrationNo: 2, Position: 0, CreatedDate: utcText(), Manual: false, Product: null, Location: null, StockLocationID: null, Stock: null, BatchNo: '', IsBatchRecorded: false, Expiration: '', ChargeByPack: false,
   IsStandardMap: false, CaseID: '', AnimalTreatMap: {}, Units: null, PracticeProduct: null, DeliveredQuantity: null, AutoDeliveredQuantity: 0, GroupDeliveredQuantity: null, AutoFullPackGroupDeliveredQuantity: 0,
   Allotted: 0, AllottedBy: [], DeliveredUnits: null, Dispensed: null, ChildPrescription: null, PackSize: null, Description: '', Advice: '', DataEntries: [], ...fields,
 })

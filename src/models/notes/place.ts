@@ -118,11 +118,11 @@ function placeProducts(note: Note, entry: string, before: readonly Application[]
 function corrected(one: Application, was: Application, line: DN_Product): DN_Product {
   const isNewBatch = one.BatchNo !== was.BatchNo
   const kept = (Object.keys(correctable) as (keyof typeof correctable)[]).filter((field) => correctable[field](one) === correctable[field](was) && !(field === 'Expiration' && isNewBatch))
-  return { ...lineFor(one), ...Object.fromEntries(kept.map((field) => [field, line[field]])) }
+  return { ...lineFor(one), ...Object.fromEntries(kept.map((field) => [field, line[field]])), ...(!isNewBatch && { IsBatchRecorded: line.IsBatchRecorded }) }
 }
 
 const lineFor = ({ Product, PracticeProduct, BatchNo, Expiration, Units, Dispensed, ChildPrescription, PackSize }: Application): DN_Product =>
-  newProduct({ Product, PracticeProduct, BatchNo, Expiration: dayStart(Expiration) ?? '', Units, Dispensed: Dispensed ?? 'Dispensed', ChildPrescription, PackSize, Description: getProductDescription(Product) })
+  newProduct({ Product, PracticeProduct, BatchNo, IsBatchRecorded: !!BatchNo, Expiration: dayStart(Expiration) ?? '', Units, Dispensed: Dispensed ?? 'Dispensed', ChildPrescription, PackSize, Description: getProductDescription(Product) })
 
 // ---------------------------------------------------------------- services
 

@@ -186,6 +186,7 @@ export function blanksOf(line: DN_Product, other: DN_Product, anyWay = false): P
   const fill = (...fields: (keyof DN_Product)[]): void => {
     for (const field of fields) if (isNullOrEmpty(line[field]) && !isNullOrEmpty(other[field])) blanks[field] = other[field]
   }
+  if (!line.BatchNo && other.BatchNo) blanks.IsBatchRecorded = other.IsBatchRecorded
   fill('BatchNo', 'Expiration', 'Product', 'PracticeProduct', 'PackSize')
   if (!getUnitName(line.Units) && getUnitName(other.Units)) blanks.Units = other.Units
   if (other.ChargeByPack && !line.ChargeByPack) blanks.ChargeByPack = true

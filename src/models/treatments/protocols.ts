@@ -175,16 +175,33 @@ function startOf(step: Pick<StoredStep, 'Dispensed'> & Pick<Placed, 'Days' | 'Ho
   return { Administer: isGiven ? host.administer || viewModel.FullName : '', Dispensed: step.Dispensed || (isGiven ? 'Administered' : 'Dispensed') }
 }
 
-/** After a change of their start. What somebody has changed in the first steps stays. */
+/** The same for a step as it stands now. None for one that the library lacks. */
+function usualStart({ ID }: PD_Protocol, { ID: step, Days, Hours }: PD_Protocol_Step, host: ProtocolHost | false): ReturnType<typeof startOf> | undefined {
+  const known = findProtocol(ID)?.Steps.find((one) => one.ID === step)
+  return known && startOf({ Days, Hours, Dispensed: known.Dispensed }, host)
+}
+
+/** What somebody has changed in the step stays. */
+function giveOtherwise(step: PD_Protocol_Step, old: ReturnType<typeof usualStart>, next: ReturnType<typeof usualStart>): void {
+  if (!old || !next) return
+  if (step.Administer === old.Administer) step.Administer = next.Administer ?? ''
+  if (step.Dispensed === old.Dispensed) step.Dispensed = (next.Dispensed ?? null) as OrderType | null
+}
+
+/** After a change of their start. */
 export function startOtherwise(protocols: readonly PD_Protocol[], before: ProtocolHost, now: ProtocolHost): void {
-  for (const { ID, Steps: [first] } of protocols) {
-    const known = findProtocol(ID)?.Steps.find((step) => step.ID === first?.ID)
-    if (!first || !known) continue
-    const step = { Days: first.Days, Hours: first.Hours, Dispensed: known.Dispensed }
-    const [old, next] = [startOf(step, before), startOf(step, now)]
-    if (first.Administer === old.Administer) first.Administer = next.Administer ?? ''
-    if (first.Dispensed === old.Dispensed) first.Dispensed = (next.Dispensed ?? null) as OrderType | null
+  for (const protocol of protocols) {
+    const [first] = protocol.Steps
+    if (first) giveOtherwise(first, usualStart(protocol, first, before), usualStart(protocol, first, now))
   }
+}
+
+/** To another day or hour. The steps stay in their order until they are sorted. */
+export function moveStep(protocol: PD_Protocol, step: PD_Protocol_Step, time: Partial<Pick<PD_Protocol_Step, 'Days' | 'Hours'>>, host: ProtocolHost): void {
+  const start = (): ReturnType<typeof usualStart> => usualStart(protocol, step, protocol.Steps.toSorted(protocolStepSort)[0]?.ID === step.ID && host)
+  const before = start()
+  Object.assign(step, time)
+  giveOtherwise(step, before, start())
 }
 
 /** Where a step names no periods, those of its product hold. */

@@ -16,7 +16,7 @@ import { getCourseStringFromDxTx, getLastTreatment, getNumberOfTreatments, getTr
 import { getDeliveryNoteLevel, getDeliveryNoteMode, getSyndromicMode } from './mode'
 import { getProductName, getUnitName, intlNo, keyify, maxPlaces } from './names'
 import { GetMeatMilkWithdrawalString } from './ProductApplication'
-import { copyDown, protocolStepSort, restoreProtocols, updateSelectedProtocolIDs } from './protocols'
+import { copyDown, moveStep, protocolStepSort, restoreProtocols, updateSelectedProtocolIDs } from './protocols'
 import { applicationsOf, type Treating } from './treating'
 import { DT_Treatment } from './TreatmentLine'
 
@@ -207,6 +207,15 @@ test('a chosen protocol is a copy, whose first step is given now if it is due', 
   expect(chosen!.Steps.map(({ Days, Dispensed, Administer, Route }) => [Days, Dispensed, Administer, !!Route].join())).toEqual(['0,Administered,Ana Vet,true', '7,Dispensed,,true', '9,Dispensed,,true'])
   expect(chosen!.Steps.every(({ WithdrawalMeat, ownWithdrawal }) => WithdrawalMeat === ownWithdrawal.meat)).toBe(true)
   expect(updateSelectedProtocolIDs([], [ovsynch().ID], { delay: 2 })[0]!.Steps[0]).toMatchObject({ Dispensed: 'Dispensed', Administer: '' })
+
+  const given = ({ Dispensed, Administer }: (typeof chosen & object)['Steps'][number]): string => [Dispensed, Administer].join()
+  const [first] = chosen!.Steps
+  moveStep(chosen!, first!, { Days: 9 }, { delay: 0 })
+  chosen!.sortSteps()
+  expect([given(first!), ...chosen!.Steps.map(given)], 'nobody gives today what is due in nine days').toEqual(Array(4).fill('Dispensed,'))
+  moveStep(chosen!, first!, { Days: 0 }, { delay: 0 })
+  chosen!.sortSteps()
+  expect(chosen!.Steps.map(given)).toEqual(['Administered,Ana Vet', 'Dispensed,', 'Dispensed,'])
 
   // Products A, B, A: a batch of A goes to A alone, a person to everybody.
   Object.assign(chosen!.Steps[0]!, { BatchNo: 'A1', Administer: 'Farmer' })

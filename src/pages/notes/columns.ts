@@ -1,5 +1,6 @@
 import { sameId } from '@/core/ids'
 import { res } from '@/core/texts'
+import { batchColumns } from '@/logic/notes/batches'
 import { prescribed, unprescribed, type AnimalRow, type NoteRow, type RowKind } from '@/logic/notes/rows'
 import type { SyndromicCase } from '@/models/cases/case'
 import { animalsIn } from '@/models/notes/cases'
@@ -33,8 +34,7 @@ export function noteColumns(rows: readonly NoteRow[], isPractice: boolean, cases
   return filledColumns(rows, [
     { key: 'name', label: res.ProductServiceNote, text: ({ number, name }) => (isPractice ? `${number}. ${shortened(name)}` : shortened(name)) },
     type,
-    { key: 'batch', label: res.BatchNo },
-    { key: 'expiry', label: res.Expiration, kind: 'date' },
+    ...batchColumns(res),
     { key: 'records', label: res.Animals, kind: 'number', value: animals, text: (row) => String(animals(row) || '') },
     { key: 'case', label: res.Case, value: ({ caseID }) => cases.find(({ ID }) => sameId(ID, caseID))?.Name ?? '' },
     ...ways,

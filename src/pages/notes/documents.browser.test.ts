@@ -13,8 +13,11 @@ import { documentOf } from '@/logic/reports/report'
 import { signed } from '@/models/notes/consent'
 import { saveUpdates } from '@/models/entries/tracker'
 import { DiagnosisTreatment } from '@/models/entries/treatment'
-import { dataEntry } from '@/models/tasks/DataEntry'
+import { dataEntry, type EntryChange } from '@/models/tasks/DataEntry'
 import { taskModel } from '@/models/tasks/current'
+import { caseEntry, newCase, unknownAnimal } from '@/models/cases/case'
+import { saveProduct } from '@/models/notes/edits'
+import { getGroupKey, newProduct } from '@/models/notes/note'
 import { changeEntries } from '@/models/tasks/entries'
 import { addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
@@ -22,7 +25,7 @@ import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { openApp } from '../../../test/fixtures/app'
 import { noteColumns } from './columns'
-import '../entries/treatments/diagnosisTreatments'
+import { diagnosisTreatments } from '../entries/treatments/diagnosisTreatments'
 import '../entries/tracker/treatmentTracker'
 
 beforeAll(async () => {
@@ -85,6 +88,40 @@ test('the medicine book has every product under the batch that the vet has corre
     ['UK\u00a01'], ['1', 'Sealant', '0', '0', '4\u00a0tubes', '!', 'Unknown', 'Unknown'],
   ])
   expect(sections.filter(({ kind }) => kind === 'page' || kind === 'month')).toMatchObject([{ orientation: 'l' }, { kind: 'month' }])
+})
+
+test('a dose has the batch of its own record, and one that was typed on the line holds for all its doses', async () => {
+  const task = (taskModel.value = Object.assign(new Task(), { ScheduledStartDate: '2027-05-10T09:00:00.0000000' }))
+  await addTask(task)
+  const treated = (ID: string, Quantity: number, BatchNo = ''): EntryChange =>
+    ({ after: dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ ID, EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [{ Product: 'Iodine', Quantity, Units: { ID: 'u', Name: 'ml' }, BatchNo, Dispensed: 'Administered' }] })) })
+  const batches = async (): Promise<unknown> => {
+    const [book, report] = await Promise.all([medicineBook, diagnosisTreatments.report!].map(async (one) => cellsOf(await read(documentOf(one, task)))))
+    const ofCows = (cells: string[][]) => cells.filter(([id, batch, dose]) => id?.startsWith('UK') && dose && /ml$/.test(dose) && batch !== 'Iodine').map(([, batch]) => batch)
+    return [cellsOf(await read(deliveryNote))[0]!.slice(1, 4), book![0]!.slice(1), ofCows(book!), ofCows(report!)]
+  }
+  await changeEntries(task, [treated('UK 20', 10, 'A7')])
+  await changeEntries(task, [treated('UK 21', 6)])
+  const inPart = 'A7\n6 ml without batch'
+  expect(await batches()).toEqual([[inPart, '', '16 ml'], [inPart, '16 ml'], ['A7', ''], ['A7', '']])
+
+  await editNote(task, (note) => saveProduct(note, getGroupKey(note.Products[0]!), { ...note.Products[0]!, BatchNo: 'B9' }))
+  await changeEntries(task, [treated('UK 22', 4)])
+  expect(await batches()).toEqual([['B9', '', '20 ml'], ['B9', '20 ml'], ['B9', 'B9', 'B9'], ['B9', 'B9', 'B9']])
+})
+
+test('a medicine book that was sent is another one once the animals of a disease case change', async () => {
+  const task = (taskModel.value = new Task())
+  await addTask(task)
+  const sick = (...Animals: string[]) => caseEntry({ ...newCase([]), ID: 'OUTBREAK', Animals: Animals.map((AnimalID) => unknownAnimal(AnimalID, '')), CaseNotes: String(Animals.length) })
+  const [two, one] = [sick('7', '9'), sick('7')]
+  await changeEntries(task, [{ after: two }])
+  await editNote(task, (note) => ({ ...note, Products: [newProduct({ Product: 'Florfenicol', GroupDeliveredQuantity: 60, CaseID: 'OUTBREAK', Manual: true })] }))
+  await editNote(task, (note) => ({ ...note, header: { ...note.header, IsMedicineBookSent: true } }))
+  await changeEntries(task, [{ before: two, after: { ...two, Payload: two.Payload.replace('"CaseNotes":"2"', '"CaseNotes":"quiet"') } }])
+  expect(task.Note!.header.IsMedicineBookSent).toBe(true)
+  await changeEntries(task, [{ before: two, after: one }])
+  expect(task.Note!.header.IsMedicineBookSent).toBe(false)
 })
 
 test('what comes on another prescription names that, on paper as on the screen', async () => {

@@ -80,6 +80,13 @@ test('tells how calves have grown, what ailed them, and which were born dead', a
   expect([tested.map(({ title }) => title), rowsOf(tested)]).toEqual([['Overview', 'Colostrum'], [{ ManagementID: '2', ID: 'UK\u00a02', DOB: '01/03/2027', Age: '70', Protein: '6', Colostrum: '85' }]])
 })
 
+test('what a cow has gained as a calf is no gain of the calves, and a weight of the third week none of the ninth', async () => {
+  const calf = (ID: string, DLWG: string, more: object = {}) => ({ type: types.CalfWatch, payload: { ...JSON.parse(begun(new CalfWatch(), ID).toPayload()) as object, First: 40, Last: 55, DLWG, ...more } })
+  const parts = await report(types.CalfWatch, [calf('1', '0.90'), calf('2', '0.70', { EventDate: on('03-17') }), calf('3', '0.50', { CALVINGS: [{ CalfHealth: 'Healthy' }] })])
+  expect(legendOf(parts)).toEqual(['Daily Live Weight Gain (Average: 0.80kg/day)', 'Excellent (>0.8kg/day) - 33.33% (1)', 'Fair (0.6-0.8kg/day) - 33.33% (1)', 'Poor (<0.6kg/day) - 0% (0)', 'Not Collected - 33.33% (1)'])
+  expect(rowsOf(parts).map(({ ID, First, Last }) => [ID, First, Last])).toEqual([['UK\u00a01', '40', '55'], ['UK\u00a02', '40', undefined]])
+})
+
 test('lists every calf of calf watch, with the disease of which it died', async () => {
   const [ill, blank, tested] = ['1', '2', '3'].map((ID) => begun(new CalfWatch(), ID)) as [CalfWatch, CalfWatch, CalfWatch]
   Object.assign(ill.TREATMENT, { Date: on('05-02'), Reason: 'Scour' })

@@ -76,6 +76,19 @@ const cases: [what: string, language: string, payloads: object[], report: Record
     },
   ],
   [
+    'a cow that was scanned twice in all tables, and in the figures as she was found last', 'en',
+    [{ ...pregnant, ID: '1', BCS: '2.50' }, { ...pregnant, ID: '2' }, { ...open, ID: '1' }, { ...scan, ID: '1', Comments: 'lame' }],
+    {
+      Overview: [
+        'Pregnancy Diagnoses (2 animals)|PD Positive - 1 (50%)|PD Negative - 1 (50%)', 'Scanning & PD Results (2 animals)|PD Positive - 1 (50%)|PD Negative - 1 (50%)|Fresh Cow - 0 (0%)|Not Seen Bulling - 0 (0%)',
+        'Body Condition Scores (1 animals)|2.50 - 1 (100%)',
+      ],
+      Pregnant: expect.objectContaining({ length: 4 }) as string[],
+      NotPregnant: expect.objectContaining({ length: 3 }) as string[],
+      NotScanned: expect.objectContaining({ length: 2 }) as string[],
+    },
+  ],
+  [
     'what was found, by status in the client’s language, and every record that has no result', 'de',
     [
       { ...open, ID: '1', Status: 'NotSeenBulling', LeftOvaryNames: ['Zyste', 'Gelbkörper'], RecheckRequired: true },

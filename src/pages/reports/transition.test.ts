@@ -11,10 +11,11 @@ import { DataEntryFormTypes } from '@/static/forms'
 import type { Point } from '@/ui/chart'
 import { arrange, cellText, totalsOf } from '@/ui/tableRows'
 import { bodyCondition } from '../entries/bodyCondition/bodyCondition'
+import '../entries/herdVisit/herdVisit'
 import '../entries/scanning/scanning'
 import { transition } from '../entries/transition/transition'
 
-const { BCS, Fertility, TCM } = DataEntryFormTypes
+const { BCS, Fertility, TCM, VetTech } = DataEntryFormTypes
 const on = (day: string): string => `${day}T00:00:00.0000000`
 const ago = (days: number): string => on(new Date(Date.UTC(2027, 3, 10 - days)).toISOString().slice(0, 10))
 
@@ -89,6 +90,12 @@ test('the visit’s graph tells its scores around calving, with an average of ea
   expect([spots(chart), average(chart)]).toEqual([[[5, 4, 1], [9, 3.5, 1], [12, 2.75, 2], [30, 2, 1]], [[0, 3.75]]])
   const spot = chart.drawing.series[0]!.points!.find(({ x }) => x === 12)!
   expect(chart.drawing.story!(spot, chart.drawing.series[0]!).map(({ title, lines }) => [title, ...lines.flat()])).toEqual(['4', '5'].map((ID) => [ID, '29/03/2027', 'Calving', '10/04/2027', 'BCS: 2.75']))
+})
+
+test('the visit’s graph has the scores of a herd visit, too, where that notes a calving', async () => {
+  const visited = (ID: string, more: object): Entered => [VetTech, { ID, Animal: { UID: ID, ID, ManagementID: '' }, VetTechBCS: [{ Score: '3' }], ...more }]
+  const { charts } = await partsFor(transition, [[TCM, { ID: '1', BCS: '2.00', CalvedDate: ago(9) }], visited('2', { CalvingDate: [{ CalveDate: ago(4) }] }), visited('3', {})])
+  expect(spots(charts('BodyConditionScores')[0]!)).toEqual([[4, 3, 1], [9, 2, 1]])
 })
 
 test('the herd’s graph draws a cow whole or not at all, with her last score of this visit', async () => {

@@ -1,10 +1,13 @@
 import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { _setRes, res, textsOf, type Texts } from '@/core/texts'
+import { staticData } from '@/data/libraries/list'
+import { mapLibrary } from '@/data/libraries/lookups'
 import { aboutOpenTask } from '@/logic/documents/about'
 import { monthsOf } from '@/logic/reports/months'
 import { documentOf, partsOf, placeOf, type ReportTable } from '@/logic/reports/report'
 import { animalsLookup, type Animal } from '@/models/clients/animals'
+import { newNote, newProduct } from '@/models/notes/note'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
@@ -13,7 +16,7 @@ import { DataEntryFormTypes } from '@/static/forms'
 import { arrange, cellText } from '@/ui/tableRows'
 import { diagnosisTreatments } from '../entries/treatments/diagnosisTreatments'
 
-const { DiagnosisTreatments, TreatmentTracker } = DataEntryFormTypes
+const { DiagnosisTreatments, SyndromicSurveillance, TreatmentTracker } = DataEntryFormTypes
 const treatmentReport = diagnosisTreatments.report!
 const { parts } = await treatmentReport.load()
 const visit = '2027-05-10T10:00:00.0000000'
@@ -38,9 +41,9 @@ function inWords({ title, columns, ...table }: ReportTable): string[] {
 
 const read = (task: Task, texts: Texts = res): Record<string, string[]> => Object.fromEntries(partsOf(treatmentReport, parts, task, texts).map(({ title, tables = [] }) => [title, tables.flatMap(inWords)]))
 
-/** "05-10 08:00 Iodine 5 ml: 9, 10" */
+/** "05-10 08:00 Iodine 5 ml: 9, 10", and "✓" behind what was given. */
 const calendar = (task: Task): string[] => partsOf(treatmentReport, parts, task, res).flatMap(({ calendar: days = [] }) =>
-  days.flatMap(({ day, due }) => due.map(({ time, name, dose, animals }) => `${[day.slice(5), time, name, dose].filter(Boolean).join(' ')}: ${animals.join(', ').replaceAll('\u00a0', ' ')}`)))
+  days.flatMap(({ day, due }) => due.map(({ time, name, dose, animals, given }) => `${[day.slice(5), time, name, dose].filter(Boolean).join(' ')}: ${animals.join(', ').replaceAll('\u00a0', ' ')}${given ? ' ✓' : ''}`)))
 
 const ml = { ID: 'u1', Name: 'ml' }
 const iodine = { Product: 'Iodine <b>', Quantity: 5, Units: ml, TreatmentMode: 'T' }
@@ -61,13 +64,26 @@ test('the report says what ailed each animal and what it was given, dose by dose
       'Mastitis (1)', '10|UK 10|clots|Iodine <b>|Ana', 'None (2)', '8|UK 8|||', '9|UK 9||Iodine <b>|',
     ],
     Treatments: [
-      'Management ID|Animal ID|Route|Batch|Dosage|Course|Reason|Meat Withdrawal (Days)|Milk Withdrawal (Hours)|Person Administering', 'Iodine <b> (4)',
-      '9|UK 9|||5 ml|Every 2 Days for 6 Days|Prevention: Lice|Unknown|Unknown|',
-      '10|UK 10|Oral|A1|5 ml|After 0 Days|Treatment|0|Unknown|Ana', '10|UK 10|||7 ml|After 2 Days|Treatment|0|Unknown|', '10|UK 10|||5 ml|After 4 Days|Treatment|0|Unknown|',
+      'Management ID|Animal ID|Route|Batch|Dosage|Date|Course|Reason|Meat Withdrawal (Days)|Milk Withdrawal (Hours)|Person Administering', 'Iodine <b> (4)',
+      '9|UK 9|||5 ml|10/05/2027, 12/05/2027, 14/05/2027|Every 2 Days for 6 Days|Prevention: Lice|Unknown|Unknown|',
+      '10|UK 10|Oral|A1|5 ml|10/05/2027|After 0 Days|Treatment|0|Unknown|Ana', '10|UK 10|||7 ml|12/05/2027|After 2 Days|Treatment|0|Unknown|', '10|UK 10|||5 ml|14/05/2027|After 4 Days|Treatment|0|Unknown|',
     ],
     ClinicalNotes: ['Management ID|Animal ID|Temperature', '10|UK 10|39.5 °C'],
     Calendar: [],
   })
+})
+
+test('each animal of a disease case has its share of what was delivered, with the periods of the product', () => {
+  mapLibrary(staticData.StandardProducts_Library, [{ productId: 'FLOR', itemName: 'Florfenicol', withdrawalMeat: '44', withdrawalMilk: '' }])
+  const animals = [{ AnimalID: 'UK 7', Quantity: 1 }, { AnimalID: 'UK 9', Quantity: 1 }, { AnimalID: 'Calf', Quantity: 2, IsUnknown: true }]
+  const delivered = newProduct({ Product: { data: 'FLOR', value: 'Florfenicol' }, Units: ml, BatchNo: 'F1', GroupDeliveredQuantity: 60, CaseID: 'e0' })
+  // The case was seen before the visit: no period may begin there.
+  const outbreak = (Animals: object[]): Task => Object.assign(taskOf([{ EventDate: '2027-05-02T10:00:00.0000000', Animals }], SyndromicSurveillance), { ScheduledStartDate: visit, Note: { ...newNote(), Products: [delivered] } })
+  const rows = (Animals: object[]) => read(outbreak(Animals)).Treatments
+  expect(rows(animals)).toEqual([
+    'Animal ID|Batch|Dosage|Meat Withdrawal (Days)|Milk Withdrawal (Hours)', 'Florfenicol (3)', '2 × Calf|F1|30 ml|44|Unknown', 'UK 7|F1|15 ml|44|Unknown', 'UK 9|F1|15 ml|44|Unknown',
+  ])
+  expect(rows(animals.toSpliced(1, 1))!.slice(2).map((row) => row.split('|')[2])).toEqual(['40 ml', '20 ml'])
 })
 
 test('animals that got the same protocol stand together; another batch is another matter', () => {
@@ -83,10 +99,10 @@ test('animals that got the same protocol stand together; another batch is anothe
   ])
 })
 
-test('what began on another day than the one that the report names says when', () => {
+test('as soon as one dose is due on another day than the one that the report names, all say when', () => {
   const night = { EventDate: '2027-05-11T00:10:00.0000000', TreatmentMode: 'T' }
   const { Treatments, Protocols } = read(taskOf([{ ID: 'UK 1', MultiTreatments: [iodine] }, { ID: 'UK 2', ...night, MultiTreatments: [iodine], Protocols: [ovsynch()] }, { ID: 'UK 3', ...night, UnknownDelay: true, MultiTreatments: [iodine] }]))
-  expect(Treatments!.slice(2).map((line) => line.split('|').slice(0, 3))).toEqual([['UK 1', '5 ml', ''], ['UK 2', '5 ml', '11/05/2027'], ['UK 3', '5 ml', res.StartNotKnownYet]])
+  expect(Treatments!.slice(2).map((line) => line.split('|').slice(0, 3))).toEqual([['UK 1', '5 ml', '10/05/2027'], ['UK 2', '5 ml', '11/05/2027'], ['UK 3', '5 ml', res.StartNotKnownYet]])
   expect(Protocols![2]).toContain('UK 2|11/05/2027|')
 })
 
@@ -117,6 +133,11 @@ test.each<[string, Payload[], string[]]>([
     { ID: 'UK 1', Services: [scan], Protocols: [{ ID: 'p2', Name: 'Check', Steps: [0, 3].map((day) => step('Sample', day, { StandardServiceID: 's', Volume: 1, Unit: '', Route: '', RouteID: '' })) }] },
     { ID: 'UK 2', EventDate: '12-05-2027', Services: [scan] },
   ], ['05-12 Scan: UK 2', '05-13 Sample: UK 1']],
+  ['what the vet has given as done, and what is left to the farmer as due', [
+    { ID: 'UK 1', MultiTreatments: [{ ...iodine, ...daily, Dispensed: 'Administered' }, { ...iodine, Quantity: 8, Dispensed: 'Dispensed' }] },
+    { ID: 'UK 2', EventDate: '2027-05-12T10:00:00.0000000', MultiTreatments: [{ ...iodine, Dispensed: 'Administered' }] },
+    { ID: 'UK 3', MultiTreatments: [{ ...iodine, Quantity: 9, ...every(8), CourseSteps: [0, 1, 2].map((Id) => ({ Id, Dispensed: 'Administered' })) }] },
+  ], ['05-10 Iodine <b> 5 ml: UK 1 ✓', '05-10 Iodine <b> 8 ml: UK 1', '05-10 10:00 Iodine <b> 9 ml: UK 3 ✓', '05-10 18:00 Iodine <b> 9 ml: UK 3', '05-11 Iodine <b> 5 ml: UK 1', '05-11 02:00 Iodine <b> 9 ml: UK 3', '05-12 Iodine <b> 5 ml: UK 1, UK 2']],
   ['a protocol that begins later', [{ ID: 'UK 1', ProtocolDelay: 25, Protocols: [ovsynch()] }], ['06-04 GnRH 2 ml Oral: UK 1', '06-11 PGF 2 ml Oral: UK 1', '06-13 GnRH 2 ml Oral: UK 1']],
 ])('the calendar shows %s', (_what, payloads, days) => {
   expect(calendar(Object.assign(taskOf(payloads), { ActualStartDate: beforeMidnight }))).toEqual(days)
@@ -128,7 +149,7 @@ test('the calendar shows what is planned from today on, and what a visit has dea
   animalsLookup.value = [{ ID: 'u1', AnimalID: 'UK 1', ManagementID: '7', TrackedTreatments } as unknown as Animal]
   const update = { ...planned('GIVEN', visit), TreatmentText: 'Given', VolumeType: ml, Confirmed: true }
   const task = taskOf([{ UpdatedTreatments: [{ ...update, Volume: 1 }, { ...update, Volume: 2 }, { ...update, TreatmentID: 'LATER', Confirmed: false, Route: 'Vaginal' }] }], TreatmentTracker)
-  expect(calendar(task)).toEqual(['05-10 Today 3 ml Oral: UK 1 (7)', '05-10 Given 2 ml Oral: UK 1 (7)', '05-12 Later 3 ml Vaginal: UK 1 (7)'])
+  expect(calendar(task)).toEqual(['05-10 Today 3 ml Oral: UK 1 (7)', '05-10 Given 2 ml Oral: UK 1 (7) ✓', '05-12 Later 3 ml Vaginal: UK 1 (7)'])
   animalsLookup.value = []
 })
 

@@ -17,8 +17,9 @@ interface Written {
   text: string
   style: keyof Fonts
   colour: string
-  /** An animal has a box before it, to be ticked by hand. */
+  /** An animal has a box before it, to be ticked by hand unless it has got its dose. */
   hasBox?: boolean
+  isTicked?: boolean
   indent?: number
 }
 
@@ -43,11 +44,11 @@ function wrap(sheet: Sheet, size: number, line: Written): Written[] {
 }
 
 const linesOf = (sheet: Sheet, size: number, { due }: PaperDay): Written[] =>
-  due.flatMap(({ time, name, dose, animals }, index) => [
+  due.flatMap(({ time, name, dose, animals, given }, index) => [
     ...(index ? [{ text: '', style: 'normal', colour: muted } as const] : []),
     ...wrap(sheet, size, { text: `${time} ${name}`.trim(), style: 'bold', colour: slate }),
     ...(dose ? wrap(sheet, size, { text: dose, style: 'normal', colour: muted }) : []),
-    ...animals.flatMap((text) => wrap(sheet, size, { text, style: 'normal', colour: '#000000', hasBox: true })),
+    ...animals.flatMap((text) => wrap(sheet, size, { text, style: 'normal', colour: '#000000', hasBox: true, isTicked: !!given })),
   ])
 
 const countAnimals = (...days: readonly PaperDay[]): number => new Set(days.flatMap(({ due }) => due.flatMap(({ animals }) => animals))).size
@@ -107,9 +108,10 @@ function drawCell(sheet: Sheet, size: number, { day, lines }: Cell, x: number, h
   sheet.style('bold', day.isOutside ? '#969696' : '#000000')
   doc.setFontSize(11).text(String(day.number), x + width - inset, y + inset, { align: 'right', baseline: 'top' })
   doc.setFontSize(size).setDrawColor(muted)
-  for (const [index, { text, style, colour, indent = 0, hasBox }] of lines.entries()) {
+  for (const [index, { text, style, colour, indent = 0, hasBox, isTicked }] of lines.entries()) {
     const top = y + numberHeight + index * size * leading
     if (hasBox) doc.rect(x + inset, top + 0.1 * size, 0.7 * size, 0.7 * size)
+    if (hasBox && isTicked) doc.setLineWidth(1.2).lines([[0.2 * size, 0.25 * size], [0.4 * size, -0.65 * size]], x + inset + 0.12 * size, top + 0.42 * size).setLineWidth(0.5)
     sheet.style(style, colour)
     if (text) doc.text(text, x + inset + indent, top, { baseline: 'top' })
   }
@@ -141,7 +143,7 @@ function addendumOf(days: readonly PaperDay[], { title, animals: word, columns }
     columns: columns.map((label) => ({ label, align: 'left' })),
     lines: days.flatMap(({ date, due }): PaperLine[] => [
       { heading: date },
-      ...due.map(({ time, name, dose, animals }) => ({ cells: [time, name, dose, animals.join(', ')].map((text) => ({ text })) })),
+      ...due.map(({ time, name, dose, animals, given }) => ({ cells: [time, name, [dose, given].filter(Boolean).join(' · '), animals.join(', ')].map((text) => ({ text })) })),
     ]),
   }
 }

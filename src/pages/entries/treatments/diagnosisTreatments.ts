@@ -3,6 +3,7 @@ import { res } from '@/core/texts'
 import { isEntered } from '@/core/values'
 import { treatingOf } from '@/logic/entries/told'
 import { defineReport } from '@/logic/reports/report'
+import { givenToCases } from '@/logic/reports/treated'
 import { migrateDxTxToMultiTreatments, treatmentWords, type DiagnosisTreatment } from '@/models/entries/treatment'
 import type { DataEntry } from '@/models/tasks/DataEntry'
 import { followEntries } from '@/models/tasks/entries'
@@ -44,7 +45,10 @@ export const diagnosisTreatments = registerAnimalForm<DiagnosisTreatment>({
     orientation: 'p',
     title: (texts) => texts.DiagnosisAndTreatments,
     // A visit that only deals with what was planned before has a calendar too.
-    rows: (task) => task.DataEntries.filter((entry) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker || treatingOf(entry).length),
+    rows: (task) => {
+      const cases = new Set(givenToCases(task).map(({ entry }) => entry))
+      return task.DataEntries.filter((entry) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker || treatingOf(entry).length || cases.has(entry.ID))
+    },
     load: () => import('@/logic/reports/treatments'),
   }),
 })
