@@ -9,7 +9,10 @@ import type { Libraries, Library } from '@/data/contract/libraries'
 import type { ModuleLists, UserDetails } from '@/data/contract/login'
 import type { AbsencesPayload, TaskRecord, TasksPayload } from '@/data/contract/tasks'
 import { utcText } from '@/core/dates'
+import type { TextKey } from '@/core/texts'
+import { groupBy } from '@/core/values'
 import { taskKey } from '@/data/taskRow'
+import { entriesIn } from '@/data/worker/recorded'
 import type { User } from './accounts'
 import { blankAnimal } from './demo/herds'
 import { listedHerd, recordedOn, withHistory } from './histories/histories'
@@ -50,15 +53,31 @@ export function alertsFor(office: Office, user: User, since: number): AlertsPayl
   return { Alerts: changed.filter((alert) => !alert.IsDeleted), RedundantAlerts: redundant.map(({ ID }) => ({ ID })) }
 }
 
-export function clientsFor({ store }: Office, user: User, since: number): ClientsPayload {
+export function clientsFor(office: Office, user: User, since: number): ClientsPayload {
+  const { store } = office
+  const visits = visitsByClient(office)
+  const visitsTo = ({ value }: Held<ClientRecord>): readonly Held<TaskRecord>[] => visits.get(value.ID.toUpperCase()) ?? []
   const held = user.clientID ? [store.get('client', user.clientID)] : [...store.all('client')]
-  const recent = held.filter((client) => client && client.changed > since) as Held<ClientRecord>[]
+  const recent = held.filter((client) => client && (client.changed > since || visitsTo(client).some(({ changed }) => changed > since))) as Held<ClientRecord>[]
   return {
     // What the office was asked for is not for devices to ask again.
-    Clients: recent.filter((client) => !client.deleted).map(({ value }) => ({ ...value, ResetPassword: false })),
+    Clients: recent.filter((client) => !client.deleted).map((client) => ({ ...client.value, ResetPassword: false, Tasks: [...visitsTo(client).map((visit) => inSummary(office, visit)), ...(client.value.Tasks ?? [])] })),
     DeletedClients: recent.filter((client) => client.deleted).map(({ value }) => value.ID),
   }
 }
+
+/** Those that vets have finished on their devices. */
+function visitsByClient({ store, accounts }: Office): Map<string, Held<TaskRecord>[]> {
+  const finished = [...store.all('task')].filter(({ value, owner, deleted }) => !deleted && value.SyncDate && value.DataEntries && !accounts.byID(owner)?.clientID)
+  return groupBy(finished, ({ value }) => String(value.ClientID).toUpperCase())
+}
+
+/** By the practice's types of visits, from 1. */
+const visitTexts: readonly TextKey[] = ['ClinicalExaminations', 'ClinicalExaminations', 'Routine', 'Fertility', 'CalfHealth', 'HoofTrimming', 'Routine', 'LabTests', 'Routine']
+
+const inSummary = ({ accounts }: Office, { value, owner }: Held<TaskRecord>): NonNullable<ClientRecord['Tasks']>[number] => ({
+  Date: value.ActualStartDate || value.ScheduledStartDate || '', Type: visitTexts[Number(value.Type) - 1] ?? 'Routine', Name: value.Title, Vet: accounts.byID(owner)?.fullName ?? '', DataEntries: entriesIn(value).size,
+})
 
 // ---------------------------------------------------------------- animals
 

@@ -252,10 +252,11 @@ test('a download that misses a change which is just being written down gets it t
 const entriesAt = (id: number | string) => practice.held('task').find((task) => task.ID === id)!.DataEntries
 
 test('a task is numbered once, finished once, and follows its vet', async () => {
-  const { ask, post, time } = await device('vet')
+  const { ask, post, time, payload } = await device('vet')
   const colleague = await device('vet2')
   const entries = [{ ID: 'entry', Payload: '{}' }]
-  await post('AutoSyncTasks', { tasks: [newTask('t1'), newTask('t2'), newTask('t3')] })
+  const [client] = payload.MyClients.Clients
+  await post('AutoSyncTasks', { tasks: [newTask('t1', { ClientID: client!.ID }), newTask('t2'), newTask('t3')] })
   const [t1, t2, t3] = (await ask('GetTasks', { since: time })).Tasks
   expect([t1, t2, t3].map((task) => typeof task!.ID)).toEqual(['number', 'number', 'number'])
   expect(new Set([t1!.ID, t2!.ID, t3!.ID]).size).toBe(3)
@@ -268,6 +269,8 @@ test('a task is numbered once, finished once, and follows its vet', async () => 
   expect(changed).toMatchObject({ Tasks: [{ ID: t1!.ID, Title: 'Lame cow', Complete: true, SyncDate: expect.any(String) as string }], DeletedTasks: [t2!.ID, 't2'], ReassignedTasks: [t3!.ID, 't3'] })
   expect(changed.Tasks[0]!.DataEntries, 'the practice has them').toBeUndefined()
   expect(entriesAt(t1!.ID)).toEqual(entries)
+  const [visited, ...others] = (await ask('GetClients', { since: time })).Clients
+  expect([visited!.Tasks![0], visited!.Tasks!.length, others.length], 'their summary tells of it').toEqual([expect.objectContaining({ Name: 'Lame cow', DataEntries: 1 }), client!.Tasks!.length + 1, 0])
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ ID: t3!.ID }])
 })
 

@@ -117,10 +117,10 @@ export const short = (date: Maybe): string | null => readDate(date)?.format('DD/
 /** DD/MM/YYYY */
 export const long = (date: Maybe): string | null => readDate(date)?.format('DD/MM/YYYY') ?? null
 
-/** The age on a day in the language on screen, "3 years". */
-export function ageWords(born: Maybe, day: Maybe): string | null {
+/** The age on a day, "3 years": in the language on screen, unless another one is named. */
+export function ageWords(born: Maybe, day: Maybe, locale = dayjs.locale()): string | null {
   const on = readDate(day)
-  return on && (readDate(born)?.from(on, true) ?? null)
+  return on && (readDate(born)?.locale(locale).from(on, true) ?? null)
 }
 
 /** The same moment on the server's clock. Both offsets are today's, as the server expects, not those of the date. */

@@ -44,6 +44,7 @@ test('texts sent by the practice', async () => {
   const missing = { Type: 'KeyValue', Value: 'NoSuchKey' }
   expect([translateXlation(missing), translateXlationWithFallback(missing, 'plain'), translateXlation(null)]).toEqual(['', 'plain', ''])
   expect([format('{0} of {1}, {0}', 3, 7), format('{0} {1}', 3), tryGetRes(''), tryGetRes('Cancel')]).toEqual(['3 of 7, 3', '3 {1}', 'Unknown', 'Cancel'])
+  expect([0, 1, '1', 2].map((count) => format(res.FORMATO0FORMATCDays, count))).toEqual(['0 days', '1 day', '1 day', '2 days'])
 })
 
 test('a missing translation or placeholder is found', () => {

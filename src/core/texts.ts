@@ -100,9 +100,13 @@ async function shippedTexts(culture: string): Promise<Record<string, string>> {
   throw new Error(`No texts for ${culture}`)
 }
 
-/** Puts the values into the text's placeholders, {0} for the first. */
+/** Puts the values into the text's placeholders, {0} for the first. Of "{0:day|days}", the word that fits the first value. */
 export const format = (text: string, ...values: (string | number)[]): string =>
-  text.replace(/\{(\d)\}/g, (placeholder, index: string) => String(values[Number(index)] ?? placeholder))
+  text.replace(/\{(\d)(?::([^|}]*)\|([^}]*))?\}/g, (placeholder, index: string, one?: string, several?: string) =>
+    several === undefined ? String(values[Number(index)] ?? placeholder) : Number(values[Number(index)]) === 1 ? one! : several)
+
+/** "1 Day", "3 Days" */
+export const counted = (count: string | number, noun: 'Animal' | 'Day', texts: Texts = res): string => `${count} ${texts[Number(count) === 1 ? noun : (`${noun}s` as const)]}`
 
 /** One of these texts that was stored as it stood on the screen, in another language. Anything else stays as it is. */
 export function restated(stored: string, keys: readonly TextKey[], texts: Texts): string {

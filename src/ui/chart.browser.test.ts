@@ -1,7 +1,9 @@
 import { Quasar } from 'quasar'
 import { createApp, h, reactive } from 'vue'
 import { expect, test, vi } from 'vitest'
-import { chartPicture, type Drawing } from './chart'
+import { session } from '@/core/session'
+import { solutions } from '@/static/modules'
+import { chartPicture, configure, type Drawing } from './chart'
 import Chart from './Chart.vue'
 import { Chart as ChartObject } from './charts'
 
@@ -35,6 +37,18 @@ test.each([
   expect(await look(picture!)).toEqual({ width: 1554, corner: [255, 255, 255, 255] })
   const hasLegend = drawing.kind !== 'scatter'
   expect((await chartPicture({ ...drawing, legend: false })) !== picture).toBe(hasLegend)
+})
+
+test.each([{ country: 'France', modules: [solutions.FrenchDeliveryNotes], half: '0,5' }, { country: 'any other country', modules: [], half: '0.5' }])('nobody in $country takes a thousand for one', async ({ modules, half }) => {
+  session.myAccessibleSolutions = modules
+  const labels = [0.5, 500].map((step) => {
+    const canvas = document.body.appendChild(document.createElement('canvas'))
+    const chart = new ChartObject(canvas, configure({ kind: 'scatter', series: [{ points: [{ x: 1, y: step }] }], y: { title: '', min: 0, max: 2 * step, step } }, () => '#000000'))
+    const ticks = chart.scales.y!.ticks.map(({ label }) => label)
+    chart.destroy()
+    return ticks
+  })
+  expect(labels).toEqual([['0', half, '1'], ['0', '500', '1000']])
 })
 
 test('a tapped spot tells of everyone who lies there and draws their lines, until the next tap', async () => {

@@ -1,4 +1,5 @@
 import type { ChartConfiguration, ScaleOptionsByType } from 'chart.js'
+import { hasComma, withItsComma } from '@/static/figures'
 
 export interface Point {
   x: number
@@ -39,6 +40,8 @@ export interface Story {
   lines: readonly (readonly string[])[]
   /** Its own line in the chart, while the story shows. */
   path?: readonly Point[]
+  /** Of this line, where the record has one. */
+  colour?: string
 }
 
 /** What a chart shows, on the screen and in a document. */
@@ -95,8 +98,8 @@ const axis = (themed: Themed, { title, min, max, step, words }: Axis, hasGrid: b
   title: { display: !!title, text: title, color: themed('--muted'), font: { size: 15 } },
   ticks: {
     stepSize: step, color: themed('--muted'), font: { size: 14 },
-    // Otherwise a quarter would show as 0.3.
-    format: { minimumFractionDigits: 0, maximumFractionDigits: 2 },
+    // Otherwise a quarter would show as 0.3, and to some readers "1,000" is 1.
+    format: { minimumFractionDigits: 0, maximumFractionDigits: 2, useGrouping: false },
     ...(words && wordTicks(words)),
   },
   ...(words && { afterBuildTicks: (scale: { ticks: { value: number }[] }) => void (scale.ticks = words.map((_, index) => ({ value: index + 1 }))) }),
@@ -146,13 +149,14 @@ export function configure({ kind, series, categories, bars, x, y, legend = true,
     data: { labels: categories && [...categories], datasets },
     options: {
       animation: false,
+      locale: hasComma() ? 'fr' : 'en',
       responsive: true,
       maintainAspectRatio: false,
       ...(isLying && { indexAxis: 'y' }),
       ...(kind !== 'doughnut' && { scales: { x: { ...axis(themed, x ?? { title: '' }, isLying), stacked }, ...((y ?? isLying) && { y: { ...axis(themed, y ?? { title: '' }, !isLying), stacked } }) } }),
       plugins: {
         legend: { display: legend && (kind === 'doughnut' || (series.length > 1 && series.some(({ label }) => label))), reverse: kind === 'scatter', labels: { filter: ({ text }) => !!text, color: themed('--ink'), font: { size: 15 }, boxWidth: 14, boxHeight: 14 } },
-        tooltip: { displayColors: false, ...(tip && { callbacks: { title: () => '', label: (item) => tip(kind === 'scatter' ? item.parsed.x! : item.label, isLying ? item.parsed.x! : item.parsed.y!, series[item.datasetIndex]!) } }) },
+        tooltip: { displayColors: false, ...(tip && { callbacks: { title: () => '', label: (item) => withItsComma(tip(kind === 'scatter' ? item.parsed.x! : item.label, isLying ? item.parsed.x! : item.parsed.y!, series[item.datasetIndex]!)) } }) },
       },
     },
   } as ChartConfiguration

@@ -1,5 +1,6 @@
 import { long, readDate } from '@/core/dates'
 import { resCode } from '@/core/texts'
+import { withItsComma } from '@/static/figures'
 import { limbs, shortLimb } from '@/static/limbs'
 import { fold, patternFor } from './fields/matching'
 
@@ -37,6 +38,8 @@ interface Shown<T> {
   feet?: (row: T) => readonly (Mark | null)[]
   /** Marks the cell; in the column that the rows are grouped by, the heading of the group. */
   colour?: (row: T) => Colour | null
+  /** Marks each line of the cell by itself. */
+  colours?: (row: T) => readonly Colour[]
   /** What stands below the column, in a last row that no search and no order moves. Told the rows on show. */
   total?: (rows: readonly T[]) => string
   /** Not on show: there to group or to sort by. */
@@ -79,11 +82,10 @@ function worstOf(marks: readonly (Mark | null)[]): number | null {
 }
 
 export function cellText<T>(column: Column<T>, row: T): string {
-  if (column.text) return column.text(row)
-  if (column.feet) return feetText(column.feet(row))
-  const value = valueOf(column, row)
-  if (column.kind === 'date') return long(String(value ?? '')) ?? ''
-  return String(value ?? '')
+  if (column.feet && !column.text) return feetText(column.feet(row))
+  const text = column.text?.(row) ?? String(valueOf(column, row) ?? '')
+  if (column.kind === 'number') return withItsComma(text)
+  return column.kind === 'date' && !column.text ? (long(text) ?? '') : text
 }
 
 export const alignOf = <T>({ align, kind }: Column<T>): 'left' | 'center' | 'right' => align ?? (kind === 'number' ? 'right' : 'left')

@@ -45,7 +45,6 @@ function pageOf(consented: Consented, task: Task, { ConsentResponse, VetSignatur
 export const consentForm: DocumentKind = {
   type: reportType.ConsentForm,
   name: 'ConsentForm',
-  logged: 'Consent Form',
   subject: (texts) => texts.ClientConsent,
   orientation: 'p',
   title: (texts) => texts.FormOfConsentForAnaesthesiaClinicalAndSurgicalProcedures,

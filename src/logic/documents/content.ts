@@ -56,7 +56,8 @@ export interface Signature {
 export interface Doughnut {
   title: string
   image: string
-  legend: readonly { text: string; colour: string }[]
+  /** Totals have no colour. */
+  legend: readonly { text: string; colour?: string }[]
 }
 
 /** A page of a calendar. Days that hold too much for it stand in a table after it. */
@@ -69,7 +70,8 @@ export interface PaperMonth {
     title: string
     /** Sends the reader of a full day there, with the number of its animals. */
     hint: string
-    animals: string
+    /** The words for one and for several. */
+    animals: readonly [one: string, several: string]
     /** Of time, name, dose and animals. */
     columns: readonly string[]
   }
@@ -90,6 +92,8 @@ export interface PaperTable {
   note?: string
   columns: readonly { label: string; under?: string; align: 'left' | 'center' | 'right'; slanted?: true }[]
   lines: readonly PaperLine[]
+  /** Has no groups, and may stand side by side with itself where its lines are short. */
+  isList?: boolean
   totals?: readonly string[] | null
 }
 
@@ -99,6 +103,8 @@ export type PaperLine = { heading: string; colour?: string } | { heading?: undef
 export interface PaperCell {
   text: string
   colour?: string
+  /** One for each line of the text. */
+  colours?: readonly (string | undefined)[]
   /** Stand two by two in place of the text. */
   feet?: readonly ({ text: string; colour?: string } | null)[]
 }
@@ -108,12 +114,13 @@ export const paint = (colour: Colour | null | undefined): string | undefined =>
   colour?.startsWith('--') ? getComputedStyle(document.documentElement).getPropertyValue(colour).trim() || undefined : (colour ?? undefined)
 
 /** The rows of a table in the order in which they stand on the screen. */
-export function paperTable<T>(columns: readonly Column<T>[], lines: readonly Line<T>[], above: Pick<PaperTable, 'title' | 'note'>): Section {
+export function paperTable<T>(columns: readonly Column<T>[], lines: readonly Line<T>[], above: Pick<PaperTable, 'title' | 'note' | 'isList'>): Section {
   const visible = columns.filter(({ hidden }) => !hidden)
   const rows = lines.flatMap(({ row }) => (row ? [row] : []))
   const cellOf = (column: Column<T>, row: T): PaperCell => ({
     text: column.feet ? '' : cellText(column, row),
     colour: paint(column.colour?.(row)),
+    colours: column.colours?.(row).map(paint),
     feet: column.feet?.(row).map((mark) => mark && { text: mark.text, colour: paint(mark.colour) }),
   })
   return {

@@ -107,7 +107,6 @@ function sectionsOf(task: Task, texts: Texts): Section[] {
 export const deliveryNote: DocumentKind = {
   type: reportType.NewDeliveryNote,
   name: 'NewDeliveryNote',
-  logged: 'New Delivery Note',
   subject: (texts) => texts.DeliveryNote,
   orientation: 'p',
   title: (texts) => texts.DeliveryNote,

@@ -1,5 +1,5 @@
 import { dayjs, localText } from '@/core/dates'
-import { res } from '@/core/texts'
+import { counted, res } from '@/core/texts'
 import type { StoredAnimal } from '@/models/entries/herdVisit'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { newHerdVisit } from '@/models/tasks/herdVisit'
@@ -14,7 +14,7 @@ export function planFollowUp(task: Task): void {
     start: localText(dayjs().add(1, 'month')),
     client: task.Client ?? undefined,
     given: {
-      Title: `${res.Multidata} (${Animals.length} ${res.Animals})`,
+      Title: `${res.Multidata} (${counted(Animals.length, 'Animal')})`,
       HoldingIDs: [...task.HoldingIDs],
       HerdVisit: newHerdVisit({ CustomGroups: [{ ID: 0, Name: res.TreatedAnimals, Animals }] }),
     },

@@ -1,6 +1,6 @@
 import { calendarDays, long, type WallTime } from '@/core/dates'
 import { isAccessible } from '@/core/session'
-import { format, res, type TextKey, type Texts } from '@/core/texts'
+import { counted, format, res, type TextKey, type Texts } from '@/core/texts'
 import { getNameFromName, mergeLookupComments } from '@/data/libraries/names'
 import { chosenOn, type Found } from '@/models/entries/findings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit'
@@ -35,12 +35,13 @@ export interface VisitKind<One = object> {
 
 const kind = <List extends VisitList>(line: VisitKind<Entry<List>> & { key: List }): VisitKind => line as unknown as VisitKind
 
-const joined = (...parts: readonly (string | false | null | undefined)[]): string => parts.filter(Boolean).join(', ')
+/** Each once: in some languages, two answers read the same. */
+const joined = (...parts: readonly (string | false | null | undefined)[]): string => [...new Set(parts)].filter(Boolean).join(', ')
 const said = (label: string, value: string | number | null | undefined): string => (value || value === 0 ? `${label}: ${value}` : '')
 const day = (date: WallTime | undefined): string => long(date) ?? '-'
 
 /** With the days from then to the recording. */
-const dated = (date: WallTime | undefined, { EventDate }: Found, texts: Texts): string => (long(date) ? `${long(date)} (${calendarDays(date, EventDate) ?? ''} ${texts.Days})` : '')
+const dated = (date: WallTime | undefined, { EventDate }: Found, texts: Texts): string => (long(date) ? `${long(date)} (${counted(calendarDays(date, EventDate) ?? '', 'Day', texts)})` : '')
 
 /** Columns over fields of the record. */
 const column = <One>(key: keyof One & string, label: string, more: Partial<Column<VisitRow<One>>> = {}): Column<VisitRow<One>> => ({ key, label, value: ({ one }) => one[key] as Cell, ...more }) as Column<VisitRow<One>>
@@ -88,7 +89,7 @@ function scanWords({ one }: VisitRow<Scanned>, texts: Texts): readonly [string, 
   const { Pregnant = null, Days, Status, Multiple, SampleType, Threshold, TestResult, Delay } = one
   const protocols = said(texts.Protocols, chosenOn(one, 'TreatmentProtocol', texts))
   const results = joined(
-    Pregnant && `${texts.Pregnant} (${Days} ${texts.Days})`, Pregnant && said(texts.Foetuses, Multiple), Pregnant === false && texts.NotPregnant, Pregnant === false && Status && (texts[Status as TextKey] ?? Status),
+    Pregnant && `${texts.Pregnant} (${counted(Days ?? '', 'Day', texts)})`, Pregnant && said(texts.Foetuses, Multiple), Pregnant === false && texts.NotPregnant, Pregnant === false && Status && (texts[Status as TextKey] ?? Status),
     protocols && protocols + (Delay ? ` (${format(texts.DelayFORMATO0FORMATCDays, Delay)})` : ''), said(texts.LeftOvary, chosenOn(one, 'LeftOvary', texts)), said(texts.RightOvary, chosenOn(one, 'RightOvary', texts)),
     said(texts.UterusVaginalExam, chosenOn(one, 'UterusVagina', texts)), one.RecheckRequired && texts.RecheckRequired, SampleType && said(texts[SampleType] + (Threshold && ` (${Threshold})`), TestResult),
   )

@@ -8,7 +8,7 @@ import { resultLines } from '@/models/laboratory/plate'
 import { samplesFor, submissionsOf, type Submission } from '@/models/laboratory/submissions'
 import { isTreated, startOf, treatmentText, type Treated } from '@/models/laboratory/treatment'
 import { reportType } from '@/static/reports'
-import { arrange, type Column } from '@/ui/tableRows'
+import { arrange, whole, type Column } from '@/ui/tableRows'
 import { paperTable, type Section } from '../documents/content'
 import type { DocumentKind } from '../documents/kinds'
 import type { Laboratory } from './laboratory'
@@ -17,9 +17,12 @@ import { animalColumn, animalName, labName } from './results'
 const table = <Row>(title: string, rows: readonly Row[], columns: readonly Column<Row>[], group?: string): Section =>
   paperTable(columns.filter(({ key }) => key !== group), arrange(rows, columns, { groupBy: group, orders: [{ key: columns[0]!.key }, { key: 'SampleID' }] }), { title })
 
+/** An animal's numbers stay on one line. */
+const nameIn = (result: LabResult, texts: Texts): string => (result.IsPooled ? animalName(result, texts) : whole(animalName(result, texts)))
+
 /** Each animal with everything that was tested on her. */
 function animalsTable(results: readonly LabResult[], texts: Texts): Section {
-  const animals = [...groupBy(results, ownerOf).values()].map((own) => ({ animal: animalName(own[0]!, texts), tests: own.map(({ Test }) => labName(Test, texts)).join(', '), note: own[0]!.Note }))
+  const animals = [...groupBy(results, ownerOf).values()].map((own) => ({ animal: nameIn(own[0]!, texts), tests: [...new Set(own.map(({ Test }) => labName(Test, texts)))].join(', '), note: own[0]!.Note }))
   return table(texts.Animals, animals, [{ key: 'animal', label: texts.Animal }, { key: 'tests', label: texts.Tests, wide: true }, { key: 'note', label: texts.Notes, wide: true }])
 }
 
@@ -27,7 +30,7 @@ function testTable(results: readonly LabResult[], test: string, texts: Texts): S
   return table<LabResult>(`${texts.RequestedTest}: ${test}`, results, [
     { key: 'SampleID', label: texts.SampleId },
     { key: 'Sample', label: texts.Sample, value: ({ Sample }) => labName(Sample, texts) },
-    { key: 'animal', label: texts.Animal, value: (result) => animalName(result, texts) },
+    { key: 'animal', label: texts.Animal, value: (result) => nameIn(result, texts) },
     { key: 'Comment', label: texts.Comment, value: ({ Comment }) => Comment },
   ])
 }
@@ -89,7 +92,7 @@ export const resultsDocument = ({ results }: Laboratory): DocumentKind => ({
         { key: 'Comment', label: texts.Comment, value: ({ Comment }) => Comment },
       ], 'animal'),
       ...(treated.length ? [table<Treated>(texts.Treatments, treated, [
-        { key: 'animal', label: texts.Animal, value: (result) => animalName(result, texts) },
+        { key: 'animal', label: texts.Animal, value: (result) => nameIn(result, texts) },
         { key: 'date', label: texts.TreatedOn, value: ({ Treatment }) => long(startOf(Treatment)) },
         { key: 'treatment', label: texts.Treatment, wide: true, value: ({ Treatment }) => treatmentText(Treatment, texts) },
       ])] : []),

@@ -2,6 +2,7 @@ import type { Texts } from '@/core/texts'
 import { getStageNumber, stages, tryTranslateKey } from '@/models/clients/lactation'
 import type { ConditionScore } from '@/models/entries/bodyCondition'
 import { latestOfEach } from '../entries/told'
+import { withItsComma } from '@/static/figures'
 import { conditionDoughnut } from './doughnuts'
 import { animalColumns, tableOf, type Above, type Parts } from './report'
 import { byStage, scoreGraph } from './scoreGraph'
@@ -12,7 +13,7 @@ const stageOf = ({ Stage }: ConditionScore): number => getStageNumber(Stage ?? '
 const averages = (scores: readonly ConditionScore[], texts: Texts): { label: string; value: string }[] =>
   stages.flatMap((stage) => {
     const values = scores.filter((score) => stageOf(score) === stage.num).map(({ Score }) => Number(Score)).filter(Number.isFinite)
-    return values.length ? [{ label: texts[stage.res], value: (values.reduce((sum, value) => sum + value, 0) / values.length).toFixed(2) }] : []
+    return values.length ? [{ label: texts[stage.res], value: withItsComma((values.reduce((sum, value) => sum + value, 0) / values.length).toFixed(2)) }] : []
   })
 
 const figures = (scores: readonly ConditionScore[], texts: Texts): Above[] => [

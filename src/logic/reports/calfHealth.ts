@@ -73,7 +73,7 @@ function firstOf(weighings: readonly Weighing[]): Weighing | undefined {
 /** Each run of equal ones once. */
 const allWeights = ({ weighings }: Row): string => {
   const weights = weighings.map(({ Weight }) => weightIn(Weight))
-  return weights.filter((weight, place) => weight !== weights[place - 1]).join(', ')
+  return weights.filter((weight, place) => weight !== weights[place - 1]).map((weight) => intlNo(weight)).join(', ')
 }
 
 const overview = (calves: readonly HealthCalf[], texts: Texts): ReportPart => ({

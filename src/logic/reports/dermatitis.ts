@@ -8,9 +8,9 @@ import { limbFields } from '@/static/limbs'
 import { getMobilityScoringToUse } from '@/static/mobility'
 import { optionText } from '@/static/options'
 import type { Shares } from '@/ui/shares'
-import type { Colour, Column } from '@/ui/tableRows'
-import { doughnut } from './doughnuts'
-import { animalColumns, tableOf, type Above, type Parts, type ReportChart } from './report'
+import { filledColumns, type Colour, type Column } from '@/ui/tableRows'
+import { doughnut, groupedDoughnut } from './doughnuts'
+import { animalColumns, byAnimal, tableOf, type Above, type Parts, type ReportChart } from './report'
 
 type Cow = Readonly<Dermatitis_Form>
 
@@ -57,22 +57,33 @@ function scoring(cows: readonly Cow[], scored: number, texts: Texts): Above[] {
 /** How many feet are at each stage, red and white M2 on one bar. */
 function stageBars(cows: readonly Cow[], texts: Texts): ReportChart {
   const all = cows.flatMap(scoresOf)
-  const count = (name: string): number => all.filter((score) => score === name).length
-  const stages = dermatitisStages.filter(({ name }) => name !== 'M2 White')
+  const barOf = ({ name, res: key }: Stage): string => (name.startsWith('M2') ? texts.M2 : texts[key])
+  const bars = [...new Set(dermatitisStages.map(barOf))]
   return {
     title: texts.DigitalDermatitisScores,
     drawing: {
       kind: 'bar',
       bars: 'stacked',
-      categories: stages.map(({ name, res: key }) => (name === 'M2 Red' ? texts.M2 : texts[key])),
-      series: [
-        { values: stages.map(({ name }) => count(name)), colours: stages.map(({ colour }) => colour) },
-        { label: texts.M2White, colour: stageNamed('M2 White')!.colour, values: stages.map(({ name }) => (name === 'M2 Red' ? count('M2 White') : 0)) },
-      ],
+      categories: bars,
+      series: dermatitisStages.map((stage) => ({
+        label: texts[stage.res], colour: stage.colour, values: bars.map((bar) => (bar === barOf(stage) ? all.filter((score) => score === stage.name).length : 0)),
+      })),
       x: { title: '' },
       y: { title: texts.Limbs, min: 0, step: Math.ceil(all.length / 6) },
     },
   }
+}
+
+/** The cows by their worst stage, those that spread the disease first, each group under its total. */
+function activityRing(worst: readonly Stage[], texts: Texts): ReportChart {
+  const slicesOf = (stages: readonly Stage[]) => stages.map((stage) => ({ label: texts[stage.category], colour: stage.colour, count: worst.filter((one) => one === stage).length }))
+  const ill = dermatitisStages.filter(({ name }) => name !== 'M0' && name !== 'M2 White')
+  const groups = [
+    { title: texts.Active, slices: slicesOf(ill.filter(({ isActive }) => isActive)) },
+    { title: texts.Inactive, slices: slicesOf(ill.filter(({ isActive }) => !isActive)) },
+    { title: '', slices: slicesOf([stageNamed('M0')!]) },
+  ]
+  return groupedDoughnut(texts.ActiveInactive, groups)
 }
 
 function mobilityDoughnut(cows: readonly Cow[], texts: Texts): ReportChart {
@@ -95,8 +106,6 @@ export const parts: Parts<Cow> = (cows, texts) => {
   const worst = cows.filter((cow) => scoresOf(cow).length).map(worstOf)
   const ill = worst.filter(({ name }) => name !== 'M0')
   const active = ill.filter(({ isActive }) => isActive)
-  const share = (some: readonly Stage[]): string => `${some.length} (${percent(some.length, worst.length)}%)`
-  const stages = dermatitisStages.filter(({ name }) => name !== 'M2 White')
   return [
     {
       title: 'Summary',
@@ -104,11 +113,10 @@ export const parts: Parts<Cow> = (cows, texts) => {
         ...scoring(cows, worst.length, texts),
         rate(texts.YourDdRate, ill.length ? 100 - percent(worst.length - ill.length, worst.length) : 0, [texts.Dd, texts.NoLesions], texts),
         rate(texts.YourActiveDdRate, percent(active.length, ill.length), [texts.Active, texts.Inactive], texts),
-        ...(ill.length ? [{ kind: 'facts' as const, facts: [{ label: texts.Active, value: share(active) }, { label: texts.Inactive, value: share(ill.filter(({ isActive }) => !isActive)) }, { label: texts.NoLesions, value: share(worst.filter(({ name }) => name === 'M0')) }] }] : []),
         {
           kind: 'charts',
           charts: [
-            ...(ill.length ? [doughnut(texts.ActiveInactive, stages.map((stage) => ({ label: texts[stage.category], colour: stage.colour, count: worst.filter((one) => one === stage).length })))] : []),
+            ...(ill.length ? [activityRing(worst, texts)] : []),
             mobilityDoughnut(cows, texts),
             stageBars(cows, texts),
           ],
@@ -119,11 +127,10 @@ export const parts: Parts<Cow> = (cows, texts) => {
       title: 'DigitalDermatitisOverview',
       tables: [tableOf<Cow>({
         rows: cows,
+        orders: byAnimal,
         columns: [
           ...animalColumns(texts),
-          ...feet.flatMap((foot) => footColumns(foot, texts)),
-          { key: 'Yield', label: texts.Yield },
-          { key: 'MobilityScore', label: texts.MobilityScore },
+          ...filledColumns(cows, [...feet.flatMap((foot) => footColumns(foot, texts)), { key: 'Yield', label: texts.Yield }, { key: 'MobilityScore', label: texts.MobilityScore }]),
           { key: 'EventDate', label: texts.EventDate, kind: 'date', text: ({ EventDate }) => short(EventDate) ?? '' },
         ],
       })],

@@ -1,5 +1,6 @@
 import { format } from '@/core/texts'
-import { tally, type ReportChart } from './report'
+import { withItsComma } from '@/static/figures'
+import { legendOf, tally, type ReportChart } from './report'
 
 interface Slice {
   label: string
@@ -7,23 +8,34 @@ interface Slice {
   count: number
 }
 
-export const exactShare = (count: number, total: number): string => `${((100 * count) / (total || 1)).toFixed(2)}%`
+export const exactShare = (count: number, total: number): string => withItsComma(`${((100 * count) / (total || 1)).toFixed(2)}%`)
 const counted = (count: number, total: number): string => `${count} (${Math.round((count * 100) / (total || 1))}%)`
 
 /** "33.33% (2)". */
-export const share = (count: number, all: number): string => `${count ? ((100 * count) / all).toFixed(2) : 0}% (${count})`
+export const share = (count: number, all: number): string => withItsComma(`${count ? ((100 * count) / all).toFixed(2) : 0}% (${count})`)
 
 /** A doughnut whose legend counts: "Fresh Cow - 1 (17%)", unless it is told otherwise. The title may have a place for the total. */
 export function doughnut(title: string, slices: readonly Slice[], tell = counted): ReportChart {
   const total = slices.reduce((sum, { count }) => sum + count, 0)
   return {
-    title: format(title, total),
+    title: withItsComma(format(title, total)),
     drawing: {
       kind: 'doughnut',
       series: [{ values: slices.map(({ count }) => count), colours: slices.map(({ colour }) => colour) }],
-      categories: slices.map(({ label, count }) => `${label} - ${tell(count, total)}`),
+      categories: slices.map(({ label, count }) => `${withItsComma(label)} - ${tell(count, total)}`),
     },
   }
+}
+
+/** The parts of each group stand under its total. One without a title needs none. */
+export function groupedDoughnut(title: string, groups: readonly { title: string; slices: readonly Slice[] }[]): ReportChart {
+  const chart = doughnut(title, groups.flatMap(({ slices }) => slices))
+  const sum = (slices: readonly Slice[]): number => slices.reduce((total, { count }) => total + count, 0)
+  const total = sum(groups.flatMap(({ slices }) => slices))
+  const parts = legendOf(chart)
+  let next = 0
+  const legend = groups.flatMap(({ title: name, slices }) => [...(name ? [{ text: `${name} - ${counted(sum(slices), total)}` }] : []), ...parts.slice(next, (next += slices.length))])
+  return { ...chart, legend }
 }
 
 /** From 0.25 to 5.00 in steps of a quarter. */

@@ -1,11 +1,12 @@
-import { calendarDays, long, readDate, sameDay, type WallTime } from '@/core/dates'
-import { format, type Texts } from '@/core/texts'
+import { ageWords, calendarDays, long, readDate, sameDay } from '@/core/dates'
+import { format, localeOf, type Texts } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
 import { animalName } from '@/models/clients/names'
 import { growthOf, stageID, stageName, targetLine, targetOf, weighed, weightIn, type Weighing } from '@/models/clients/growth'
 import type { Measured } from '@/models/entries/findings'
 import type { Task } from '@/models/tasks/Task'
 import { seriesColour, type Drawing, type Point, type Series, type Story } from '@/ui/chart'
+import { whole } from '@/ui/tableRows'
 import { animalColumns, tableOf, type Parts } from './report'
 
 /** Behind the IDs of all stages. */
@@ -55,7 +56,7 @@ function byAge(rows: readonly Row[], texts: Texts, task: Task): Drawing {
     y: inKilos(texts),
     story: ({ of }, series): Story[] => series === line
       ? [{ title: texts.TargetGrowthRate, headings: [texts.Age, texts.WeightKg], lines: [target.Birth, target.Day180, target.Day270, target.Day450, target.Day730, target.Adult].map((weight, place) => [aims[place]!, String(weight)]) }]
-      : (of as readonly Row[]).map((row) => ({ ...storyOf(row, texts), path: curves.get(row)! })),
+      : (of as readonly Row[]).map((row) => ({ ...storyOf(row, texts), path: curves.get(row)!, colour: series.colour })),
   }
 }
 
@@ -73,7 +74,16 @@ const byStage = (rows: readonly Row[], texts: Texts): Drawing => ({
   story: ({ of }) => (of as readonly Row[]).map((row) => ({ ...storyOf(row, texts), lines: [[long(row.EventDate) ?? '', row.Weight]] })),
 })
 
-const ageOf = ({ DOB, EventDate }: { DOB: WallTime; EventDate: WallTime }): number | null => (readDate(DOB) ? calendarDays(DOB, EventDate) : null)
+type Aged = Pick<Row, 'DOB' | 'EventDate'>
+const ageOf = ({ DOB, EventDate }: Aged): number | null => (readDate(DOB) ? calendarDays(DOB, EventDate) : null)
+
+/** "2 years (731 days)". In their first weeks, the words would only repeat the days. */
+function ageText(row: Aged, texts: Texts): string {
+  const days = ageOf(row)
+  if (days === null) return ''
+  const inDays = whole(format(texts.FORMATO0FORMATCDays, days))
+  return days < 28 ? inDays : `${ageWords(row.DOB, row.EventDate, localeOf(texts).slice(0, 2))} (${inDays})`
+}
 
 export const parts: Parts<Measured> = (found, texts, task) => {
   const rows = rowsOf(found, texts)
@@ -88,7 +98,7 @@ export const parts: Parts<Measured> = (found, texts, task) => {
           { key: 'Stage', label: texts.Stage, kind: 'number', value: ({ stage }) => stage, text: (row) => row.stageName },
           ...animalColumns(texts),
           { key: 'DOB', label: texts.Dob, kind: 'date' },
-          { key: 'Age', label: texts.AgeDays, kind: 'number', value: ageOf },
+          { key: 'Age', label: texts.Age, kind: 'number', align: 'left', value: ageOf, text: (row) => ageText(row, texts) },
           { key: 'Height', label: texts.HeightCm, kind: 'number' },
           { key: 'Weight', label: texts.WeightKg, kind: 'number', main: true },
           { key: 'Notes', label: texts.Notes, wide: true },

@@ -2,6 +2,7 @@ import { readDate, short } from '@/core/dates'
 import { hasText, res } from '@/core/texts'
 import type { HerdData } from '@/data/contract/clients'
 import type { Axis } from '@/ui/chart'
+import { withItsComma } from '@/static/figures'
 import { doughnut } from './doughnuts'
 import type { Above, ReportChart } from './report'
 
@@ -30,7 +31,7 @@ const inOrder = <Dated extends { Captured: string }>(figures: readonly Dated[]):
 function course(name: string, figures: readonly Figure[], y?: Omit<Axis, 'title'>): ReportChart {
   const known = inOrder(figures)
   return {
-    title: [name, known.at(-1)?.Result].filter((part) => part !== undefined).join(': '),
+    title: withItsComma([name, known.at(-1)?.Result].filter((part) => part !== undefined).join(': ')),
     drawing: {
       kind: 'scatter',
       series: [{ colour: '--ink', points: known.map(({ Result }, place) => ({ x: place + 1, y: Result })) }],

@@ -6,12 +6,12 @@ import { animalName } from '@/models/clients/names'
 import { cycleOf } from '@/models/entries/herdFindings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit'
 import { dayOfHerdVisit, type StoredProduct } from '@/models/tasks/herdVisit'
+import { intlNo } from '@/models/treatments/names'
 import { DataEntryFormTypes } from '@/static/forms'
 import { filledColumns, type Column } from '@/ui/tableRows'
 import { findings } from '../entries/told'
 import { kindsIn, productKind, toldRows, visitKinds, type VisitKind, type VisitRow } from '../entries/visitKinds'
 import { calendarPart } from './calendar'
-import { share } from './doughnuts'
 import { protocolsPart } from './protocols'
 import { animalColumns, byAnimal, tableOf, type Parts, type ReportPart, type ReportTable } from './report'
 import { scanParts } from './scanning'
@@ -79,7 +79,7 @@ function stageScores(kind: VisitKind, animals: Animals, texts: Texts): ReportTab
     columns: [
       { key: 'stage', label: texts.LactationStage, text: ({ stage }) => tryTranslateKey(stage, texts) },
       { key: 'score', label: texts.Score, kind: 'number', align: 'left' },
-      { key: 'count', label: texts.Animals, kind: 'number', text: ({ count }) => share(count, scored.length) },
+      { key: 'count', label: texts.Animals, kind: 'number', text: ({ count }) => `${intlNo((100 * count) / scored.length, 2)}% (${count})` },
     ],
   })
 }

@@ -99,6 +99,7 @@ function animalsTable({ name, animals }: GivenProtocol, named: WallTime, texts: 
   return tableOf<TreatedAnimal>({
     title: `${name} · ${texts.Animals} (${animals.length})`,
     rows: animals,
+    isList: true,
     orders: [{ key: 'ManagementID' }, { key: 'ID' }],
     columns: filledColumns<TreatedAnimal>(animals, [
       { key: 'ManagementID', label: texts.ManagementID },

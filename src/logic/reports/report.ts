@@ -55,7 +55,16 @@ export interface ReportChart {
   large?: true
   /** Stands beside another one where there is room. */
   half?: true
+  /** Beside a doughnut, when more than its parts. */
+  legend?: Legend
 }
+
+/** A total over the next parts has no colour. */
+type Legend = readonly { text: string; colour?: string }[]
+
+/** What stands beside a doughnut. */
+export const legendOf = ({ drawing, legend }: ReportChart): Legend =>
+  legend ?? (drawing.categories ?? []).map((text, index) => ({ text, colour: drawing.series[0]!.colours![index]! }))
 
 export interface ReportTable<Row extends object = object> extends Arrangement {
   /** Its own heading, where the part's title says too little of it. */
@@ -66,6 +75,8 @@ export interface ReportTable<Row extends object = object> extends Arrangement {
   search?: boolean
   /** The order of its rows says something: nobody changes it. */
   fixed?: boolean
+  /** Names animals and hardly more: on paper, they stand side by side. */
+  isList?: boolean
   /** Shows more of a row that was tapped on the screen. */
   open?: (row: Row) => void
   /** As many in every language, in the same order: a document finds those that were searched on the screen by their places. */
@@ -199,10 +210,10 @@ async function plainChart({ title, drawing, large }: ReportChart, side: Side): P
 
 async function chartSections(charts: readonly ReportChart[], side: Side): Promise<Section[]> {
   const isRound = ({ drawing }: ReportChart): boolean => drawing.kind === 'doughnut'
-  const round = await Promise.all(charts.filter(isRound).map(async ({ title, drawing }) => ({
-    title,
-    image: (await chartPicture({ ...drawing, legend: false }, { width: 170, height: 170 }))!,
-    legend: (drawing.categories ?? []).map((text, index) => ({ text, colour: drawing.series[0]!.colours![index]! })),
+  const round = await Promise.all(charts.filter(isRound).map(async (chart) => ({
+    title: chart.title,
+    image: (await chartPicture({ ...chart.drawing, legend: false }, { width: 170, height: 170 }))!,
+    legend: legendOf(chart),
   })))
   const halves = await Promise.all(charts.filter(({ half }) => half).map(async ({ title, drawing }) => ({ title, image: (await chartPicture(drawing, halfBox))! })))
   const others = await Promise.all(charts.filter((chart) => !isRound(chart) && !chart.half).map((chart) => plainChart(chart, side)))
@@ -222,10 +233,10 @@ function linesAsShown({ rows, columns, groupBy: key }: ReportTable, shown?: Show
   return group ? [...groupBy(left, (row) => groupKeyOf(group, row)).values()].flatMap((rowsOfGroup) => groupLines(group, rowsOfGroup)) : left.map((row) => ({ row }))
 }
 
-function tableSection({ rows, columns, note, ...arrangement }: ReportTable, title: string, texts: Texts, shown?: readonly Line<object>[]): Section {
+function tableSection({ rows, columns, note, isList, ...arrangement }: ReportTable, title: string, texts: Texts, shown?: readonly Line<object>[]): Section {
   const lines = shown ?? arrange(rows, columns, arrangement)
   const count = lines.filter(({ row }) => row).length
   const heading = [title, count < rows.length && format(texts.FORMATO0FORMATCOfFORMATO1FORMATCRecords, count, rows.length)].filter(Boolean).join(' · ')
   const group = columns.find(({ key }) => key === arrangement.groupBy)
-  return paperTable(columns.filter((column) => column !== group), lines, { title: heading || undefined, note })
+  return paperTable(columns.filter((column) => column !== group), lines, { title: heading || undefined, note, isList })
 }

@@ -12,6 +12,7 @@ export const parts: Parts<Readonly<StandingIndex>> = (records, texts) => [{
   tables: [tableOf<Counted>({
     rows: records.flatMap((record, place) => record.Sheds.map((shed) => ({ ...shed, record, place }))),
     groupBy: 'occasion',
+    note: texts.TheStandingIndexIsGoodBelow10AndPoorAbove20,
     columns: [
       { key: 'occasion', label: texts.TimeSinceLastMilking, kind: 'number', value: ({ place }) => place, text: ({ record }) => occasionOf(record, texts) },
       { key: 'Name', label: texts.Shed },

@@ -1,6 +1,6 @@
 import { calendarDays, long, readDate } from '@/core/dates'
 import { session } from '@/core/session'
-import type { Texts } from '@/core/texts'
+import { counted, type Texts } from '@/core/texts'
 import { tryTranslateKey } from '@/models/clients/lactation'
 import type { TestedCow } from '@/models/entries/findings'
 import type { DataEntry } from '@/models/tasks/DataEntry'
@@ -89,7 +89,7 @@ const diagnoses = (cows: readonly Cow[], texts: Texts): ReportPart => ({
     orders: byAnimal,
     columns: [
       eventDate(texts),
-      ...animalColumns(texts).map((column, index): Column<Cow> => (index ? column : { ...column, total: (shown) => `${texts.Total}: ${shown.length} ${texts.Animals}` })),
+      ...animalColumns(texts).map((column, index): Column<Cow> => (index ? column : { ...column, total: (shown) => `${texts.Total}: ${counted(shown.length, 'Animal', texts)}` })),
       { key: 'DaysCalved', label: texts.DaysCalved, kind: 'number', value: daysCalved },
       { key: 'BCS', label: texts.BCS, kind: 'number' },
       ...diseaseGroups.flatMap(({ title, colour, diseases }) => diseases.map(({ name, text }): Column<Cow> => ({

@@ -8,7 +8,7 @@ import { advices } from '@/models/entries/sessionFeet'
 import { getlameColor } from '@/static/claws'
 import { footAreaResMap } from '@/static/hoof'
 import { limbs } from '@/static/limbs'
-import { filledColumns, type Column, type Mark } from '@/ui/tableRows'
+import { filledColumns, type Colour, type Column, type Mark } from '@/ui/tableRows'
 import { animalColumns, byAnimal, tableOf, tally, tallyByID, type Parts, type ReportPart, type Used } from './report'
 
 /** What the forms that record feet have of their own in this report. */
@@ -124,6 +124,8 @@ interface Zone {
   limb: string
   area: string
   diagnosis: string
+  /** Of each lesion, by its score. */
+  colours: readonly Colour[]
   treatments: string
   comment: string
 }
@@ -141,10 +143,11 @@ function zonesOf(cow: Trimming, kind: TrimmingKind, texts: Texts): Zone[] {
         cow, limb, comment,
         area: key ? texts[key] : trim === 'Preventative' ? texts.UnknownClaw : Name,
         diagnosis: lesions.map((one) => `${kind.nameOf(one, texts)} (${one.Score})`).join('\n'),
+        colours: lesions.map(({ Score }) => getlameColor(Score)),
         treatments: isTrim && trim ? texts[trimTexts[trim]] : treatments.map((one) => kind.nameOf(one, texts)).join('\n'),
       }
     })
-    return rows.length || !comment ? rows.map((row, index) => (index ? { ...row, comment: '' } : row)) : [{ cow, limb, area: '', diagnosis: '', treatments: '', comment }]
+    return rows.length || !comment ? rows.map((row, index) => (index ? { ...row, comment: '' } : row)) : [{ cow, limb, area: '', diagnosis: '', colours: [], treatments: '', comment }]
   })
 }
 
@@ -158,7 +161,7 @@ const details = (cows: readonly Trimming[], kind: TrimmingKind, texts: Texts): R
       { key: 'animal', label: texts.Animal, value: ({ cow }) => animalText(cow), text: ({ cow }) => [animalText(cow), long(cow.recheckDate), cow.comment(texts)].filter(Boolean).join(' · ') },
       { key: 'limb', label: texts.Limb },
       { key: 'area', label: texts.Area },
-      { key: 'diagnosis', label: texts.Diagnosis },
+      { key: 'diagnosis', label: texts.Diagnosis, colours: ({ colours }) => colours },
       { key: 'treatments', label: texts.Treatments },
       { key: 'comment', label: texts.LimbComment },
     ],

@@ -1,6 +1,6 @@
 import { upper } from '@/core/ids'
 import { load, Model } from '@/core/model'
-import { format, res } from '@/core/texts'
+import { counted } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import type { HoldingRecord, TargetGrowthRate } from '@/data/contract/clients'
 import { holdingTypeOf } from '@/static/clients'
@@ -44,6 +44,6 @@ export class Holding extends Model implements HoldingRecord {
   }
 
   get NameWithAnimals(): string {
-    return format('{0} ({1} {2})', this.Name, this.Animals, res.Animals)
+    return `${this.Name} (${counted(this.Animals, 'Animal')})`
   }
 }

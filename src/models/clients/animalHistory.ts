@@ -1,6 +1,6 @@
 // The tables of an animal's history, each made from what the practice has sent.
 import { calendarDays, long, startOfToday } from '@/core/dates'
-import { format, hasText, res } from '@/core/texts'
+import { counted, format, hasText, res } from '@/core/texts'
 import type { AnimalRecord, AreaScore, DatedScore, LamenessScore } from '@/data/contract/animals'
 import { dermatitisScoreHelper } from '@/static/dermatitis'
 import { DataEntryFormTypeNames } from '@/static/forms'
@@ -70,7 +70,7 @@ export const fertilityTable = (stats: AnimalRecord['FertilityStats']): HistoryTa
 
 type MobilityScore = AnimalRecord['MobilityScores'][number]
 
-const caption = (when: string, about: string): string => format('{0} ({1} {2}): {3}', long(when) ?? '', calendarDays(when, startOfToday()) ?? 0, res.Days, about)
+const caption = (when: string, about: string): string => `${long(when) ?? ''} (${counted(calendarDays(when, startOfToday()) ?? 0, 'Day')}): ${about}`
 
 /** A lesion with its score from 1, light, to 4. */
 const lesion = ({ Name, Score }: { Name: string; Score: string }): string => (Score ? `${Name} (${Score})` : Name)

@@ -5,8 +5,8 @@ import { TryParseFloat, type Named } from '@/core/values'
 import type { LibraryName } from '@/data/libraries/list'
 import { stdProductsJSONUpperMap, type LookupPair } from '@/data/libraries/lookups'
 import { getNameFromId } from '@/data/libraries/names'
+import { withItsComma } from '@/static/figures'
 import { pluralUnits } from '@/static/units'
-import { isFrance } from './mode'
 
 // Two records count as the same when the texts made here are the same: delivery notes and prescriptions group by them.
 
@@ -77,8 +77,7 @@ export function maxPlaces(value: number | string, places?: number): string {
   return String(places === undefined ? number : Number(number.toFixed(places)))
 }
 
-/** In France with a comma, whatever the language. */
-export const intlNo = (value: number | string, places?: number): string => (isFrance() ? maxPlaces(value, places).replace('.', ',') : maxPlaces(value, places))
+export const intlNo = (value: number | string, places?: number): string => withItsComma(maxPlaces(value, places))
 
 /** The unit's name for that many of it, in the language of the texts. */
 function unitFor(quantity: number, unit: string, texts: Texts): string {

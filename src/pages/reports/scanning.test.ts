@@ -98,7 +98,7 @@ const cases: [what: string, language: string, payloads: object[], report: Record
       { Pregnant: true, Days: 40 },
     ],
     {
-      Overview: ['Trächtigkeitsdiagnosen (1 Tiere)|Trächtig - 1 (100%)|Nicht trächtig - 0 (0%)', 'Untersuchungsergebnisse (3 Tiere)|Trächtig - 1 (33%)|Nicht trächtig - 0 (0%)|Frisch gekalbt - 1 (33%)|Keine Brunst gesehen - 1 (33%)'],
+      Overview: ['Trächtigkeitsdiagnosen (1 Tier)|Trächtig - 1 (100%)|Nicht trächtig - 0 (0%)', 'Untersuchungsergebnisse (3 Tiere)|Trächtig - 1 (33%)|Nicht trächtig - 0 (0%)|Frisch gekalbt - 1 (33%)|Keine Brunst gesehen - 1 (33%)'],
       Pregnant: ['*Kalbetermin bei 282 Tagen Trächtigkeit.', 'Tage trächtig|Nachkontrolle nötig', '40|Nein'],
       NotPregnant: [
         'Ohrmarkennummer|Datum|Besamungen|Linker Eierstock|Notizen|Nachkontrolle nötig',

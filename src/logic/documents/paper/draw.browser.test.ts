@@ -142,6 +142,14 @@ test('no page has nothing but the signature', async () => {
   for (const page of ends) expect([wordsOf(page).at(-1), page.pictures.length, wordsOf(page).some((text) => text.startsWith('Cow'))]).toEqual(['Vet', 1, true])
 })
 
+test('a short table takes its headings along when it goes with the signature', async () => {
+  const signature = { image: png(300, 100), title: 'Vet' }
+  const table: Section = { kind: 'table', title: 'Scores', columns: [{ label: 'Animal', align: 'left' }], lines: [{ heading: 'Pen 1' }, { cells: [{ text: 'UK 1' }] }] }
+  const above = Array.from({ length: 12 }, (_, index) => 480 + 20 * index)
+  const papers = await Promise.all(above.map((height) => read({ signature, sections: [{ kind: 'picture', image: png(10, height), width: 10, height }, table] })))
+  for (const pages of papers) expect(wordsOf(pages.at(-1)!).slice(-5)).toEqual(['Scores', 'Animal', 'Pen 1', 'UK 1', 'Vet'])
+})
+
 test('a chart stands below its title, and a little smaller where that saves a page', async () => {
   const chart: Section = { kind: 'picture', title: 'Graph', image: png(500, 400), width: 500, height: 400 }
   const pages = await read({ sections: [300, 420, 460].flatMap((height): Section[] => [{ kind: 'page' }, { kind: 'picture', image: png(10, height), width: 10, height }, chart]) })
@@ -167,7 +175,7 @@ test('a month has its animals in their days, and a day that is too full in a tab
     return { number, date: `${number}/03/2027`, isOutside: number > 31, due: count ? [{ time: '', name: 'Iodine', dose: '5 ml', animals: animals(count, number) }] : [] }
   }))
   const weekdays = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday']
-  const pages = await read({ orientation: 'l', sections: [{ kind: 'month', title: 'March', weekdays, weeks, addendum: { title: 'Addendum', hint: 'See there', animals: 'animals', columns: ['Time', 'Treatment', 'Dose', 'Animals'] } }] })
+  const pages = await read({ orientation: 'l', sections: [{ kind: 'month', title: 'March', weekdays, weeks, addendum: { title: 'Addendum', hint: 'See there', animals: ['animal', 'animals'], columns: ['Time', 'Treatment', 'Dose', 'Animals'] } }] })
   const [grid, addendum] = ['Monday', 'Treatment'].map((heading) => pages.filter((page) => wordsOf(page).includes(heading))) as [Page[], Page[]]
   const words = (some: Page[]): string[] => some.flatMap(wordsOf).flatMap((text) => text.match(/UK\d+-\d+/g) ?? [])
   const due = (count: (animals: readonly string[]) => boolean): string[] => weeks.flat().flatMap((day) => day.due.flatMap((one) => (count(one.animals) ? one.animals : []))).toSorted()

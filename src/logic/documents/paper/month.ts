@@ -51,12 +51,15 @@ const linesOf = (sheet: Sheet, size: number, { due }: PaperDay): Written[] =>
     ...animals.flatMap((text) => wrap(sheet, size, { text, style: 'normal', colour: '#000000', hasBox: true, isTicked: !!given })),
   ])
 
-const countAnimals = (...days: readonly PaperDay[]): number => new Set(days.flatMap(({ due }) => due.flatMap(({ animals }) => animals))).size
+function countAnimals(days: readonly PaperDay[], [one, several]: PaperMonth['addendum']['animals']): string {
+  const { size } = new Set(days.flatMap(({ due }) => due.flatMap(({ animals }) => animals)))
+  return `${size} ${size === 1 ? one : several}`
+}
 
 function cellOf(sheet: Sheet, size: number, day: PaperDay, { hint, animals }: PaperMonth['addendum']): Cell {
   const lines = linesOf(sheet, size, day)
   if (lines.length <= mostLines) return { day, lines, isFull: false }
-  return { day, lines: wrap(sheet, size, { text: `${hint} (${countAnimals(day)} ${animals})`, style: 'bold', colour: slate }), isFull: true }
+  return { day, lines: wrap(sheet, size, { text: `${hint} (${countAnimals([day], animals)})`, style: 'bold', colour: slate }), isFull: true }
 }
 
 function weeksOf(sheet: Sheet, size: number, { weeks, addendum }: PaperMonth): Week[] {
@@ -136,14 +139,19 @@ export function drawMonth(sheet: Sheet, month: PaperMonth): PaperTable | null {
   return addendum
 }
 
-function addendumOf(days: readonly PaperDay[], { title, animals: word, columns }: PaperMonth['addendum']): PaperTable | null {
+/** In a row of the addendum: one row for a whole herd would leave no page room for anything else. */
+const mostAnimals = 24
+
+function rowsOf({ time, name, dose, animals, given }: PaperDay['due'][number]): PaperLine[] {
+  const firsts = animals.flatMap((_, place) => (place % mostAnimals ? [] : place))
+  return firsts.map((first) => ({ cells: [...(first ? ['', '', ''] : [time, name, [dose, given].filter(Boolean).join(' · ')]), animals.slice(first, first + mostAnimals).join(', ')].map((text) => ({ text })) }))
+}
+
+function addendumOf(days: readonly PaperDay[], { title, animals: words, columns }: PaperMonth['addendum']): PaperTable | null {
   if (!days.length) return null
   return {
-    title: `${title} (${countAnimals(...days)} ${word})`,
+    title: `${title} (${countAnimals(days, words)})`,
     columns: columns.map((label) => ({ label, align: 'left' })),
-    lines: days.flatMap(({ date, due }): PaperLine[] => [
-      { heading: date },
-      ...due.map(({ time, name, dose, animals, given }) => ({ cells: [time, name, [dose, given].filter(Boolean).join(' · '), animals.join(', ')].map((text) => ({ text })) })),
-    ]),
+    lines: days.flatMap(({ date, due }): PaperLine[] => [{ heading: date }, ...due.flatMap(rowsOf)]),
   }
 }

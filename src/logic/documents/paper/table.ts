@@ -4,14 +4,19 @@ import { headingsOver } from '@/ui/tableRows'
 import { addEllipsis } from './fitting'
 import { edge, slate, type Sheet } from './sheet'
 
+/** Of the letters. */
+const largest = 9
 /** As shares of the letters' size, so that a table with small letters is narrow as a whole. */
 const beside = 0.8
 /** A coloured square before the text, as on the screen. */
 const mark = { size: 0.75, gap: 0.5 }
 const headHeight = 28
 const gapBelow = 28
+/** What the headings and both edges of a page take at most, but for turned ones. */
+const aroundRows = 130
 /** One of four feet, and the turn of a heading over a narrow column. */
 const foot = 1.3
+const footWidth = 2 * foot + beside
 const slant = 60
 /** How far the table's library writes figures above the middle of their line. */
 const raised = 0.09
@@ -21,7 +26,7 @@ const cellsIn = ({ lines }: PaperTable, column: number): PaperCell[] =>
 
 const hasFeet = (table: PaperTable, column: number): boolean => cellsIn(table, column).some(({ feet }) => feet)
 
-const isMarked = (table: PaperTable, column: number): boolean => cellsIn(table, column).some(({ colour }) => colour)
+const isMarked = (table: PaperTable, column: number): boolean => cellsIn(table, column).some(({ colour, colours }) => colour ?? colours?.length)
 
 /** The width of the longest word, as a share of the letters' size. What a hard space holds together is one. */
 function longestWord(sheet: Sheet, texts: readonly string[]): number {
@@ -37,18 +42,43 @@ function longestLine(sheet: Sheet, texts: readonly string[]): number {
   return [...lines].reduce((widest, line) => Math.max(widest, sheet.doc.getStringUnitWidth(line)), 0)
 }
 
-/** Wide tables get smaller letters, so that words stay whole and sentences have room. */
-function sizeFor(sheet: Sheet, table: PaperTable): number {
+/** What a column asks for, as shares of the letters' size: at least, for cells without a broken line, and for such a heading. */
+type Wish = readonly [least: number, cells: number, heading: number]
+
+function wishesOf(sheet: Sheet, table: PaperTable): Wish[] {
   sheet.style('bold')
-  const widths = table.columns.map(({ label, slanted }, column) => {
-    if (hasFeet(table, column)) return 2 * foot + beside
+  const wishes = table.columns.map(({ label, slanted }, column): Wish => {
+    if (hasFeet(table, column)) return [footWidth, footWidth, footWidth]
     const texts = cellsIn(table, column).map(({ text }) => text)
-    const words = longestWord(sheet, [slanted ? '' : label, table.totals?.[column] ?? '', ...texts])
-    return Math.max(words, Math.min(sentence, longestLine(sheet, texts))) + 2 * beside + (isMarked(table, column) ? mark.size + mark.gap : 0)
+    const headings = [slanted ? '' : label, table.totals?.[column] ?? '']
+    const longest = longestLine(sheet, texts)
+    const around = 2 * beside + (isMarked(table, column) ? mark.size + mark.gap : 0)
+    const least = Math.max(longestWord(sheet, [...headings, ...texts]), Math.min(sentence, longest))
+    const cells = Math.max(least, longest)
+    return [least + around, cells + around, Math.max(cells, longestLine(sheet, headings)) + around]
   })
   sheet.style('normal')
-  const fitting = (sheet.width - 2 * edge) / widths.reduce((sum, width) => sum + width, 0)
-  return Math.min(9, Math.max(5, Math.floor(fitting * 4) / 4))
+  return wishes
+}
+
+const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)
+
+/** Wide tables get smaller letters, so that words stay whole and sentences have room. */
+const sizeFor = (wishes: readonly Wish[], room: number): number =>
+  Math.min(largest, Math.max(5, Math.floor((room / sum(wishes.map(([least]) => least))) * 4) / 4))
+
+/** All columns come as near to what they ask for as there is room. */
+function grant(widths: readonly number[], asked: readonly number[], room: number): number[] {
+  const share = Math.min(1, Math.max(0, room - sum(widths)) / Math.max(1, sum(asked) - sum(widths)))
+  return widths.map((width, column) => width + share * (asked[column]! - width))
+}
+
+function widthsFor(wishes: readonly Wish[], fontSize: number, room: number): number[] {
+  const [least, cells, headings] = [0, 1, 2].map((step) => wishes.map((wish) => wish[step]! * fontSize)) as [number[], number[], number[]]
+  const widths = grant(grant(least, cells, room), headings, room)
+  const isFixed = (column: number): boolean => wishes[column]![0] === footWidth
+  const growing = sum(widths.filter((_, column) => !isFixed(column)))
+  return widths.map((width, column) => (isFixed(column) ? width : width + ((room - sum(widths)) * width) / growing))
 }
 
 /** At most, as if all columns were equally wide: those of long texts are wider. */
@@ -57,20 +87,31 @@ export function heightOf(sheet: Sheet, table: PaperTable): number {
   const width = (sheet.width - 2 * edge) / columns.length - 2 * beside * 9
   sheet.doc.setFontSize(9)
   const rows = lines.map((line) => (line.heading === undefined ? 8 + 11 * Math.max(...line.cells.map(({ text, feet }) => (feet ? 2 : Math.ceil(sheet.doc.getTextWidth(text) / width) || 1))) : 58))
-  return rows.reduce((sum, height) => sum + height, headHeightOf(sheet, table, 9) + (headingsOver(columns).length ? 20 : 0) + (totals ? 20 : 0))
+  return sum(rows) + headHeightOf(sheet, table, 9) + (headingsOver(columns).length ? 20 : 0) + (totals ? 20 : 0)
 }
 
 const aligned = (texts: readonly string[], { columns }: PaperTable): CellDef[] =>
   texts.map((content, index) => ({ content, styles: { halign: columns[index]?.align } }))
 
-function drawMark({ doc }: Sheet, cell: CellHookData['cell'], colour: string): void {
+/** On which lines of a cell its paragraphs begin: the table's library has broken long ones. */
+function paragraphsIn({ text, raw }: CellHookData['cell']): number[] {
+  const lettersOf = (words: string): number => words.replace(/\s/g, '').length
+  let [line, left] = [0, 0]
+  return String((raw as CellDef | null)?.content ?? raw).split('\n').map((paragraph) => {
+    const start = line
+    for (left += lettersOf(paragraph); left > 0 && line < text.length; line++) left -= lettersOf(text[line]!)
+    return start
+  })
+}
+
+function drawMark({ doc }: Sheet, cell: CellHookData['cell'], colour: string, line = 0): void {
   const { fontSize, halign } = cell.styles
   const { x, y } = cell.getTextPos()
-  const width = doc.getTextWidth(cell.text[0] ?? '')
+  const width = doc.getTextWidth(cell.text[line] ?? '')
   const size = mark.size * fontSize
   const start = { left: x, justify: x, center: x - width / 2, right: x - width }[halign] - mark.gap * fontSize - size
-  const firstLine = y - ((cell.text.length - 1) * doc.getLineHeight()) / 2 - raised * fontSize
-  doc.setFillColor(colour).setDrawColor(255).setLineWidth(0.5).roundedRect(start, firstLine - size / 2, size, size, size / 4, size / 4, 'DF')
+  const middle = y - ((cell.text.length - 1) / 2 - line) * doc.getLineHeight() - raised * fontSize
+  doc.setFillColor(colour).setDrawColor(255).setLineWidth(0.5).roundedRect(start, middle - size / 2, size, size, size / 4, size / 4, 'DF')
 }
 
 /** Two by two, each in its colour. */
@@ -105,15 +146,17 @@ function paddingOf(fontSize: number, marked: boolean): Record<'top' | 'bottom' |
   return { top: 3 + 2 * raised * fontSize, bottom: 3, left: left * fontSize, right: beside * fontSize }
 }
 
-function look(sheet: Sheet, table: PaperTable, fontSize: number): UserOptions {
+function look(sheet: Sheet, table: PaperTable, fontSize: number, widths: readonly number[]): UserOptions {
   const columns = table.columns.map(({ align }, column) => {
-    const hasRoom = hasFeet(table, column) && { cellWidth: (2 * foot + beside) * fontSize, minCellHeight: 2 * foot * fontSize + 5 }
-    return [column, { halign: align, cellPadding: paddingOf(fontSize, isMarked(table, column)), ...hasRoom }]
+    const hasRoom = hasFeet(table, column) && { minCellHeight: 2 * foot * fontSize + 5 }
+    return [column, { halign: align, cellWidth: widths[column], cellPadding: paddingOf(fontSize, isMarked(table, column)), ...hasRoom }]
   })
+  // Turned headings lean over what stands above the next ones.
+  const isSlanted = table.columns.some(({ slanted }) => slanted)
   return {
     theme: 'plain',
     styles: { font: 'Inter', fontSize, textColor: 0, cellPadding: paddingOf(fontSize, false), minCellHeight: 18, valign: 'middle' },
-    headStyles: { fillColor: slate, textColor: 255, fontStyle: 'bold', minCellHeight: headHeightOf(sheet, table, fontSize), lineColor: slate, lineWidth: 0.5 },
+    headStyles: { fillColor: slate, textColor: 255, fontStyle: 'bold', minCellHeight: headHeightOf(sheet, table, fontSize), lineColor: slate, lineWidth: 0.5, valign: isSlanted ? 'bottom' : 'middle' },
     bodyStyles: { fillColor: 255, lineColor: '#d3d9de', lineWidth: { bottom: 0.5 } },
     alternateRowStyles: { fillColor: 245 },
     footStyles: { fontStyle: 'bold', lineColor: slate, lineWidth: { top: 1 } },
@@ -136,12 +179,21 @@ const groupGoingOn = (lines: readonly PaperLine[], next: number): GroupLine | un
 
 /** The last rows ask for the room of what stands below the table, too: they go along to the next page. */
 function askForEnd(body: readonly Row[], totals: readonly Row[], { below, height }: Sheet): void {
-  let asked = below + gapBelow + totals.reduce((sum, row) => sum + row.height, 0)
-  for (const row of body.slice(-3).toReversed()) {
+  let asked = below + gapBelow + sum(totals.map((row) => row.height))
+  for (const [place, row] of body.slice(-3).toReversed().entries()) {
     asked += row.height
-    // Rows that together fill half a page would only leave another page half empty.
-    if (asked > height / 2) return
+    // More than one that together fill half a page would only leave another page half empty.
+    if (asked > (place ? height / 2 : height - aroundRows)) return
     row.cells[0]!.height = asked
+  }
+}
+
+/** The heading of a group goes along with its first row, or it would end a page alone. */
+function askForFirstRow(body: readonly Row[], isGroup: (row: Row) => boolean, { height }: Sheet): void {
+  for (const [place, row] of body.entries()) {
+    if (!isGroup(row)) continue
+    const asked = row.height + Math.max(36, body[place + 1]?.cells[0]!.height ?? 0)
+    row.cells[0]!.height = Math.max(row.cells[0]!.height, Math.min(asked, height - aroundRows))
   }
 }
 
@@ -151,9 +203,23 @@ function inOneLine({ doc }: Sheet, text: string, cell: CellHookData['cell']): st
   return more.length ? addEllipsis(doc, line, width, text) : line
 }
 
+/** Some lines of a list become one. */
+function sideBySide(table: PaperTable, wishes: readonly Wish[], room: number): PaperTable {
+  const rows = table.lines.flatMap((line) => (line.heading === undefined ? [line.cells] : []))
+  const times = Math.min(Math.floor(room / (largest * sum(wishes.map(([, , heading]) => heading)))), Math.ceil(rows.length / 5))
+  if (times < 2) return table
+  const copies = Array.from({ length: times }, (_, copy) => copy)
+  const blank = table.columns.map(() => ({ text: '' }))
+  const lineFrom = (first: number): PaperLine => ({ cells: copies.flatMap((copy) => rows[first + copy] ?? blank) })
+  return { ...table, columns: copies.flatMap(() => table.columns), lines: rows.flatMap((_, first) => (first % times ? [] : lineFrom(first))) }
+}
+
 /** A table over as many pages as it takes, each with the headings of its columns and of the group that it goes on with. */
-export function drawTable(sheet: Sheet, table: PaperTable): void {
-  const fontSize = sizeFor(sheet, table)
+export function drawTable(sheet: Sheet, given: PaperTable): void {
+  const room = sheet.width - 2 * edge
+  const table = given.isList ? sideBySide(given, wishesOf(sheet, given), room) : given
+  const wishes = wishesOf(sheet, table)
+  const fontSize = sizeFor(wishes, room)
   const group = table.lines.find(isHeading)
   const isGroup = ({ section, index }: Row): boolean => section === 'body' && isHeading(table.lines[index])
   const over = headingsOver(table.columns)
@@ -161,7 +227,7 @@ export function drawTable(sheet: Sheet, table: PaperTable): void {
   let next = 0
   let goingOn: GroupLine | undefined
   autoTable(sheet.doc, {
-    ...look(sheet, table, fontSize),
+    ...look(sheet, table, fontSize, widthsFor(wishes, fontSize, room)),
     startY: sheet.y,
     margin: { top: 20, bottom: 20, left: edge, right: edge },
     rowPageBreak: 'avoid',
@@ -170,9 +236,8 @@ export function drawTable(sheet: Sheet, table: PaperTable): void {
     body: table.lines.map((line) => rowOf(line, table, fontSize)),
     foot: table.totals ? [aligned(table.totals, table)] : [],
     willDrawPage: ({ table: { head, body, foot: totals } }) => {
-      // The heading of a group asks for the room of two more rows, or it would end a page alone.
-      for (const row of body.filter(isGroup)) row.cells[0]!.height = row.height + 36
       if (sheet.below) askForEnd(body, totals, sheet)
+      askForFirstRow(body, isGroup, sheet)
       goingOn = groupGoingOn(table.lines, next)
       for (const row of head.filter(isRepeated)) row.height = goingOn ? row.cells[0]!.height : 0
     },
@@ -185,8 +250,9 @@ export function drawTable(sheet: Sheet, table: PaperTable): void {
     didDrawCell: ({ section, row, column, cell }) => {
       if (section === 'body') next = Math.max(next, row.index + 1)
       const line = isRepeated(row) ? goingOn : section === 'body' ? table.lines[row.index] : undefined
-      const { colour, feet } = isHeading(line) ? { colour: line.colour } : (line?.cells[column.index] ?? {})
+      const { colour, colours, feet }: Partial<PaperCell> = isHeading(line) ? { colour: line.colour } : (line?.cells[column.index] ?? {})
       if (colour) drawMark(sheet, cell, colour)
+      if (colours) for (const [place, start] of paragraphsIn(cell).entries()) if (colours[place]) drawMark(sheet, cell, colours[place], start)
       if (feet) drawFeet(sheet, cell, feet)
       if (section === 'head' && row.index === Number(over.length > 0) && column.index === table.columns.length - 1) drawSlanted(sheet, table, row)
     },

@@ -166,9 +166,10 @@ function drawDoughnut(sheet: Sheet, { title, image, legend }: Doughnut, { x, wid
   sheet.place(image, { x, y: sheet.y + top, width: ring, height: ring })
   for (const [index, { text, colour }] of legend.entries()) {
     const y = sheet.y + top + 2 + index * legendHeight
-    sheet.doc.setFillColor(colour).roundedRect(x + ring + 8, y, 7, 7, 1, 1, 'F')
-    sheet.style('normal')
-    writePdfLines(sheet.doc, text, x + ring + besideRing, y - 1, width - ring - besideRing - gap, { size: 9, least: 7, baseline: 'top', keep: rxLegend2Nums })
+    if (colour) sheet.doc.setFillColor(colour).roundedRect(x + ring + 8, y, 7, 7, 1, 1, 'F')
+    sheet.style(colour ? 'normal' : 'bold')
+    const left = ring + (colour ? besideRing : 8)
+    writePdfLines(sheet.doc, text, x + left, y - 1, width - left - gap, { size: 9, least: 7, baseline: 'top', keep: rxLegend2Nums })
   }
 }
 
@@ -241,8 +242,10 @@ function drawPage(sheet: Sheet, { orientation, hasHead }: Of<'page'>, paper: Pap
 }
 
 function drawTitledTable(sheet: Sheet, table: PaperTable): void {
+  // All rows of a short one may go along with the signature, and would leave their headings behind.
+  const goesAlong = sheet.below > 0 && table.lines.length <= 4
   // A short one may still fit below the last.
-  const room = Math.min(least, heightOf(sheet, table) + 50) + (table.note ? 2 * lineHeight : 0)
+  const room = Math.min(goesAlong ? sheet.height / 2 : least, heightOf(sheet, table) + 50) + (table.note ? 2 * lineHeight : 0) + (goesAlong ? sheet.below : 0)
   sheet.need(room)
   if (table.title) drawHeading(sheet, table.title, room)
   if (table.note) drawText(sheet, table.note)

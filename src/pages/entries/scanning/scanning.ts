@@ -1,5 +1,5 @@
 import { isAccessible } from '@/core/session'
-import { res } from '@/core/texts'
+import { counted, res } from '@/core/texts'
 import { findings } from '@/logic/entries/told'
 import { defineReport } from '@/logic/reports/report'
 import { getKeyForRes } from '@/models/clients/lactation'
@@ -15,7 +15,7 @@ import { registerAnimalForm } from '../animalForm'
 type Result = Pick<Fertility_Form, 'Pregnant' | 'Days' | 'NotScannedType'>
 
 function resultText({ Pregnant, Days, NotScannedType }: Readonly<Result>): string {
-  if (Pregnant) return `${res.Pregnant} (${Days} ${res.Days})`
+  if (Pregnant) return `${res.Pregnant} (${counted(Days, 'Day')})`
   if (Pregnant === false) return res.NotPregnant
   if (!NotScannedType) return ''
   return NotScannedType === 'FreshCow' ? res.FreshCow : res.RepeatBreeder
