@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
@@ -12,7 +11,6 @@ const feedback = vi.fn(async () => {})
 beforeEach(() => {
   usePlatform(phone)
   outlets.feedback = feedback.mockClear()
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
 })
 
 test.each([['DE', 'de-de'], ['de-AT', 'de-at'], ['nl', 'nl-be'], ['en-us', 'en-gb'], ['fr-ca', 'en-gb'], ['pt-br', 'en-gb'], ['', 'en-gb'], [null, 'en-gb']])('a device set to %j gets %s', (code, locale) =>

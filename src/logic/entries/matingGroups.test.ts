@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
 import { changedParts, mergeRecord } from '@/core/edits'
 import { _setRes } from '@/core/texts'
@@ -16,7 +15,6 @@ const on = (day: string): string => `${day}T00:00:00.0000000`
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
 })
 

@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, expect, it, test, vi } from 'vitest'
+import { beforeAll, expect, it, test } from 'vitest'
 import { shallowRef } from 'vue'
 import { _setRes, hasText, res } from '@/core/texts'
 import { feetOf, trimOn, type SessionTrim } from '@/models/entries/sessionFeet'
@@ -13,7 +12,6 @@ import { useTrimming } from './trimmingSession'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
 })
 

@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { textsOf } from '@/core/texts'
 import { newService, type SubService } from '@/models/notes/note'
 import { clawServices } from '@/static/subServices'
@@ -7,7 +6,6 @@ import { cellText } from '@/ui/tableRows'
 import { partColumns, partLines } from './subServices'
 
 test('what a service consists of is listed in its order, and in the language of the document', async () => {
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   const { treatments, totalFeet, preventative, therapeutic } = clawServices
   const part = (group: { ID: string }, child: string, Quantity: number): SubService => ({ Service: { ID: group.ID, Name: 'Group' }, ChildService: { ID: child, Name: 'Bolus' }, Quantity })
   const SubServices = [part(treatments, 'own', 1), part(totalFeet, therapeutic.ID.toLowerCase(), 2), part(totalFeet, preventative.ID, 4)].map((one) => ({ ...one, ID: '', ParentID: '', AnimalServiceMap: {} }))

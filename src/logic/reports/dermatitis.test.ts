@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, expect, it, vi } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import { _setRes, res } from '@/core/texts'
 import { Dermatitis_Form } from '@/models/entries/dermatitis'
 import type { Task } from '@/models/tasks/Task'
@@ -10,7 +9,6 @@ import { legendOf } from './report'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
 })
 

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { WallTime } from '@/core/dates'
 import { _setRes } from '@/core/texts'
@@ -45,7 +44,6 @@ it('stores a pregnancy by its days, with twins too', () => {
 })
 
 it('says in every language alike that there was no scan', async () => {
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('de')
   enterCow(110)
   expect(measure('12')).toMatchObject({ ScanResult: 'N/A', LastProtocol: 'N/A' })

@@ -1,6 +1,5 @@
 import { readFileSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
-import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, it } from 'vitest'
 import { Draft } from '@/core/model'
 import { _setRes, res } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
@@ -22,7 +21,6 @@ const weighing = (day: string, Weight: number, Stage = '') => ({ WeighDate: on(d
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   mapLibrary(staticData.Diagnoses_CalfHealth, [{ ID: '389', Name: 'Scour' }, { ID: '388', Name: 'Pneumonia' }])
 })

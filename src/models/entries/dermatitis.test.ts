@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, beforeEach, expect, it, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, it, test } from 'vitest'
 import { session } from '@/core/session'
 import { _setRes, res } from '@/core/texts'
 import { usePlatform } from '@/platform'
@@ -8,7 +7,6 @@ import { Dermatitis_Form, Dermatitis_Hoof } from './dermatitis'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
 })
 beforeEach(() => void (session.isBrisvo = true))

@@ -1,5 +1,4 @@
 import { readFileSync } from 'node:fs'
-import { readFile } from 'node:fs/promises'
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { WallTime } from '@/core/dates'
 import { _setRes } from '@/core/texts'
@@ -35,7 +34,6 @@ const reopened = (record: Fertility_Form) => new Fertility_Form(stored(record))
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
 })
 

@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, expect, it, test, vi } from 'vitest'
+import { beforeAll, expect, it, test } from 'vitest'
 import { _setRes } from '@/core/texts'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
@@ -7,7 +6,6 @@ import { getStandingIndexTrafficLightColor, StandingIndex, StandingIndexShed } f
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
 })
 

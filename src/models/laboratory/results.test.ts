@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { emptyGuid } from '@/core/ids'
 import { _setRes } from '@/core/texts'
 import { staticData } from '@/data/libraries/list'
@@ -15,7 +14,6 @@ import { heirOf, resultToTreat, treatingOfResult, treatmentText } from './treatm
 
 beforeAll(() => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
 })
 beforeEach(() => _setRes('en'))
 

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { session } from '@/core/session'
 import { _setRes, res } from '@/core/texts'
@@ -25,7 +24,6 @@ const morning = '2027-05-10T10:00:00.0000000'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   const payload = makeLibrary('en', [], false, new Date(noon))
   for (const name of libraryNames) mapLibrary(staticData[name], libraries[name].from(payload) ?? [])

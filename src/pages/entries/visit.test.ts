@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { WallTime } from '@/core/dates'
 import { entryState } from '@/core/entryState'
@@ -65,7 +64,6 @@ function begun<Form extends AnimalForm>(record: Form, type = 0): Form {
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
 })
 

@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, expect, it, vi } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import { _setRes, res } from '@/core/texts'
 import { documentOf, partsOf, type Report, type ReportPart } from '@/logic/reports/report'
 import { BF_CALVING } from '@/models/entries/calving'
@@ -15,7 +14,6 @@ const EventDate = '2026-12-01T10:30:00.0000000'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
 })
 

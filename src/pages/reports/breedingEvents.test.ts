@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { _setRes, textsOf } from '@/core/texts'
 import { aboutOpenTask } from '@/logic/documents/about'
 import { documentOf } from '@/logic/reports/report'
@@ -19,7 +18,6 @@ const entry = (type: number, payload: object) => dataEntry(type, { UID: '', ID: 
 
 test('each animal’s events stand together, latest first, whichever form recorded them and however it writes a day', async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   const own = { CalvingCode: '', CowHealth: '', CalfHealth: '', Method: '', BullName: '', BCS: '', Comment: '' }
   const task = Object.assign(new Task(), { DataEntries: [

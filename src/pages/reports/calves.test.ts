@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { _setRes, res } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { staticData } from '@/data/libraries/list'
@@ -26,7 +25,6 @@ const on = (day: string): string => `2027-${day}T00:00:00.0000000`
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   mapLibrary(staticData.HW_Stages, [{ ID: 'A1', Name: 'Weaning' }])
 })

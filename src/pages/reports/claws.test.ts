@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { _setRes, res, textsOf, type Texts } from '@/core/texts'
 import { lamenessCommonDiagnosisJson, lamenessCowCommentsJson, lamenessOtherDiagnosisJson, lamenessTreatmentsJson } from '@/data/libraries/lookups'
 import { partsOf } from '@/logic/reports/report'
@@ -20,7 +19,6 @@ const heel = { ID: '2DE3CF70-199B-4D37-A2DB-0A6BB79A01F5', Name: 'Outer Claw Hee
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   lamenessCommonDiagnosisJson.value = [ulcer, { ID: 'W', Name: 'White line disease' }]
   lamenessOtherDiagnosisJson.value = [sepsis]

@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { _setRes, res } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { partsOf, type ReportPart } from '@/logic/reports/report'
@@ -17,7 +16,6 @@ const on = (day: string): string => `2027-${day}T09:00:00.0000000`
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   const calvings = { 1: on('05-01'), 2: on('01-15'), 3: on('01-15') }
   updateLookup(Object.entries(calvings).map(([ID, Calved]) => structuredClone({ ...blankAnimal, ID, AnimalID: `UK ${ID}`, ManagementID: ID, Sex: 'Female', BCSStats: { Calved }, FertilityStats: { Calved } }) as unknown as AnimalRecord))

@@ -1,6 +1,5 @@
 import { session } from '@/core/session'
-import { readFile } from 'node:fs/promises'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { _setRes, textsOf, type Texts } from '@/core/texts'
 import { mobilityCommentsJson } from '@/data/libraries/lookups'
 import { ReportMenuItems } from '@/logic/entries/forms'
@@ -20,7 +19,6 @@ const { Mobility, InternationalMobility } = DataEntryFormTypes
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   mobilityCommentsJson.value = [{ ID: 'C1', Name: 'Long claws' }]
 })

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { session } from '@/core/session'
 import { _setRes, textsOf } from '@/core/texts'
@@ -22,7 +21,6 @@ const { BCS, GeneralNotes, Mobility } = DataEntryFormTypes
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   session.myAccessibleSolutions = [solutions.BCS, solutions.GeneralNotes]
 })

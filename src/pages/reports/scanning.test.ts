@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { _setRes, textsOf } from '@/core/texts'
 import { partsOf, type ReportPart } from '@/logic/reports/report'
 import { dataEntry } from '@/models/tasks/DataEntry'
@@ -12,7 +11,6 @@ import { scanning } from '../entries/scanning/scanning'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
 })
 

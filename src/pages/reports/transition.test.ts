@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { _setRes, res, textsOf, type Texts } from '@/core/texts'
 import { partsOf, rowsIn, type Report, type ReportChart } from '@/logic/reports/report'
@@ -21,7 +20,6 @@ const ago = (days: number): string => on(new Date(Date.UTC(2027, 3, 10 - days)).
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
 })
 beforeEach(() => {

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { _setRes, res, textsOf, type Texts } from '@/core/texts'
 import { staticData } from '@/data/libraries/list'
@@ -23,7 +22,6 @@ const visit = '2027-05-10T10:00:00.0000000'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   vi.useFakeTimers({ now: new Date('2027-05-10T14:00:00'), toFake: ['Date'] })
 })

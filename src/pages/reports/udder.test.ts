@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { expect, test, vi } from 'vitest'
+import { expect, test } from 'vitest'
 import { _setRes, textsOf } from '@/core/texts'
 import { aboutOpenTask } from '@/logic/documents/about'
 import { reportingForms } from '@/logic/entries/forms'
@@ -17,7 +16,6 @@ const entry = (Row: number, payload: object) => dataEntry(DataEntryFormTypes.Udd
 
 test('each kind of record has its table, grouped by words in the language of the paper', async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   const task = Object.assign(new Task(), { DataEntries: [
     entry(rows.Examination, { ID: 'UK 9', ManagementID: '9', Diagnosis: 'SummerMastitis', FL: true, BR: true, MastitisScore: '2', MilkSigns: 'Watery', Temperature: null }),

@@ -1,4 +1,3 @@
-import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, it, test, vi } from 'vitest'
 import { _setRes } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
@@ -21,7 +20,6 @@ const EventDate = '2027-03-10T09:30:00.0000000'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   updateLookup([{ ...blankAnimal, ID: 'C0', AnimalID: 'UK 1 700452', ManagementID: '452' } as AnimalRecord])
 })

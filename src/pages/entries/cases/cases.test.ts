@@ -1,5 +1,4 @@
-import { readFile } from 'node:fs/promises'
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { _setRes, textsOf } from '@/core/texts'
 import { libraries, libraryNames, staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
@@ -22,7 +21,6 @@ const fill = (payload: object): void => {
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  vi.stubGlobal('fetch', async (address: string) => new Response(await readFile(`public${address}`)))
   await _setRes('en')
   fill(library)
 })
