@@ -431,7 +431,8 @@ test('no two devices of a vet give out the same prescription number, with a sign
 test('planned treatments come with the animals, and a finished visit says what has become of them', async () => {
   const vet = await device('vet')
   const farmer = await device('farmer')
-  const client = vet.payload.MyClients.Clients.find(({ ID }) => ID !== farmer.payload.MyClients.Clients[0]!.ID && ID === vet.payload.MyAnimals.AnimalsList[0]!.ClientID)!
+  const herds = new Set(vet.payload.MyAnimals.AnimalsList.map(({ ClientID }) => ClientID))
+  const client = vet.payload.MyClients.Clients.find(({ ID }) => ID !== farmer.payload.MyClients.Clients[0]!.ID && herds.has(ID))!
   const plansOf = (entries: AnimalsPayload['AnimalsList']) => entries.flatMap(({ Animals }) => Animals.flatMap(({ TrackedTreatments = [] }) => TrackedTreatments))
   const { AnimalsList, time } = await vet.ask('GetAnimals', { clients: [client.ID], full: true, culture: 'en' })
   const [given, ...others] = plansOf(AnimalsList)

@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { problemsOf } from '../../scripts/texts.mjs'
@@ -7,6 +7,7 @@ import { _setRes, format, getAllResCodes, getDefaultLanguageCode, res, resCode, 
 
 const phone = scriptedPlatform()
 const feedback = vi.fn(async () => {})
+afterEach(() => void vi.unstubAllGlobals())
 
 beforeEach(() => {
   usePlatform(phone)

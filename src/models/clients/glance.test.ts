@@ -1,9 +1,11 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { addFlatAnimalStats } from './animalStats'
 import { figuresOf, latestEvents } from './glance'
+
+vi.setSystemTime(new Date('2027-01-05T10:00'))
 
 /** Late in the evening: a day counted in hours would show. */
 const ago = (days: number): string => localText(dayjs().startOf('day').subtract(days, 'day').add(23, 'hour'))

@@ -5,7 +5,8 @@ import type { AnimalForm } from './AnimalForm'
 import { followingParent } from './children'
 
 const day = (date: number, time = '00:00') => `2027-05-${String(date).padStart(2, '0')}T${time}:00.0000000`
-afterEach(() => void vi.useRealTimers())
+vi.setSystemTime(new Date(day(14)))
+afterEach(() => void vi.setSystemTime(new Date(day(14))))
 
 const treatment = { UID: 'cow5', ID: 'UK 5', ManagementID: '5', EventDate: day(10, '17:35') }
 const entry = dataEntry(37, { ...treatment, toPayload: () => JSON.stringify(treatment) }, 'child')
@@ -26,7 +27,7 @@ test.each([
   ['goes with the form to a day that was chosen after it, and counts from its end', day(10, '23:55'), day(8), day(8, '23:59')],
   ['comes back with the form from a day that was chosen before it', day(8, '16:20'), day(11), day(11, '16:20')],
 ])('a treatment that was added to a new form %s', (_, EventDate, now, expected) => {
-  vi.useFakeTimers({ toFake: ['Date'], now: new Date(day(10, '23:56')) })
+  vi.setSystemTime(new Date(day(10, '23:56')))
   const added = dataEntry(37, { ...score, toPayload: () => JSON.stringify({ ...score, EventDate }) }, 'child')
   vi.setSystemTime(new Date(day(11, '00:05')))
   const [change] = followingParent({ DataEntries: [added] } as unknown as Task, { ...score, EventDate: now })

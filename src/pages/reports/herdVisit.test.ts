@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { _setRes, res } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { partsOf, type ReportPart } from '@/logic/reports/report'
@@ -15,6 +15,8 @@ import { herdVisit } from '../entries/herdVisit/herdVisit'
 const on = (day: string): string => `2027-${day}T09:00:00.0000000`
 
 beforeAll(async () => {
+  // The calendar shows what is still to come.
+  vi.setSystemTime(new Date('2027-05-01T10:00'))
   usePlatform(scriptedPlatform())
   await _setRes('en')
   const calvings = { 1: on('05-01'), 2: on('01-15'), 3: on('01-15') }

@@ -79,7 +79,7 @@ const cases: [what: string, language: string, payloads: object[], report: Record
     {
       Overview: [
         'Pregnancy Diagnoses (2 animals)|PD Positive - 1 (50%)|PD Negative - 1 (50%)', 'Scanning & PD Results (2 animals)|PD Positive - 1 (50%)|PD Negative - 1 (50%)|Fresh Cow - 0 (0%)|Not Seen Bulling - 0 (0%)',
-        'Body Condition Scores (1 animals)|2.50 - 1 (100%)',
+        'Body Condition Scores (1 animal)|2.50 - 1 (100%)',
       ],
       Pregnant: expect.objectContaining({ length: 4 }) as string[],
       NotPregnant: expect.objectContaining({ length: 3 }) as string[],
