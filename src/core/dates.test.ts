@@ -37,7 +37,7 @@ test('days are counted on the calendar, whatever the clocks do', () => {
   expect(minusDays('2027-03-29T09:30:00.0000000', 1)).toBe('2027-03-28T09:30:00.0000000')
   expect(minusMonths('2027-03-31T09:30:00.0000000', 1)).toBe('2027-02-28T09:30:00.0000000')
   expect([dayStart('2027-03-28T09:30:00.0000000'), dayStart(null)]).toEqual(['2027-03-28T00:00:00.0000000', null])
-  expect([short('2027-03-05T23:59:00.0000000'), short('soon'), ageWords('2024-03-01', '05-03-2027'), ageWords(null, '05-03-2027')]).toEqual(['05/03/27', null, '3 years', null])
+  expect([short('2027-03-05T23:59:00.0000000'), short('soon'), ageWords('2024-03-01', '05-03-2027'), ageWords('2027-02-17', '2027-03-05T15:00:00'), ageWords(null, '05-03-2027')]).toEqual(['05/03/27', null, '3 years', '16 days', null])
 })
 
 test('the server keeps Dublin time, by the offsets of today', () => {

@@ -119,8 +119,10 @@ export const long = (date: Maybe): string | null => readDate(date)?.format('DD/M
 
 /** The age on a day, "3 years": in the language on screen, unless another one is named. */
 export function ageWords(born: Maybe, day: Maybe, locale = dayjs.locale()): string | null {
-  const on = readDate(day)
-  return on && (readDate(born)?.locale(locale).from(on, true) ?? null)
+  // Sixteen days and an afternoon are sixteen days.
+  const [from, to] = calendarDays(born, day) ? [dayStart(born), dayStart(day)] : [born, day]
+  const on = readDate(to)
+  return on && (readDate(from)?.locale(locale).from(on, true) ?? null)
 }
 
 /** The same moment on the server's clock. Both offsets are today's, as the server expects, not those of the date. */

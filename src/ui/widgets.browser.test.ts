@@ -254,6 +254,14 @@ test.each([['2,340', 2340, '2340'], ['1.250', 1250, '1250'], ['1,234,567', 12345
   expect(document.querySelector('[role=alert]')?.textContent).toBe(Number.isNaN(value) ? 'Enter a whole number' : undefined)
 })
 
+test.each([['1,250', 1250], ['1.250', 1250], ['41,250', 41.25], ['0.125', 0.125], ['82,5', 82.5]])('%s kg are %d', async (typed, value) => {
+  const state = show<number | null>(NumberField, { label: 'Weight', unit: 'kg' }, null)
+  await userEvent.type(page.getByLabelText('Weight'), typed)
+  await userEvent.tab()
+  expect(state.value).toBe(value)
+  await expect.element(page.getByLabelText('Weight')).toHaveValue(String(value))
+})
+
 test('a number shows as it is stored; text that is none is told to the form, and goes with a reset', async () => {
   const state = show<number | null>(NumberField, { label: 'Weight', max: 50 }, null)
   await userEvent.type(page.getByLabelText('Weight'), '2,50')

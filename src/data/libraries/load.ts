@@ -95,11 +95,11 @@ const remove = `UPDATE Users_Static SET Data = (SELECT json_group_array(json(val
 /** Takes an entry of the user's own out of a library, in every language. */
 export const withoutOwnEntry = (id: number, entry: string): Statement => ({ sql: remove, params: [upper(entry), localText(), session.currentUser, id] })
 
-const removeNamesakes = `UPDATE Users_Static SET Data = (SELECT json_group_array(json(value)) FROM json_each(Data) WHERE value ->> 'IsOwn' IS NULL OR upper(value ->> 'ID') = ?1 OR trim(value ->> 'Name') <> trim(?2) COLLATE NOCASE),
-  DateModified = ?3 WHERE UserID = ?4 AND ID = ?5`
+const archiveNamesakes = `UPDATE Users_Static SET Data = (SELECT json_group_array(json(CASE WHEN value ->> 'IsOwn' IS NULL OR upper(value ->> 'ID') = ?1 OR trim(value ->> 'Name') <> trim(?2) COLLATE NOCASE THEN value
+  ELSE json_set(value, '$.IsArchived', json('true')) END)) FROM json_each(Data)), DateModified = ?3 WHERE UserID = ?4 AND ID = ?5`
 
-/** Takes out the user's own entries that have the name of this one. */
-export const withoutNamesakes = (id: number, { ID, Name }: Named): Statement => ({ sql: removeNamesakes, params: [upper(ID), Name, localText(), session.currentUser, id] })
+/** Archives the user's own entries that have the name of this one: they stay replaced when this one is deleted. */
+export const withoutNamesakes = (id: number, { ID, Name }: Named): Statement => ({ sql: archiveNamesakes, params: [upper(ID), Name, localText(), session.currentUser, id] })
 
 /** Puts one in, in place of what it was before. One that the practice lists itself by now stays as it is there. */
 export function withOwnEntry(id: number, entry: Named): Statement[] {

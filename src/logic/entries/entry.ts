@@ -62,7 +62,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   function show(entry: DataEntry | null): void {
     edited.value = entry
     isMoving.value = false
-    startOver(entry ? make(JSON.parse(entry.Payload) as object) : blank())
+    startOver(entry ? make(JSON.parse(entry.Payload) as object).opened() : blank())
   }
 
   /** What was set for all animals holds after that record, too. */

@@ -219,11 +219,11 @@ export function formOf({ DataEntryType, Row }: Pick<DataEntry, 'DataEntryType' |
   return form?.kinds?.().find(({ kind }) => kind.row === Row) ?? form
 }
 
-/** What View Data says of a record beside its animal and its day. `labelled`: "Score 3.25", not "3.25" alone. */
+/** What View Data says of a record beside its animal and its day. `labelled`: "Score 3.25", not "3.25" alone. Sentences say themselves what they are about. */
 export function wordsOf<Payload extends object>({ title, kind, columns }: Pick<EntryForm<Payload>, 'title' | 'kind' | 'columns'>, payload: Readonly<Payload>, labelled: boolean): string {
   if (kind) return [res[title], kind.details(payload)].filter(Boolean).join(' · ')
-  const words = columns().map((column) => ({ label: column.label, text: cellText(column, { ID: '', payload }).replaceAll('\n', ', ') }))
-  return words.flatMap(({ label, text }) => (!text ? [] : labelled ? `${label} ${text}` : text)).join(', ')
+  const words = columns().map((column) => ({ label: column.wide ? '' : column.label, text: cellText(column, { ID: '', payload }).replaceAll('\n', ', ') }))
+  return words.flatMap(({ label, text }) => (!text ? [] : labelled ? `${label} ${text}`.trim() : text)).join(', ')
 }
 
 /** Without reading the payloads. */

@@ -109,7 +109,7 @@ const partsOf = (record: PartedForm, kind: Kind): readonly Part[] => (kind.listO
 const isWrong = (part: Part): boolean => Object.keys(problemsIn(part)).length > 0
 
 /** What has to be corrected in it before the record can be saved. */
-export const problemOf = (record: PartedForm, kind: Kind): string | undefined => Object.values(Object.assign({}, ...partsOf(record, kind).map(problemsIn)) as Problems)[0]
+export const problemOf = (record: PartedForm, kind: Kind): string | undefined => Object.values(Object.assign({}, ...partsOf(record, kind).map((part) => record.problemsIn(part))) as Problems)[0]
 
 export const nameOf = ({ thing, title }: Kind): string => thing?.Name ?? res[title]
 

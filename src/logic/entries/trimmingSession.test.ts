@@ -20,7 +20,10 @@ type Tap = Limb | LimbGroup | SessionTrim
 test.each<[Tap[], string]>([
   [['ALL'], 'RRRR'],
   [['ALL', 'Lame'], 'LLLL'],
-  [['ALL', 'Routine'], '----'],
+  [['ALL', 'Routine'], 'RRRR'],
+  [['ALL', 'Routine', 'Routine'], '----'],
+  [['ALL', 'FL', 'Routine'], 'RRRR'],
+  [['ALL', 'Lame', 'Lame'], '----'],
   [['ALL', 'FRONT'], 'RR--'],
   [['FL'], 'R---'],
   [['FL', 'FR'], 'R---'],
@@ -28,6 +31,7 @@ test.each<[Tap[], string]>([
   [['FL', 'Lame', 'FRONT'], 'LL--'],
   [['Lame', 'BL'], '--L-'],
   [['Routine'], 'RRRR'],
+  [['Routine', 'Routine'], '----'],
 ])('taps on %j trim the feet %s', (taps, trimmed) => {
   const record = new FarmDynamic()
   const { tapLimb, tapTrim } = useTrimming(() => record, () => ({}))

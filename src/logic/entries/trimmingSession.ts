@@ -20,6 +20,8 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems,
   const listed = ref<Limb | LimbGroup>('ALL')
   /** The foot that is chosen first was trimmed because she is lame. */
   const isLame = ref(false)
+  /** Feet whose reason came with the choice of them: nobody has said it yet. */
+  const unsaid = new Set<Limb>()
   /** Somebody has gone on without choosing it. */
   const isFootMissing = ref(false)
   /** That she is lame was entered, but can't be saved without a foot. */
@@ -45,6 +47,7 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems,
     current.value = limbs.find((limb) => !now[limb].isBlank()) ?? null
     mode.value = now.isWorthKeeping() ? 'D' : startMode.value
     listed.value = 'ALL'
+    unsaid.clear()
     setLame(false)
   }, { immediate: true })
   watch(problems, (now) => (current.value = limbs.find((limb) => now[limb]) ?? current.value))
@@ -53,9 +56,13 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems,
   function choose(code: Limb | LimbGroup): void {
     const before = current.value
     const reason = (before ? trimOf(before) === 'Lame' : isLame.value) ? 'Lame' : 'Routine'
+    const isSaid = isLame.value
     current.value = code
     setLame(false)
-    if (!before || isLimbGroup(code)) for (const limb of limbsIn(code)) record()[limb].setTrim(reason)
+    if (!before || isLimbGroup(code)) for (const limb of limbsIn(code)) {
+      record()[limb].setTrim(reason)
+      if (!isSaid) unsaid.add(limb)
+    }
     if (isLimbGroup(code)) for (const limb of limbs) if (!limbsIn(code).includes(limb)) record()[limb].setTrim(undefined)
   }
 
@@ -74,14 +81,17 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems,
       else choose(code)
     },
 
-    /** A routine trim without a word about feet was one of all feet. */
+    /** A routine trim without a word about feet was one of all feet. The first tap on a reason that came with them confirms it, the next one takes it back. */
     tapTrim(reason: SessionTrim): void {
       if (!current.value) {
         setLame(reason === 'Lame' && !isLame.value)
-        return reason === 'Routine' ? choose('ALL') : undefined
+        if (reason === 'Routine') choose('ALL')
+        return unsaid.clear()
       }
-      const next = trimOf(current.value) === reason ? undefined : reason
-      for (const limb of limbsIn(current.value)) record()[limb].setTrim(next)
+      const feet = limbsIn(current.value)
+      const isConfirmed = feet.filter((limb) => unsaid.delete(limb)).length > 0
+      const next = trimOf(current.value) === reason && !isConfirmed ? undefined : reason
+      for (const limb of feet) record()[limb].setTrim(next)
     },
   }
 }

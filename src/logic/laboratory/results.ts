@@ -4,8 +4,8 @@ import { res, type Texts } from '@/core/texts'
 import type { Named } from '@/core/values'
 import { getNameFromId } from '@/data/libraries/names'
 import { animalName as nameOf } from '@/models/clients/names'
-import { ownerOf, type LabCase, type LabResult, type RequestedTest } from '@/models/laboratory/case'
-import { isFor, poolName } from '@/models/laboratory/samples'
+import { ownerOf, type LabResult, type RequestedTest } from '@/models/laboratory/case'
+import { isFor, poolName, withoutForm } from '@/models/laboratory/samples'
 import { samplesFor } from '@/models/laboratory/submissions'
 import { heirOf, isTreated, resultToTreat, treatmentText } from '@/models/laboratory/treatment'
 import { changeEntries } from '@/models/tasks/entries'
@@ -53,9 +53,9 @@ export async function deleteTreatment(laboratory: Laboratory, result: LabResult)
 const without = ({ results }: Laboratory, gone: readonly LabResult[]): LabResult[] => results.value.filter(({ DataID }) => !gone.some((one) => one.DataID === DataID))
 
 /** Another result of the animal takes over how she is treated: she was. */
-async function removeResults(laboratory: Laboratory, gone: readonly LabResult[], fields?: Partial<LabCase>): Promise<void> {
+async function removeResults(laboratory: Laboratory, gone: readonly LabResult[], tests: readonly RequestedTest[] = laboratory.labCase.Tests): Promise<void> {
   const kept = without(laboratory, gone)
-  await laboratory.changeResults(gone.flatMap((result) => heirOf(kept, result) ?? []), gone, fields)
+  await laboratory.changeResults(gone.flatMap((result) => heirOf(kept, result) ?? []), gone, { Tests: withoutForm(tests, gone) })
 }
 
 export const removeResult = (laboratory: Laboratory, result: LabResult): Promise<void> => removeResults(laboratory, [result])
@@ -78,5 +78,5 @@ export async function deleteTest(laboratory: Laboratory, test: RequestedTest): P
   if (!gone.length) return laboratory.change({ Tests: others() })
   if (gone.some((result) => isFinal(laboratory, result))) return toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
   const samples = gone.map((result) => [animalName(result), result.SampleID].join(' · '))
-  if (await askToDelete([test.Test?.Name, ...samples, ...lostWith(laboratory, gone), res.AreYouSureYouWantToDeleteThis].join('\n'))) await removeResults(laboratory, gone, { Tests: others() })
+  if (await askToDelete([test.Test?.Name, ...samples, ...lostWith(laboratory, gone), res.AreYouSureYouWantToDeleteThis].join('\n'))) await removeResults(laboratory, gone, others())
 }

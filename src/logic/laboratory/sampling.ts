@@ -7,8 +7,8 @@ import { guardEdits, mayLeave } from '@/core/leaving'
 import { format, res } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
 import { foundBy } from '@/models/entries/visit'
-import { isUnknown, ownerOf, type LabResult, type Pool, type RequestedTest, type SampleIDMethod } from '@/models/laboratory/case'
-import { blankPool, following, isFor, resultsFor, sampleIDBy, samplesOf, type Sample, type Sampled } from '@/models/laboratory/samples'
+import { isUnknown, ownerOf, type LabResult, type Pool, type SampleIDMethod } from '@/models/laboratory/case'
+import { blankPool, following, resultsFor, sampleIDBy, samplesOf, withoutForm, type Sample, type Sampled } from '@/models/laboratory/samples'
 import { inPresentWords, isChosen } from '@/models/laboratory/tests'
 import { limbs } from '@/static/limbs'
 import { quarterTexts } from '@/static/udder'
@@ -102,7 +102,7 @@ export function useSampling(laboratory: Laboratory) {
     attempts.value++
     if (Object.keys(problems.value).length) return false
     withdraw()
-    const changed = samples.value.filter(({ key, result, IsChecked }) => IsChecked && (!result || !!pool.value || isNoteTyped() || typed.has(key)))
+    const changed = samples.value.filter(({ key, result, IsChecked }) => IsChecked && (!result || isPoolTyped() || isNoteTyped() || typed.has(key)))
     if (changed.length) await store(changed, sampled.value, typedNote.value)
     startOver()
     return true
@@ -112,9 +112,7 @@ export function useSampling(laboratory: Laboratory) {
   async function store(changed: readonly Sample[], whose: Sampled, Note: string | null): Promise<void> {
     const isNumbered = method.value === 'SEQUENTIAL' && changed.some(({ result }) => !result)
     const after = isNumbered ? String(following(next.value)) : next.value
-    // The form that a laboratory has doesn't tell of them.
-    const isUntold = (test: RequestedTest): boolean => changed.some((sample) => isFor(test, sample.test))
-    const Tests = laboratory.labCase.Tests.map((test) => ({ ...test, IsChecked: ticks.get(test.ID) ?? test.IsChecked, ...(test.Submitted && isUntold(test) && { Submitted: false }) }))
+    const Tests = withoutForm(laboratory.labCase.Tests, changed.map(({ test }) => test)).map((test) => ({ ...test, IsChecked: ticks.get(test.ID) ?? test.IsChecked }))
     await laboratory.changeResults(resultsFor(changed, whose, Note), [], { Tests, Method: method.value, Sequential: after })
     next.value = after
   }

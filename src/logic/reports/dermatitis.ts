@@ -49,7 +49,7 @@ function scoring(cows: readonly Cow[], scored: number, texts: Texts): Above[] {
     [texts.NameOfScorer, details.Person],
   ]
   return [
-    { kind: 'facts', facts: [count, { label: texts.PercentageOfGroup, value: total > 0 ? `${Math.round((scored / total) * 100)}%` : texts.Unknown }] },
+    { kind: 'facts', facts: [count, { label: texts.PercentageOfGroup, value: total >= scored && total > 0 ? `${Math.round((scored / total) * 100)}%` : texts.Unknown }] },
     { kind: 'text', text: words.flatMap(([label, value]) => (value ? `${label}: ${value}` : [])).join(' · ') },
   ]
 }

@@ -47,7 +47,8 @@ function isMeant(task: Task): Promise<boolean> {
     ? [res.HaveYouCreatedAndSentAnyReportsYouRequireForThisTaskIfNotPleaseGoBackAndDoSoBeforeCompletingTheTask, res.Complete, res.Cancel] as const
     : [res.HaveYouCompletedEnteringAllDataForTheEventIfNotPleaseGoBackAndDoSoBeforeCompletingAndSyncingTheEvent, res.Yes, res.No] as const
   const open = countOpenSamples(task)
-  return ask([question, res.OnceSentNothingCanBeEntered, ...(open ? [format(res.SamplesWithoutResultFORMATO0FORMATC, open)] : [])].join('\n\n'), yes, no)
+  const notes = [open && format(res.SamplesWithoutResultFORMATO0FORMATC, open), task.Note?.header.IsChangedSinceSigned && `${res.Client}: ${res.ChangedSinceSigned}`]
+  return ask([question, res.OnceSentNothingCanBeEntered, ...notes.filter(Boolean)].join('\n\n'), yes, no)
 }
 
 /** Not while the practice has it, or is about to. */

@@ -1,5 +1,5 @@
 import { markRaw } from 'vue'
-import { ageWords, dayjs, localText, long, readDate, utcText, wholeDays } from '@/core/dates'
+import { ageWords, calendarDays, dayjs, localText, long, readDate, utcText } from '@/core/dates'
 import { emptyGuid, upper } from '@/core/ids'
 import { derived, Draft, load, Model } from '@/core/model'
 import { session } from '@/core/session'
@@ -118,7 +118,7 @@ export class Client_Animal extends Model {
     const name = this.AnimalID ? this.Name : res.CurrentAnimal
     const now = localText()
     const age = ageWords(this.DOB, now)
-    return age ? format(res.FORMATO0FORMATCFORMATO1FORMATCOldFORMATO2FORMATCDays, name, age, wholeDays(this.DOB, now) ?? 0) : name
+    return age ? format(res.FORMATO0FORMATCFORMATO1FORMATCOldFORMATO2FORMATCDays, name, age, calendarDays(this.DOB, now) ?? 0) : name
   }
 
   /** The day that the user chose, as the moment at which it begins here. */

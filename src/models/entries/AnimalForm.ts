@@ -66,6 +66,11 @@ export abstract class AnimalForm extends Model {
     this.#unknown = Object.fromEntries(Object.entries(fields).filter(([key]) => !(key in this)))
   }
 
+  /** It was opened to be corrected. */
+  opened(): this {
+    return this
+  }
+
   /** Its entry's ID in a record that is stored again. A new one has none. */
   protected entryIn(ID?: string): { DataID?: string } {
     return ID && 'EventDate' in this.#stored ? { DataID: ID } : {}

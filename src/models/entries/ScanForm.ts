@@ -47,6 +47,8 @@ export abstract class ScanForm extends AnimalForm {
 
   PregnantDuration: number | '' = ''
   PregnantDurationType: DurationUnit = 'days'
+  /** The days behind a duration that was only looked at in weeks or months: these would round them. */
+  CountedDays: number | '' = ''
   Viability = 'Good'
   Multiple: number | 'N/A' = 1
   /** One for each foetus. */
@@ -108,6 +110,7 @@ export abstract class ScanForm extends AnimalForm {
 
   readonly Days = derived((): number => {
     if (!this.Pregnant) return 0
+    if (this.CountedDays !== '') return this.CountedDays
     const day = dayStart(this.EventDate)
     const count = Math.trunc(Number(this.PregnantDuration)) || 0
     if (this.PregnantDurationType === 'months') return wholeDays(minusMonths(day, count), day) ?? 0
@@ -121,31 +124,32 @@ export abstract class ScanForm extends AnimalForm {
     if (Protocols?.length) this.Protocols = restoreProtocols(Protocols)
     else if (session.isBrisvo) this.Protocols = updateSelectedProtocolIDs([], this.TreatmentProtocolIDs.filter(isChosen), { delay: this.Delay || 0 })
     // Entries from elsewhere may hold days that their duration doesn't give.
-    if (this.Pregnant && payload.Days && this.Days !== payload.Days) this.setDuration(payload.Days)
+    if (this.Pregnant && payload.Days && this.Days !== payload.Days) this.#setDays(payload.Days)
   }
 
   override addAnimal(animal: Animal | null, id = ''): void {
-    this.#durations.set(this.UID + this.ID, this.PregnantDuration)
+    this.#durations.set(this.UID + this.ID, this.#inDays())
     // The days since one cow's service say nothing of another cow.
-    const isHers = this.PregnantDurationType === 'days' && (this.PregnantDuration === '' || !!this.#countedFrom())
+    const isHers = (this.PregnantDurationType === 'days' && this.PregnantDuration === '') || !!this.#countedFrom()
     super.addAnimal(animal, id)
     this.IsServedCowConfirmed = false
     // A digit that was typed by mistake and deleted again changes nothing.
-    if (isHers) this.PregnantDuration = this.#durations.get(this.UID + this.ID) ?? (this.Pregnant ? this.Conceived : '')
+    if (isHers) this.#setDays(this.#durations.get(this.UID + this.ID) ?? (this.Pregnant ? this.Conceived : ''))
   }
 
   /** The conception or service since which the days pregnant are counted; none for days that the vet has estimated. */
   #countedFrom(): WallTime | undefined {
-    if (this.PregnantDurationType !== 'days') return undefined
+    const days = this.#inDays()
+    if (days === '') return undefined
     const conception = this.Conceived === '' ? null : minusDays(this.EventDate, this.Conceived)
-    return [conception ?? '', ...this.Known.Served, ...this.allServices()].find((date) => calendarDays(date, this.EventDate) === this.PregnantDuration)
+    return [conception ?? '', ...this.Known.Served, ...this.allServices()].find((date) => calendarDays(date, this.EventDate) === days)
   }
 
   /** On another day she has been pregnant for longer, or not yet for so long. */
   override moveTo(time: WallTime): void {
     const since = this.#countedFrom()
     super.moveTo(time)
-    if (since) this.PregnantDuration = calendarDays(since, time) ?? ''
+    if (since) this.#setDays(calendarDays(since, time) ?? '')
   }
 
   // ---------------------------------------------------------------- the result
@@ -156,7 +160,7 @@ export abstract class ScanForm extends AnimalForm {
   /** Whether something was entered in one of these fields. */
   protected isFilled(fields: readonly (keyof this)[]): boolean {
     const untouched = this.untouched()
-    untouched.PregnantDuration = this.Conceived
+    untouched.#setDays(this.Conceived, this.PregnantDurationType)
     return fields.some((field) => JSON.stringify(this[field]) !== JSON.stringify(untouched[field]))
   }
 
@@ -171,12 +175,24 @@ export abstract class ScanForm extends AnimalForm {
   setDuration(count: number | '', unit: DurationUnit = 'days'): void {
     this.PregnantDuration = count
     this.PregnantDurationType = unit
+    this.CountedDays = ''
   }
 
-  /** The same duration, as near as the other unit can say it. */
+  /** Shows the same days in another unit. */
   setUnit(unit: DurationUnit): void {
-    const days = { days: 1, weeks: 7, months: 30.4 }[unit]
-    this.setDuration(this.Days ? Math.round(this.Days / days) : '', unit)
+    this.#setDays(this.Days || '', unit)
+  }
+
+  /** They stay what they are, however near the unit can say them. */
+  #setDays(days: number | '', unit = this.PregnantDurationType): void {
+    const length = { days: 1, weeks: 7, months: 30.4 }[unit]
+    this.setDuration(days === '' ? '' : Math.round(days / length), unit)
+    if (unit !== 'days') this.CountedDays = days
+  }
+
+  /** What was told in days; nothing where weeks or months were typed. */
+  #inDays(): number | '' {
+    return this.PregnantDurationType === 'days' ? this.PregnantDuration : this.CountedDays
   }
 
   useServiceDate(): void {

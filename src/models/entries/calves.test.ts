@@ -136,6 +136,17 @@ it('is stored as the practice knows it', () => {
   }
 })
 
+it('lets a record be corrected that lacks something since it was stored, but nothing more', () => {
+  calf('1')
+  const older = { UID: '1', ID: 'UK 1 1', EventDate: on('05-10'), COLOSTRUM: { PurposeID: 'P', Volume: '3', Result: '80' } } as unknown as Partial<CalfHealth>
+  expect(Object.keys(new CalfHealth(older).problems())).toEqual(['MethodID'])
+  const record = new CalfHealth(older).opened()
+  record.moveTo(on('05-09'))
+  expect(record.problems()).toEqual({})
+  record.COLOSTRUM.Volume = ''
+  expect(Object.keys(record.problems())).toEqual(['Volume'])
+})
+
 it('reads older records', () => {
   calf('1')
   const older = { UID: '1', ID: 'UK 1 1', EventDate: on('05-10'), HW: { EventDate: on('05-10'), Weight: '80', Notes: 'thin', DOB: born }, TREATMENT: { Date: on('05-09'), Reason: 'Pneumonia' } }

@@ -33,12 +33,12 @@ test.each([
 
 it('a vet’s stage brings its details, and refuses a size that it can’t have', () => {
   const record = new Dermatitis_Form()
-  const sizes = [['M1', 3], ['M1', 2], ['M2 Red', 1], ['M2 White', 2], ['M0', 5]] as const
+  const sizes = [['M1', 3], ['M1', 2], ['M2 Red', 1], ['M2 White', 2], ['M2 Red', 0], ['M0', 5]] as const
   expect(sizes.map(([stage, size]) => {
     Object.assign(record.LH, { Score: '', ActualSize: size })
     record.LH.chooseStage(stage)
     return record.problems().LH
-  })).toEqual([res.M1CanTBeHigherThan2Cm, undefined, res.M2CanTBeLowerThan2Cm, undefined, undefined])
+  })).toEqual([res.M1CanTBeHigherThan2Cm, undefined, res.M2CanTBeLowerThan2Cm, undefined, undefined, undefined])
 
   record.LH.chooseStage('M2 Red')
   record.LH.toggleDetail({ ID: 'x', Name: 'Brown' })

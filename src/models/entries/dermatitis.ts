@@ -95,7 +95,9 @@ export class Dermatitis_Hoof extends Model {
     return session.isBrisvo ? this.wrongSize() : this.missingLooks()
   }
 
+  /** The stage tells enough where nobody has measured. */
   private wrongSize(): { size?: string } {
+    if (!this.ActualSize) return {}
     if (this.Score === 'M1' && this.ActualSize > 2) return { size: res.M1CanTBeHigherThan2Cm }
     return this.Score.startsWith('M2') && this.ActualSize < 2 ? { size: res.M2CanTBeLowerThan2Cm } : {}
   }

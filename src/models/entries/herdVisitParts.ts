@@ -75,9 +75,9 @@ export const VetTech_EnterManagement = entry({ ManagementID: text }, ({ Manageme
 const isUnread = ({ BHBA }: { BHBA: Typed }): boolean => TryParseFloat(BHBA, null) === null
 
 /** In mmol/l. Without a threshold nobody can say what was found. */
-export const VetTech_KetoBlood = entry({ Threshold: text, BHBA: text, Comments: text }, isUnread, (one) => {
+export const VetTech_KetoBlood = entry({ Threshold: text, BHBA: typed, Comments: text }, isUnread, (one) => {
   if (isUnread(one)) return one.Comments ? missing('BHBA', res.Result) : {}
-  return one.Threshold ? {} : missing('Threshold', res.ThresholdUsed)
+  return { ...(!one.Threshold && missing('Threshold', res.ThresholdUsed)), ...numberProblems(one, { BHBA: { min: 0 } }) }
 })
 
 /** What the strip shows, "0" to "1000". */
@@ -276,7 +276,7 @@ export class VisitScan extends Fertility_Form implements Part {
 
   override isBlank(): boolean {
     const chosen = [this.LeftOvaryIDs, this.RightOvaryIDs, this.UterusVaginaIDs, this.TreatmentProtocolIDs, this.CowCommentIDs]
-    return this.Pregnant === null && !this.TestResult && !this.Comments && !this.Recheck && !chosen.some((ids) => ids.some(isChosen))
+    return this.Pregnant === null && this.TestResult === '' && !this.Comments && !this.Recheck && !chosen.some((ids) => ids.some(isChosen))
   }
 
   isEmptied(): boolean {

@@ -78,6 +78,21 @@ export abstract class DatedPart extends Part {
 export abstract class PartedForm extends AnimalForm {
   abstract parts(): readonly Part[]
 
+  /** What its parts lacked when it was stored, by the rules of another time or device. */
+  #lacked = new Map<Part, Problems>()
+
+  /** Who opens it for another reason can save it all the same: nobody has to know today what was missed then. */
+  override opened(): this {
+    this.#lacked = new Map(this.parts().map((part) => [part, problemsIn(part)]))
+    return this
+  }
+
+  /** What has to be corrected in a part before the record can be saved. */
+  problemsIn(part: Part): Problems {
+    const lacked = this.#lacked.get(part) ?? {}
+    return Object.fromEntries(Object.entries(problemsIn(part)).filter(([field, problem]) => lacked[field] !== problem))
+  }
+
   /** One of them was saved, and others may follow from it. */
   joined(_part: Part): void {}
 
@@ -114,7 +129,7 @@ export abstract class PartedForm extends AnimalForm {
 
   /** A part was complete when it was saved, but another day may have changed that. */
   override problems(): Problems {
-    return Object.assign({}, ...this.parts().map(problemsIn), super.problems()) as Problems
+    return Object.assign({}, ...this.parts().map((part) => this.problemsIn(part)), super.problems()) as Problems
   }
 
   isBlank(): boolean {

@@ -138,6 +138,24 @@ it('counts the days pregnant anew on another day, unless the vet has estimated t
   expect(on(known, ago(-2))).toBe(63)
 })
 
+it('keeps the days pregnant, whatever unit shows them, until a number is typed', () => {
+  const record = scan(served(100, 40))
+  record.setSection('Pregnant')
+  record.useServiceDate()
+  record.useServiceDate()
+  const looks = (['weeks', 'months', 'weeks'] as const).map((unit) => {
+    record.setUnit(unit)
+    return [record.PregnantDuration, record.Days, reopened(record).Days, reopened(record).PregnantDurationType]
+  })
+  expect(looks).toEqual([[14, 100, 100, 'weeks'], [3, 100, 100, 'months'], [14, 100, 100, 'weeks']])
+  // They are still counted from her service.
+  record.moveTo(ago(3))
+  expect([record.Days, record.PregnantDuration]).toEqual([97, 14])
+  record.setDuration(14, 'weeks')
+  record.setUnit('days')
+  expect(record.PregnantDuration).toBe(98)
+})
+
 it.each<[count: number | '', unit: 'days' | 'weeks' | 'months', days: number, problem?: string]>([
   ['', 'days', 0, 'Minimum 10 days Pregnant'],
   [NaN, 'days', 0, 'Minimum 10 days Pregnant'],

@@ -1,9 +1,11 @@
 import { dayStart, minusDays, sameDay, type WallTime } from '@/core/dates'
 import { newGuid, sameId } from '@/core/ids'
+import { numberProblems } from '@/core/limits'
 import { derived } from '@/core/model'
+import type { Typed } from '@/core/values'
 import type { Animal } from '@/models/clients/animals'
 import { stageByDay } from '@/models/clients/lactation'
-import type { Mapping } from './AnimalForm'
+import type { Mapping, Problems } from './AnimalForm'
 import { dateInForce } from './dateInForce'
 import { known, knownBy, type Known } from './known'
 import { findingDetails, isChosen, pregnancyDetails, ScanForm, statusByDates } from './ScanForm'
@@ -46,7 +48,7 @@ export class Fertility_Form extends ScanForm {
   /** "1.0", "1.2" or "1.4", of a blood test. */
   Threshold = ''
   /** With one digit after the point. */
-  TestResult = ''
+  TestResult: Typed = ''
 
   /** "0.25" to "5.00". */
   BCS: string | null = null
@@ -206,9 +208,13 @@ export class Fertility_Form extends ScanForm {
   isBlank(): boolean {
     // Stored records hold what the practice has noted, too.
     const isRecheckSaid = this.Recheck !== null && this.Recheck !== !!this.Animal?.FertilityStats?.RecheckRequired
-    const isTested = !!(this.SampleType || this.Threshold || this.TestResult)
+    const isTested = !!(this.SampleType || this.Threshold || this.TestResult !== '')
     return this.CurrentSection === undefined && !isTested && !isRecheckSaid && !this.BCS && !this.Comments && !this.CowCommentIDs.some(isChosen)
       && ![...this.CalvingDates, ...this.ServiceDates, ...this.HeatDates].length
+  }
+
+  override problems(): Problems {
+    return { ...super.problems(), ...numberProblems(this, { TestResult: { min: 0 } }) }
   }
 
   toPayload(): string {

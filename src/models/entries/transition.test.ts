@@ -108,4 +108,6 @@ it('asks for the threshold of a blood reading, of 0.0 too', () => {
   const record = recordOf('12')
   const missing = (fields: Partial<TCM_Form>): string[] => Object.keys(Object.assign(record, fields).problems())
   expect([missing({ SampleType: 'Blood', BHBA: '0.0' }), missing({ Threshold: '1.2' }), missing({ SampleType: 'Milk', Threshold: '' })]).toEqual([['Threshold'], [], []])
+  // What was typed and is no number doesn't go without a word.
+  expect(missing({ SampleType: 'Blood', Threshold: '1.2', BHBA: NaN })).toEqual(['BHBA'])
 })

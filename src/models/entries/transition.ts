@@ -1,7 +1,8 @@
 import { calendarDays, dayStart, sameDay, type WallTime } from '@/core/dates'
+import { numberProblems } from '@/core/limits'
 import { derived } from '@/core/model'
 import { format, res } from '@/core/texts'
-import { TryParseInt } from '@/core/values'
+import { TryParseInt, type Typed } from '@/core/values'
 import type { TCMStats } from '@/data/contract/animals'
 import { diseaseNames, type DiseaseName } from '@/static/transition'
 import type { Mapping, Problems } from './AnimalForm'
@@ -42,7 +43,7 @@ export class TCM_Form extends CalvingForm {
   /** "1.0", "1.2" or "1.4", of a blood test. */
   Threshold = ''
   /** With one digit after the point, of a blood test. */
-  BHBA = ''
+  BHBA: Typed = ''
   /** Of a milk test. */
   Result = ''
   Comments = ''
@@ -108,12 +109,13 @@ export class TCM_Form extends CalvingForm {
 
   /** Without a threshold nobody can say what was found in her blood. */
   override problems(): Problems {
-    const isMissing = this.SampleType === 'Blood' && this.BHBA !== '' && !this.Threshold
-    return { ...super.problems(), ...(isMissing && { Threshold: format(res.FORMATO0FORMATCIsRequired, res.ThresholdUsed) }) }
+    if (this.SampleType !== 'Blood') return super.problems()
+    const isMissing = this.BHBA !== '' && !this.Threshold
+    return { ...super.problems(), ...numberProblems(this, { BHBA: { min: 0 } }), ...(isMissing && { Threshold: format(res.FORMATO0FORMATCIsRequired, res.ThresholdUsed) }) }
   }
 
   override isBlank(): boolean {
-    const isTested = !!(this.SampleType || this.Threshold || this.BHBA || this.Result)
+    const isTested = !!(this.SampleType || this.Threshold || this.BHBA !== '' || this.Result)
     return super.isBlank() && !isTested && !this.BCS && !this.Comments && !this.Preventions.length && !Object.keys(this.Told).length
   }
 

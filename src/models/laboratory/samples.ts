@@ -51,6 +51,10 @@ const keyOf = ({ Sample, Category, Test }: Asked): string => upper([Sample, Cate
 /** Whether a sample, or another request, is of that test, also when that was asked for anew. */
 export const isFor = (test: Asked, other: Asked): boolean => keyOf(test) === keyOf(other)
 
+/** The form that a laboratory has doesn't tell of these samples as they are now. */
+export const withoutForm = (tests: readonly RequestedTest[], changed: readonly Asked[]): RequestedTest[] =>
+  tests.map((test) => (test.Submitted && changed.some((one) => isFor(test, one)) ? { ...test, Submitted: false } : test))
+
 /** Those that were taken of whoever is on screen, and those that can be. An animal that was sampled gets no further test by itself. */
 export function samplesOf(tests: readonly RequestedTest[], taken: readonly LabResult[], sampleID: string): Sample[] {
   // Older cases ask for some tests twice.

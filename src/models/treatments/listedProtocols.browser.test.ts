@@ -17,7 +17,7 @@ beforeAll(async () => {
   followEntries(followProtocols)
 })
 
-const offered = () => [labTestMastitisProtocols, labTestDryOffProtocols].map((list) => list.value.map(({ Name, Steps }) => `${Name} ${Steps?.length}`).join())
+const offered = () => [labTestMastitisProtocols, labTestDryOffProtocols].map((list) => list.value.filter(({ IsArchived }) => !IsArchived).map(({ Name, Steps }) => `${Name} ${Steps?.length}`).join())
 
 test('what can be chosen follows what is written, corrected and deleted, and comes back with its visit', async () => {
   const task = new Task()
@@ -54,6 +54,9 @@ test('what can be chosen follows what is written, corrected and deleted, and com
   await offerStoredProtocols(another)
   expect(offered()).toEqual(['', 'For Dry Cows 1'])
   await changeEntries(another, another.DataEntries.map((before) => ({ before })))
+  // The wrong dose doesn't come back with it.
+  await offerStoredProtocols(another)
+  expect(offered()).toEqual(['', ''])
 
   const again = (await _getTaskModel(task.getID()))!
   await changeEntries(again, again.DataEntries.map((before) => ({ before })))

@@ -1,7 +1,7 @@
 import { RecordError } from '@/core/errors'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
-import { rounded, TryParseFloat, type Named } from '@/core/values'
+import { groupBy, rounded, TryParseFloat, type Named } from '@/core/values'
 import type { ProtocolStep } from '@/data/contract/libraries'
 import { staticData, type ListedProtocol } from '@/data/libraries/list'
 import { _getStaticData, withoutNamesakes, withoutOwnEntry, withOwnEntry } from '@/data/libraries/load'
@@ -156,9 +156,10 @@ export async function offerStoredProtocols(open: Task): Promise<void> {
   const known = [...labTestMastitisProtocols.value, ...labTestDryOffProtocols.value]
   const isKnown = ({ protocol }: Listed): boolean => known.some((one) => sameId(one.ID, protocol.ID) && (!one.IsOwn || isSame(one, protocol)))
   const all = entries.filter(isProtocol).map((entry) => listed(entries, entry))
-  const newest = new Map(all.map((one) => [`${one.list} ${keyOfName(one.protocol.Name)}`, one]))
-  const isListedTwice = ({ protocol }: Listed): boolean => known.filter(({ IsOwn, Name }) => IsOwn && keyOfName(Name) === keyOfName(protocol.Name)).length > 1
-  const changed = [...newest.values()].filter((one) => !isKnown(one) || isListedTwice(one))
+  const isListedTwice = ({ protocol }: Listed): boolean => known.filter(({ IsOwn, IsArchived, Name }) => IsOwn && !IsArchived && keyOfName(Name) === keyOfName(protocol.Name)).length > 1
+  // The newest of a name comes last, and replaces the others.
+  const namesakes = groupBy(all, ({ list, protocol }) => `${list} ${keyOfName(protocol.Name)}`)
+  const changed = [...namesakes.values()].filter((group) => group.some((one) => !isKnown(one) || isListedTwice(one))).flat()
   if (!changed.length) return
   await inBatch('', (batch) => changed.forEach((one) => put(one, batch)))
   await _getStaticData(allLists, true)

@@ -135,6 +135,12 @@ test('a procedure is recorded from the note, and is on it with its animal', asyn
   await tap('Save & Add Another')
   // The next calf gets the same, and needs the same consent, also from the line.
   await expect.element(page.getByRole('dialog').getByLabelText('Notes')).toHaveValue('')
+  const consent = page.getByRole('checkbox', { name: 'Consent Required' })
+  await expect.element(consent).toBeChecked()
+  await userEvent.fill(page.getByRole('combobox', { name: 'Procedure' }), 'Scan')
+  await expect.element(consent).not.toBeChecked()
+  await userEvent.fill(page.getByRole('combobox', { name: 'Procedure' }), 'Dehorning')
+  await expect.element(consent).toBeChecked()
   await tap(/^8/)
   // What was noted stays with its calf when another one is tapped.
   await fill('Notes', 'Quiet')
@@ -161,12 +167,13 @@ test('a service that was added by hand is charged once, whichever animals are sa
   await userEvent.click(page.getByRole('option', { name: 'Dehorning a calf' }))
   await tap(/^Treated animals/)
   await tap(/^7/)
+  await fill('Quantity', '3')
   await tap('Save & Add Another')
   await expect.element(page.getByRole('dialog').getByLabelText('Notes')).toHaveValue('')
   await tap(/^8/)
   await tap('Save')
   await expect.poll(dialogs).toBe(0)
-  expect(task.Note!.Services.map(({ Service, Quantity }) => [Service!.value, Quantity])).toEqual([['Dehorning a calf', 2]])
+  expect(task.Note!.Services.map(({ Service, Quantity }) => [Service!.value, Quantity])).toEqual([['Dehorning a calf', 4]])
 })
 
 test('a line goes with its records, after a question that names every animal and every other line', async () => {

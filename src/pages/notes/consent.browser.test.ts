@@ -91,6 +91,20 @@ test.each<[string, (task: Task) => Promise<unknown>, string[][]]>([
   expect(forms).toEqual(expected)
 })
 
+test('who completes a visit hears that the note has changed since the client signed it', async () => {
+  const task = (taskModel.value = new Task())
+  task.setClient(new Client({ ID: 'HILL' }))
+  await addTask(task)
+  await operate(task, 'UK 1', 'LDA')
+  await sign(task, 'First')
+  const ask = vi.spyOn(speaker, 'ask').mockImplementation(async (_text, buttons) => Math.max(buttons.indexOf('Finalise'), buttons.indexOf('Never')))
+  const isTold = async () => (await CompleteTask(task), ask.mock.lastCall![0].includes('Client: Changed since signed'))
+  expect(await isTold()).toBe(false)
+  await operate(task, 'UK 2', 'LDA')
+  expect(await isTold()).toBe(true)
+  ask.mockRestore()
+})
+
 test('a delivery note that was changed is no longer the one that the client has', () => {
   const sent: Note = { ...newNote({ IsDeliveryNoteReportSent: true, DeliveryNoteReportPdf: 'PDF' }), Products: [newProduct({ GroupDeliveredQuantity: 20 })] }
   const after = (note: Note) => [withoutOldDocuments(sent, note).header].map(({ IsDeliveryNoteReportSent, DeliveryNoteReportPdf }) => [IsDeliveryNoteReportSent, DeliveryNoteReportPdf])[0]

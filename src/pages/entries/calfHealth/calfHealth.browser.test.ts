@@ -1,7 +1,7 @@
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { dayjs, localText } from '@/core/dates'
+import { dayjs, localText, short } from '@/core/dates'
 import { goBack } from '@/core/back'
 import { speaker } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
@@ -79,7 +79,7 @@ test('on a tablet what is open is saved with the rest, unless Done leaves it out
   await type('Weight', '90')
   await tap('Done')
   await expect.poll(stored).toEqual([['06', '82', '', 0], ['07', '', '', 2]])
-  expect([asked, told.length]).toEqual([['Are you sure? Current Event has not been saved.\n8'], 2])
+  expect([asked, told.length]).toEqual([[`Are you sure? Current Event has not been saved.\n8: ${[0, 1].map((days) => `Calving ${short(ago(days))}`).join(', ')}`], 2])
 })
 
 test('a typed number asks once for whom the record is', async () => {

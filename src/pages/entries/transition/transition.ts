@@ -13,7 +13,7 @@ import { registerAnimalForm } from '../animalForm'
 const samples = [{ value: 'Blood', keyValue: 'Blood' }, { value: 'Milk', keyValue: 'Milk' }] as const
 
 function readingOf({ SampleType, BHBA, Result }: Readonly<TCM_Form>): string {
-  if (SampleType === 'Blood') return BHBA
+  if (SampleType === 'Blood') return String(BHBA ?? '')
   return SampleType === 'Milk' ? Result : ''
 }
 

@@ -29,7 +29,7 @@ export const diagnosisTreatments = registerAnimalForm<DiagnosisTreatment>({
   },
   label: ({ Name, CaseID }) => (Name || CaseID || '–').slice(0, 8),
   columns: () => [
-    { key: 'Name', label: res.Treatment, value: ({ payload }) => treatmentWords(migrateDxTxToMultiTreatments(payload)) || payload.Name },
+    { key: 'Name', label: res.Treatment, value: ({ payload }) => [treatmentWords(migrateDxTxToMultiTreatments(payload)) || payload.Name, ...(payload.Services ?? []).map(({ value }) => value)].filter(Boolean).join(', ') },
     { key: 'CaseID', label: res.Diagnoses, value: ({ payload }) => payload.CaseID },
   ],
   isTimed: true,
