@@ -4,7 +4,7 @@ import { askToDelete, toast } from '@/core/dialogs'
 import { entryState, recordingDate, setCurrentDateTime, updateCurrentDateTime } from '@/core/entryState'
 import { emptyGuid } from '@/core/ids'
 import type { TypedWork } from '@/core/leaving'
-import { res } from '@/core/texts'
+import { format, res } from '@/core/texts'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import type { AnimalForm, ChildDataEntry } from '@/models/entries/AnimalForm'
 import { rewritten, treatedOn } from '@/models/entries/children'
@@ -15,7 +15,7 @@ import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, findDataEntry, type EntryChange } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import type { Task } from '@/models/tasks/Task'
-import { getAnimalIDString } from '@/models/clients/names'
+import { getAnimalIDString, numberOf } from '@/models/clients/names'
 import type { DT_Treatment } from '@/models/treatments/TreatmentLine'
 import { DataEntryFormTypes } from '@/static/forms'
 import { dayOfVisit, isOfNow } from '../tasks/visitDay'
@@ -146,6 +146,12 @@ export function useTreatment(request: TreatmentRequest) {
     return [rewritten(stored, { ...payload, ChildDataEntries: linked(payload, link) } as AnimalForm)]
   }
 
+  async function drop(stored: DataEntry): Promise<void> {
+    await removeEntry(task, stored)
+    if (parent) parent.ChildDataEntries = parent.ChildDataEntries.filter(({ DataEntryID }) => DataEntryID && findDataEntry(task, DataEntryID))
+    show()
+  }
+
   return {
     record,
     animal,
@@ -156,9 +162,13 @@ export function useTreatment(request: TreatmentRequest) {
     problems,
     isLocked: computed(() => !!entry.value && isHeldByDocument(task)),
 
-    /** False when something has to be corrected first. Where nothing was entered, nothing is stored. */
+    /** False when something has to be corrected first. Where nothing was entered, nothing is stored; where nothing is left, it is deleted. */
     async save(): Promise<boolean> {
-      if (!entry.value && record.value.isDefault()) return true
+      if (record.value.isDefault()) {
+        const { ID, ManagementID } = record.value
+        if (entry.value) await drop(entry.value).then(() => toast.again('info', format(res.NothingLeftForFORMATO0FORMATCItsRecordIsDeleted, numberOf({ ManagementID, AnimalID: ID }))))
+        return true
+      }
       if (!isValid()) return false
       if (!entry.value || isFilled()) await store()
       return true
@@ -177,9 +187,7 @@ export function useTreatment(request: TreatmentRequest) {
     async remove(): Promise<boolean> {
       const stored = entry.value
       if (!stored || !(await askToDelete(`${getAnimalIDString(record.value.ID, record.value.ManagementID)}\n${res.AreYouSureYouWantToDeleteThis}`))) return false
-      await removeEntry(task, stored)
-      if (parent) parent.ChildDataEntries = parent.ChildDataEntries.filter(({ DataEntryID }) => DataEntryID && findDataEntry(task, DataEntryID))
-      show()
+      await drop(stored)
       return true
     },
   }

@@ -52,3 +52,16 @@ test('with the visit the client gets what was signed, once, and never without th
   for (let times = 0; times < 3; times++) expect(await CompleteTask(task)).toBe(true)
   expect([await stored(), await outbox()]).toEqual([[true, true], [['ConsentForm', 'HILL', 'hill@example.org', '']]])
 })
+
+test('the question before a visit is completed says that its note is no longer what the client has signed', async () => {
+  const questions: string[] = []
+  speaker.ask = async (text) => questions.push(text)
+  const task = (taskModel.value = new Task())
+  await addTask(task)
+  await openNote(task)
+  for (const IsChangedSinceSigned of [false, true]) {
+    await editNote(task, (note) => withHeader(note, { IsFinalised: true, IsChangedSinceSigned }))
+    expect(await CompleteTask(task)).toBe(false)
+  }
+  expect(questions.map((text) => text.includes('Changed since signed'))).toEqual([false, true])
+})

@@ -111,8 +111,14 @@ export abstract class AnimalForm extends Model {
     return !!this.ID || !sameId(this.UID, emptyGuid())
   }
 
+  /** Calvings, services and the like that were added to it. The day of the record may have been moved since. */
+  protected addedDates(): readonly WallTime[] {
+    return []
+  }
+
   problems(): Problems {
-    return this.hasAnimal() ? {} : { ID: res.AnimalIdIsRequired }
+    const isOvertaken = this.addedDates().some((date) => isLater(date, this.EventDate))
+    return { ...(!this.hasAnimal() && { ID: res.AnimalIdIsRequired }), ...(isOvertaken && { EventDate: res.AnEventCannotBeLaterThanItsRecording }) }
   }
 
   ValidityCheck(): boolean {

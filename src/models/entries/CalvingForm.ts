@@ -68,6 +68,10 @@ export abstract class CalvingForm extends AnimalForm {
     this.DryDates = this.DryDates.filter((date) => date !== day)
   }
 
+  protected override addedDates(): readonly WallTime[] {
+    return [...this.CalvingDates, ...this.DryDates]
+  }
+
   isBlank(): boolean {
     return !this.CalvingDates.length && !this.DryDates.length
   }

@@ -21,6 +21,8 @@ export interface Findings {
   trimmings: Trimming
   ketosisTests: TestedCow
   weighings: Measured
+  /** On forms that the report of heights and weights leaves out. */
+  otherWeighings: Weighed
   sickQuarters: SickQuarters
   disposals: Disposal
 }
@@ -156,13 +158,17 @@ export interface BreedingEvent extends Found, BreedingDate {
   BullName?: string
 }
 
-/** How heavy or how tall an animal was. */
-export interface Measured extends Found {
+/** How heavy an animal was, in kg, as typed. */
+export interface Weighed extends Found {
+  Weight: string
+}
+
+/** How heavy or how tall it was. */
+export interface Measured extends Weighed {
   /** Empty where the form doesn't ask. */
   DOB: WallTime
-  /** In cm and kg, as typed. */
+  /** In cm, as typed. */
   Height: string
-  Weight: string
   /** Of its growth, by name; the ID names it in every language. */
   Stage: string
   StageId?: string | null

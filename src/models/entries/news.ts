@@ -3,15 +3,18 @@ import { isEntered } from '@/core/values'
 import type { FertilityStats } from '@/data/contract/animals'
 import type { Animal } from '../clients/animals'
 import { weightIn } from '../clients/growth'
-import type { Measured, Scan } from './findings'
+import type { ConditionScore } from './bodyCondition'
+import type { Scan, Weighed } from './findings'
 import { known } from './known'
 import { breedingDates, foundBy, latestOf, type Whose } from './visit'
 
 const hasResult = ({ Pregnant }: Scan): boolean => typeof Pregnant === 'boolean'
 
 /** Without those that say a height alone. */
-export const weighingTold = (animal: Whose, day: WallTime, besides?: number): Measured | undefined =>
-  latestOf(foundBy(day, animal, 'weighings', besides).filter(({ Weight }) => isEntered(Weight)))
+export const weighingTold = (animal: Whose, day: WallTime, besides?: number): Weighed | undefined =>
+  latestOf([...foundBy(day, animal, 'weighings', besides), ...foundBy(day, animal, 'otherWeighings', besides)].filter(({ Weight }) => isEntered(Weight)))
+
+export const conditionTold = (animal: Whose, day: WallTime, besides?: number): ConditionScore | undefined => latestOf(foundBy(day, animal, 'conditionScores', besides))
 
 /** Of a pregnancy, what another form of the visit has found. */
 export interface ToldScan {
@@ -54,7 +57,7 @@ function breedingWith(animal: Animal, whose: Whose, day: WallTime): FertilitySta
 export function withNews(animal: Animal, day: WallTime): Animal {
   const whose = { UID: animal.ID, ID: animal.AnimalID }
   const weighing = weighingTold(whose, day)
-  const scored = latestOf(foundBy(day, whose, 'conditionScores'))
+  const scored = conditionTold(whose, day)
   const walked = latestOf(foundBy(day, whose, 'mobilityScores'))
   return {
     ...animal,

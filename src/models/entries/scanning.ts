@@ -193,6 +193,10 @@ export class Fertility_Form extends ScanForm {
     this.HeatDates = this.HeatDates.filter((date) => date !== day)
   }
 
+  protected override addedDates(): readonly WallTime[] {
+    return [...this.CalvingDates, ...this.ServiceDates, ...this.HeatDates]
+  }
+
   useAsLastCalved(day: WallTime): void {
     this.#changeDates(() => (this.TrueCalving = day))
   }
@@ -210,7 +214,7 @@ export class Fertility_Form extends ScanForm {
     const isRecheckSaid = this.Recheck !== null && this.Recheck !== !!this.Animal?.FertilityStats?.RecheckRequired
     const isTested = !!(this.SampleType || this.Threshold || this.TestResult !== '')
     return this.CurrentSection === undefined && !isTested && !isRecheckSaid && !this.BCS && !this.Comments && !this.CowCommentIDs.some(isChosen)
-      && ![...this.CalvingDates, ...this.ServiceDates, ...this.HeatDates].length
+      && !this.addedDates().length
   }
 
   override problems(): Problems {

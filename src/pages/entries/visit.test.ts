@@ -149,6 +149,9 @@ it('what other forms have found last, up to the record’s day, stands there as 
   expect(begun(new BCS_Form(), types.Fertility).LastScore).toBeNull()
   expect(begun(new BeefFertility())).toMatchObject({ LastWeight: '90', LastBCS: '3.25' })
   expect(withNews(_getAnimal('C0')!, EventDate)).toMatchObject({ LastWeight: 90, LastBCSScore: 3.25, FertilityStats: { Result: '-', LastScan: EventDate } })
+  // The dose of a calf goes by the form on which it was weighed, too.
+  visited(entry(types.CalfHealth, { HW: { _NewWeighingsToDisplay: [{ Weight: '88.5' }] } }))
+  expect([withNews(_getAnimal('C0')!, EventDate).LastWeight, findings(taskModel.value!, 'weighings')]).toEqual([88.5, []])
 })
 
 it('a result that another form denies is said, and saved all the same', () => {
@@ -182,4 +185,14 @@ it('every form hears that a calf was sold or has died, until that is taken back'
   const calf = (Method: string) => entry(types.CalfHealth, { CALVINGS: [], DEATHS: { Method, DateOut: EventDate, Reason: '' } })
   const heard = ['Sold', 'Dead', ''].map((method) => (visited(calf(method)), left()))
   expect(heard).toEqual([['Sold'], ['Dead'], []])
+})
+
+it.each<[form: string, record: BCS_Form | Fertility_Form]>([
+  ['a calving on the form for body condition', new BCS_Form({ CalvingDates: [ago(0)] })],
+  ['a service on a scan', new Fertility_Form({ ServiceDates: [ago(0)] })],
+])('%s is not later than its record, whose day was moved since', (_form, record) => {
+  record.moveTo(EventDate)
+  expect(record.problems()).not.toHaveProperty('EventDate')
+  record.moveTo(ago(3))
+  expect(record.problems()).toMatchObject({ EventDate: 'An event can\'t be later than its recording' })
 })

@@ -48,6 +48,7 @@ export const registerCalfForm = <Form extends CalfForm>({ module, weightOf, repo
     tells: {
       otherBreedingDates: ({ CALVINGS = [] }) => CALVINGS.map(({ Date }) => ({ Type: 'Calving', Date })),
       disposals: ({ DEATHS, ...payload }) => (DEATHS?.Method ? [{ ...foundIn(payload), Method: DEATHS.Method }] : []),
+      otherWeighings: (payload) => [{ ...foundIn(payload), Weight: weightOf(payload) }],
     },
     report: defineReport<Readonly<Form>>({ ...report, name: 'CalfWatch', orientation: 'l', rows: (task) => entriesOf(task, form.type).map((entry) => payloadOf<Form>(entry)) }),
   })

@@ -232,6 +232,15 @@ test('a treatment added from another form is linked there, follows its animal, a
   await expect.poll(links).toEqual([[]])
   expect(await stored()).toEqual([])
 
+  // Nothing is left of it: an empty record would be charged.
+  await tap('Add Treatment')
+  await pick('Add Diagnosis', 'mast')
+  await tapInDialog('Save')
+  await tap(/^Treatment: Mastitis/)
+  await tapInDialog('Remove Mastitis')
+  await tapInDialog('Save')
+  await expect.poll(async () => [await links(), await stored()]).toEqual([[[]], []])
+
   await tap('Add Treatment')
   await pick('Add Diagnosis', 'mast')
   await tapInDialog('Save All & Exit')
