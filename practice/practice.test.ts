@@ -344,6 +344,10 @@ test.each([false, true])('what a vet had corrected before they heard of the coll
   const corrected = { ...task, Title: 'Mine', DataEntries: doses({ cow: '8' }) }
   for (const [name, follows] of [['corrected', 'reset'], ['corrected', 'reset'], ['of nothing', 'unknown']] as const) await vet.post('SyncAllCompleted', { taskList: { Tasks: [corrected] }, ...copies(name, follows) })
   expect((await colleague.ask('GetTasks', { since: colleague.time })).Tasks).toMatchObject([{ Title: task.Title, Complete: isComplete, DataEntries: doses({ cow: '8', ...(isComplete && { bull: '1' }) }) }])
+  // The office has given it back before the next one arrives.
+  await practice.tasks.reassign('SHARED', 'vet')
+  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...corrected, DataEntries: doses({ cow: '9' }) }] }, ...copies('later', 'corrected'), edits: { SHARED: { DataEntries: 'later' } } })
+  expect(practice.held('task').find(({ Brisvo }) => Brisvo === 'SHARED')).toMatchObject({ Title: task.Title, DataEntries: doses({ cow: '9', ...(isComplete && { bull: '1' }) }) })
 })
 
 test('a device deletes no more of a visit than it knows', async () => {

@@ -10,7 +10,7 @@ import { pause } from '@/core/values'
 import { platform } from '@/platform'
 import { toBeRead } from './opening'
 import { ServerFailure, upload } from './server'
-import { call } from './store'
+import { call, work } from './store'
 
 /** Empties the device. `isCopied`: the practice has a copy of all that is on it. Set by whoever knows what would be lost. */
 export const reset = { start: async (_isCopied: boolean): Promise<void> => {} }
@@ -48,6 +48,7 @@ export let dbSize = 1
 
 /** Copies the database into the archives. It throws when there is no copy. */
 export async function _archiveDB(): Promise<void> {
+  await work('nameCopies').catch(RecordError)
   const file = await call('exportFile')
   const path = `${folder}/${archiveName()}.db`
   await platform.files.write(path, new Blob([file]))

@@ -12,9 +12,9 @@ type Listed = Partial<Named & Pick<ClientRecord, 'Address' | 'Holdings' | 'Favou
 
 export const fullName = ({ Forename, Surname }: Partial<Named>): string => (Surname ? `${Forename ?? ''} ${Surname}` : (Forename ?? ''))
 
-/** Visits repeat what their client is called, some with the farms that they are about behind it. */
+/** Visits repeat what their client is called, some with the farms that they are about behind it. What the practice has complete stays as it is there. */
 export const renameOnVisits = (clientID: string, from: string, to: string): Statement => ({
-  sql: `UPDATE Tasks SET Data = json_set(Data, '$.ClientName', ?3 || substr(Data ->> 'ClientName', length(?2) + 1)) WHERE ClientID = ?1 AND ?2 <> '' AND substr(Data ->> 'ClientName', 1, length(?2)) = ?2`,
+  sql: `UPDATE Tasks SET Data = json_set(Data, '$.ClientName', ?3 || substr(Data ->> 'ClientName', length(?2) + 1)) WHERE ClientID = ?1 AND coalesce(SyncDate, '') = '' AND ?2 <> '' AND substr(Data ->> 'ClientName', 1, length(?2)) = ?2`,
   params: [upper(clientID), from, to],
 })
 

@@ -118,7 +118,7 @@ export const Medicines = new Table('Medicines', ofUser, userRecord)
 export const Deleted_Medicines = new Table('Deleted_Medicines', ofUser, userRecord)
 export const Disposed_Medicines = new Table('Disposed_Medicines', ofUser, userRecord)
 
-/** `Copies`: which states of the task the practice may know, see `copiesIn`. `Withdrawn`: the office has deleted it, and it is still here for what was recorded on it. */
+/** `Copies`: which states of the task the practice may know, see `copiesIn`. `Withdrawn`: the office has deleted it, and it is still here for what was recorded on it; or the copies that the practice had when it gave the open one to somebody else. */
 export const Tasks = new Table(
   'Tasks',
   ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty', 'Due', 'Edited', 'Copies', 'Withdrawn'],

@@ -13,6 +13,15 @@ export const ofNote = 'DeliveryNotes.'
 /** Begins the former key of the open task in `GlobalInfo`, while a form may still be saving under it. */
 export const moveMark = 'Moved '
 
+/** Begins the key of a task in `GlobalInfo` whose client the practice has corrected, before anybody has said where its records belong. */
+export const hostMark = 'Host '
+
+/** A task as it was for its former client, and the day that the practice has planned for the present one. */
+export interface CorrectedHost {
+  before: TaskFields
+  planned: WallTime | null
+}
+
 /** Begins the name of corrections in `GlobalInfo` that still have to reach a visit which a colleague has now. The user's ID follows. */
 export const correctionMark = 'Corrections '
 

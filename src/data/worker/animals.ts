@@ -148,11 +148,14 @@ function mergeGroups(database: TaskDatabase, entries: readonly Entry[], user: st
     const group = JSON.parse(Criteria) as GroupRecord
     const id = group.id.toUpperCase()
     if (waiting.has(id) && group.Historic) continue
-    const { sql, params } = group.Historic ? Management_Groups.deletion(['ID'], [id]) : Management_Groups.insertion([group.UserID.toUpperCase(), id, Criteria, group.DateModified, user])
+    const { sql, params } = group.Historic ? leaving(id, user) : Management_Groups.insertion([group.UserID.toUpperCase(), id, Criteria, group.DateModified, user])
     database.run(sql, params)
     if (waiting.has(id)) for (const own of applyQueued(Management_Groups, Sync_Management_Groups, id)) database.run(own.sql, own.params)
   }
 }
+
+/** What a colleague keeps to themselves is gone for everybody else, and stays for them. */
+const leaving = (id: string, user: string): Statement => ({ sql: "DELETE FROM Management_Groups WHERE UPPER(ID) = ? AND (Maker IS NULL OR Maker = ? OR Data ->> 'Visible')", params: [id, user] })
 
 const marks = (list: readonly unknown[]): string => list.map(() => '?').join(', ')
 

@@ -10,8 +10,8 @@ import { rewrites } from './rewrites'
 import { rewriteMark } from './schema'
 import { dropUnreadable } from './unreadable'
 import { unsentVisits, visitsTaken } from './unsent'
-import { cleanTasks, mergeTasks } from './visits'
-import { encodeTasks } from './wholeTask'
+import { cleanTasks, mergeTasks, restoreTask } from './visits'
+import { encodeTasks, nameCopies } from './wholeTask'
 
 /** What a task may do with the database. Each slice is one transaction. */
 export type TaskDatabase = Pick<Database, 'query' | 'run'>
@@ -69,6 +69,6 @@ function* takeAnswerApart(_database: TaskDatabase, answer: readonly Uint8Array[]
 }
 
 /** Every task under the name by which `work` starts it. */
-export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, mergeTasks, cleanTasks, encodeTasks, unsentVisits, visitsTaken, storeLibraries, takeAnswerApart } satisfies Record<string, Task>
+export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, mergeTasks, cleanTasks, restoreTask, encodeTasks, nameCopies, unsentVisits, visitsTaken, storeLibraries, takeAnswerApart } satisfies Record<string, Task>
 
 export type WorkerTasks = typeof tasks

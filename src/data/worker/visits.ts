@@ -5,9 +5,9 @@ import type { TaskFields, TaskRecord, TasksPayload } from '../contract/tasks'
 import { editsOf } from '../fields'
 import type { InParts } from '../server'
 import { deletionWithOwned, moveOwned, ownsAnything } from '../owned'
-import type { Value } from '../statements'
+import type { Statement, Value } from '../statements'
 import { Tasks, type Row } from '../tables'
-import { completedCopies, copiesIn, moveMark, ofNote, taskColumns, taskKey, type TaskCopy } from '../taskRow'
+import { completedCopies, copiesIn, hostMark, moveMark, ofNote, taskColumns, taskKey, type CorrectedHost, type TaskCopy } from '../taskRow'
 import { leaveCorrections } from './corrections'
 import { itemsOf } from './cut'
 import { replaceNote } from './notes'
@@ -47,6 +47,8 @@ export interface MergedTasks {
   kept: string[]
   /** Tasks that another device has completed, of those that are open on the screen or were complete here too. */
   finished: string[]
+  /** The open task was given to somebody else. It stays until it is closed: a form may be correcting what the practice has of it. */
+  isLeaving: boolean
 }
 
 /**
@@ -54,10 +56,10 @@ export interface MergedTasks {
  * if its task went to somebody else meanwhile, it gets a task of its own.
  */
 export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayload, 'Tasks'>, merge: TasksMerge): Generator<void, MergedTasks> {
-  const result = { changed: 0, moved: {} as Record<string, { key: string; why: Reason }>, planned: null as WallTime | null, kept: [] as string[], finished: [] as string[] }
+  const result = { changed: 0, moved: {} as Record<string, { key: string; why: Reason }>, planned: null as WallTime | null, kept: [] as string[], finished: [] as string[], isLeaving: false }
   const copiesOf = (key: string): string[] => payload.Copies?.[key] ?? []
-  const move: Move = (row, why = 'reassigned') => {
-    const key = giveOwnTask(database, row, merge, copiesOf(String(row.ID)), why)
+  const move: Move = (row, why = 'reassigned', copies = copiesOf(String(row.ID))) => {
+    const key = giveOwnTask(database, row, merge, copies, why)
     if (!key) return
     result.moved[row.ID as string] = { key, why }
     if (row.ID === merge.open) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [moveMark + row.ID, key])
@@ -70,13 +72,25 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
     if (taskKey(task) === merge.open) result.planned = task.ScheduledStartDate
     if (++result.changed % slice === 0) yield
   }
-  const holdsNews = (row: TaskRow): boolean => holdsUnsent(database, row, merge, copiesOf(String(row.ID)))
+  const holdsNews = (row: TaskRow, copies = copiesOf(String(row.ID))): boolean => holdsUnsent(database, row, merge, copies)
   for (const id of payload.ReassignedTasks ?? []) {
     for (const row of rowsNamed(database, id, merge.user)) {
-      if (holdsNews(row)) move(row)
+      const copies = copiesOf(String(row.ID))
+      if (row.ID === merge.open && sharedRecords(row, copies)) {
+        database.run('UPDATE Tasks SET Withdrawn = ? WHERE ID = ?', [JSON.stringify(copies), row.ID])
+        result.isLeaving = true
+      } else if (holdsNews(row)) move(row)
       else remove(database, row)
       result.changed++
     }
+  }
+  for (const row of database.query<TaskRow>("SELECT * FROM Tasks WHERE TaskManagerID = ? AND ID IS NOT ? AND Withdrawn LIKE '[%'", [merge.user, merge.open])) {
+    // The practice may take it back from the other one, once it is complete here: only an answer after that tells.
+    if (row.Complete === 'true' && !(payload.Copies && completedCopies(row.Copies).length)) continue
+    const copies = JSON.parse(String(row.Withdrawn)) as string[]
+    if (holdsNews(row, copies)) move(row, 'reassigned', copies)
+    else remove(database, row)
+    result.changed++
   }
   for (const id of payload.DeletedTasks ?? []) {
     for (const row of rowsNamed(database, id, merge.user)) {
@@ -89,7 +103,7 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
 }
 
 type Reason = keyof TasksMerge['marks']
-type Move = (row: TaskRow, why?: Reason) => void
+type Move = (row: TaskRow, why?: Reason, copies?: string[]) => void
 
 /** By the practice's number or by the device's own ID. */
 const rowsNamed = (database: TaskDatabase, id: string | number, user: string): TaskRow[] =>
@@ -193,6 +207,8 @@ function update(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, word
   const edited = isStaying ? JSON.stringify({ ...(JSON.parse(waiting) as Edits), ...(JSON.parse(editsOf(['ScheduledStartDate'])) as Edits) }) : waiting
   const task = { ...mergeRecord(own, theirs(own, news), JSON.parse(edited) as Edits), ID: incoming.ID }
   if (word === 'current') task.Dirty = unheard.length > 0
+  // Whoever opens the visit next says where these records belong.
+  if (!task.Complete && !sameId(own.ClientID, task.ClientID) && holdsAnything(database, row)) noteHost(database, row, own, incoming)
   if (isStaying) task.Dirty = true
   // What the practice has complete can't be opened here again.
   if (news.SyncDate) Object.assign(task, { Complete: news.Complete, DateTimeComplete: news.DateTimeComplete ?? task.DateTimeComplete })
@@ -202,6 +218,11 @@ function update(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, word
     storeRecorded(database, String(row.ID), incoming, task.DateModified)
   }
   put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited, Copies: word === 'current' ? namesAlone(row) : row.Copies, Withdrawn: null })
+}
+
+function noteHost(database: TaskDatabase, { ID }: TaskRow, before: TaskFields, { ScheduledStartDate }: TaskRecord): void {
+  const corrected: CorrectedHost = { before, planned: ScheduledStartDate }
+  database.run('INSERT OR IGNORE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [hostMark + ID, JSON.stringify(corrected)])
 }
 
 /**
@@ -286,6 +307,7 @@ const decided = [
 
 function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
   const { IsServerCompletePending: pending } = own
+  const isSameClient = sameId(own.ClientID, incoming.ClientID ?? own.ClientID)
   const keepsCompletion = pending || (own.Complete && !own.SyncDate && !incoming.Complete && !incoming.SyncDate)
   return {
     ...own,
@@ -293,8 +315,12 @@ function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
     SubAccount: incoming.SubAccount ?? null,
     // No older copy takes back that the client has the report.
     IsReported: own.IsReported || !!incoming.IsReported,
+    // An open visit follows its client's name, of which the practice's copy may hold a former one.
+    ...(isSameClient && own.ClientName && !incoming.SyncDate ? { ClientName: own.ClientName } : {}),
     // Those of the client before would leave the visit without animals.
-    HoldingIDs: sameId(own.ClientID, incoming.ClientID ?? own.ClientID) && own.HoldingIDs?.length ? own.HoldingIDs : (incoming.HoldingIDs ?? []),
+    HoldingIDs: isSameClient && own.HoldingIDs?.length ? own.HoldingIDs : (incoming.HoldingIDs ?? []),
+    // No list would have a visit without a day. Errands go by when they are due.
+    ScheduledStartDate: incoming.ScheduledStartDate || (incoming.Unscheduled ? '' : own.ScheduledStartDate),
     // Times that were noted on the device are never cleared by a copy that lacks them.
     ActualStartDate: incoming.ActualStartDate || own.ActualStartDate,
     ActualFinishDate: incoming.ActualFinishDate || own.ActualFinishDate,
@@ -328,6 +354,32 @@ function putOwnTask(database: TaskDatabase, before: TaskFields, { marks, now }: 
   const task: TaskFields = { ...before, ID: key, Brisvo: key, Title: `(${marks[why]}) ${before.Title}`, SyncDate: null, IsServerCompletePending: false, DateModified: now, Dirty: true }
   put(database, { ...taskColumns(task), TaskManagerID: upper(task.UserID), ID: key, Data: JSON.stringify(task), DateModified: now, Edited: editsOf() })
   return key
+}
+
+/** A deleted task that comes back under another key, and which copies of it the practice may know. */
+export interface Restored {
+  ID: string
+  former: string
+  copies: Value | undefined
+  now: WallTime
+}
+
+/**
+ * Brings a deleted task back. If it is here again, since another device has gone on with it, only what the practice lacks goes into
+ * a task of its own. Gives the key of the one to go on with.
+ */
+export function* restoreTask(database: TaskDatabase, statements: readonly Statement[], { ID, former, copies, now }: Restored): Generator<void, string> {
+  for (const { sql, params } of statements) database.run(sql, params)
+  const isBack = database.query('SELECT 1 FROM Tasks WHERE ID = ?', [former]).length > 0
+  const shared = isBack && Object.values(copiesIn(copies)).findLast(({ isHeld, recorded }) => isHeld && recorded)?.recorded
+  if (!shared) return ID
+  const [row] = database.query<TaskRow>('SELECT * FROM Tasks WHERE ID = ?', [ID]) as [TaskRow]
+  const added = newSince(shared, readRecorded(database, ID))
+  remove(database, row)
+  if (!added) return former
+  put(database, row)
+  storeRecorded(database, ID, added, now)
+  return ID
 }
 
 /** Tasks before these days are no longer needed on the device. */

@@ -1,6 +1,8 @@
 import type { CopyName } from '../contract/actions'
 import type { Envelope, TaskRecord } from '../contract/tasks'
 import { newGuid } from '@/core/ids'
+import { ownsAnything } from '../owned'
+import { Tasks as table } from '../tables'
 import { copiesIn, type TaskCopy } from '../taskRow'
 import { readCorrections } from './corrections'
 import { readRecorded, type Recorded } from './recorded'
@@ -35,6 +37,17 @@ export function* encodeTasks(database: TaskDatabase, envelope: Envelope, going: 
 function ownCopy(database: TaskDatabase, going: Going): { recorded: Recorded; copy: CopyName } {
   const recorded = readRecorded(database, going.key)
   return { recorded, copy: nameCopy(database, going, recorded) }
+}
+
+/**
+ * Before the whole database is copied. What is completed later follows these names: whoever brings the same copy back once more
+ * can then tell that the practice has its records.
+ */
+export function* nameCopies(database: TaskDatabase): Generator<void, void> {
+  for (const { ID, Data } of database.query<{ ID: string; Data: string }>(`SELECT ID, Data FROM Tasks WHERE Complete = 'false' AND ${ownsAnything(table)}`)) {
+    nameCopy(database, { key: ID, task: JSON.parse(Data) as TaskRecord }, readRecorded(database, ID))
+    yield
+  }
 }
 
 /**

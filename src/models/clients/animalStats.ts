@@ -42,10 +42,10 @@ export interface AnimalStats {
 /** An animal of the lookup. */
 export type Animal = AnimalRecord & AnimalStats
 
-/** Counted on from the last scan; null for an animal that isn't known to be pregnant. */
+/** Counted on from the last scan; null for an animal that isn't known to be pregnant. The practice may write numbers as texts. */
 export function daysPregnant(stats: AnimalRecord['FertilityStats']): number | null {
   const scanned = calendarDays(stats?.LastScan, startOfToday())
-  return stats && scanned !== null && stats.DaysPregnant > 0 ? stats.DaysPregnant + scanned : null
+  return stats && scanned !== null && stats.DaysPregnant > 0 ? Number(stats.DaysPregnant) + scanned : null
 }
 
 export function createMGTTag(text: string): string {
@@ -111,6 +111,7 @@ function addLastScores(animal: Animal): void {
     animal.LastBCSDate = score?.Date ?? null
     animal.LastBCSScore = score?.Score ?? null
   }
+  if (animal.LastBCSScore) animal.LastBCSScore = Number(animal.LastBCSScore)
   const recording = latest(animal.ICSCCStats, (entry) => entry.DateAdded)
   animal.LastSCC = recording?.DateAdded ?? null
   animal.LastSCCScore = recording?.Result ?? null

@@ -136,6 +136,10 @@ test('management groups follow the practice unless they were changed here', asyn
   await Sync_Management_Groups.put(['VET', 'G2', '{"name":"mine"}', '', editsOf(['name'])])
   await merge({ AnimalsList: [entry([], { Groups: [group('g1', '', true), group('g2', 'theirs'), group('g3', 'new')] })] })
   expect((await Management_Groups.load('farmer')).map(({ ID, Data }) => [ID, (JSON.parse(Data) as { name: string }).name])).toEqual([['G2', 'mine'], ['G3', 'new']])
+  // For whom they are gone, a colleague may still keep one to themselves.
+  await write(['{"name":"private"}', '{"name":"once visible","Visible":true}'].map((data, index) => Management_Groups.insertion(['FARMER', `G${index + 4}`, data, '', 'COLLEAGUE'])))
+  await merge({ AnimalsList: [entry([], { Groups: [group('g4', '', true), group('g5', '', true)] })] })
+  expect((await Management_Groups.load('farmer')).map(({ ID }) => ID).sort()).toEqual(['G2', 'G3', 'G4'])
   // They belong to the farmer, and the vet's device sends them.
   session.currentUser = 'OTHER'
   expect([await waitingRows(Sync_Management_Groups).count(), (await waitingRows(Sync_Management_Groups, allRows, 9).next([])).map(({ ID }) => ID)]).toEqual([0, ['G2']])

@@ -14,6 +14,7 @@ const limits = { AGP: 282, SCC_Threshold: 200 }
 
 it.each<[state: string, breeding: Partial<FertilityStats>, figures: string[]]>([
   ['in milk and pregnant', { Calved: ago(200), LastService: ago(90), LastScan: ago(57), Result: '+', DaysPregnant: 33, Conception: ago(90) }, ['200 days', '90 days']],
+  ['pregnant by a number that came as a text', { Calved: ago(200), LastScan: ago(57), Result: '+', DaysPregnant: '33' as never, Conception: ago(90) }, ['200 days', '90 days']],
   ['dry', { Calved: ago(330), DryOff: ago(1), LastScan: ago(200), Result: '+', DaysPregnant: 35 }, ['1 day', '235 days']],
   ['served again after an empty scan', { Calved: ago(120), LastService: ago(12), LastScan: ago(20), Result: '-' }, ['120 days', '12 days']],
   ['empty at the last scan', { Calved: ago(120), LastService: ago(50), LastScan: ago(17), Result: '-' }, ['120 days', 'NotPregnant']],

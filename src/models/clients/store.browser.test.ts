@@ -184,13 +184,13 @@ test('a client is one record for the open visit, the screen and the search, unti
   await receive([record('a')])
   const [ofVisit, onScreen] = [(await _getClient('a'))!, (await _getClient('A'))!]
   expect(onScreen).toBe(ofVisit)
-  await write([{ sql: "INSERT INTO Tasks (TaskManagerID, ID, ClientID, Data) VALUES ('VET', 'T', 'A', ?)", params: [JSON.stringify({ ClientName: 'Ann Byrne - Hill' })] }])
+  await write([{ sql: "INSERT INTO Tasks (TaskManagerID, ID, ClientID, SyncDate, Data) VALUES ('VET', 'T', 'A', NULL, ?), ('VET', 'THERE', 'A', '2027', ?)", params: ['Ann Byrne - Hill', 'Ann Byrne'].map((ClientName) => JSON.stringify({ ClientName })) }])
   await saveClient(onScreen, { Surname: 'Müller', SCC_Threshold: 150 })
   await saveClient(ofVisit, { Email: 'new@farm.example' })
   expect(ofVisit).toMatchObject({ FullName: 'Ann Müller', SCC_Threshold: 150 })
   const found = async (text: string) => (await searchClients({ text, category: ClientCats.All, letter: '', parts: ['', '', '', ''] })).count
   expect([await found('muller'), await found('byrne')]).toEqual([1, 0])
-  expect((await read("SELECT Data ->> 'ClientName' AS name FROM Tasks")).map(({ name }) => name)).toEqual(['Ann Müller - Hill'])
+  expect((await read("SELECT Data ->> 'ClientName' AS name FROM Tasks ORDER BY ID")).map(({ name }) => name)).toEqual(['Ann Müller - Hill', 'Ann Byrne'])
   // Another client is on screen when the practice has news.
   await receive([record('b')])
   currentClient.value = await _getClient('b')

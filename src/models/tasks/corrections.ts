@@ -15,7 +15,7 @@ import { Task } from './Task'
 type Waiting = SentRow & { ID: string; Task: string }
 
 const waitingOf = (user: string): Promise<Owned<Waiting>[]> =>
-  read(`SELECT ID, NULL AS DateModified, Value -> 'task' AS Task, substr(ID, ?1, instr(substr(ID, ?1), ' ') - 1) AS Owner FROM GlobalInfo WHERE ID LIKE ?2 ORDER BY ID`, [correctionMark.length + 1, `${correctionMark}${user}%`])
+  read(`SELECT ID, NULL AS DateModified, Value -> 'task' AS Task, substr(ID, ?1, instr(substr(ID, ?1), ' ') - 1) AS Owner FROM GlobalInfo WHERE ID LIKE ?2 AND json_valid(Value) ORDER BY ID`, [correctionMark.length + 1, `${correctionMark}${user}%`])
 
 /** What was corrected or deleted on visits that colleagues have now. The practice has the records, and changes them there. */
 export const corrections = registerOutgoing<Waiting>({
@@ -27,7 +27,8 @@ export const corrections = registerOutgoing<Waiting>({
   next: async (refused) => (await waitingOf(session.currentUser)).filter(({ ID }) => !refused.includes(ID)).slice(0, 1),
   async send([row]) {
     const task = new Task({ ...(JSON.parse(row!.Task) as TaskRecord), Complete: false })
-    await postEncoded('SyncAllCompleted', await encoded([task], {}, {}, row!.ID))
+    // The visit may be the user's again by now, and the office may have changed it: nothing but its records is news.
+    await postEncoded('SyncAllCompleted', await encoded([task], { [task.getID()]: { DataEntries: row!.ID } }, {}, row!.ID))
   },
   accepted: async ([row]) => write([GlobalInfo.deletion(['ID'], [row!.ID])], ''),
   name: ({ Task: task }) => (JSON.parse(task) as TaskRecord).Title,

@@ -9,7 +9,7 @@ import { format, res, resCode } from '@/core/texts'
 import type { DeliveryNoteRecord, TaskFields, TaskRecord, TasksPayload } from '@/data/contract/tasks'
 import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
 import { editsAccepted } from '@/data/fields'
-import { drain, waitingRows, type Selection } from '@/data/outbox'
+import { drain, inTurn, waitingRows, type Selection } from '@/data/outbox'
 import { moveOwned, ownsAnything } from '@/data/owned'
 import { post, postInParts, type InParts } from '@/data/server'
 import { read, work, write, type Statement } from '@/data/store'
@@ -68,9 +68,31 @@ export const tasksDownload = registerIncoming<InParts<TasksPayload, 'Tasks'>>({
     await refreshOpenTask(merged.moved, merged.planned)
     await finishMoves()
     if (open) await inTaskTurn(() => keepLateRecords(open))
+    if (open && merged.isLeaving) {
+      leaving.add(toRaw(open))
+      toast.info(`${res.OriginalTaskReassigned}: ${open.Title}`)
+    }
     for (const key of merged.finished) toast.info(format(res.FORMATO0FORMATCWasCompletedOnAnotherDevice, (await _getTaskModel(key))?.Title ?? ''))
     void fetchMissingHerds().catch(RecordError)
   },
+})
+
+/** What a download does, without one: tasks that are no longer the user's go, or go on as tasks of their own. */
+export const letGo = (ReassignedTasks: string[] = []): Promise<void> => tasksDownload.store({ Tasks: new TextEncoder().encode('[]').buffer, DeletedTasks: [], ReassignedTasks }, null)
+
+async function leave(): Promise<void> {
+  // What was saved last is stored first.
+  await inTaskTurn(async () => {})
+  await inTurn(turn, () => letGo())
+  // Of a completed one, the practice says whose it is.
+  await download(tasksDownload)
+}
+
+/** Open tasks that somebody else has now. */
+const leaving = new WeakSet<Task>()
+
+watch(taskModel, (_, closed) => {
+  if (closed && leaving.delete(toRaw(closed))) void leave().catch(RecordError)
 })
 
 /** As plain data, for the worker. */

@@ -1,11 +1,16 @@
-import { toRaw } from 'vue'
+import { toRaw, watch } from 'vue'
 import { sameDay, type WallTime } from '@/core/dates'
 import { choose, tell } from '@/core/dialogs'
+import { BrisvoErrorHandler } from '@/core/errors'
+import { sameId } from '@/core/ids'
 import { format, res } from '@/core/texts'
 import { moveOwned } from '@/data/owned'
 import { write } from '@/data/store'
-import { Tasks } from '@/data/tables'
+import { GlobalInfo, Tasks } from '@/data/tables'
+import { hostMark, type CorrectedHost } from '@/data/taskRow'
 import { DataEntryFormTypes } from '@/static/forms'
+import { _getClient } from '../clients/store'
+import { taskModel } from './current'
 import type { DataEntry } from './DataEntry'
 import { inTaskTurn } from './entries'
 import { anotherHerdVisit } from './herdVisit'
@@ -28,10 +33,21 @@ export async function followClient(task: Task, former: Host): Promise<void> {
   const news = format(res.ThisVisitIsNowForFORMATO0FORMATCNotFORMATO1FORMATC, task.ClientName, former.ClientName)
   // What was being entered is stored first.
   await inTaskTurn(async () => {})
-  if (!task.DataEntries.some(isOfHerd)) return tell(news, res.OK)
   const question = format(res.WhereDoTheRecordsOfFORMATO0FORMATCBelong, former.ClientName)
-  if ((await choose(`${news} ${question}`, [res.InThisVisit, res.InAVisitOfTheirOwn])) === 1) await separate(task, former)
+  if (!task.DataEntries.some(isOfHerd)) await tell(news, res.OK)
+  else if ((await choose(`${news} ${question}`, [res.InThisVisit, res.InAVisitOfTheirOwn])) === 1) await separate(task, former)
+  await write([GlobalInfo.deletion(['ID'], [hostMark + task.getID()])], '')
 }
+
+/** The practice may have corrected it while the visit was closed, or the app may have ended before anybody answered. */
+async function askOnceOpen(task: Task): Promise<void> {
+  const mark = await GlobalInfo.find([hostMark + task.getID()])
+  if (!mark) return
+  const { before, planned: day } = JSON.parse(String(mark.Value)) as CorrectedHost
+  notePlanned(task, day)
+  if (!sameId(before.ClientID, task.ClientID)) await followClient(task, hostOf(Object.assign(new Task({ ...before }), { Client: await _getClient(before.ClientID) })))
+}
+watch(taskModel, (task) => void (task?.isStored && askOnceOpen(task).catch(BrisvoErrorHandler)))
 
 /** For when the practice has planned visits that keep the day on which something was recorded. */
 const planned = new WeakMap<Task, WallTime>()

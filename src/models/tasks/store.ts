@@ -8,7 +8,7 @@ import { session } from '@/core/session'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { editRecord, editsOf } from '@/data/fields'
 import { deletionWithOwned, readWithOwned, restoringOwned } from '@/data/owned'
-import { Batch, inBatch, read, write, type Statement, type Value } from '@/data/store'
+import { Batch, inBatch, read, work, write, type Statement, type Value } from '@/data/store'
 import { DataEntries, Tasks, type Table } from '@/data/tables'
 import { countRecords, tasksChanged } from '@/data/tasks'
 import { copiesIn, ofNote, taskColumns } from '@/data/taskRow'
@@ -203,15 +203,16 @@ export async function taskInBackup(backup: Backup): Promise<Task> {
   return task
 }
 
-/** Brings a deleted task back, open again. Gives its new key. */
+/** Brings a deleted task back, open again. Gives the key under which it goes on. */
 export async function restoreBackup(backup: Backup): Promise<string> {
   const { ID } = backup
   if (await Tasks.find([ID])) return ID
   const task = new Task({ ...fieldsIn(backup), ID, Brisvo: ID, Complete: false, DateTimeComplete: null, SyncDate: null, IsServerCompletePending: false, DateModified: localText(), Dirty: true })
-  await write([insertionOf(task), ...restoringOwned(table, backup.rows, keyIn(backup), ID)])
+  const former = keyIn(backup)
+  const key = await work('restoreTask', [insertionOf(task), ...restoringOwned(table, backup.rows, former, ID)], { ID, former, copies: backup.rows.Tasks![0]!.Copies, now: task.DateModified })
   tryAddBreadcrumb('Backup Restored', `${dayjs(backup.Deleted).fromNow()} backup (${ID}) restored`)
   await tasksWereStored()
-  return ID
+  return key
 }
 
 // ---------------------------------------------------------------- what others show

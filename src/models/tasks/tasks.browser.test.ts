@@ -4,6 +4,7 @@ import { speaker } from '@/core/dialogs'
 import type { Edits } from '@/core/edits'
 import { session } from '@/core/session'
 import { pause } from '@/core/values'
+import { _archiveDB } from '@/data/archive'
 import type { CopyName } from '@/data/contract/actions'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { loadUserData } from '@/data/exchange'
@@ -11,7 +12,7 @@ import { openStore } from '@/data/opening'
 import { drain, sendAfter } from '@/data/outbox'
 import { refusals } from '@/data/refusals'
 import { read, work, write } from '@/data/store'
-import { DataEntries, DeliveryNote, DeliveryNote_Products, NewDeliveryNote_Product, tables, VetTechs, type Table } from '@/data/tables'
+import { DataEntries, DeliveryNote, DeliveryNote_Products, NewDeliveryNote_Product, tables, Tasks as taskTable, VetTechs, type Table } from '@/data/tables'
 import { taskKey } from '@/data/taskRow'
 import { taskOverview, tasksBetween } from '@/data/tasks'
 import { _getPermissions } from '@/data/user/permissions'
@@ -21,14 +22,15 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { lookupOwner } from '../clients/animalStore'
 import { newNote } from '../notes/note'
 import { headerInsertion } from '../notes/store'
+import { listBackups } from './backups'
 import { taskModel } from './current'
 import { dataEntry } from './DataEntry'
 import { changeEntries } from './entries'
 import { completedTasks } from './completion'
 import { corrections } from './corrections'
-import { changedTasks, deletedTasks, tasksDownload } from './exchange'
+import { changedTasks, deletedTasks, letGo, tasksDownload } from './exchange'
 import { colourOf, taskColours } from './state'
-import { _getTaskModel, addTask, deleteTask, saveTask } from './store'
+import { _getTaskModel, addTask, deleteTask, restoreBackup, saveTask } from './store'
 import { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
 
@@ -116,13 +118,15 @@ test('a correction goes up alone, and takes nothing back that the office has cha
   expect(uploads.at(-1)!.tasks).toMatchObject([{ Notes: 'Bull in the yard', Complete: true }])
 })
 
-test('the office corrects whose visit the open one is: the herd follows, and what was recorded goes where the vet says', async () => {
+test.each([true, false])('the office corrects whose visit it is (on screen: %s): the herd follows, and what was recorded goes where the vet says', async (isOpen) => {
   await receive({ Tasks: [visit(7, { ClientName: 'Moss' })] })
-  const open = (taskModel.value = (await _getTaskModel(7))!)
+  let open = (await _getTaskModel(7))!
+  if (isOpen) taskModel.value = open
   await changeEntries(open, [{ after: dataEntry(0, { UID: 'cow12', ID: 'UK 12', toPayload: () => '{}' }) }])
   await DeliveryNote_Products.put(['G7', 'P', '{}', ''])
   const asked = vi.spyOn(speaker, 'ask').mockResolvedValue(1)
   await receive({ Tasks: [visit(7, { ClientID: 'd', ClientName: 'Hill' })] })
+  if (!isOpen) open = taskModel.value = (await _getTaskModel(7))!
   await expect.poll(() => open.DataEntries).toEqual([])
   expect(asked.mock.calls.map(([text]) => text)).toHaveLength(1)
   expect([lookupOwner.clientID, open.ClientName]).toEqual(['D', 'Hill'])
@@ -354,6 +358,7 @@ test.each([
   await drain(completedTasks)
   await receive({ Tasks: [{ ...finished(uploads.at(-1)!.tasks[0]!), DateTimeComplete }] })
   expect([await keys(), await entriesOf('G1'), (await _getTaskModel(1))!.SyncDate]).toEqual([['G1'], ['{"Notes":"a"}'], '2027-01-05T11:00:00.0000000'])
+  expect(await tasksBetween('2027-01-05', '2027-01-06'), 'it keeps its day, which the practice leaves out').toHaveLength(1)
 })
 
 test('a visit that the practice will never take is named', async () => {
@@ -463,16 +468,42 @@ test('what two devices have completed without a signal stays one visit, and goes
   expect(sent).toEqual([[1, true, ['{"Notes":"here 1"}']], [2, true, ['{"Notes":"cow"}', '{"Notes":"here 2"}']]])
 })
 
-test('what was corrected or deleted on a visit that a colleague has now goes to the records there, and only what is new goes on here', async () => {
+test.each(['before', 'while a form is open'])('what was corrected or deleted on a visit that a colleague has now (%s) goes to the records there, and only what is new goes on here', async (when) => {
   const [cow, calf] = [note('12 ml'), note('20 ml')]
   await receive({ Tasks: [visit(1, { DataEntries: [cow, calf] })], Copies: { G1: ['reset'] } })
-  await changeEntries((await _getTaskModel(1))!, [{ before: cow, after: { ...cow, Payload: '"8 ml"' } }, { before: calf }, { after: note('5 ml') }])
-  await receive({ ReassignedTasks: [1], Copies: { G1: ['reset'] } })
+  const task = (await _getTaskModel(1))!
+  const change = () => changeEntries(task, [{ before: cow, after: { ...cow, Payload: '"8 ml"' } }, { before: calf }, { after: note('5 ml') }])
+  if (when === 'before') await change()
+  else taskModel.value = task
+  await receive({ ReassignedTasks: [1, 'g1'], Copies: { G1: ['reset'] } })
+  if (when !== 'before') {
+    await change()
+    taskModel.value = null
+    await expect.poll(keys).not.toContain('G1')
+  }
   expect(await Promise.all((await keys()).map(entriesOf))).toEqual([['{"Notes":"5 ml"}']])
   online = true
   await drain(corrections)
   await drain(corrections)
-  expect(uploads.map(({ tasks: [task], copies }) => [task!.ID, task!.Complete, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G1!.follows])).toEqual([[1, false, ['"8 ml"'], ['reset']]])
+  expect(uploads.map(({ tasks: [sent], copies, edits }) => [sent!.ID, sent!.Complete, (sent!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G1!.follows, Object.keys(edits.G1!)])).toEqual([[1, false, ['"8 ml"'], ['reset'], ['DataEntries']]])
+})
+
+test.each(['this vet', 'the colleague'])('a visit that was completed here while it went to a colleague waits until the practice says whose it is: %s', async (owner) => {
+  await receive({ Tasks: [visit(1, { DataEntries: [note('12 ml')] })], Copies: { G1: ['reset'] } })
+  const open = (taskModel.value = (await _getTaskModel(1))!)
+  await receive({ ReassignedTasks: [1], Copies: { G1: ['reset'] } })
+  await changeEntries(open, [{ after: note('new') }])
+  await complete(open, 10)
+  online = isAnswerLost = true
+  await drain(completedTasks)
+  online = false
+  taskModel.value = null
+  await letGo()
+  expect(await keys()).toEqual(['G1'])
+  const isOwn = owner === 'this vet'
+  await receive(isOwn ? { Tasks: [finished(uploads.at(-1)!.tasks[0]!)], Copies: { G1: ['reset', uploads.at(-1)!.copies.G1!.name] } } : {})
+  const [key, ...others] = await keys()
+  expect([key === 'G1', others, (await _getTaskModel(key!))!.Complete, (await entriesOf(key!)).at(-1)]).toEqual([isOwn, [], isOwn, '{"Notes":"new"}'])
 })
 
 test('an open visit on which nothing was changed takes over what a colleague has corrected before', async () => {
@@ -598,6 +629,34 @@ test('a visit that another device knows better comes back after it was deleted, 
   await drain(deletedTasks)
   await expect.poll(() => told.mock.calls.length).toBe(1)
   expect([uploads[0]!.known, await keys(), viewModel.DeletedCopies]).toEqual([{ 1: ['reset'] }, ['G1'], {}])
+})
+
+test('what comes back from a backup isn’t there twice when another device has gone on with the visit, or the practice has it since', async () => {
+  const isBack = { Tasks: [completedElsewhere(1)], Copies: { G1: ['reset', 'tablet'] } }
+  for (const added of [[], [note('not sent')]]) {
+    await receive({ Tasks: [visit(1, { DataEntries: [note('12 ml')] })], Copies: { G1: ['reset'] } })
+    await changeEntries((await _getTaskModel(1))!, added.map((after) => ({ after })))
+    await deleteTask((await _getTaskModel(1))!)
+    viewModel.DeletedTasks = []
+    await receive(isBack)
+    const key = await restoreBackup((await listBackups())[0]!)
+    expect([key === 'G1', (await keys()).length, await entriesOf(key)]).toEqual(added.length ? [false, 2, ['{"Notes":"not sent"}']] : [true, 1, []])
+    await write([{ sql: 'DELETE FROM Tasks', params: [] }], '')
+  }
+
+  await receive({ Tasks: [visit(2)] })
+  await changeEntries((await _getTaskModel(2))!, [{ after: note('5 ml') }])
+  await _archiveDB()
+  const [row, entries] = [(await taskTable.find(['G2']))!, await DataEntries.load('G2')]
+  await complete((await _getTaskModel(2))!, 10)
+  online = true
+  await drain(completedTasks)
+  const { name, follows } = uploads.find(({ copies }) => copies?.G2)!.copies.G2!
+  await deleteTask((await _getTaskModel(2))!)
+  viewModel.DeletedTasks = []
+  await write([taskTable.insertion(taskTable.columns.map((column) => row[column]) as never), ...entries.map((entry) => DataEntries.insertion(DataEntries.columns.map((column) => entry[column]) as never))], '')
+  await receive({ Tasks: [completedElsewhere(2)], Copies: { G2: [...follows, name] } })
+  expect([await keys(), await entriesOf('G2')]).toEqual([['G2'], []])
 })
 
 test('the first screen knows what today holds and what is late, whenever that was written down', async () => {

@@ -11,7 +11,7 @@ import { Tasks } from '@/data/tables'
 import { untilOffline } from '@/data/user/login'
 import { permissions } from '@/data/user/permissions'
 import { encoded } from './completion'
-import { tasksDownload, turn } from './exchange'
+import { letGo, tasksDownload, turn } from './exchange'
 import { _getTaskModel } from './store'
 import type { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
@@ -72,7 +72,7 @@ async function sendWaiting(): Promise<void> {
 /** The practice takes no open visit that the office has deleted: what was recorded on it goes on in one of its own. */
 async function replaceWithdrawn(): Promise<void> {
   const rows = await read<{ ID: string }>("SELECT ID FROM Tasks WHERE TaskManagerID = ? AND Complete = 'false' AND Withdrawn = 'true'", [session.currentUser])
-  if (rows.length) await tasksDownload.store({ Tasks: new TextEncoder().encode('[]').buffer, DeletedTasks: [], ReassignedTasks: rows.map(({ ID }) => ID) }, null)
+  if (rows.length) await letGo(rows.map(({ ID }) => ID))
 }
 
 /** Completed ones have a queue of their own. */
