@@ -2,7 +2,7 @@ import { nextTick, shallowRef, type Component } from 'vue'
 import { platform } from '@/platform'
 import { BrisvoErrorHandler } from './errors'
 import { mayLeave } from './leaving'
-import { myHeader } from './screen'
+import { myHeader, toTop } from './screen'
 import { session } from './session'
 
 export interface RouteContext {
@@ -95,7 +95,7 @@ async function visit(hash: string, route: Route, parameter: string | null): Prom
   const { hash: last, from } = current.value
   current.value = { page, hash, parameter, visit: own, from: hash === last ? from : last }
   await nextTick()
-  window.scrollTo(0, 0)
+  toTop()
 }
 
 /** Follows links, and addresses that somebody types. */

@@ -47,6 +47,19 @@ export const isPhone = (): boolean => layout.deviceType === 'xs'
 /** What large phones add to the height of tables and calendars. */
 export const xlsMargin = (): number => (layout._deviceType === 'xls' ? 210 : 0)
 
+/** What begins anew begins at its top. Beneath a dialog a page can't move, and is put back where it was once that closes. */
+export function toTop(): void {
+  const root = document.documentElement
+  const isHeld = (): boolean => root.classList.contains('q-document--prevent-scroll')
+  if (!isHeld()) return window.scrollTo(0, 0)
+  const observer = new MutationObserver(() => {
+    if (isHeld()) return
+    observer.disconnect()
+    window.scrollTo(0, 0)
+  })
+  observer.observe(root, { attributeFilter: ['class'] })
+}
+
 /** The bar at the top of every screen. */
 export const header = reactive({ title: '', visible: false })
 

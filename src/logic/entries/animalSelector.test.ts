@@ -1,8 +1,9 @@
 import { beforeEach, expect, it } from 'vitest'
-import { effectScope, nextTick, ref } from 'vue'
+import { computed, effectScope, nextTick, ref } from 'vue'
 import { speaker } from '@/core/dialogs'
 import { emptyGuid } from '@/core/ids'
 import { layout, layoutFor } from '@/core/screen'
+import { res } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { _getAnimal, updateLookup } from '@/models/clients/animals'
 import { closeLookup, expectAnimals, lookupOwner } from '@/models/clients/animalStore'
@@ -131,3 +132,18 @@ it.each([
   ['an unknown animal', { ManagementID: '', AnimalID: 'calf red' }, 'calf red'],
   ['one with a long number', { ManagementID: '', AnimalID: '12345678' }, '12345678'],
 ])('%s is called by what one reads on it', (_, animal, number) => expect(numberOf(animal)).toBe(number))
+
+it('a number that was typed last counts as tapped by Done, and one that nobody wears keeps the dialog open', () => {
+  enterHerd(4, 45)
+  const told: string[] = []
+  speaker.toast = (_kind, text) => void told.push(text)
+  // A dialog hears of the choice before its selector does.
+  const later = computed({ get: () => nobody, set: () => {} })
+  const ask = (next: Chosen): Chosen => (told.push(next.ID), next)
+  const { type, settle } = effectScope().run(() => useAnimalSelector(later, group, () => [], { ask, byTap: true, knownOnly: true }))!
+  type('45')
+  expect(settle()).toBe(true)
+  type('905')
+  expect(settle()).toBe(false)
+  expect(told).toEqual(['UK 1 700001', `${res.UnknownAnimal}: 905`])
+})

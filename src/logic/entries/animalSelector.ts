@@ -203,7 +203,7 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   function takeNamed(next: Chosen): boolean {
     text.value = ''
     choose(next)
-    return isSameAnimal(chosen.value, next)
+    return isSameAnimal(answered, next)
   }
 
   return {
@@ -253,7 +253,7 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
       const next = named()
       if (isSomebody(next)) return picking.byTap ? takeNamed(next) : !goOn()
       refused.value = text.value
-      if (picking.byTap) toast.again('warning', hint.value || res.AnimalIdIsRequired)
+      if (picking.byTap) toast.again('warning', hint.value || (picking.knownOnly ? `${res.UnknownAnimal}: ${typed.value}` : res.AnimalIdIsRequired))
       return false
     },
   }

@@ -189,6 +189,26 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     return answer === 1
   }
 
+  const offerFor = (offered: string, whom: string): string => format(res.FORMATO0FORMATCForFORMATO1FORMATCToo, offered, whom)
+
+  /** A default on the screen looks as if it were recorded. False when they stay on the form. */
+  async function settleOffered(): Promise<boolean> {
+    const offered = part.value?.offered
+    if (!offered || isFinal()) return true
+    const answer = await choose(offerFor(offered, numberFor(animal.value)), [res.Record, res.DontRecord])
+    return answer === 0 ? part.value!.join() : answer === 1
+  }
+
+  /** Next passes it by, and says so: it can still be recorded while the others come. */
+  const passedBy = useClaim(() => !!edited.value)
+
+  /** The record as it is with what it has by default. */
+  function withOffered(stored: DataEntry | undefined): DataEntry | null {
+    if (isFinal() || !part.value?.offered || !part.value.join()) return null
+    record.value.moveTo(recordingDate(record.value.UseTime))
+    return dataEntry(type, record.value, stored?.ID)
+  }
+
   // ---------------------------------------------------------------- another animal
 
   /** What an animal has already, where it can't have several. */
@@ -353,13 +373,19 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
 
     /** Moves on at once: on a slow device the next animal is tapped while this one is being stored. */
     next(): void {
+      const offered = part.value?.offered
+      let saved: DataEntry[] = []
       if (isWorthKeeping()) {
         if (!isValid()) return
-        put(...toEntries())
+        put(...(saved = toEntries()))
       }
       withdraw()
       carried = record.value.carriedOver()
+      const whom = numberFor(animal.value)
+      const entry = withOffered(saved[0])
       free()
+      if (offered && entry) passedBy.tell(offerFor(offered, whom), { label: res.Record, go: () => put(entry) })
+      else passedBy.withdraw()
     },
 
     begin,
@@ -367,7 +393,9 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     /** Nothing is asked and nothing stored when nothing was entered. It may go on with something else on the same form. */
     async done(goOn?: () => void): Promise<void> {
       await settle()
-      if (isMeant() && !(await isSure())) return
+      const isAsked = isMeant()
+      if (!(await settleOffered())) return
+      if (isAsked && !(await isSure())) return
       if (!(await saveMeant())) return
       passOn(nobody)
       if (goOn) {
@@ -381,11 +409,12 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     /** Another form or kind on the same animal. */
     async more(): Promise<void> {
       await settle()
-      if (await saveMeant()) await leave(menu)
+      if ((await settleOffered()) && (await saveMeant())) await leave(menu)
     },
 
     /** After a correction the user is back where they were: in View Data, or with the next animal. */
     async saveCorrection(): Promise<void> {
+      if (!(await settleOffered())) return
       if (isFilled() && !(await save())) return
       passOn(nobody)
       if (id) await leave(openedFrom())

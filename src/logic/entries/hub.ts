@@ -160,6 +160,12 @@ export class OpenKind implements OpenPart {
     return this.draft.isChanged()
   }
 
+  /** A default counts once somebody has agreed to it. */
+  get offered(): string {
+    if (!this.kind.begin || this.isListed || this.isChanged() || !this.record.hasAnimal() || this.pending.isBlank()) return ''
+    return (this.kind.isTold?.(this.pending as never) ?? true) ? nameOf(this.kind) : ''
+  }
+
   cancel(): void {
     this.part.keepOf(this.pending)
     this.draft.cancel()

@@ -60,7 +60,7 @@ function queueOf(task: Task): ShallowRef<readonly Mobility_Batch[]> {
 /**
  * Scores cows as they walk past. A score goes to the cow whose number stands large: a result that was tapped, or else the
  * first one of the queue. In the parlour that holds the whole row; walking by, only the cow chosen last. Notes go to the
- * result that was tapped, or else to the cow just scored.
+ * result that was tapped or whose number was typed again, or else to the cow just scored.
  */
 export function useMobility(form: MobilityForm, id: string | null) {
   const task = taskModel.value!
@@ -79,7 +79,9 @@ export function useMobility(form: MobilityForm, id: string | null) {
   const entryOf = (cow: Mobility_Batch | undefined): DataEntry | undefined => (cow && isKnown(cow) ? entries.value.findLast(({ UID }) => sameId(UID, cow.UID)) : undefined)
 
   const corrected = computed(() => entryWith(opened.value))
-  const noted = computed(() => corrected.value ?? entryWith(scored.value) ?? entries.value.at(-1))
+  /** Who was brought to the front by a tap or a number. Who moves up by herself leaves the notes to the cow before her. */
+  const brought = shallowRef<Mobility_Batch>()
+  const noted = computed(() => corrected.value ?? (queue.value[0] === brought.value ? entryOf(brought.value) : undefined) ?? entryWith(scored.value) ?? entries.value.at(-1))
   const current = computed(() => (corrected.value ? payloadOf<Mobility_Form>(corrected.value) : queue.value[0]))
   /** What the cow that stands large has already: also one who was scored before and whose number was typed again. */
   const held = computed(() => corrected.value ?? entryOf(queue.value[0]))
@@ -96,6 +98,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
   /** Brings a cow of the queue to its front. */
   function bring(cow: Mobility_Batch): void {
     opened.value = null
+    brought.value = cow
     queue.value = [cow, ...queue.value.filter((other) => other !== cow)]
   }
 
@@ -105,6 +108,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
     if (waiting) return bring(waiting)
     opened.value = null
     queue.value = isParlour.value ? [...queue.value, cow] : [cow]
+    if (queue.value[0] === cow) brought.value = cow
   }
 
   const animal = computed((): Chosen => ({ UID: current.value?.UID || emptyGuid(), ID: current.value?.ID ?? '' }))

@@ -10,6 +10,8 @@ export interface OpenPart extends TypedWork {
   join(): boolean
   /** Done leaves it out, and asks before. */
   isLeftOut: boolean
+  /** What stands in it by default, as long as nobody has agreed to that: only `join` records it. */
+  offered?: string
 }
 
 /**

@@ -97,8 +97,13 @@ export interface CowFigures {
   LastService: Since
   Services: number
   LastScan: Since
-  Known: Pick<Known, 'Foetuses'>
+  Known: Pick<Known, 'Foetuses'> & Partial<Known>
   Result: string
   /** It says more than these. */
   ScannedElsewhere: ToldScan | null
+  /** Where they are counted from: what happened on the record's day is 0 days ago, like what never did. */
+  EventDate?: WallTime
+  CalvedDate?: WallTime
+  HeatDate?: WallTime
+  ServiceDates?: readonly WallTime[]
 }

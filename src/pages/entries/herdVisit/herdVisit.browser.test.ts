@@ -2,7 +2,7 @@ import 'quasar/dist/quasar.css'
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { speaker } from '@/core/dialogs'
+import { speaker, type ToastOffer } from '@/core/dialogs'
 import { outlets } from '@/core/errors'
 import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
@@ -10,7 +10,7 @@ import type { AnimalRecord } from '@/data/contract/animals'
 import { withDefaults, withKind } from '@/logic/entries/visitTemplates'
 import { updateLookup } from '@/models/clients/animals'
 import type { StoredAnimal } from '@/models/entries/herdVisit'
-import { FreshCow, VetTech_Diagnosis } from '@/models/entries/herdVisitParts'
+import { FreshCow, VetTech_BCS, VetTech_Diagnosis } from '@/models/entries/herdVisitParts'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { changeHerdVisit, herdVisitEntries } from '@/models/tasks/herdVisitStore'
@@ -21,11 +21,13 @@ import './herdVisit'
 
 const asked: string[] = []
 let answers: number[] = []
+/** What the last message offers. */
+let offer: ToastOffer | undefined
 
 beforeAll(async () => {
   await openApp({ currentPractice: 'P' })
   speaker.ask = async (text, buttons) => (asked.push([text, ...buttons].join(' | ')), answers.shift() ?? 0)
-  speaker.toast = () => {}
+  speaker.toast = (_kind, _text, _again, offered) => void (offer = offered)
   outlets.showError = (text) => void asked.push(text)
   updateLookup([1, 2, 3].map((number) => ({ ID: `a${number}`, ManagementID: String(number), AnimalID: `UK 1 70000${number}`, Groups: [] as string[] }) as AnimalRecord))
   showScreens()
@@ -87,4 +89,35 @@ test('scores that were entered before a cow join the record that she has, and of
   await expect.poll(() => asked.length).toBe(2)
   await tap('Save')
   await expect.poll(scores).toEqual([['1', '3.0', '200']])
+})
+
+test('a default that stands on the screen is asked about by Save, and Next offers it afterwards', async () => {
+  await choose('Body Condition', 'Ketosis Milk')
+  await changeHerdVisit(taskModel.value!, (visit) => withDefaults(visit, 'VetTechBCS', [new VetTech_BCS({ Score: '3.0' })]))
+  await appRouting.run('#VetTech')
+  await tap('Record')
+  const found = async () => (await stored()).map(({ Animal, VetTechBCS, KetoMilk }) => [Animal.ManagementID, VetTechBCS?.[0]?.Score, KetoMilk?.[0]?.Result])
+  await tap(/^1\s/)
+  await kind('Ketosis Milk')
+  await tap('200')
+  await tap('Next')
+  await expect.poll(found).toEqual([['1', undefined, '200']])
+
+  await tap(/^1\s/)
+  await kind('Body Condition')
+  // The first one belongs to the default alone.
+  const save = page.getByRole('button', { name: 'Save', exact: true }).last()
+  answers = [1]
+  await userEvent.click(save)
+  await expect.poll(() => asked).toEqual(['Body Condition Scoring for 1, too? | Record | Don\'t record'])
+  await tap(/^1\s/)
+  await kind('Body Condition')
+  await userEvent.click(save)
+  await expect.poll(found).toEqual([['1', '3.0', '200']])
+
+  await tap(/^2\s/)
+  await tap('Next')
+  expect(await found()).toHaveLength(1)
+  offer!.go()
+  await expect.poll(found).toEqual([['1', '3.0', '200'], ['2', '3.0', undefined]])
 })

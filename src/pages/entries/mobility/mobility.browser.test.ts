@@ -165,6 +165,11 @@ test('a phone stores each cow with one tap, known or not, and notes follow', asy
   await tap('Close')
   await expect.poll(stored).toEqual(['7: 2 Pen 3', '8: 1 LF Pen 3', '77: 0 RH Pen 3', '999: 0 no tag Pen 3'])
 
+  // Whose number is typed again takes the notes, though another one was scored last.
+  await tap('8')
+  await tap('RH')
+  await expect.poll(stored).toEqual(['7: 2 Pen 3', '8: 1 LF RH Pen 3', '77: 0 RH Pen 3', '999: 0 no tag Pen 3'])
+
   // From View Data.
   await open('phone', `#Mobility/${taskModel.value!.DataEntries[0]!.ID}`)
   await tap('Score 3')
