@@ -71,12 +71,16 @@ test('on a visit to one farm, a cow of the other one that may be pregnant isn’
   await context.setOffline(true)
 
   await page.getByRole('button', { name: 'Back' }).click()
+  await lines(page).first().waitFor({ state: 'detached' })
   await tap(page, 'Enter Data')
   const holdings = page.getByRole('dialog', { name: 'Holdings' })
   await holdings.getByRole('checkbox', { name: farm.Name }).click()
   await holdings.getByRole('button', { name: 'OK' }).click()
   await page.locator('.task-menu').waitFor()
+  // Like the back button: to the menu's first page, then out of it.
   await page.keyboard.press('Escape')
+  await page.keyboard.press('Escape')
+  await page.locator('.task-menu > nav').waitFor({ state: 'detached' })
   await page.getByRole('button', { name: /^Animals/ }).click()
   await find(page, cow.ManagementID)
   await lines(page).first().click()
@@ -90,7 +94,7 @@ test('on a visit to one farm, a cow of the other one that may be pregnant isn’
   await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click()
   await page.keyboard.press('Escape')
   await tap(page, 'Next')
-  await page.getByText('1 recorded').waitFor()
+  await page.getByLabel('1 recorded').waitFor()
   const another = herd.find(({ ID, AnimalID }) => ID !== cow.ID && AnimalID)!
   await page.locator('.animal input').fill(another.ManagementID)
   await page.locator('.tile').filter({ hasText: farm.Name }).click()

@@ -139,7 +139,7 @@ test('a bull named for a service is offered on the next one, beside those that t
   await serve()
   await bull.fill('Rex')
   await tap('Next')
-  await page.getByText('1 recorded').waitFor()
+  await page.getByLabel('1 recorded').waitFor()
   await page.reload()
   await atHome(page)
 

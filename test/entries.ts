@@ -40,10 +40,15 @@ export const tapInMenu = (app: Page, name: string): Promise<void> => app.locator
 export const nextCow = (app: Page) => () => app.locator('.tiles .tile:not(.recorded)').first().click()
 
 /** Records a value for each animal that is chosen, from the visit's menu and back to it. Gives what the visit holds now. */
-export async function record(app: Page, { name, enter, atOnce, begin, end }: Form, values: readonly string[], choose: (place: number) => Promise<void> = nextCow(app)): Promise<Entered[]> {
-  const entered: Entered[] = []
+export async function record(app: Page, form: Form, values: readonly string[], choose?: (place: number) => Promise<void>): Promise<Entered[]> {
   await tapInMenu(app, 'Enter Data')
-  await tapInMenu(app, name)
+  await tapInMenu(app, form.name)
+  return enterAll(app, form, values, choose)
+}
+
+/** The same on a form that is open already. */
+export async function enterAll(app: Page, { name, enter, atOnce, begin, end }: Form, values: readonly string[], choose: (place: number) => Promise<void> = nextCow(app)): Promise<Entered[]> {
+  const entered: Entered[] = []
   await begin?.(app)
   for (const [place, value] of values.entries()) {
     await choose(place)

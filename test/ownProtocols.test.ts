@@ -58,7 +58,7 @@ test('a protocol written in the yard is there on the next visits, until it is de
   await app.getByRole('button', { name: 'Done' }).last().click()
   await app.getByText('Meat: 7 days · Milk: 72 hours').first().waitFor()
   await tap(app, 'Next')
-  await app.getByText('1 recorded').waitFor()
+  await app.getByLabel('1 recorded').waitFor()
   await app.evaluate(() => void (location.hash = '#DiagnosisTreatmentsReport'))
   await app.getByRole('tab', { name: 'Calendar' }).click()
   const days = async (): Promise<string[]> => (await app.locator('main').innerText()).match(/\d\d(?=:\d\d)/g) ?? []

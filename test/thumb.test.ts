@@ -31,7 +31,7 @@ test('what one thumb types stands just so in the record, on the calendar and in 
   await type('Milk (Hours)', '120')
   await type('Quantity', '5')
   await tap('Next')
-  await app.getByText('1 recorded').waitFor()
+  await app.getByLabel('1 recorded').waitFor()
 
   const shows = async (tab: string, text: RegExp) => {
     await app.getByRole('tab', { name: tab }).tap()

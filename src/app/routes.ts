@@ -70,7 +70,13 @@ export function addRoutes(): void {
   }
   // A farmer's device may hold the records of others who have logged in on it.
   if (session.isBrisvo) addRoute('#Clients', { page: () => import('@/pages/clients/ClientList.vue'), title: () => res.Clients })
-  addRoute('#ClientActions/', { page: () => (isBesideList() ? import('@/pages/clients/ClientList.vue') : import('@/pages/clients/ClientMenu.vue')), enter: openClientMenu })
+  addRoute('#ClientActions/', {
+    page: async () => {
+      const [{ default: list }, { default: menu }] = await Promise.all([import('@/pages/clients/ClientList.vue'), import('@/pages/clients/ClientMenu.vue')])
+      return { default: () => h(isBesideList() ? list : menu) }
+    },
+    enter: openClientMenu,
+  })
   addRoute('#Animals', { page: () => import('@/pages/clients/animals/Animals.vue'), title: () => res.Animals, enter: openAnimals })
   addRoute('#TaskSummary', {
     page: () => import('@/pages/clients/summary/ClientSummary.vue'),

@@ -32,6 +32,9 @@ export function addRoute(hash: string, route: Route): void {
   routes.set(hash.toLowerCase(), route)
 }
 
+/** The addresses of all screens. One that takes a parameter ends with a slash. */
+export const allRoutes = (): string[] => [...routes.keys()]
+
 /** The page on screen, and where the user was before. Its key changes with every visit, so that each starts afresh. */
 export const current = shallowRef<{ page: Component | null; hash: string; parameter: string | null; visit: number; from: string }>({ page: null, hash: '', parameter: null, visit: 0, from: '' })
 

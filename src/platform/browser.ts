@@ -18,6 +18,7 @@ export function browserPlatform(): Platform {
   const events = new Events()
   watchLifecycle(events)
   watchHistory(events)
+  watchEscape(events)
   screen.orientation?.addEventListener('change', () => events.emit('turn'))
   const packageId = pageSetting('package')
   const folder = packageId.split('.').at(-1) ?? packageId
@@ -82,6 +83,16 @@ function screenAsHeld(): Platform['screen'] {
   const [short, long] = [Math.min(screen.width, screen.height), Math.max(screen.width, screen.height)]
   const isUpright = screen.orientation?.type.startsWith('portrait') ?? screen.width < screen.height
   return isUpright ? { width: short, height: long } : { width: long, height: short }
+}
+
+/** On a keyboard, Escape is the back button. Nobody else hears of it: one press would close two things. */
+function watchEscape(events: Events): void {
+  window.addEventListener('keydown', (event) => {
+    if (event.key !== 'Escape' || event.isComposing) return
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    if (!event.repeat) events.emit('back')
+  }, true)
 }
 
 const shared = (file: Blob, name: string): ShareData => ({ files: [new File([file], name, { type: file.type })] })

@@ -249,6 +249,9 @@ export const DataEntryMenuItems = (task: Task): MenuItem[] => fillable(task).fil
 /** Those that stand beside them. */
 export const ownMenuItems = (task: Task): MenuItem[] => fillable(task).filter(({ icon }) => icon).map(menuItem(task))
 
+/** All forms, whoever may fill them in. */
+export const allForms = (): readonly AnyForm[] => forms
+
 /** What was recorded, also by forms that the user may no longer fill in. */
 export const recordedMenuItems = (task: Task): MenuItem[] => sorted().map(menuItem(task)).filter(({ count }) => count > 0)
 

@@ -1,0 +1,61 @@
+/**
+ * Runs in the page, and so stands alone: the texts on it that can't be read as they should. What is closed or made to
+ * scroll sideways doesn't count.
+ */
+export function faultsOnPage(): string[] {
+  const found = new Set<string>()
+  const root = document.documentElement
+  const screen = { left: 0, right: root.clientWidth, top: -Infinity, bottom: Infinity }
+  if (root.scrollWidth > root.clientWidth + 1) found.add('the page slides sideways')
+
+  const leaves = (text: DOMRect, box: { left: number; right: number; top: number; bottom: number }): boolean =>
+    text.left < box.left - 2 || text.right > box.right + 2 || text.top < box.top - 4 || text.bottom > box.bottom + 4
+
+  /** What keeps texts within its edges, and whether it says by "..." that more follows. */
+  const clips = ({ overflowX, overflowY }: CSSStyleDeclaration): boolean => [overflowX, overflowY].some((way) => way === 'hidden' || way === 'clip')
+  const tellsMore = ({ textOverflow, webkitLineClamp }: CSSStyleDeclaration): boolean => textOverflow === 'ellipsis' || webkitLineClamp !== 'none'
+  const scrolls = ({ overflowX }: CSSStyleDeclaration, element: Element): boolean => (overflowX === 'auto' || overflowX === 'scroll') && element.scrollWidth > element.clientWidth + 1
+
+  function faultOf(rects: readonly DOMRect[], parent: Element): string | null {
+    for (let element: Element | null = parent; element && element !== document.body; element = element.parentElement) {
+      const style = getComputedStyle(element)
+      if (tellsMore(style) || /^matrix\([^,]+, (?!0,)/.test(style.transform)) return null
+      const box = element.getBoundingClientRect()
+      // For screen readers alone.
+      if (style.position === 'absolute' && box.width <= 2) return null
+      if (rects.some((rect) => leaves(rect, box))) {
+        // What is made to do so hides its scroll bar.
+        if (scrolls(style, element)) return style.scrollbarWidth === 'none' ? null : 'slides sideways'
+        if (clips(style)) return 'is cut off'
+        if (element.matches('button, a, td, th, .chip, .card, .q-field__control')) return `leaves its ${element.tagName === 'TD' || element.tagName === 'TH' ? 'column' : 'button'}`
+      }
+      if (style.overflowY === 'auto' || style.overflowY === 'scroll') break
+      if (style.position === 'fixed') break
+    }
+    return rects.some((rect) => leaves(rect, screen)) ? 'leaves the screen' : null
+  }
+
+  const range = document.createRange()
+  const rectsOf = (node: Text, from: number, to: number): DOMRect[] => {
+    range.setStart(node, from)
+    range.setEnd(node, to)
+    return [...range.getClientRects()].filter(({ width }) => width > 0)
+  }
+
+  const texts = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const node = texts.currentNode as Text
+    const parent = node.parentElement!
+    if (!node.data.trim() || parent.closest('[aria-hidden=true], [inert], script, style') || !parent.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
+    const rects = rectsOf(node, 0, node.length)
+    const fault = faultOf(rects, parent)
+    if (fault) found.add(`"${node.data.trim()}" ${fault}`)
+    if (rects.length < 2) continue
+    // A space that doesn't break belongs to the number. A range may go on below its hyphen.
+    for (const { 0: word, index } of node.data.matchAll(/[^ \n\t-]*\d[^ \n\t-]*/g)) {
+      const lines = new Set(rectsOf(node, index, index + word.length).map(({ top }) => Math.round(top)))
+      if (lines.size > 1) found.add(`"${word}" stands on ${lines.size} lines`)
+    }
+  }
+  return [...found]
+}
