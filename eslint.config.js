@@ -8,7 +8,7 @@ const forbid = (folder, targets) => ({
   files: [`src/${folder}/**/*.{ts,vue}`],
   rules: {
     'no-restricted-imports': ['error', {
-      patterns: [{ regex: `^(@|\\.\\.|\\.\\./\\.\\.)/(${targets.join('|')})/`, message: `src/${folder} is used by these; let them register what it must call.` }],
+      patterns: [{ regex: `^(@|(\\.\\./)*\\.\\.)/(${targets.join('|')})/`, message: `src/${folder} is used by these; let them register what it must call.` }],
     }],
   },
 })

@@ -1,5 +1,5 @@
 import type { Page } from 'playwright'
-import type { StoredAnimal } from '../src/models/entries/herdVisit'
+import type { StoredAnimal } from '../src/models/entries/herdVisit/herdVisit'
 import { demoLogins } from '../practice/settings'
 import { dayjs, localText } from '../src/core/dates'
 import { inStore } from '../test/fixtures/storeServer'

@@ -1,6 +1,6 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
-import type { BCS_Form } from '@/models/entries/bodyCondition'
+import type { BCS_Form } from '@/models/entries/breeding/bodyCondition'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
 import { complete, enteredOn, record, tap, tapInMenu, type Form } from './entries'

@@ -1,7 +1,7 @@
 import type { AnimalRecord, BCSStats, FertilityStats } from '@/data/contract/animals'
 import { dayStart, minusDays, sameDay, type WallTime } from '@/core/dates'
 import type { Scan } from '@/models/entries/findings'
-import type { HeatService_Data } from '@/models/entries/breedingEvents'
+import type { HeatService_Data } from '@/models/entries/breeding/breedingEvents'
 import type { BreedingEventType } from '@/static/breeding'
 import type { Words } from './histories'
 

@@ -1,6 +1,6 @@
 import type { AnimalRecord } from '@/data/contract/animals'
-import { herdFindings } from '@/models/entries/herdFindings'
-import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit'
+import { herdFindings } from '@/models/entries/herdVisit/herdFindings'
+import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit/herdVisit'
 import { withEvents, withScan } from './breeding'
 import type { Words } from './histories'
 import { withCondition, withMobility } from './scores'

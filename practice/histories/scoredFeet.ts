@@ -1,6 +1,6 @@
 import type { AnimalRecord } from '@/data/contract/animals'
-import type { Dermatitis_Form } from '@/models/entries/dermatitis'
-import { trimmingIn, type SessionCow } from '@/models/entries/sessionFeet'
+import type { Dermatitis_Form } from '@/models/entries/feet/dermatitis'
+import { trimmingIn, type SessionCow } from '@/models/entries/feet/sessionRecords'
 import { limbFields, limbs } from '@/static/limbs'
 import { withLimbs } from './feet'
 import type { Words } from './histories'

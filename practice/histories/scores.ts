@@ -1,5 +1,5 @@
 import type { AnimalRecord, DatedScore } from '@/data/contract/animals'
-import type { BackFat } from '@/models/entries/backFat'
+import type { BackFat } from '@/models/entries/breeding/backFat'
 import type { ScoredCow } from '@/models/entries/findings'
 import { limbFields, limbs, type LimbField } from '@/static/limbs'
 import { unscored } from './breeding'

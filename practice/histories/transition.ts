@@ -1,7 +1,7 @@
 import { calendarDays } from '@/core/dates'
 import type { AnimalRecord, TCMStats } from '@/data/contract/animals'
 import { eventsOnDates } from '@/models/entries/findings'
-import type { TCM_Form } from '@/models/entries/transition'
+import type { TCM_Form } from '@/models/entries/breeding/transition'
 import { isKetotic, type KetoTest } from '@/static/ketosis'
 import { diseaseNames, type DiseaseName } from '@/static/transition'
 import { withEvents } from './breeding'

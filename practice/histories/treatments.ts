@@ -1,6 +1,6 @@
 import { groupBy } from '@/core/values'
 import type { AnimalTreatment, ClinicalExamination, TrackedTreatmentDTO } from '@/data/contract/animals'
-import type { DiagnosisTreatment } from '@/models/entries/treatment'
+import type { DiagnosisTreatment } from '@/models/treatments/DiagnosisTreatment'
 import { applicationsOf, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
 import { idOf } from '../demo/texts'
 import type { Words } from './histories'

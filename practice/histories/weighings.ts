@@ -1,7 +1,7 @@
 import { sameDay } from '@/core/dates'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { birthWeightOf, firstWeightOf } from '@/models/clients/growth'
-import type { CalfForm } from '@/models/entries/calfForm'
+import type { CalfForm } from '@/models/entries/calves/calfForm'
 import type { Words } from './histories'
 
 interface Weighing {

@@ -2,7 +2,7 @@
 import '@/pages/entries/bodyCondition/bodyCondition'
 import '@/pages/entries/breedingEvents/breedingEvents'
 import '@/pages/entries/claws/claws'
-import '@/pages/entries/treatments/diagnosisTreatments'
+import '@/pages/entries/diagnosisTreatments/diagnosisTreatments'
 import '@/pages/entries/scanning/scanning'
 import '@/pages/entries/generalNotes/generalNotes'
 import '@/pages/entries/mobility/mobility'

@@ -6,7 +6,7 @@ import { DataEntries, LabCase_Data, Tasks, Udder_Data, VetTechs, VetTechs_DataEn
 import { readCases, storeCases, type SentCase } from './cases'
 import { isSame } from './changes'
 import { readNote, storeNote } from './notes'
-import { tellersIn, type Entries } from './told'
+import { tellersIn, type Entries } from './tellers'
 import type { TaskDatabase } from './jobs'
 
 // What is recorded on a visit lies beside its own row. It goes up with the completed visit.

@@ -2,7 +2,7 @@ import type { DeliveryNoteRecord, NoteLine } from '../contract/tasks'
 import { newGuid, upper } from '@/core/ids'
 import { groupBy, rounded } from '@/core/values'
 import { changed, isRecord, type Json } from './changes'
-import { isParted, toldApart, toldTogether, whole, type Entries, type Told } from './told'
+import { isParted, toldApart, toldTogether, whole, type Entries, type Told } from './tellers'
 
 // Two devices charge what they have recorded on lines that both of them may have changed. A line holds applications of many
 // records: those of each record, or of each part of a cow's, come from the device whose record counts, and all quantities follow from them.

@@ -12,7 +12,7 @@ import { leaveCorrections } from './corrections'
 import { itemsOf } from './cut'
 import { replaceNote } from './notes'
 import { entriesIn, isSameRecorded, newSince, readRecorded, storeRecorded, workIn, type Recorded } from './recorded'
-import type { Entries } from './told'
+import type { Entries } from './tellers'
 import { unitedNote } from './unitedNotes'
 import type { TaskDatabase } from './jobs'
 

@@ -17,7 +17,7 @@ import { useEntriesAtOnce } from './atOnce'
 import { useClaim } from './claim'
 import { menuOf, openedFrom, removeEntry, wordsOf, type AnimalEntryForm, type FormParts } from './forms'
 import { useRecord } from './record'
-import { treatmentIn } from './treatmentDialog'
+import { treatmentIn } from '../treatments/treatmentDialog'
 
 /** The form after this one starts on the same animal. */
 const passOn = ({ UID, ID }: Chosen): void => void Object.assign(entryState, { currentAnimalUID: UID || emptyGuid(), currentAnimalID: ID || null })

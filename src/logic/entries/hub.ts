@@ -13,7 +13,7 @@ import { problemsIn, type Part, type PartedForm } from '@/models/entries/parts'
 import { solutions } from '@/static/modules'
 import type { Errand } from './halves'
 import type { OpenPart } from './record'
-import type { ChildRequest } from './treatmentDialog'
+import type { ChildRequest } from '../treatments/treatmentDialog'
 
 /** One of the things that a hub records. */
 export interface Kind<Form extends PartedForm = PartedForm> {

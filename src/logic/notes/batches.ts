@@ -6,7 +6,7 @@ import type { Task } from '@/models/tasks/Task'
 import { amount, keyify } from '@/models/treatments/names'
 import type { Application } from '@/models/treatments/treating'
 import type { Column } from '@/ui/tableRows'
-import { applicationsIn } from '../entries/told'
+import { applicationsIn } from '../entries/findings'
 
 // A dose without a batch stands on the line of doses that have one: nobody knows yet that it is from another. What tells of
 // the dose alone leaves its batch blank, and the line says how much of it has none.

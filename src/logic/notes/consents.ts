@@ -7,7 +7,7 @@ import { sum, type DN_Service, type Note } from '@/models/notes/note'
 import type { Task } from '@/models/tasks/Task'
 import { getProductId } from '@/models/treatments/names'
 import { applicationName, applicationsOf, type Application } from '@/models/treatments/treating'
-import { applicationsIn, treatingOf } from '../entries/told'
+import { applicationsIn, treatingOf } from '../entries/findings'
 import { animalOf, nameOfService } from './rows'
 
 /** Something that the client agrees to, with the animals that it was or will be done to. */

@@ -22,7 +22,7 @@ import { goOnAlone, storeBegun } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
 import { formOf } from '../entries/forms'
-import { applicationsIn, treatingOf } from '../entries/told'
+import { applicationsIn, treatingOf } from '../entries/findings'
 import { begin } from './begin'
 
 /** What an entry brings onto the note: what was given and done, and that the form was recorded. */

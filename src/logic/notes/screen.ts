@@ -14,7 +14,7 @@ import type { Task } from '@/models/tasks/Task'
 import { hasPracticeProducts } from '@/models/treatments/mode'
 import { DataEntryFormTypes } from '@/static/forms'
 import { formOf } from '../entries/forms'
-import { openTreatment } from '../entries/treatmentDialog'
+import { openTreatment } from '../treatments/treatmentDialog'
 import { editNote, openNote } from './follow'
 
 export type NoteDialogKind = 'add' | 'product' | 'service' | 'clinicalNote' | 'procedure' | 'records' | 'order'

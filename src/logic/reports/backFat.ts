@@ -1,8 +1,8 @@
 import type { Texts } from '@/core/texts'
 import { animalName } from '@/models/clients/names'
-import type { BackFat } from '@/models/entries/backFat'
+import type { BackFat } from '@/models/entries/breeding/backFat'
 import { seriesColour, type Series } from '@/ui/chart'
-import { backFatChart } from '../entries/backFatChart'
+import { backFatChart } from '../entries/breeding/backFatChart'
 import { animalColumns, tableOf, type Parts } from './report'
 
 type Measured = Readonly<BackFat>

@@ -2,7 +2,7 @@
 import { calendarDays, readDate, type WallTime } from '@/core/dates'
 import { format, type TextKey, type Texts } from '@/core/texts'
 import { gainBands } from '@/models/clients/growth'
-import type { CalfForm } from '@/models/entries/calfForm'
+import type { CalfForm } from '@/models/entries/calves/calfForm'
 import { calfDiseases, calfHealthInterpretations } from '@/static/calfHealth'
 import { emptyGuid, sameId } from '@/core/ids'
 import type { Shares } from '@/ui/shares'

@@ -2,7 +2,7 @@ import { format, type Texts } from '@/core/texts'
 import type { Named } from '@/core/values'
 import { lamenessCommonDiagnosisJson } from '@/data/libraries/lookups'
 import type { Trimming } from '@/models/entries/findings'
-import { clawText } from '@/models/entries/trimming'
+import { clawText } from '@/models/entries/feet/clawRecords'
 import { isRecorded, partsOn, treatmentsOn, trimTexts } from './trimming'
 
 const treatments = [

@@ -1,6 +1,6 @@
 import { beforeAll, expect, it } from 'vitest'
 import { _setRes, res } from '@/core/texts'
-import { Dermatitis_Form } from '@/models/entries/dermatitis'
+import { Dermatitis_Form } from '@/models/entries/feet/dermatitis'
 import type { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'

@@ -1,7 +1,7 @@
 import { short } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
-import type { Dermatitis_Form, Dermatitis_Hoof } from '@/models/entries/dermatitis'
+import type { Dermatitis_Form, Dermatitis_Hoof } from '@/models/entries/feet/dermatitis'
 import { dermatitisScoreHelper, dermatitisStages, stageNamed, worstStage, type Stage } from '@/static/dermatitis'
 import { dermatitisGroups, dermatitisLocations } from '@/static/hoof'
 import { limbFields } from '@/static/limbs'

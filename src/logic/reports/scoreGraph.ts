@@ -5,7 +5,7 @@ import type { BCSStats } from '@/data/contract/animals'
 import { animalsLookup } from '@/models/clients/animals'
 import { getStageNumber, stages } from '@/models/clients/lactation'
 import { animalName } from '@/models/clients/names'
-import type { ConditionScore } from '@/models/entries/bodyCondition'
+import type { ConditionScore } from '@/models/entries/breeding/bodyCondition'
 import type { Axis, Point, Series, Story } from '@/ui/chart'
 import type { ReportChart } from './report'
 

@@ -1,6 +1,6 @@
 import { format } from '@/core/texts'
 import type { Trimming } from '@/models/entries/findings'
-import { bandagesOn, blocksOn } from '@/models/entries/sessionFeet'
+import { bandagesOn, blocksOn } from '@/models/entries/feet/sessionRecords'
 import { fd_CommonDiagnoses, fd_OtherDiagnoses, fd_Treatments, hoofText } from '@/static/hoof'
 import { partsOn, treatmentsOn } from './trimming'
 

@@ -7,8 +7,8 @@ import type { BreedingEventType } from '@/static/breeding'
 import type { KetoTest } from '@/static/ketosis'
 import type { Limb } from '@/static/limbs'
 import type { DiseaseName } from '@/static/transition'
-import type { ConditionScore } from './bodyCondition'
-import type { Foot } from './mobility'
+import type { ConditionScore } from './breeding/bodyCondition'
+import type { Foot } from './feet/mobility'
 
 /** What forms have to tell of animals. Reports read each kind from all forms alike. */
 export interface Findings {

@@ -18,7 +18,7 @@ import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import '@/ui/theme.css'
 import { openApp } from '../../../test/fixtures/app'
-import '../entries/treatments/diagnosisTreatments'
+import '../entries/diagnosisTreatments/diagnosisTreatments'
 import '../entries/udder/treatment'
 import ActivityItems from './ActivityItems.vue'
 

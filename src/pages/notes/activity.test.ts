@@ -13,7 +13,7 @@ import { viewModel } from '@/models/user/TaskManager'
 import { withOrderType } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
 import '../entries/herdVisit/herdVisit'
-import '../entries/treatments/diagnosisTreatments'
+import '../entries/diagnosisTreatments/diagnosisTreatments'
 
 const rules: NoteRules = { mode: 'Practice', level: 3, isPractice: true, isFed: true, isDecided: true, mustMap: false, isSyndromic: false, isForCasesAlone: false }
 const pair = (name: string) => ({ data: name.toUpperCase(), value: name })

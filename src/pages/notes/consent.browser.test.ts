@@ -10,7 +10,7 @@ import { completeWithNote } from '@/logic/notes/completion'
 import { editNote, followWithNote } from '@/logic/notes/follow'
 import { CompleteTask } from '@/logic/tasks/completion'
 import { Client } from '@/models/clients/Client'
-import { DiagnosisTreatment } from '@/models/entries/treatment'
+import { DiagnosisTreatment } from '@/models/treatments/DiagnosisTreatment'
 import { signed, withHeader, withoutOldDocuments } from '@/models/notes/consent'
 import { newNote, newProduct, type Note } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
@@ -21,7 +21,7 @@ import { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { openApp } from '../../../test/fixtures/app'
-import '../entries/treatments/diagnosisTreatments'
+import '../entries/diagnosisTreatments/diagnosisTreatments'
 
 vi.mock('@/logic/documents/paper/draw', () => ({ draw: vi.fn() }))
 let forms: string[][]

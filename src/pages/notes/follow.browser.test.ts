@@ -4,7 +4,7 @@ import { newGuid } from '@/core/ids'
 import { session } from '@/core/session'
 import { NewDeliveryNote, NewDeliveryNote_Service } from '@/data/tables'
 import { editNote, followWithNote, openNote } from '@/logic/notes/follow'
-import { DiagnosisTreatment } from '@/models/entries/treatment'
+import { DiagnosisTreatment } from '@/models/treatments/DiagnosisTreatment'
 import { withHeader } from '@/models/notes/consent'
 import { saveProduct, type GroupFields } from '@/models/notes/edits'
 import { groupsOf, type Note } from '@/models/notes/note'
@@ -15,7 +15,7 @@ import { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { openApp } from '../../../test/fixtures/app'
-import '../entries/treatments/diagnosisTreatments'
+import '../entries/diagnosisTreatments/diagnosisTreatments'
 
 beforeAll(async () => {
   await openApp({ myAccessibleSolutions: [solutions.NewDeliveryNotes, solutions.DiagnosisTreatments] })

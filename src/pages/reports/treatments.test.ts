@@ -13,7 +13,7 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { arrange, cellText } from '@/ui/tableRows'
-import { diagnosisTreatments } from '../entries/treatments/diagnosisTreatments'
+import { diagnosisTreatments } from '../entries/diagnosisTreatments/diagnosisTreatments'
 
 const { DiagnosisTreatments, SyndromicSurveillance, TreatmentTracker } = DataEntryFormTypes
 const treatmentReport = diagnosisTreatments.report!

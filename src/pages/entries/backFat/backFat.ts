@@ -1,7 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { defineReport } from '@/logic/reports/report'
-import type { BackFat } from '@/models/entries/backFat'
+import type { BackFat } from '@/models/entries/breeding/backFat'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -15,7 +15,7 @@ export const backFat = registerAnimalForm<BackFat>({
   route: '#BackFat',
   isAvailable: () => isAccessible(solutions.BackFat),
   async load() {
-    const [{ BackFat }, { default: fields }, { default: facts }, { totals }] = await Promise.all([import('@/models/entries/backFat'), import('./BackFat.vue'), import('./BackFatFacts.vue'), import('./totals')])
+    const [{ BackFat }, { default: fields }, { default: facts }, { totals }] = await Promise.all([import('@/models/entries/breeding/backFat'), import('./BackFat.vue'), import('./BackFatFacts.vue'), import('./totals')])
     return { make: (payload) => new BackFat(payload, () => totals.value), fields, facts }
   },
   label: ({ Result }) => Result || '–',

@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import type { BackFat, Totals } from '@/models/entries/backFat'
+import type { BackFat, Totals } from '@/models/entries/breeding/backFat'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'

@@ -1,13 +1,13 @@
 import { isAccessible, isOn } from '@/core/session'
 import { format, res } from '@/core/texts'
 import { isEntered } from '@/core/values'
-import '@/logic/entries/bulls'
+import '@/logic/entries/breeding/bulls'
 import type { AnimalEntryForm } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
-import type { BeefForm } from '@/models/entries/BeefForm'
-import { beefFindings, countEvents, type Beef } from '@/models/entries/beefFindings'
-import type { BeefFertility } from '@/models/entries/beefFertility'
-import type { NewBeefFertility } from '@/models/entries/newBeefFertility'
+import type { BeefForm } from '@/models/entries/beef/BeefForm'
+import { beefFindings, countEvents, type Beef } from '@/models/entries/beef/beefFindings'
+import type { BeefFertility } from '@/models/entries/beef/beefFertility'
+import type { NewBeefFertility } from '@/models/entries/beef/newBeefFertility'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
@@ -44,7 +44,7 @@ export const newBeefFertility = registerAnimalForm<NewBeefFertility>({
   isAvailable: () => isAccessible(solutions.NewBeefFertility),
   otherAnimal: 'asks',
   async load() {
-    const [{ NewBeefFertility }, { default: fields }, { default: facts }, { default: content }] = await Promise.all([import('@/models/entries/newBeefFertility'), import('./NewBeefFertility.vue'), import('./BeefFacts.vue'), import('./BeefTasks.vue')])
+    const [{ NewBeefFertility }, { default: fields }, { default: facts }, { default: content }] = await Promise.all([import('@/models/entries/beef/newBeefFertility'), import('./NewBeefFertility.vue'), import('./BeefFacts.vue'), import('./BeefTasks.vue')])
     return { make: (payload) => new NewBeefFertility(payload), fields, facts, preparation: { content } }
   },
 })
@@ -56,7 +56,7 @@ export const beefFertility = registerAnimalForm<BeefFertility>({
   // Who has the newer form sees that one alone.
   isAvailable: () => isAccessible(solutions.BeefFertility) && !isAccessible(solutions.NewBeefFertility),
   async load() {
-    const [{ BeefFertility }, { default: fields }, { default: facts }, { default: content }] = await Promise.all([import('@/models/entries/beefFertility'), import('./BeefFertility.vue'), import('./BeefFacts.vue'), import('./MatingGroups.vue')])
+    const [{ BeefFertility }, { default: fields }, { default: facts }, { default: content }] = await Promise.all([import('@/models/entries/beef/beefFertility'), import('./BeefFertility.vue'), import('./BeefFacts.vue'), import('./MatingGroups.vue')])
     const preparation = isOn(solutions.ManagementGroups) ? { title: 'MatingGroups', content } as const : undefined
     return { make: (payload) => new BeefFertility(payload), fields, facts, preparation }
   },

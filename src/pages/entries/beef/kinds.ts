@@ -1,8 +1,8 @@
 // What can be noted on an animal of a suckler herd.
 import type { Kind } from '@/logic/entries/hub'
-import type { BeefForm } from '@/models/entries/BeefForm'
-import { BF_DRY, BF_HEAT, BF_SERVICE } from '@/models/entries/beefEvents'
-import { BF_CALVING } from '@/models/entries/calving'
+import type { BeefForm } from '@/models/entries/beef/BeefForm'
+import { BF_DRY, BF_HEAT, BF_SERVICE } from '@/models/entries/beef/beefEvents'
+import { BF_CALVING } from '@/models/entries/breeding/calving'
 import CalvingFields from '../calfHealth/CalvingFields.vue'
 import BullFields from './BullFields.vue'
 import ConditionFields from './ConditionFields.vue'

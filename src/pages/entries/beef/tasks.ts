@@ -1,5 +1,5 @@
 import type { HubTask } from '@/logic/entries/hub'
-import type { NewBeefFertility } from '@/models/entries/newBeefFertility'
+import type { NewBeefFertility } from '@/models/entries/beef/newBeefFertility'
 import { _defaultGroups } from '@/static/groups'
 
 const [, young, , grown, males] = _defaultGroups as [string, string, string, string, string]

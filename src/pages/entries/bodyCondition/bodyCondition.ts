@@ -1,8 +1,8 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { findings } from '@/logic/entries/told'
+import { findings } from '@/logic/entries/findings'
 import { defineReport } from '@/logic/reports/report'
-import type { BCS_Form, ConditionScore } from '@/models/entries/bodyCondition'
+import type { BCS_Form, ConditionScore } from '@/models/entries/breeding/bodyCondition'
 import { eventsOnDates } from '@/models/entries/findings'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
@@ -15,7 +15,7 @@ export const bodyCondition = registerAnimalForm<BCS_Form>({
   route: '#BCS',
   isAvailable: () => isAccessible(solutions.BCS),
   async load() {
-    const [{ BCS_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/bodyCondition'), import('./BodyCondition.vue'), import('./BodyConditionFacts.vue')])
+    const [{ BCS_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/breeding/bodyCondition'), import('./BodyCondition.vue'), import('./BodyConditionFacts.vue')])
     return { make: (payload) => new BCS_Form(payload), fields, facts }
   },
   label: ({ Score }) => Score ?? '–',

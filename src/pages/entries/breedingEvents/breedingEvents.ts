@@ -1,10 +1,10 @@
 import { long } from '@/core/dates'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import '@/logic/entries/bulls'
-import { findings } from '@/logic/entries/told'
+import '@/logic/entries/breeding/bulls'
+import { findings } from '@/logic/entries/findings'
 import { defineReport } from '@/logic/reports/report'
-import type { HeatService_Form } from '@/models/entries/breedingEvents'
+import type { HeatService_Form } from '@/models/entries/breeding/breedingEvents'
 import { latestFirst, type BreedingEvent } from '@/models/entries/findings'
 import { breedingEventTypes } from '@/static/breeding'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -40,7 +40,7 @@ export const breedingEventsForm = registerAnimalForm<HeatService_Form>({
   isAvailable: () => isAccessible(solutions.HeatService),
   order: [10, 1],
   async load() {
-    const [{ HeatService_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/breedingEvents'), import('./BreedingEvents.vue'), import('./BreedingEventsFacts.vue')])
+    const [{ HeatService_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/breeding/breedingEvents'), import('./BreedingEvents.vue'), import('./BreedingEventsFacts.vue')])
     return { make: (payload) => new HeatService_Form(payload), fields, facts }
   },
   label: inShort,

@@ -1,4 +1,4 @@
-import type { CalfHealth } from '@/models/entries/calfHealth'
+import type { CalfHealth } from '@/models/entries/calves/calfHealth'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
@@ -10,7 +10,7 @@ registerCalfForm<CalfHealth>({
   route: '#CalfHealth',
   module: solutions.CalfHealth,
   async load() {
-    const [{ CalfHealth }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/calfHealth'), import('./CalfHealth.vue'), import('./CalfFacts.vue')])
+    const [{ CalfHealth }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/calves/calfHealth'), import('./CalfHealth.vue'), import('./CalfFacts.vue')])
     return { make: (payload) => new CalfHealth(payload), fields, facts }
   },
   // Older records have one weight alone.

@@ -1,4 +1,4 @@
-import type { CalfWatch } from '@/models/entries/calfWatch'
+import type { CalfWatch } from '@/models/entries/calves/calfWatch'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
@@ -11,7 +11,7 @@ registerCalfForm<CalfWatch>({
   module: solutions.CalfWatch,
   takesTreatments: false,
   async load() {
-    const [{ CalfWatch }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/calfWatch'), import('./CalfWatch.vue'), import('../calfHealth/CalfFacts.vue')])
+    const [{ CalfWatch }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/calves/calfWatch'), import('./CalfWatch.vue'), import('../calfHealth/CalfFacts.vue')])
     return { make: (payload) => new CalfWatch(payload), fields, facts }
   },
   weightOf: ({ HW }) => String(HW?.Weight ?? ''),

@@ -1,5 +1,5 @@
 import { res } from '@/core/texts'
-import { deletionOf, removeCase } from '@/logic/entries/caseDeletion'
+import { deletionOf, removeCase } from '@/logic/cases/caseDeletion'
 import { registerForm, type EntryForm } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import { casesOf, countAnimals, signsOf, type SyndromicCase } from '@/models/cases/case'

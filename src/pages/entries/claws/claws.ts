@@ -1,10 +1,10 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { findings } from '@/logic/entries/told'
+import { findings } from '@/logic/entries/findings'
 import { defineReport } from '@/logic/reports/report'
-import type { Lameness_Form } from '@/models/entries/claws'
+import type { Lameness_Form } from '@/models/entries/feet/claws'
 import type { Trimming } from '@/models/entries/findings'
-import { clawServicesIn, feetOf, marksOf, trimmingIn, worstOn } from '@/models/entries/trimming'
+import { clawServicesIn, feetOf, marksOf, trimmingIn, worstOn } from '@/models/entries/feet/clawRecords'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
@@ -18,7 +18,7 @@ export const claws = registerAnimalForm<Lameness_Form>({
   // Who trims in sessions does so only.
   isAvailable: () => isAccessible(solutions.Lameness) && !isAccessible(solutions.FarmDynamic),
   async load() {
-    const [{ Lameness_Form }, { default: fields }, { default: soFar }] = await Promise.all([import('@/models/entries/claws'), import('./Claws.vue'), import('./LastCows.vue')])
+    const [{ Lameness_Form }, { default: fields }, { default: soFar }] = await Promise.all([import('@/models/entries/feet/claws'), import('./Claws.vue'), import('./LastCows.vue')])
     return { make: (payload) => new Lameness_Form(payload), fields, soFar }
   },
   label: (payload) => String(Math.max(...feetOf(payload).map(worstOn)) || '✓'),

@@ -2,7 +2,7 @@ import { sameId } from '@/core/ids'
 import { isAccessible, session } from '@/core/session'
 import { res } from '@/core/texts'
 import { defineReport } from '@/logic/reports/report'
-import type { Dermatitis_Form } from '@/models/entries/dermatitis'
+import type { Dermatitis_Form } from '@/models/entries/feet/dermatitis'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import { dermatitisScoreHelper, worstStage } from '@/static/dermatitis'
@@ -25,7 +25,7 @@ export const dermatitis = registerAnimalForm<Dermatitis_Form>({
   route: '#Dermatitis',
   isAvailable: () => isAccessible(solutions.DDS),
   async load() {
-    const [{ Dermatitis_Form }, { default: fields }] = await Promise.all([import('@/models/entries/dermatitis'), import('./Dermatitis.vue')])
+    const [{ Dermatitis_Form }, { default: fields }] = await Promise.all([import('@/models/entries/feet/dermatitis'), import('./Dermatitis.vue')])
     return { make: (payload) => new Dermatitis_Form(payload), fields }
   },
   label({ LF, RF, LH, RH }) {

@@ -1,7 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { isEntered } from '@/core/values'
-import { findings } from '@/logic/entries/told'
+import { findings } from '@/logic/entries/findings'
 import { defineReport } from '@/logic/reports/report'
 import type { Measured } from '@/models/entries/findings'
 import type { HeightsAndWeight_Form } from '@/models/entries/heightsWeights'

@@ -1,11 +1,11 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import type { AnimalEntryForm } from '@/logic/entries/forms'
-import { joinHerdVisit } from '@/logic/entries/joinHerdVisit'
-import { kindsIn, summaryOf } from '@/logic/entries/visitKinds'
+import { joinHerdVisit } from '@/logic/entries/herdVisit/join'
+import { kindsIn, summaryOf } from '@/logic/entries/herdVisit/kinds'
 import { defineReport } from '@/logic/reports/report'
-import { herdFindings, treatingOfHerdVisit } from '@/models/entries/herdFindings'
-import type { StoredAnimal, VetTech_Wrap } from '@/models/entries/herdVisit'
+import { herdFindings, treatingOfHerdVisit } from '@/models/entries/herdVisit/herdFindings'
+import type { StoredAnimal, VetTech_Wrap } from '@/models/entries/herdVisit/herdVisit'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { dayOfHerdVisit } from '@/models/tasks/herdVisit'
 import { herdVisitEntries } from '@/models/tasks/herdVisitStore'
@@ -29,7 +29,7 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
   isLocked: isHeldByDocument,
   joinTo: joinHerdVisit,
   async load() {
-    const [{ VetTech_Wrap }, { default: fields }, { default: content }] = await Promise.all([import('@/models/entries/herdVisit'), import('./HerdVisit.vue'), import('./Selection.vue')])
+    const [{ VetTech_Wrap }, { default: fields }, { default: content }] = await Promise.all([import('@/models/entries/herdVisit/herdVisit'), import('./HerdVisit.vue'), import('./Selection.vue')])
     return { make: (payload) => new VetTech_Wrap(payload), fields, preparation: { title: 'DataSelection', content } }
   },
   animalOf: (payload) => stored(payload).Animal,

@@ -2,7 +2,7 @@ import type { Component } from 'vue'
 import type { TextKey } from '@/core/texts'
 import type { LaboratorySetup } from '@/logic/laboratory/laboratory'
 import type { Step } from '@/ui/FooterBar.vue'
-import SetupTests from './SetupTests.vue'
+import ChooseTests from './ChooseTests.vue'
 import AssignAnimals from './AssignAnimals.vue'
 import AssignLabs from './AssignLabs.vue'
 import EnterResults from './EnterResults.vue'
@@ -28,7 +28,7 @@ export interface LaboratoryTab {
 }
 
 export const laboratoryTabs: readonly LaboratoryTab[] = [
-  { ID: 'SETUP', title: 'SetupTests', short: 'Tests', content: SetupTests },
+  { ID: 'SETUP', title: 'SetupTests', short: 'Tests', content: ChooseTests },
   { ID: 'ANIMALS', title: 'AssignAnimals', short: 'Animals', content: AssignAnimals },
   { ID: 'LABS', title: 'AssignLabs', short: 'Laboratory', content: AssignLabs, isOffered: ({ hasLabs }) => hasLabs, tells: true },
   { ID: 'RESULT', title: 'EnterResults', short: 'Results', content: EnterResults, tells: true },

@@ -1,10 +1,10 @@
 import { isAccessible } from '@/core/session'
 import { counted, res } from '@/core/texts'
-import { findings } from '@/logic/entries/told'
+import { findings } from '@/logic/entries/findings'
 import { defineReport } from '@/logic/reports/report'
 import { getKeyForRes } from '@/models/clients/lactation'
 import { scanEvents, type Scan } from '@/models/entries/findings'
-import type { Fertility_Form } from '@/models/entries/scanning'
+import type { Fertility_Form } from '@/models/entries/breeding/scanning'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { treatingOfProtocols } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -36,7 +36,7 @@ export const scanning = registerAnimalForm<Fertility_Form>({
   order: [1, 2],
   isLocked: isHeldByDocument,
   async load() {
-    const [{ Fertility_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/scanning'), import('./Scanning.vue'), import('./ScanningFacts.vue')])
+    const [{ Fertility_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/breeding/scanning'), import('./Scanning.vue'), import('./ScanningFacts.vue')])
     return { make: (payload) => new Fertility_Form(payload), fields, facts }
   },
   label: shortResult,

@@ -1,9 +1,9 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { findings } from '@/logic/entries/told'
+import { findings } from '@/logic/entries/findings'
 import { defineReport } from '@/logic/reports/report'
 import { eventsOnDates, type TestedCow } from '@/models/entries/findings'
-import type { TCM_Form } from '@/models/entries/transition'
+import type { TCM_Form } from '@/models/entries/breeding/transition'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { optionText } from '@/static/options'
@@ -23,7 +23,7 @@ export const transition = registerAnimalForm<TCM_Form>({
   route: '#TCM',
   isAvailable: () => isAccessible(solutions.TCM),
   async load() {
-    const [{ TCM_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/transition'), import('./Transition.vue'), import('./TransitionFacts.vue')])
+    const [{ TCM_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/breeding/transition'), import('./Transition.vue'), import('./TransitionFacts.vue')])
     return { make: (payload) => new TCM_Form(payload), fields, facts }
   },
   label: (payload) => payload.BCS || readingOf(payload) || '✓',

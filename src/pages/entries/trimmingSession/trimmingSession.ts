@@ -1,10 +1,10 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { findings } from '@/logic/entries/told'
+import { findings } from '@/logic/entries/findings'
 import { defineReport } from '@/logic/reports/report'
 import type { Trimming } from '@/models/entries/findings'
-import { feetOf, trimmingIn, wordsOn, worstOn } from '@/models/entries/sessionFeet'
-import type { FarmDynamic } from '@/models/entries/trimmingSession'
+import { feetOf, trimmingIn, wordsOn, worstOn } from '@/models/entries/feet/sessionRecords'
+import type { FarmDynamic } from '@/models/entries/feet/trimmingSession'
 import { DataEntryFormTypes } from '@/static/forms'
 import { limbs } from '@/static/limbs'
 import { solutions } from '@/static/modules'
@@ -18,7 +18,7 @@ export const trimmingSession = registerAnimalForm<FarmDynamic>({
   route: '#FarmDynamic',
   isAvailable: () => isAccessible(solutions.FarmDynamic),
   async load() {
-    const [{ FarmDynamic }, { default: fields }, { default: soFar }] = await Promise.all([import('@/models/entries/trimmingSession'), import('./TrimmingSession.vue'), import('./SessionCows.vue')])
+    const [{ FarmDynamic }, { default: fields }, { default: soFar }] = await Promise.all([import('@/models/entries/feet/trimmingSession'), import('./TrimmingSession.vue'), import('./SessionCows.vue')])
     return { make: (payload) => new FarmDynamic(payload), fields, soFar }
   },
   label: (payload) => String(Math.max(...feetOf(payload).map(worstOn)) || '✓'),

@@ -1,0 +1,66 @@
+import { sameDay, type WallTime } from '@/core/dates'
+import { numberProblems } from '@/core/limits'
+import { derived, load } from '@/core/model'
+import { isEntered, type Typed } from '@/core/values'
+import { _getAnimal, type Animal } from '@/models/clients/animals'
+import { firstWeightOf, weighed, type Weighing } from '@/models/clients/growth'
+import type { Problems } from '../AnimalForm'
+import { Part } from '../parts'
+
+/** What an animal weighs now, and has weighed at birth. */
+export class BF_HW extends Part {
+  readonly EventDate = derived(() => this.Recorded)
+  BirthWeight: Typed = ''
+  readonly _BirthWeight = derived(() => this.BirthWeight)
+  Weight: Typed = ''
+  /** By its name. */
+  Stage = ''
+  Notes = ''
+  DOB: WallTime = ''
+  /** The birth weight was typed; otherwise it is that of the herd's list. */
+  EditBW = true
+  readonly _EditBW = derived(() => this.EditBW)
+  readonly showBW = derived(() => !this.EditBW)
+  readonly _showBW = derived(() => this.showBW)
+
+  constructor(stored?: object) {
+    super()
+    load(this, stored)
+  }
+
+  override changeAnimal(now: Animal | null, before: Animal | null): void {
+    this.DOB = now?.DOB || (this.DOB === before?.DOB ? '' : this.DOB)
+    const known = now && firstWeightOf(now)
+    if (known !== null || !this.EditBW) this.BirthWeight = String(known ?? '')
+    this.EditBW = known === null
+  }
+
+  /** What the practice knows, the oldest first. This weighing may have come back from there, and be corrected now. */
+  get Known(): readonly Weighing[] {
+    return weighed(_getAnimal(this.Whose)?.HeightWeights).filter(({ WeighDate }) => !isEntered(this.Weight) || !sameDay(WeighDate, this.Recorded))
+  }
+
+  get Birth(): Weighing {
+    return { WeighDate: this.DOB, Weight: this.BirthWeight }
+  }
+
+  get Now(): Weighing {
+    return { WeighDate: this.Recorded, Weight: this.Weight }
+  }
+
+  /** What a chart shows. A birth weight from the herd's list lies among its weighings. */
+  get Curve(): readonly Weighing[] {
+    return [...(this.EditBW ? [this.Birth] : []), ...this.Known, this.Now]
+  }
+
+  override isBlank(): boolean {
+    return (!this.EditBW || !isEntered(this.BirthWeight)) && !isEntered(this.Weight) && !this.Stage && !this.Notes
+  }
+
+  override problems(): Problems {
+    return numberProblems(this, { BirthWeight: { min: 0 }, Weight: { min: 0 } })
+  }
+}
+
+/** Only the beef forms store what their screens once needed. */
+export const screenNames = ['_BirthWeight', '_EditBW', 'showBW', '_showBW', '_Reason'] as const
