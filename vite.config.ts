@@ -24,7 +24,10 @@ function fileHashes(): { plugin: Plugin; transform: ManifestTransform } {
 const hashes = fileHashes()
 
 /** A build with readable names keeps its modules apart too: tools reach the app's functions by them. */
-const readable: Plugin = { name: 'readable', config: ({ build }) => (String(build?.minify) === 'false' ? { build: { rolldownOptions: { output: { codeSplitting: true } } } } : {}) }
+const readable: Plugin = {
+  name: 'readable',
+  config: ({ build }) => (String(build?.minify) === 'false' ? { build: { rolldownOptions: { output: { codeSplitting: true } } } } : {}),
+}
 
 /** `vite build` makes the release; `vite build --mode debug` the build with the developers' pages. */
 export default defineConfig(({ mode }) => ({
@@ -45,7 +48,11 @@ export default defineConfig(({ mode }) => ({
       filename: 'sw.ts',
       injectRegister: false,
       manifest: false,
-      injectManifest: { globPatterns: ['**/*.{js,mjs,css,html,json,svg,png,woff2,ttf,wasm,webmanifest}'], maximumFileSizeToCacheInBytes: 8e6, manifestTransforms: [hashes.transform] },
+      injectManifest: {
+        globPatterns: ['**/*.{js,mjs,css,html,json,svg,png,woff2,ttf,wasm,webmanifest}'],
+        maximumFileSizeToCacheInBytes: 8e6,
+        manifestTransforms: [hashes.transform],
+      },
     }),
   ],
   // The documents' library would load these to draw web pages and vector pictures, which it is never asked to.

@@ -19,7 +19,13 @@ export default defineConfig({
       {
         // Plain logic and the practice server.
         ...shared,
-        test: { name: 'logic', include: ['{src,practice,scripts}/**/*.test.ts'], exclude: ['**/*.browser.test.ts'], setupFiles: ['test/fixtures/logic.ts'], testTimeout: 30_000 },
+        test: {
+          name: 'logic',
+          include: ['{src,practice,scripts}/**/*.test.ts'],
+          exclude: ['**/*.browser.test.ts'],
+          setupFiles: ['test/fixtures/logic.ts'],
+          testTimeout: 30_000,
+        },
       },
       {
         // What needs a page, a worker or the browser's private files.

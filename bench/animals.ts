@@ -116,9 +116,12 @@ function inLookup(herd: AnimalRecord[]): Figure[] {
     updateLookup(rows.map((row) => JSON.parse(row) as AnimalRecord))
     if (_getAnimal(herd[0]!.ID)?.ID !== herd[0]!.ID) throw new Error('An animal is missing')
   }))
-  const many = Array.from({ length: 10 }, (_, copy) => animalsLookup.value.map((animal) => ({ ...animal, ManagementID: `${copy}${animal.ManagementID}` }))).flat()
+  const many = Array.from({ length: 10 }, (_, copy) => animalsLookup.value.map((animal) => ({ ...animal, ManagementID: `${copy}${animal.ManagementID}` })))
+    .flat()
   getFilteredAnimals('', false, false, many)
-  const keys = ['1', '12', '129', '98', '987', 'uk', '7000', '70001'].map((typed) => median(Array.from({ length: 7 }, () => timed(() => void getFilteredAnimals(typed, false, true, many)))))
+  const keys = ['1', '12', '129', '98', '987', 'uk', '7000', '70001'].map((typed) =>
+    median(Array.from({ length: 7 }, () => timed(() => void getFilteredAnimals(typed, false, true, many))))
+  )
   const herd5000 = many.slice(0, 5000)
   const counted = conditionFields.filter(({ count }) => count)
   const groups = Array.from({ length: 60 }, (_, place) => timed(() => {
@@ -134,7 +137,14 @@ function inLookup(herd: AnimalRecord[]): Figure[] {
 }
 
 async function merging({ client, Animals }: Awaited<ReturnType<typeof largestHerd>>): Promise<Figure[]> {
-  const answer = { practice: 1, time: '', AnimalsList: [{ ClientID: client.ID, HoldingID: client.Holdings[0]!.ID, Animals, Summary: null, Groups: [] }], HistoricList: [], PreviousHistoricAnimals: [], Culture: 'en' }
+  const answer = {
+    practice: 1,
+    time: '',
+    AnimalsList: [{ ClientID: client.ID, HoldingID: client.Holdings[0]!.ID, Animals, Summary: null, Groups: [] }],
+    HistoricList: [],
+    PreviousHistoricAnimals: [],
+    Culture: 'en',
+  }
   const server = await serveStorePage()
   const profile = mkdtempSync(join(tmpdir(), 'profile-'))
   const context = await openProfile(profile)

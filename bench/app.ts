@@ -27,7 +27,10 @@ async function appDir(): Promise<string> {
 export const phoneRate = 4
 
 /** Measures in the built app, on a device with storage on a real disk, beside a practice of its own. Its processor can be slowed down on the way. */
-export async function withApp<T>({ large = false, screen = screens.phone, slower = 1 }, measure: (page: Page, practice: Practice, slowDown: (rate: number) => Promise<unknown>) => Promise<T>): Promise<T> {
+export async function withApp<T>(
+  { large = false, screen = screens.phone, slower = 1 },
+  measure: (page: Page, practice: Practice, slowDown: (rate: number) => Promise<unknown>) => Promise<T>,
+): Promise<T> {
   const profile = mkdtempSync(join(tmpdir(), 'profile-'))
   const practice = await startPractice({ port: 0, appDir: await appDir(), large })
   const { context, page } = await launchDevice(profile, screen)

@@ -8,7 +8,11 @@ async function typeLetter(typed: string): Promise<number | null> {
   const page = document.querySelector('.screen')!
   const start = performance.now()
   const changed = new Promise<boolean>((resolve) => {
-    new MutationObserver((changes) => changes.some(({ target }) => !field.parentElement!.contains(target)) && resolve(true)).observe(page, { childList: true, subtree: true, characterData: true })
+    new MutationObserver((changes) => changes.some(({ target }) => !field.parentElement!.contains(target)) && resolve(true)).observe(page, {
+      childList: true,
+      subtree: true,
+      characterData: true,
+    })
     setTimeout(resolve, 1000, false)
   })
   field.value = typed
@@ -58,7 +62,13 @@ export const run = (): Promise<Figure[]> => withApp({ large: true }, async (page
   const phone = await search(page)
   return [
     { name: 'Client search over 5,000, the slowest key on screen', figure: Math.max(...computer.keys), unit: 'ms', limit: 50, beside: 'aim' },
-    { name: 'The middle key, beside a frame in which nothing is searched', figure: median(computer.keys), unit: 'ms', limit: computer.frame + 50, beside: 'frame + 50 =' },
+    {
+      name: 'The middle key, beside a frame in which nothing is searched',
+      figure: median(computer.keys),
+      unit: 'ms',
+      limit: computer.frame + 50,
+      beside: 'frame + 50 =',
+    },
     { name: 'The slowest key on a phone', figure: Math.max(...phone.keys), unit: 'ms', limit: 50, beside: 'aim' },
     { name: 'The middle key on a phone, beside a frame', figure: median(phone.keys), unit: 'ms', limit: phone.frame + 50, beside: 'frame + 50 =' },
   ]

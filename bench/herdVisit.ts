@@ -17,13 +17,43 @@ async function herdOf(client: string): Promise<Cow[]> {
   const { name } = page.tables.Animals
   const live = `SELECT rowid FROM ${name} WHERE ClientID = ?1 AND json_extract(Data, '$.Status') = 'Live' ORDER BY rowid`
   await page.write([{ sql: `UPDATE ${name} SET Historic = rowid NOT IN (${live} LIMIT 2000) WHERE ClientID = ?1`, params: [client] }], '')
-  return page.read<Cow>(`SELECT ID AS UID, Data ->> 'AnimalID' AS ID, Data ->> 'ManagementID' AS ManagementID FROM ${name} WHERE ClientID = ? AND NOT Historic ORDER BY rowid`, [client])
+  return page.read<Cow>(
+    `SELECT ID AS UID, Data ->> 'AnimalID' AS ID, Data ->> 'ManagementID' AS ManagementID FROM ${name} WHERE ClientID = ? AND NOT Historic ORDER BY rowid`,
+    [client],
+  )
 }
 
 const day = localText(dayjs().hour(9))
-const protocol = { ID: 'P', Name: 'Ovsynch', Steps: [0, 7, 9].map((Days) => ({ ID: `S${Days}`, Name: 'Gonadorelin', Days, Hours: 0, Volume: 2, Unit: 'ml', UnitID: 'U', Route: 'IM', RouteID: 'R', Dispensed: null })) }
+const protocol = {
+  ID: 'P',
+  Name: 'Ovsynch',
+  Steps: [0, 7, 9].map((Days) => ({
+    ID: `S${Days}`,
+    Name: 'Gonadorelin',
+    Days,
+    Hours: 0,
+    Volume: 2,
+    Unit: 'ml',
+    UnitID: 'U',
+    Route: 'IM',
+    RouteID: 'R',
+    Dispensed: null,
+  })),
+}
 
-const scanned = ({ UID, ID, ManagementID }: Cow): object => ({ Scanning: [{ UID, ID, ManagementID, EventDate: day, Pregnant: false, Status: 'PDNegative', Protocols: [protocol], TreatmentProtocolIDs: ['P'], TreatmentProtocolNames: ['Ovsynch'] }] })
+const scanned = ({ UID, ID, ManagementID }: Cow): object => ({
+  Scanning: [{
+    UID,
+    ID,
+    ManagementID,
+    EventDate: day,
+    Pregnant: false,
+    Status: 'PDNegative',
+    Protocols: [protocol],
+    TreatmentProtocolIDs: ['P'],
+    TreatmentProtocolNames: ['Ovsynch'],
+  }],
+})
 const examined = (cow: Cow, index: number): object => ({
   ...scanned(cow),
   VetTechBCS: [{ DataID: `B${index}`, AnimalID: cow.ID, Score: String(2 + (index % 8) / 4), Comment: '' }],
@@ -33,18 +63,30 @@ const examined = (cow: Cow, index: number): object => ({
 })
 
 const visitOf = (ID: string) => ({
-  ID, EventDate: day, CustomGroups: [], CurrentTemplateID: '',
+  ID,
+  EventDate: day,
+  CustomGroups: [],
+  CurrentTemplateID: '',
   TaskTemplate: { ID: '', Name: '', Wrap: null, TechSelectionGroup: ['Body Condition'], DataSelectionProducts: [], DataSelectionGroup: ['Body Condition'] },
 })
 
 /** A thousand cows of the visit. */
 const animalsWith = (cows: readonly Cow[], found: (cow: Cow, index: number) => object) =>
-  cows.slice(0, 1000).map((Animal, index): StoredAnimal => ({ ID: crypto.randomUUID().toUpperCase(), Animal, AnimalID: Animal.UID, EventDate: day, ...found(Animal, index) }))
+  cows.slice(0, 1000).map((Animal, index): StoredAnimal => ({
+    ID: crypto.randomUUID().toUpperCase(),
+    Animal,
+    AnimalID: Animal.UID,
+    EventDate: day,
+    ...found(Animal, index),
+  }))
 
 /** Puts them onto the visit, as if they had been recorded there. */
 async function storeAnimals({ task, visit, animals }: { task: string; visit: ReturnType<typeof visitOf>; animals: readonly StoredAnimal[] }): Promise<void> {
   const { VetTechs, VetTechs_DataEntries } = page.tables
-  await page.write([VetTechs.insertion([task, visit.ID, JSON.stringify(visit), '']), ...animals.map((animal) => VetTechs_DataEntries.insertion([visit.ID, animal.ID, JSON.stringify(animal), '']))], '')
+  await page.write([
+    VetTechs.insertion([task, visit.ID, JSON.stringify(visit), '']),
+    ...animals.map((animal) => VetTechs_DataEntries.insertion([visit.ID, animal.ID, JSON.stringify(animal), ''])),
+  ], '')
 }
 
 /** Opens a visit's menu or form, as from its list. */
@@ -85,13 +127,18 @@ async function timeUntil([name, shown]: [name: string, shown: string]): Promise<
 
 export const run = (): Promise<Figure[]> => withApp({ large: true }, async (app, practice) => {
   const client = practice.held('client').toSorted((one, other) => other.Animals - one.Animals)[0]!
-  const plan = (Title: string, fields = {}) => practice.tasks.create(demoLogins.vet.username, client.ID, { Title, ScheduledStartDate: localText(dayjs().startOf('day')), ...fields })
+  const plan = (Title: string, fields = {}) =>
+    practice.tasks.create(demoLogins.vet.username, client.ID, { Title, ScheduledStartDate: localText(dayjs().startOf('day')), ...fields })
   const [scans, five] = [await plan('Scans'), await plan('Five kinds')]
   await logIn(app, practice)
   await app.goto('about:blank')
   const cows = await inStore(app.context(), practice, herdOf, client.ID)
   for (const [{ Brisvo }, found] of [[scans, scanned], [five, examined]] as const) {
-    await inStore(app.context(), practice, storeAnimals, { task: Brisvo.toUpperCase(), visit: visitOf(crypto.randomUUID().toUpperCase()), animals: animalsWith(cows, found) })
+    await inStore(app.context(), practice, storeAnimals, {
+      task: Brisvo.toUpperCase(),
+      visit: visitOf(crypto.randomUUID().toUpperCase()),
+      animals: animalsWith(cows, found),
+    })
   }
   await app.goto(`${practice.url}/vet/`)
 

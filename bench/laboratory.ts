@@ -14,14 +14,45 @@ const named = ({ ID, Name }: { ID: string; Name: string }) => ({ ID, Name })
 function samples(): object {
   const Tests = Array.from({ length: 5 }, (_, index): RequestedTest => {
     const test = bacteriology!.Tests[index % bacteriology!.Tests.length]!
-    return { ID: crypto.randomUUID(), Sample: named(milk!), Category: named(bacteriology!), Test: named(test), Lab: Labs[index < 3 ? 0 : 1], SampleID: '', IsChecked: true }
+    return {
+      ID: crypto.randomUUID(),
+      Sample: named(milk!),
+      Category: named(bacteriology!),
+      Test: named(test),
+      Lab: Labs[index < 3 ? 0 : 1],
+      SampleID: '',
+      IsChecked: true,
+    }
   })
   const Results = Array.from({ length: 500 }, (_, index) => {
     const { ID: TestID, Sample, Category, Test } = Tests[index % 5]!
     const cow = 1 + Math.floor(index / 5)
-    return { DataID: crypto.randomUUID(), UID: `COW ${cow}`, ID: `UK 300123 ${70000 + cow}`, IsPooled: false, SampleID: String(index), Sample, Category, Test, TestID, Comment: 'Left hind', ...blankResult(Test), LabCaseDataDateModified: localText() }
+    return {
+      DataID: crypto.randomUUID(),
+      UID: `COW ${cow}`,
+      ID: `UK 300123 ${70000 + cow}`,
+      IsPooled: false,
+      SampleID: String(index),
+      Sample,
+      Category,
+      Test,
+      TestID,
+      Comment: 'Left hind',
+      ...blankResult(Test),
+      LabCaseDataDateModified: localText(),
+    }
   })
-  return { DataID: crypto.randomUUID(), EventDate: localText(), CaseID: '', Reason: '', History: '', NewPackages: [], Tests, Results, LabCaseDataDateModified: localText() }
+  return {
+    DataID: crypto.randomUUID(),
+    EventDate: localText(),
+    CaseID: '',
+    Reason: '',
+    History: '',
+    NewPackages: [],
+    Tests,
+    Results,
+    LabCaseDataDateModified: localText(),
+  }
 }
 
 /** Milliseconds from a tap until that is painted. */

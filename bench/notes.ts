@@ -11,13 +11,35 @@ import { DataEntryFormTypes } from '../src/static/forms'
 import { median } from './app'
 import type { Figure } from './print'
 
-const standard: NoteRules = { mode: 'Standard', level: 1, isPractice: false, isFed: true, isDecided: false, mustMap: false, isSyndromic: false, isForCasesAlone: false }
-const practice: NoteRules = { mode: 'Practice', level: 3, isPractice: true, isFed: true, isDecided: true, mustMap: true, isSyndromic: false, isForCasesAlone: false }
+const standard: NoteRules = {
+  mode: 'Standard',
+  level: 1,
+  isPractice: false,
+  isFed: true,
+  isDecided: false,
+  mustMap: false,
+  isSyndromic: false,
+  isForCasesAlone: false,
+}
+const practice: NoteRules = {
+  mode: 'Practice',
+  level: 3,
+  isPractice: true,
+  isFed: true,
+  isDecided: true,
+  mustMap: true,
+  isSyndromic: false,
+  isForCasesAlone: false,
+}
 
 /** Three applications: two products out of some dozens, from several batches, and a procedure. */
 function treated(index: number, Quantity = 5): DataEntry {
   const line = (product: number) => ({ Product: stdProductsLookup.value[product], Quantity, BatchNo: `B${index % 7}`, Dispensed: 'Administered' })
-  const payload = { EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [line(index % 30), line(30 + (index % 20))], Services: [{ ...practiceServicesLookup.value[index % 10], Quantity: 1 }] }
+  const payload = {
+    EventDate: '2027-05-10T10:00:00.0000000',
+    MultiTreatments: [line(index % 30), line(30 + (index % 20))],
+    Services: [{ ...practiceServicesLookup.value[index % 10], Quantity: 1 }],
+  }
   return dataEntry(DataEntryFormTypes.DiagnosisTreatments, { UID: `U${index}`, ID: `UK ${index}`, toPayload: () => JSON.stringify(payload) }, `E${index}`)
 }
 
@@ -29,7 +51,9 @@ function timed<T>(work: () => T): [number, T] {
 
 function measure(name: string, rules: NoteRules): Figure[] {
   const [whole, note] = timed(() => placeEntries(newNote(), Array.from({ length: 300 }, (_, index) => ({ after: treated(index) })), rules))
-  const changed = median(Array.from({ length: 21 }, (_, index) => timed(() => placeEntries(note, [{ before: treated(index), after: treated(index, 6) }], rules))[0]))
+  const changed = median(
+    Array.from({ length: 21 }, (_, index) => timed(() => placeEntries(note, [{ before: treated(index), after: treated(index, 6) }], rules))[0]),
+  )
   return [
     { name: `${name}: 300 records with 3 applications each`, figure: whole, unit: 'ms', limit: 1500, beside: 'aim' },
     { name: `${name}: one of them corrected`, figure: changed, unit: 'ms', limit: 50, beside: 'aim' },

@@ -12,7 +12,8 @@ export interface Figure {
 const minutes = 8
 
 /** A page that waits for what never comes would hold up all others. */
-const inTime = <T>(work: Promise<T>): Promise<T> => Promise.race([work, pause(minutes * 60_000).then(() => Promise.reject(new Error(`Not finished after ${minutes} minutes`)))])
+const inTime = <T>(work: Promise<T>): Promise<T> =>
+  Promise.race([work, pause(minutes * 60_000).then(() => Promise.reject(new Error(`Not finished after ${minutes} minutes`)))])
 
 const missed: string[] = []
 for (const file of process.argv.slice(2)) {

@@ -9,12 +9,17 @@ export async function run(): Promise<Figure[]> {
     const tab = await openPage(context, server.address)
     const writing = await tab.evaluate(async () => {
       await page.open()
-      const store = (rows: string[][]) => page.inBatch('', (batch) => rows.forEach((row) => page.tables.DataEntries.put(row as [string, string, string, string], batch)))
+      const store = (rows: string[][]) =>
+        page.inBatch('', (batch) => rows.forEach((row) => page.tables.DataEntries.put(row as [string, string, string, string], batch)))
       const writers = { store, memory: await page.memoryWriter(), browser: await page.browserWriter() }
       const data = JSON.stringify({ text: 'x'.repeat(560) })
       const rows = (count: number, round: string) => Array.from({ length: count }, (_, index) => [`task ${index % 100}`, `${round} ${index}`, data, ''])
       const median = (times: number[]) => times.sort((one, other) => one - other)[times.length >> 1]!
-      const times = { store: { bulk: [] as number[], single: [] as number[] }, memory: { bulk: [] as number[], single: [] as number[] }, browser: { bulk: [] as number[], single: [] as number[] } }
+      const times = {
+        store: { bulk: [] as number[], single: [] as number[] },
+        memory: { bulk: [] as number[], single: [] as number[] },
+        browser: { bulk: [] as number[], single: [] as number[] },
+      }
       for (let round = 0; round < 5; round++) {
         for (const name of ['store', 'memory', 'browser'] as const) {
           const many = rows(20_000, `many ${round}`)
@@ -28,7 +33,10 @@ export async function run(): Promise<Figure[]> {
           }
         }
       }
-      return Object.fromEntries(Object.entries(times).map(([name, { bulk, single }]) => [name, { bulk: median(bulk), single: median(single) }])) as Record<keyof typeof times, { bulk: number; single: number }>
+      return Object.fromEntries(Object.entries(times).map(([name, { bulk, single }]) => [name, { bulk: median(bulk), single: median(single) }])) as Record<
+        keyof typeof times,
+        { bulk: number; single: number }
+      >
     })
     await tab.close()
 

@@ -22,7 +22,10 @@ async function openTask(title: string): Promise<number> {
 async function copyHerds(): Promise<number> {
   const { name, columns } = page.tables.Animals
   const copied = columns.map((column) => `herd.${column}${['ClientID', 'HoldingID', 'ID'].includes(column) ? ' || copy.value' : ''}`)
-  await page.write([{ sql: `INSERT INTO ${name} (${columns.join(', ')}) SELECT ${copied.join(', ')} FROM ${name} AS herd, json_each('[1,2,3,4,5,6,7,8,9]') AS copy`, params: [] }], '')
+  await page.write([{
+    sql: `INSERT INTO ${name} (${columns.join(', ')}) SELECT ${copied.join(', ')} FROM ${name} AS herd, json_each('[1,2,3,4,5,6,7,8,9]') AS copy`,
+    params: [],
+  }], '')
   return (await page.read<{ count: number }>(`SELECT count(*) AS count FROM ${name}`))[0]!.count
 }
 
@@ -71,7 +74,7 @@ async function keepAnimals([client, count]: [string, number]): Promise<void> {
 /** Gives the milliseconds until the whole herd has the same score. */
 async function scoreHerd(): Promise<number> {
   const until = async <T>(find: () => T | null | undefined): Promise<T> => {
-    for (let found = find(); ; found = find()) {
+    for (let found = find();; found = find()) {
       if (found) return found
       await new Promise(requestAnimationFrame)
     }
@@ -141,14 +144,23 @@ async function mergeTwice({ tasks, blank }: { tasks: TaskRecord[]; blank: TaskFi
   for (let round = 0; round < 2; round++) {
     const Tasks = new TextEncoder().encode(JSON.stringify(tasks)).buffer
     const start = performance.now()
-    await page.work('mergeTasks', { Tasks, DeletedTasks: [], ReassignedTasks: [] }, { user: 'VET', deleted: [], open: null, blank, marks: { reassigned: '', completed: '' }, now: '' })
+    await page.work(
+      'mergeTasks',
+      { Tasks, DeletedTasks: [], ReassignedTasks: [] },
+      { user: 'VET', deleted: [], open: null, blank, marks: { reassigned: '', completed: '' }, now: '' },
+    )
     times.push((performance.now() - start) / 1000)
   }
   return times
 }
 
 async function merging(): Promise<Figure[]> {
-  const tasks = Array.from({ length: 1000 }, (_, index): TaskRecord => ({ ...(new Task().stored() as TaskRecord), ID: index + 1, UserID: 'VET', Title: `Visit ${index}` }))
+  const tasks = Array.from({ length: 1000 }, (_, index): TaskRecord => ({
+    ...(new Task().stored() as TaskRecord),
+    ID: index + 1,
+    UserID: 'VET',
+    Title: `Visit ${index}`,
+  }))
   const server = await serveStorePage()
   const profile = mkdtempSync(join(tmpdir(), 'profile-'))
   const context = await openProfile(profile)

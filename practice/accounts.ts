@@ -96,7 +96,12 @@ export class Accounts {
     const vet = this.vets.find(({ user }) => fits(user))
     if (vet) return vet.user
     for (const { value, deleted } of this.store.all('client')) {
-      const user = { id: value.UserID.toUpperCase(), username: value.Username, fullName: `${value.Forename} ${value.Surname}`.trim(), clientID: value.ID.toUpperCase() }
+      const user = {
+        id: value.UserID.toUpperCase(),
+        username: value.Username,
+        fullName: `${value.Forename} ${value.Surname}`.trim(),
+        clientID: value.ID.toUpperCase(),
+      }
       if (!deleted && value.Username && fits(user)) return user
     }
     return null

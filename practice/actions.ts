@@ -6,7 +6,21 @@ import { absencesFor, alertsFor, animalsFor, animalsOfToday, clientsFor, details
 import { Refused, type Fields } from './http'
 import { list, records, since, text, type Office } from './office'
 import { noteShape } from './shapes'
-import { keep, mayUse, prescriptionRevFor, sendEmails, sendSignature, syncAlerts, syncAnimal, syncClients, syncCulture, syncEnvelope, syncGroups, syncOpenTasks, syncTreatments } from './uploads'
+import {
+  keep,
+  mayUse,
+  prescriptionRevFor,
+  sendEmails,
+  sendSignature,
+  syncAlerts,
+  syncAnimal,
+  syncClients,
+  syncCulture,
+  syncEnvelope,
+  syncGroups,
+  syncOpenTasks,
+  syncTreatments,
+} from './uploads'
 
 type Body<A extends Action> = ActionAnswer<A> extends Answer ? Omit<ActionAnswer<A>, keyof Answer> : ActionAnswer<A>
 type OpenAction = 'LogMeIn' | 'CreateFeedbackError'
@@ -16,7 +30,10 @@ export const openActions: { [A in OpenAction]: (office: Office, fields: Fields) 
   LogMeIn: logMeIn,
   async CreateFeedbackError({ store }, fields) {
     const [error] = records<{ ID: string; Name: string }>([fields.error], 'ID', noteShape)
-    if (error) await store.save(() => (store.get('feedback', error.ID) ? [] : [{ kind: 'feedback', id: error.ID, value: { ...error, comments: text(fields, 'comments') } }]))
+    if (error)
+      await store.save(
+        () => (store.get('feedback', error.ID) ? [] : [{ kind: 'feedback', id: error.ID, value: { ...error, comments: text(fields, 'comments') } }]),
+      )
     return { accepted: true }
   },
 }
@@ -25,10 +42,20 @@ export const openActions: { [A in OpenAction]: (office: Office, fields: Fields) 
 export const actions: { [A in Exclude<Action, OpenAction | 'upload'>]: (office: Office, user: User, fields: Fields) => Body<A> | Promise<Body<A>> } = {
   GetTasks: (office, user, fields) => ({ time: now(office), ...tasksFor(office, user, since(fields)) }),
   GetClients: (office, user, fields) => ({ time: now(office), ...clientsFor(office, user, since(fields)) }),
-  GetClientData: (office, user, fields) => ({ time: now(office), ClientData: mayUse(office, user, list(fields.clients, 'clients')).flatMap((client) => office.demo.clientData(client)) }),
+  GetClientData: (office, user, fields) => ({
+    time: now(office),
+    ClientData: mayUse(office, user, list(fields.clients, 'clients')).flatMap((client) => office.demo.clientData(client)),
+  }),
   GetAnimals: (office, user, fields) => ({
     time: now(office),
-    ...animalsFor(office, user, mayUse(office, user, list(fields.clients, 'clients')), fields.full === true ? -Infinity : since(fields), text(fields, 'culture'), fields.allGroups === true),
+    ...animalsFor(
+      office,
+      user,
+      mayUse(office, user, list(fields.clients, 'clients')),
+      fields.full === true ? -Infinity : since(fields),
+      text(fields, 'culture'),
+      fields.allGroups === true,
+    ),
   }),
   GetAlerts: (office, user, fields) => ({ time: now(office), ...alertsFor(office, user, since(fields)) }),
   GetLibrary: (office, _user, fields) => ({ time: now(office), Libraries: librariesFor(office, text(fields, 'cultures'), since(fields), false) }),
@@ -108,4 +135,3 @@ async function logMeIn(office: Office, fields: Fields): Promise<Omit<LogMeInAnsw
     },
   }
 }
-

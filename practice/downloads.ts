@@ -37,7 +37,9 @@ export function tasksFor(office: Office, user: User, since: number): TasksPayloa
   const { changed, deleted, taken } = changesOf(office, 'task', user, since)
   const copies = [...changed, ...deleted, ...taken].map((task) => [taskKey(task), Object.keys(office.store.get('task', task.Brisvo)?.copies ?? {})] as const)
   return {
-    Tasks: changed.map((task) => (isUnited(office, task) ? task : withoutRecords(task))), DeletedTasks: deleted.flatMap(namesOf), ReassignedTasks: taken.flatMap(namesOf),
+    Tasks: changed.map((task) => (isUnited(office, task) ? task : withoutRecords(task))),
+    DeletedTasks: deleted.flatMap(namesOf),
+    ReassignedTasks: taken.flatMap(namesOf),
     Copies: Object.fromEntries(copies.filter(([, names]) => names.length)),
   }
 }
@@ -61,22 +63,42 @@ export function clientsFor(office: Office, user: User, since: number): ClientsPa
   const recent = held.filter((client) => client && (client.changed > since || visitsTo(client).some(({ changed }) => changed > since))) as Held<ClientRecord>[]
   return {
     // What the office was asked for is not for devices to ask again.
-    Clients: recent.filter((client) => !client.deleted).map((client) => ({ ...client.value, ResetPassword: false, Tasks: [...visitsTo(client).map((visit) => inSummary(office, visit)), ...(client.value.Tasks ?? [])] })),
+    Clients: recent.filter((client) => !client.deleted).map((client) => ({
+      ...client.value,
+      ResetPassword: false,
+      Tasks: [...visitsTo(client).map((visit) => inSummary(office, visit)), ...(client.value.Tasks ?? [])],
+    })),
     DeletedClients: recent.filter((client) => client.deleted).map(({ value }) => value.ID),
   }
 }
 
 /** Those that vets have finished on their devices. */
 function visitsByClient({ store, accounts }: Office): Map<string, Held<TaskRecord>[]> {
-  const finished = [...store.all('task')].filter(({ value, owner, deleted }) => !deleted && value.SyncDate && value.DataEntries && !accounts.byID(owner)?.clientID)
+  const finished = [...store.all('task')].filter(({ value, owner, deleted }) =>
+    !deleted && value.SyncDate && value.DataEntries && !accounts.byID(owner)?.clientID
+  )
   return groupBy(finished, ({ value }) => String(value.ClientID).toUpperCase())
 }
 
 /** By the practice's types of visits, from 1. */
-const visitTexts: readonly TextKey[] = ['ClinicalExaminations', 'ClinicalExaminations', 'Routine', 'Fertility', 'CalfHealth', 'HoofTrimming', 'Routine', 'LabTests', 'Routine']
+const visitTexts: readonly TextKey[] = [
+  'ClinicalExaminations',
+  'ClinicalExaminations',
+  'Routine',
+  'Fertility',
+  'CalfHealth',
+  'HoofTrimming',
+  'Routine',
+  'LabTests',
+  'Routine',
+]
 
 const inSummary = ({ accounts }: Office, { value, owner }: Held<TaskRecord>): NonNullable<ClientRecord['Tasks']>[number] => ({
-  Date: value.ActualStartDate || value.ScheduledStartDate || '', Type: visitTexts[Number(value.Type) - 1] ?? 'Routine', Name: value.Title, Vet: accounts.byID(owner)?.fullName ?? '', DataEntries: entriesIn(value).size,
+  Date: value.ActualStartDate || value.ScheduledStartDate || '',
+  Type: visitTexts[Number(value.Type) - 1] ?? 'Routine',
+  Name: value.Title,
+  Vet: accounts.byID(owner)?.fullName ?? '',
+  DataEntries: entriesIn(value).size,
 })
 
 // ---------------------------------------------------------------- animals
@@ -91,13 +113,21 @@ export function animalsFor(office: Office, user: User, clients: ClientRecord[], 
   }
 }
 
-function herdOf(office: Office, user: User, client: ClientRecord, culture: Culture, since: number, allGroups: boolean): { live: HoldingEntry[]; historic: HoldingEntry[] } {
+function herdOf(
+  office: Office,
+  user: User,
+  client: ClientRecord,
+  culture: Culture,
+  since: number,
+  allGroups: boolean,
+): { live: HoldingEntry[]; historic: HoldingEntry[] } {
   const corrections = correctionsOf(office, client)
   const groups = [...office.store.all('group')].filter((group) => group.owner === client.UserID.toUpperCase() && (allGroups || group.changed > since))
   const isNew = office.demo.begun > since
   const updates = updatesFor(office, client)
   const recorded = recordedOn(office, client)
-  if (!isNew && !groups.length && ![...corrections.values(), ...[...updates.values()].flat(), ...recorded.values()].some(({ changed }) => changed > since)) return { live: [], historic: [] }
+  if (!isNew && !groups.length && ![...corrections.values(), ...[...updates.values()].flat(), ...recorded.values()].some(({ changed }) => changed > since))
+    return { live: [], historic: [] }
 
   const herd = listedHerd(office, client, culture, recorded)
   const known = new Set(herd.map((animal) => animal.ID))
@@ -108,7 +138,11 @@ function herdOf(office: Office, user: User, client: ClientRecord, culture: Cultu
     return told ? { animal: withHistory(treated, told, culture), changed: Math.max(changed, told.changed) } : { animal: treated, changed }
   })
   const animals = planned.map(({ animal }) => animal)
-  const recent = isNew ? animals : planned.filter(({ animal, changed }) => Math.max(changed, corrections.get(animal.ID.toUpperCase())?.changed ?? -Infinity) > since).map(({ animal }) => animal)
+  const recent = isNew
+    ? animals
+    : planned.filter(({ animal, changed }) => Math.max(changed, corrections.get(animal.ID.toUpperCase())?.changed ?? -Infinity) > since).map(({ animal }) =>
+      animal
+    )
   const first = isNew ? office.demo.groups(client, herd).filter(({ id }) => !office.store.get('group', id)) : []
   const criteria = [...first, ...groups.map((group) => groupFor(user, group))].map((group) => ({ Criteria: JSON.stringify(group) }))
   return {
@@ -116,7 +150,13 @@ function herdOf(office: Office, user: User, client: ClientRecord, culture: Cultu
       const live = recent.filter((animal) => animal.HoldingID === holding.ID && animal.Status === 'Live')
       const own = index === 0 ? criteria : []
       if (!live.length && !own.length) return []
-      return [{ ClientID: client.ID, HoldingID: holding.ID, Animals: live, Summary: office.demo.summary(animals.filter((animal) => animal.HoldingID === holding.ID)), Groups: own }]
+      return [{
+        ClientID: client.ID,
+        HoldingID: holding.ID,
+        Animals: live,
+        Summary: office.demo.summary(animals.filter((animal) => animal.HoldingID === holding.ID)),
+        Groups: own,
+      }]
     }),
     historic: client.Holdings.flatMap((holding) => {
       const gone = recent.filter((animal) => animal.HoldingID === holding.ID && animal.Status !== 'Live')
@@ -139,29 +179,36 @@ function correctionsOf({ store }: Office, client: ClientRecord): Map<string, Hel
 /** The animals of the clients whom the user visits today; a farmer's whole herd. */
 export function animalsOfToday(office: Office, user: User, culture: Culture): AnimalsPayload {
   if (user.clientID) return animalsFor(office, user, clientsOf(office, user), -Infinity, culture)
-  const visited = new Set(tasksFor(office, user, -Infinity).Tasks.filter((task) => !task.Complete && dayOf(task) === office.demo.today).map((task) => task.ClientID))
+  const visited = new Set(
+    tasksFor(office, user, -Infinity).Tasks.filter((task) => !task.Complete && dayOf(task) === office.demo.today).map((task) => task.ClientID),
+  )
   return animalsFor(office, user, clientsOf(office, user).filter((client) => visited.has(client.ID)), -Infinity, culture)
 }
 
-const dayOf = ({ Unscheduled, OverdueDateTime, ScheduledStartDate }: TaskRecord): string | undefined => ((Unscheduled && OverdueDateTime) || ScheduledStartDate)?.slice(0, 10)
+const dayOf = ({ Unscheduled, OverdueDateTime, ScheduledStartDate }: TaskRecord): string | undefined =>
+  ((Unscheduled && OverdueDateTime) || ScheduledStartDate)?.slice(0, 10)
 
 // ---------------------------------------------------------------- libraries and settings
 
 /** Stock is counted every night: whoever has today's libraries gets empty lists. */
 export function librariesFor({ demo }: Office, cultures: string, since: number, billing: boolean): Libraries {
   const wanted = new Set(cultures.toLowerCase().split(',').filter(Boolean).map((culture) => (culture.startsWith('en') ? 'en' : culture)))
-  return Object.fromEntries([...wanted].filter((culture) => demo.cultures.includes(culture)).map((culture) => {
-    const library = demo.library(culture)
-    const { Billing, ...lists } = library
-    const part: Library = billing ? { Billing } : lists
-    return [culture, since >= demo.counted ? emptied(part) : part]
-  }))
+  return Object.fromEntries(
+    [...wanted].filter((culture) => demo.cultures.includes(culture)).map((culture) => {
+      const library = demo.library(culture)
+      const { Billing, ...lists } = library
+      const part: Library = billing ? { Billing } : lists
+      return [culture, since >= demo.counted ? emptied(part) : part]
+    }),
+  )
 }
 
 const emptied = (library: Library): Library => JSON.parse(JSON.stringify(library, (_, value: unknown) => (Array.isArray(value) ? [] : value))) as Library
 
-export const absencesFor = ({ demo }: Office, user: User, since: number): AbsencesPayload =>
-  ({ Absences: since >= demo.begun ? [] : demo.absences(user.id), DeletedAbsences: [] })
+export const absencesFor = ({ demo }: Office, user: User, since: number): AbsencesPayload => ({
+  Absences: since >= demo.begun ? [] : demo.absences(user.id),
+  DeletedAbsences: [],
+})
 
 export const modulesOf = ({ demo }: Office, user: User): ModuleLists => demo.modules(user.id)
 

@@ -32,7 +32,11 @@ const documentsOf = (email: EmailRecord | undefined): Buffer[] =>
   [email?.attachment ?? []].flat().filter((file) => String(file).startsWith(pdf)).map((file) => Buffer.from(file.slice(pdf.length), 'base64'))
 
 /** No script, no picture, nothing from elsewhere: all of it was typed by somebody. */
-const page = { 'Content-Type': 'text/html; charset=utf-8', 'Cache-Control': 'no-store', 'Content-Security-Policy': "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'" }
+const page = {
+  'Content-Type': 'text/html; charset=utf-8',
+  'Cache-Control': 'no-store',
+  'Content-Security-Policy': "default-src 'none'; style-src 'unsafe-inline'; frame-ancestors 'none'",
+}
 
 const text = (value: unknown): string => String(value ?? '').replace(/[&<>"']/g, (sign) => `&#${sign.charCodeAt(0)};`)
 
@@ -50,7 +54,9 @@ ${emails.sort(([, one], [, other]) => other.changed - one.changed).map(articleOf
 
 const articleOf = ([id, { value, changed }]: [string, Held<EmailRecord>]): string => `<article>
 <h2>${text(value.subject)}</h2>
-<small>${text(new Date(changed).toLocaleString('en-GB'))} · ${text([value.reportType].flat().join(', '))}${value.sendToClient ? ' · published to the client' : ''}</small>
+<small>${text(new Date(changed).toLocaleString('en-GB'))} · ${text([value.reportType].flat().join(', '))}${
+  value.sendToClient ? ' · published to the client' : ''
+}</small>
 <p>To: ${text(value.emails?.replaceAll(';', ', ') || 'nobody')}</p>
 <p>${text(value.notes)}</p>
 ${documentsOf(value).map((file, index) => `<a href="${encodeURIComponent(id)}/${index}">PDF, ${Math.ceil(file.length / 1024)} KB</a>`).join('')}

@@ -29,7 +29,13 @@ try {
     appDir: values.app,
     dataDir: values.data,
     large: values.large,
-    notes: { level: Number(values.level), SubAccountRequired: values['sub-account'], MapUnchargedTreatments: values.map, SameProductAsBranch: values['same-branch'], casesOnly: values['cases-only'] },
+    notes: {
+      level: Number(values.level),
+      SubAccountRequired: values['sub-account'],
+      MapUnchargedTreatments: values.map,
+      SameProductAsBranch: values['same-branch'],
+      casesOnly: values['cases-only'],
+    },
     faults: { slow: Number(values.slow), refuse: Number(values.refuse), dropAnswers: Number(values.drop), hotel: values.hotel },
   })
   console.log(`The practice is open at ${practice.url}`)

@@ -42,15 +42,17 @@ export const forbidOthersClients = ({ clientID }: User, tasks: readonly TaskReco
 // ---------------------------------------------------------------- tasks
 
 /** The finished visits to a client, with what was recorded there. */
-export const finishedVisits = ({ store, accounts }: Office, client: ClientRecord): Held<TaskRecord>[] => [...store.all('task')].filter(({ value, owner, deleted }) => {
-  const farmer = accounts.byID(owner)?.clientID
-  return !deleted && value.SyncDate && value.DataEntries && sameId(value.ClientID, client.ID) && (!farmer || sameId(farmer, client.ID))
-})
+export const finishedVisits = ({ store, accounts }: Office, client: ClientRecord): Held<TaskRecord>[] =>
+  [...store.all('task')].filter(({ value, owner, deleted }) => {
+    const farmer = accounts.byID(owner)?.clientID
+    return !deleted && value.SyncDate && value.DataEntries && sameId(value.ClientID, client.ID) && (!farmer || sameId(farmer, client.ID))
+  })
 
 const firstOwnNumber = 1_000_000_000
 
 /** Tasks that don't come from the demo are numbered far above it. */
-export const nextNumber = (store: Store): number => [...store.all('task')].reduce((highest, task) => Math.max(highest, Number(task.value.ID)), firstOwnNumber) + 1
+export const nextNumber = (store: Store): number =>
+  [...store.all('task')].reduce((highest, task) => Math.max(highest, Number(task.value.ID)), firstOwnNumber) + 1
 
 /** By the device's own ID or by the practice's number. */
 export function findTask(store: Store, id: number | string): Held<TaskRecord> | undefined {
@@ -59,7 +61,11 @@ export function findTask(store: Store, id: number | string): Held<TaskRecord> | 
 }
 
 /** A visit to the client as it stands in the user's calendar before anybody has been there. */
-export const planVisit = (user: User, client: ClientRecord, fields: Partial<TaskRecord> & Pick<TaskRecord, 'ID' | 'Brisvo' | 'ScheduledStartDate'>): TaskRecord => ({
+export const planVisit = (
+  user: User,
+  client: ClientRecord,
+  fields: Partial<TaskRecord> & Pick<TaskRecord, 'ID' | 'Brisvo' | 'ScheduledStartDate'>,
+): TaskRecord => ({
   UserID: user.id,
   ClientID: client.ID,
   ClientName: `${client.Forename} ${client.Surname}`,
@@ -107,7 +113,14 @@ export function openPlanner({ store, accounts }: Office) {
       const user = userNamed(username)
       const client = store.get('client', clientID)?.value ?? fail(`There is no client ${clientID}.`)
       const Brisvo = newGuid()
-      await store.save(() => [{ kind: 'task', id: Brisvo, value: planVisit(user, client, { ID: nextNumber(store), Brisvo, ScheduledStartDate: localText(), ...fields }), owner: user.id }])
+      await store.save(
+        () => [{
+          kind: 'task',
+          id: Brisvo,
+          value: planVisit(user, client, { ID: nextNumber(store), Brisvo, ScheduledStartDate: localText(), ...fields }),
+          owner: user.id,
+        }],
+      )
       return store.get('task', Brisvo)!.value
     },
     change: (id: number | string, fields: Partial<TaskRecord>) => update(id, fields),

@@ -21,7 +21,9 @@ import { Store } from './store'
 let practice: Practice
 let dataDir: string
 
-const start = async (options: Partial<PracticeOptions> = {}): Promise<Practice> => (practice = await startPractice({ port: 0, dataDir, remember: true, ...options }))
+const start = async (
+  options: Partial<PracticeOptions> = {},
+): Promise<Practice> => (practice = await startPractice({ port: 0, dataDir, remember: true, ...options }))
 const restart = async (): Promise<void> => {
   await practice.close()
   await start()
@@ -39,7 +41,9 @@ afterEach(async () => {
 type Sent<A extends Action> = Partial<ActionRequest<A>>
 
 async function send(action: Action, fields: Record<string, unknown>, token = ''): Promise<Response> {
-  const body = new URLSearchParams(Object.entries(fields).map(([name, value]) => [name, encodedFields.has(name) ? encodeURIComponent(JSON.stringify(value)) : String(value ?? '')]))
+  const body = new URLSearchParams(
+    Object.entries(fields).map(([name, value]) => [name, encodedFields.has(name) ? encodeURIComponent(JSON.stringify(value)) : String(value ?? '')]),
+  )
   return fetch(`${practice.url}/practice/${action}`, { method: 'POST', body, headers: { Authorization: `Bearer ${token}` } })
 }
 
@@ -54,8 +58,17 @@ async function device(role: keyof typeof demoLogins) {
   return { token, payload, time, post, ask }
 }
 
-const newTask = (Brisvo: string, fields: Partial<TaskRecord> = {}): TaskRecord =>
-  ({ ID: Brisvo, Brisvo, UserID: '', ClientID: '', Title: 'Lame cow', ScheduledStartDate: '2027-03-01T09:00:00.0000000', Complete: false, Dirty: true, ...fields })
+const newTask = (Brisvo: string, fields: Partial<TaskRecord> = {}): TaskRecord => ({
+  ID: Brisvo,
+  Brisvo,
+  UserID: '',
+  ClientID: '',
+  Title: 'Lame cow',
+  ScheduledStartDate: '2027-03-01T09:00:00.0000000',
+  Complete: false,
+  Dirty: true,
+  ...fields,
+})
 
 test('only a valid log-in gets a token, and only a valid token gets an answer', async () => {
   const vet = demoLogins.vet
@@ -65,7 +78,8 @@ test('only a valid log-in gets a token, and only a valid token gets an answer', 
   }
 
   const editions = [[demoLogins.farmer, true, 403], [demoLogins.farmer, false, 200], [vet, false, 403], [vet, true, 200]] as const
-  for (const [login, isBrisvo, status] of editions) expect((await send('LogMeIn', { ...login, isBrisvo })).status, `${login.username} in the ${isBrisvo ? 'vets’' : 'farmers’'} edition`).toBe(status)
+  for (const [login, isBrisvo, status] of editions)
+    expect((await send('LogMeIn', { ...login, isBrisvo })).status, `${login.username} in the ${isBrisvo ? 'vets’' : 'farmers’'} edition`).toBe(status)
 
   const { token, payload, post } = await device('vet')
   const phone = await device('vet')
@@ -108,7 +122,8 @@ test('a farmer reaches only their own client, whatever user the request names', 
   expect((await farmer.post('AutoSyncAnimal', { animal: { ...theirCow, HoldingID: own!.Holdings[0]!.ID } })).status, 'taking over a cow').toBe(403)
 
   const note = { IsFinalised: true, Products: [], Services: [], ClinicalNotes: [] }
-  const visits = [{ ClientID: other.ID }, { ClientID: own!.ID, DeliveryNotes: { ...note, ClientID: other.ID } }, { ClientID: own!.ID, DeliveryNotes: note }].map((fields, index) => newTask(`visit${index}`, { ...fields, Complete: true }))
+  const visits = [{ ClientID: other.ID }, { ClientID: own!.ID, DeliveryNotes: { ...note, ClientID: other.ID } }, { ClientID: own!.ID, DeliveryNotes: note }]
+    .map((fields, index) => newTask(`visit${index}`, { ...fields, Complete: true }))
   for (const [index, task] of visits.entries()) {
     const answers = [await farmer.post('AutoSyncTasks', { tasks: [task] }), await farmer.post('SyncAllCompleted', { taskList: { Tasks: [task] } })]
     expect(answers.map(({ status }) => status), 'recording for another client').toEqual(index < 2 ? [403, 403] : [200, 200])
@@ -127,9 +142,19 @@ test('a vet changes neither a colleague’s records nor who somebody is', async 
   const vet = await device('vet')
   const colleague = await device('vet2')
   const secret = 'new-broom-44'
-  const newClient = { ...vet.payload.MyClients.Clients[3]!, ID: 'new-client', UserID: colleague.payload.UserID, Username: 'somebody', Password: secret, Holdings: [] }
+  const newClient = {
+    ...vet.payload.MyClients.Clients[3]!,
+    ID: 'new-client',
+    UserID: colleague.payload.UserID,
+    Username: 'somebody',
+    Password: secret,
+    Holdings: [],
+  }
   await vet.post('SyncClients', { clients: { Clients: [newClient] } })
-  expect((await logIn({ username: 'somebody', password: secret })).payload).toMatchObject({ UserType: userType.Farmer, UserID: expect.not.stringMatching(colleague.payload.UserID) as string })
+  expect((await logIn({ username: 'somebody', password: secret })).payload).toMatchObject({
+    UserType: userType.Farmer,
+    UserID: expect.not.stringMatching(colleague.payload.UserID) as string,
+  })
 
   const task = await practice.tasks.create('vet2', newClient.ID, { Title: 'Theirs' })
   const [alert] = colleague.payload.MyAlerts.Alerts
@@ -143,8 +168,15 @@ test('a vet changes neither a colleague’s records nor who somebody is', async 
   ]
   expect(refused.map(({ status }) => status)).toEqual([403, 403, 403, 403])
   // A group belongs to whoever keeps it to themselves, and to nobody while all may see it.
-  const save = async (user: typeof vet, fields: Partial<GroupRecord>) => (await user.post('SyncManagementGroups', { groups: { Groups: [{ ...group, ...fields }] } })).status
-  expect([await save(colleague, { name: 'Mine' }), await save(vet, { Visible: true }), await save(colleague, { Visible: true, name: 'Ours' }), await save(colleague, { Visible: false }), await save(vet, {})]).toEqual([403, 200, 200, 200, 403])
+  const save = async (user: typeof vet, fields: Partial<GroupRecord>) =>
+    (await user.post('SyncManagementGroups', { groups: { Groups: [{ ...group, ...fields }] } })).status
+  expect([
+    await save(colleague, { name: 'Mine' }),
+    await save(vet, { Visible: true }),
+    await save(colleague, { Visible: true, name: 'Ours' }),
+    await save(colleague, { Visible: false }),
+    await save(vet, {}),
+  ]).toEqual([403, 200, 200, 200, 403])
   await vet.post('SyncAllCompleted', { taskList: { DeletedTasks: [task.ID] } })
   expect(practice.held('task').find(({ ID }) => ID === task.ID)).toMatchObject({ Title: 'Theirs', UserID: colleague.payload.UserID })
 })
@@ -212,7 +244,8 @@ test('what is edited on two devices and in the office holds, whatever comes twic
   const [client, gone] = tablet.payload.MyClients.Clients as [ClientRecord, ClientRecord]
   const [cow] = (await tablet.ask('GetAnimals', { clients: [client.ID], full: true, culture: 'en' })).AnimalsList[0]!.Animals as [AnimalRecord]
   const now = async () => (await phone.ask('GetClients', {})).Clients.find(({ ID }) => ID === client.ID)!
-  const save = (from: typeof tablet, record: ClientRecord, edits: Record<string, string>) => from.post('SyncClients', { clients: { Clients: [record] }, edits: { [record.ID]: edits } })
+  const save = (from: typeof tablet, record: ClientRecord, edits: Record<string, string>) =>
+    from.post('SyncClients', { clients: { Clients: [record] }, edits: { [record.ID]: edits } })
 
   const first = { ...client, Phone: '1', Address: { ...client.Address, Line1: 'Tablet' } }
   await save(tablet, first, { 'Phone': 'a', 'Address.Line1': 'a' })
@@ -266,11 +299,19 @@ test('a task is numbered once, finished once, and follows its vet', async () => 
   await post('AutoSyncTasks', { tasks: [{ ...newTask('t1'), Title: 'An old copy' }, { ...t3!, UserID: colleague.payload.UserID }] })
   await restart()
   const changed = await ask('GetTasks', { since: time })
-  expect(changed).toMatchObject({ Tasks: [{ ID: t1!.ID, Title: 'Lame cow', Complete: true, SyncDate: expect.any(String) as string }], DeletedTasks: [t2!.ID, 't2'], ReassignedTasks: [t3!.ID, 't3'] })
+  expect(changed).toMatchObject({
+    Tasks: [{ ID: t1!.ID, Title: 'Lame cow', Complete: true, SyncDate: expect.any(String) as string }],
+    DeletedTasks: [t2!.ID, 't2'],
+    ReassignedTasks: [t3!.ID, 't3'],
+  })
   expect(changed.Tasks[0]!.DataEntries, 'the practice has them').toBeUndefined()
   expect(entriesAt(t1!.ID)).toEqual(entries)
   const [visited, ...others] = (await ask('GetClients', { since: time })).Clients
-  expect([visited!.Tasks![0], visited!.Tasks!.length, others.length], 'their summary tells of it').toEqual([expect.objectContaining({ Name: 'Lame cow', DataEntries: 1 }), client!.Tasks!.length + 1, 0])
+  expect([visited!.Tasks![0], visited!.Tasks!.length, others.length], 'their summary tells of it').toEqual([
+    expect.objectContaining({ Name: 'Lame cow', DataEntries: 1 }),
+    client!.Tasks!.length + 1,
+    0,
+  ])
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ ID: t3!.ID }])
 })
 
@@ -278,7 +319,11 @@ test('what the office does with a task reaches its vets, whatever copies still c
   const vet = await device('vet')
   const colleague = await device('vet2')
   const client = vet.payload.MyClients.Clients[0]!
-  const [moved, finished, gone] = [await practice.tasks.create('vet', client.ID), await practice.tasks.create('vet', client.ID), await practice.tasks.create('vet', client.ID)]
+  const [moved, finished, gone] = [
+    await practice.tasks.create('vet', client.ID),
+    await practice.tasks.create('vet', client.ID),
+    await practice.tasks.create('vet', client.ID),
+  ]
   const { Tasks, time } = await vet.ask('GetTasks', { since: vet.time })
   expect(Tasks).toEqual([moved, finished, gone])
 
@@ -287,9 +332,18 @@ test('what the office does with a task reaches its vets, whatever copies still c
   await practice.tasks.complete(finished.ID)
   await practice.tasks.delete(gone.ID)
   const entries = (...ids: string[]) => ids.map((ID) => ({ ID, Payload: '{}' }))
-  const noteOf = (...ids: string[]) => ({ IsFinalised: true, Products: ids.map((ID) => ({ ID })), Services: [], ClinicalNotes: [], ClientSignatureImage: ids[0] === 'phone' ? 'phone' : null })
+  const noteOf = (...ids: string[]) => ({
+    IsFinalised: true,
+    Products: ids.map((ID) => ({ ID })),
+    Services: [],
+    ClinicalNotes: [],
+    ClientSignatureImage: ids[0] === 'phone' ? 'phone' : null,
+  })
   const finish = (task: TaskRecord, name: string, follows: string[], ...ids: string[]) =>
-    vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...task, Complete: true, DataEntries: entries(...ids), DeliveryNotes: noteOf(ids[0]!) }] }, copies: { [taskKey(task)]: { name, follows } } })
+    vet.post('SyncAllCompleted', {
+      taskList: { Tasks: [{ ...task, Complete: true, DataEntries: entries(...ids), DeliveryNotes: noteOf(ids[0]!) }] },
+      copies: { [taskKey(task)]: { name, follows } },
+    })
   for (let times = 0; times < 2; times++) {
     expect((await vet.post('AutoSyncTasks', { tasks: Tasks.map((task) => ({ ...task, Title: 'Old copy' })) })).status).toBe(200)
     for (const made of ['phone', 'tablet']) await finish(finished, made, [], made)
@@ -311,7 +365,9 @@ test('what the office does with a task reaches its vets, whatever copies still c
   await vet.post('AutoSyncTasks', { tasks: [copy] })
   await practice.tasks.change('twice', { Title: 'Two lame cows' })
   await vet.post('AutoSyncTasks', { tasks: [copy] })
-  expect(practice.held('task').find(({ Brisvo }) => Brisvo === 'twice')!.Title, 'what the office changed, after the same upload once more').toBe('Two lame cows')
+  expect(practice.held('task').find(({ Brisvo }) => Brisvo === 'twice')!.Title, 'what the office changed, after the same upload once more').toBe(
+    'Two lame cows',
+  )
 
   // The vet had been there before the device heard of the colleague.
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...moved, Complete: true, DataEntries: entries('done') }] } })
@@ -333,22 +389,41 @@ test('what the office does with a task reaches its vets, whatever copies still c
   expect((await colleague.ask('GetTasks', { since: time })).Tasks).toMatchObject([{ Title: 'Corrected', Notes: 'Ring first' }])
 })
 
-test.each([false, true])('what a vet had corrected before they heard of the colleague changes the records there, and nothing else (complete: %s)', async (isComplete) => {
-  const [vet, colleague] = [await device('vet'), await device('vet2')]
-  const doses = (texts: Record<string, string>) => Object.entries(texts).map(([ID, Payload]) => ({ ID, Payload }))
-  const task = newTask('SHARED')
-  const copies = (name: string, ...follows: string[]) => ({ copies: { SHARED: { name, follows } } })
-  await vet.post('ResetSync', { taskList: { Tasks: [{ ...task, DataEntries: doses({ cow: '12', calf: '20' }) }] }, ...copies('reset') })
-  await practice.tasks.reassign('SHARED', 'vet2')
-  if (isComplete) await colleague.post('SyncAllCompleted', { taskList: { Tasks: [{ ...task, Complete: true, DataEntries: doses({ cow: '12', calf: '20', bull: '1' }) }] }, ...copies('colleague', 'reset') })
-  const corrected = { ...task, Title: 'Mine', DataEntries: doses({ cow: '8' }) }
-  for (const [name, follows] of [['corrected', 'reset'], ['corrected', 'reset'], ['of nothing', 'unknown']] as const) await vet.post('SyncAllCompleted', { taskList: { Tasks: [corrected] }, ...copies(name, follows) })
-  expect((await colleague.ask('GetTasks', { since: colleague.time })).Tasks).toMatchObject([{ Title: task.Title, Complete: isComplete, DataEntries: doses({ cow: '8', ...(isComplete && { bull: '1' }) }) }])
-  // The office has given it back before the next one arrives.
-  await practice.tasks.reassign('SHARED', 'vet')
-  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...corrected, DataEntries: doses({ cow: '9' }) }] }, ...copies('later', 'corrected'), edits: { SHARED: { DataEntries: 'later' } } })
-  expect(practice.held('task').find(({ Brisvo }) => Brisvo === 'SHARED')).toMatchObject({ Title: task.Title, DataEntries: doses({ cow: '9', ...(isComplete && { bull: '1' }) }) })
-})
+test.each([false, true])(
+  'what a vet had corrected before they heard of the colleague changes the records there, and nothing else (complete: %s)',
+  async (isComplete) => {
+    const [vet, colleague] = [await device('vet'), await device('vet2')]
+    const doses = (texts: Record<string, string>) => Object.entries(texts).map(([ID, Payload]) => ({ ID, Payload }))
+    const task = newTask('SHARED')
+    const copies = (name: string, ...follows: string[]) => ({ copies: { SHARED: { name, follows } } })
+    await vet.post('ResetSync', { taskList: { Tasks: [{ ...task, DataEntries: doses({ cow: '12', calf: '20' }) }] }, ...copies('reset') })
+    await practice.tasks.reassign('SHARED', 'vet2')
+    if (isComplete)
+      await colleague.post('SyncAllCompleted', {
+        taskList: { Tasks: [{ ...task, Complete: true, DataEntries: doses({ cow: '12', calf: '20', bull: '1' }) }] },
+        ...copies('colleague', 'reset'),
+      })
+    const corrected = { ...task, Title: 'Mine', DataEntries: doses({ cow: '8' }) }
+    for (const [name, follows] of [['corrected', 'reset'], ['corrected', 'reset'], ['of nothing', 'unknown']] as const)
+      await vet.post('SyncAllCompleted', { taskList: { Tasks: [corrected] }, ...copies(name, follows) })
+    expect((await colleague.ask('GetTasks', { since: colleague.time })).Tasks).toMatchObject([{
+      Title: task.Title,
+      Complete: isComplete,
+      DataEntries: doses({ cow: '8', ...(isComplete && { bull: '1' }) }),
+    }])
+    // The office has given it back before the next one arrives.
+    await practice.tasks.reassign('SHARED', 'vet')
+    await vet.post('SyncAllCompleted', {
+      taskList: { Tasks: [{ ...corrected, DataEntries: doses({ cow: '9' }) }] },
+      ...copies('later', 'corrected'),
+      edits: { SHARED: { DataEntries: 'later' } },
+    })
+    expect(practice.held('task').find(({ Brisvo }) => Brisvo === 'SHARED')).toMatchObject({
+      Title: task.Title,
+      DataEntries: doses({ cow: '9', ...(isComplete && { bull: '1' }) }),
+    })
+  },
+)
 
 test('a device deletes no more of a visit than it knows', async () => {
   const { ask, post, time } = await device('vet')
@@ -359,7 +434,10 @@ test('a device deletes no more of a visit than it knows', async () => {
   for (const task of [completed!, reopened!]) await post('SyncAllCompleted', { taskList: { Tasks: [newTask(task, { Complete: true })] }, ...copies(task) })
   await post('ResetSync', { taskList: { Tasks: [newTask(reset!, { DataEntries: [{ ID: 'score', Payload: '{}' }] })] }, ...copies(reset!) })
   for (let times = 0; times < 2; times++) {
-    const answer = await ask('SyncAllCompleted', { taskList: { DeletedTasks: tasks.map(({ Brisvo }) => Brisvo) }, known: { [reopened!]: [`copy of ${reopened}`] } })
+    const answer = await ask('SyncAllCompleted', {
+      taskList: { DeletedTasks: tasks.map(({ Brisvo }) => Brisvo) },
+      known: { [reopened!]: [`copy of ${reopened}`] },
+    })
     expect(answer.KeptTasks).toEqual([completed, reset])
   }
   const { Tasks, DeletedTasks } = await ask('GetTasks', { since: time })
@@ -369,11 +447,18 @@ test('a device deletes no more of a visit than it knows', async () => {
 test('the notes of two devices become one that agrees with itself, without what was discarded', async () => {
   const { post } = await device('vet')
   const noteOf = (ID: string, quantity: number, IsFinalised: boolean) => ({
-    IsFinalised, ClientNotes: `${ID}. `, ClinicalNotes: [{ ID: `note ${ID}`, Note: ID }], Services: [],
+    IsFinalised,
+    ClientNotes: `${ID}. `,
+    ClinicalNotes: [{ ID: `note ${ID}`, Note: ID }],
+    Services: [],
     Products: [{ ID, GroupKey: 'Iodine B7', GroupDeliveredQuantity: quantity }, { ID: `own ${ID}`, GroupKey: ID, GroupDeliveredQuantity: 1 }],
   })
   const complete = (task: string, ID: string, quantity: number, isFinalised: boolean) =>
-    post('SyncAllCompleted', { taskList: { Tasks: [{ ...newTask(task), Complete: true, DateTimeComplete: ID, DataEntries: [{ ID }], DeliveryNotes: noteOf(ID, quantity, isFinalised) }] } })
+    post('SyncAllCompleted', {
+      taskList: {
+        Tasks: [{ ...newTask(task), Complete: true, DateTimeComplete: ID, DataEntries: [{ ID }], DeliveryNotes: noteOf(ID, quantity, isFinalised) }],
+      },
+    })
   const charged = (Brisvo: string) => {
     const { Products, ClientNotes } = practice.held('task').find((task) => task.Brisvo === Brisvo)!.DeliveryNotes!
     return [ClientNotes, ...Products.map(({ ID, GroupDeliveredQuantity }) => `${ID} ${String(GroupDeliveredQuantity)}`)]
@@ -414,8 +499,14 @@ test('alerts, treatment decisions and signature reach the user’s other device'
   await vet.post('SendSignature', { signature: { Signature: 'data:image/png;base64,AA', SignatureModified: '2027-02-01T10:00:00.0000000', Title: 'Vet' } })
   await restart()
 
-  expect((await tablet.ask('GetAlerts', { since: tablet.time })).Alerts).toMatchObject([{ ID: list.ID, Data: [{ TreatmentID: first!.TreatmentID, Rejected: true }, { TreatmentID: second!.TreatmentID, Rejected: false }, {}, {}] }])
-  expect(await vet.ask('GetAlerts', { since: vet.time })).toMatchObject({ Alerts: [{ ID: alert.ID, Title: alert.Title, Date: alert.Date, IsComplete: true, Dirty: false }], RedundantAlerts: [{ ID: gone.ID }] })
+  expect((await tablet.ask('GetAlerts', { since: tablet.time })).Alerts).toMatchObject([{
+    ID: list.ID,
+    Data: [{ TreatmentID: first!.TreatmentID, Rejected: true }, { TreatmentID: second!.TreatmentID, Rejected: false }, {}, {}],
+  }])
+  expect(await vet.ask('GetAlerts', { since: vet.time })).toMatchObject({
+    Alerts: [{ ID: alert.ID, Title: alert.Title, Date: alert.Date, IsComplete: true, Dirty: false }],
+    RedundantAlerts: [{ ID: gone.ID }],
+  })
   const phone = await device('vet')
   expect(phone.payload.Signature).toBe('data:image/png;base64,AA')
 })
@@ -424,7 +515,12 @@ test('no two devices of a vet give out the same prescription number, with a sign
   const [phone, tablet] = [await device('vet'), await device('vet')]
   const goesOnAfter = async (prescriptionRev: number) => (await phone.ask('SyncUserDetails', { prescriptionRev })).Details.PrescriptionRev
   expect([phone, tablet].map(({ payload }) => payload.PrescriptionRev)).toEqual([0, 1000])
-  expect([await goesOnAfter(0), await goesOnAfter(12), await goesOnAfter(1001), await goesOnAfter(7)], 'also from an older copy of its data').toEqual([0, 12, 1001, 12])
+  expect([await goesOnAfter(0), await goesOnAfter(12), await goesOnAfter(1001), await goesOnAfter(7)], 'also from an older copy of its data').toEqual([
+    0,
+    12,
+    1001,
+    12,
+  ])
   await restart()
   expect(await goesOnAfter(950), 'before its own run out').toBe(2000)
   expect((await device('vet')).payload.PrescriptionRev).toBe(3000)
@@ -437,92 +533,228 @@ test('planned treatments come with the animals, and a finished visit says what h
   const farmer = await device('farmer')
   const herds = new Set(vet.payload.MyAnimals.AnimalsList.map(({ ClientID }) => ClientID))
   const client = vet.payload.MyClients.Clients.find(({ ID }) => ID !== farmer.payload.MyClients.Clients[0]!.ID && herds.has(ID))!
-  const plansOf = (entries: AnimalsPayload['AnimalsList']) => entries.flatMap(({ Animals }) => Animals.flatMap(({ TrackedTreatments = [] }) => TrackedTreatments))
+  const plansOf = (entries: AnimalsPayload['AnimalsList']) =>
+    entries.flatMap(({ Animals }) => Animals.flatMap(({ TrackedTreatments = [] }) => TrackedTreatments))
   const { AnimalsList, time } = await vet.ask('GetAnimals', { clients: [client.ID], full: true, culture: 'en' })
   const [given, ...others] = plansOf(AnimalsList)
   const due = plansOf(vet.payload.MyAnimals.AnimalsList).map(({ StartDate }) => StartDate)
   expect(due).toEqual(expect.arrayContaining([-1, 0, 1].map((days) => dayjs().add(days, 'day').format('DD/MM/YYYY'))))
 
   const visit = (ID: string, ...said: object[]) => newTask(ID, {
-    ClientID: client.ID, Complete: true, DataEntries: [{ ID, DataEntryType: DataEntryFormTypes.TreatmentTracker, DateTimeStamp: '2027-03-01T09:00:00.0000000', Payload: JSON.stringify({ UpdatedTreatments: said }) }],
+    ClientID: client.ID,
+    Complete: true,
+    DataEntries: [{
+      ID,
+      DataEntryType: DataEntryFormTypes.TreatmentTracker,
+      DateTimeStamp: '2027-03-01T09:00:00.0000000',
+      Payload: JSON.stringify({ UpdatedTreatments: said }),
+    }],
   })
   expect((await farmer.post('SyncAllCompleted', { taskList: { Tasks: [visit('stranger', { ...others[0], Confirmed: true })] } })).status).toBe(403)
-  await vet.post('SyncAllCompleted', { taskList: { Tasks: [visit('visit', { ...given, Confirmed: false }, { ...given, BatchNo: 'B7', VolumeType: { ID: '', Name: 'ml' }, Confirmed: true, Dispensed: 'Administered' })] } })
-  const news = async () => plansOf((await vet.ask('GetAnimals', { clients: [client.ID], since: time, full: false, culture: 'en' })).AnimalsList).filter(({ confirmed }) => confirmed)
+  await vet.post('SyncAllCompleted', {
+    taskList: {
+      Tasks: [
+        visit(
+          'visit',
+          { ...given, Confirmed: false },
+          { ...given, BatchNo: 'B7', VolumeType: { ID: '', Name: 'ml' }, Confirmed: true, Dispensed: 'Administered' },
+        ),
+      ],
+    },
+  })
+  const news = async () =>
+    plansOf((await vet.ask('GetAnimals', { clients: [client.ID], since: time, full: false, culture: 'en' })).AnimalsList).filter(({ confirmed }) => confirmed)
   expect(await news()).toEqual([{ ...given, BatchNo: 'B7', VolumeType: 'ml', confirmed: true, Dispensed: 'Administered' }])
 
   // Corrected by a device whose clock is right again. The answer to the first visit was lost, so it comes once more.
   const corrected = visit('later', { ...given, BatchNo: 'B8', Confirmed: true })
   Object.assign((corrected.DataEntries as DataEntryRecord[])[0]!, { DateTimeStamp: '2027-02-28T09:00:00.0000000' })
   await vet.post('SyncAllCompleted', { taskList: { Tasks: [corrected] } })
-  await vet.post('SyncAllCompleted', { taskList: { Tasks: [{ ...visit('visit', { ...given, Confirmed: false }, { ...given, BatchNo: 'B7', VolumeType: { ID: '', Name: 'ml' }, Confirmed: true, Dispensed: 'Administered' }), Notes: 'Rang' }] } })
+  await vet.post('SyncAllCompleted', {
+    taskList: {
+      Tasks: [{
+        ...visit(
+          'visit',
+          { ...given, Confirmed: false },
+          { ...given, BatchNo: 'B7', VolumeType: { ID: '', Name: 'ml' }, Confirmed: true, Dispensed: 'Administered' },
+        ),
+        Notes: 'Rang',
+      }],
+    },
+  })
   expect((await news()).map(({ BatchNo }) => BatchNo)).toEqual(['B8'])
   const treated = (await vet.ask('GetAnimals', { clients: [client.ID], since: time, full: false, culture: 'en' })).AnimalsList.flatMap(({ Animals }) => Animals)
-  expect(treated.map(({ ID, Treatments }) => [ID, Treatments.filter((one) => one.ID === given!.TreatmentID).length]), 'she was given it once').toEqual([[given!.AnimalID, 1]])
+  expect(treated.map(({ ID, Treatments }) => [ID, Treatments.filter((one) => one.ID === given!.TreatmentID).length]), 'she was given it once').toEqual([[
+    given!.AnimalID,
+    1,
+  ]])
 })
 
 test('the next visit finds on its animals what the last ones have recorded', async () => {
   const vet = await device('vet')
   const client = vet.payload.MyClients.Clients.reduce((one, other) => (other.Animals > one.Animals ? other : one)).ID
-  const herd = async (since?: string) => (await vet.ask('GetAnimals', { clients: [client], full: !since, since, culture: 'fr-fr' } as Sent<'GetAnimals'>)).AnimalsList.flatMap(({ Animals }) => Animals)
+  const herd = async (since?: string) =>
+    (await vet.ask('GetAnimals', { clients: [client], full: !since, since, culture: 'fr-fr' } as Sent<'GetAnimals'>)).AnimalsList.flatMap(({ Animals }) =>
+      Animals
+    )
   const { time } = vet
-  const [scored, served, calved] = (await herd()).filter(({ FertilityStats: stats, TCMStats }) => stats?.Result === '+' && TCMStats) as [AnimalRecord, AnimalRecord, AnimalRecord]
+  const [scored, served, calved] = (await herd()).filter(({ FertilityStats: stats, TCMStats }) => stats?.Result === '+' && TCMStats) as [
+    AnimalRecord,
+    AnimalRecord,
+    AnimalRecord,
+  ]
   const day = (ago: number) => `${dayjs().subtract(ago, 'day').format('YYYY-MM-DD')}T00:00:00.0000000`
   let count = 0
-  const entry = (DataEntryType: number, { ID: UID }: AnimalRecord, payload: object) =>
-    ({ ID: `e${++count}`, DataEntryType, UID, DateTimeStamp: `${day(0).slice(0, 17)}${String(count).padStart(2, '0')}.0000000`, Payload: JSON.stringify({ UID, EventDate: day(0), Comments: '', ...payload }) })
-  const visit = (ID: string, ...DataEntries: object[]) => vet.post('SyncAllCompleted', { taskList: { Tasks: [newTask(ID, { ClientID: client, Complete: true, DataEntries })] } })
+  const entry = (DataEntryType: number, { ID: UID }: AnimalRecord, payload: object) => ({
+    ID: `e${++count}`,
+    DataEntryType,
+    UID,
+    DateTimeStamp: `${day(0).slice(0, 17)}${String(count).padStart(2, '0')}.0000000`,
+    Payload: JSON.stringify({ UID, EventDate: day(0), Comments: '', ...payload }),
+  })
+  const visit = (ID: string, ...DataEntries: object[]) =>
+    vet.post('SyncAllCompleted', { taskList: { Tasks: [newTask(ID, { ClientID: client, Complete: true, DataEntries })] } })
   const none = { CalvingDates: [], ServiceDates: [], HeatDates: [], DryDates: [] }
 
-  await visit('first',
+  await visit(
+    'first',
     entry(DataEntryFormTypes.BCS, scored, { ...none, Score: '2.75', DryDates: [day(1)] }),
     entry(DataEntryFormTypes.Mobility, scored, { Score: '2', LF: true, RH: true }),
-    entry(DataEntryFormTypes.CalfHealth, scored, { HW: { NewWeighings: [{ WeighDate: day(3), Weight: '520.5', Stage: 'Adult', Notes: '' }, { WeighDate: day(0), Weight: '' }] }, CALVINGS: [] }),
+    entry(DataEntryFormTypes.CalfHealth, scored, {
+      HW: { NewWeighings: [{ WeighDate: day(3), Weight: '520.5', Stage: 'Adult', Notes: '' }, { WeighDate: day(0), Weight: '' }] },
+      CALVINGS: [],
+    }),
     entry(DataEntryFormTypes.HeatService, served, { Data: [{ Type: 'Service', Date: day(0), BullName: 'Rex' }] }),
     // Told in the wrong order, and the calving by two forms.
     entry(DataEntryFormTypes.Fertility, calved, { ...none, Pregnant: null, ServiceDates: [day(2)], CalvingDates: [day(60)], RecheckRequired: true }),
     entry(DataEntryFormTypes.HeatService, calved, { Data: [{ Type: 'Calving', Date: day(60) }] }),
     entry(DataEntryFormTypes.DiagnosisTreatments, scored, {
-      Diagnoses: [{ value: 'Mastitis', data: 'm' }], Temp: true, Celsius: true, Temperature: 39.8,
-      MultiTreatments: [{ Product: { value: 'Udderol', data: 'u' }, Quantity: 1, Dispensed: 'Administered', Course: true, Course_Every: 1, Course_Every_Duration: 'Days', Course_For: 3, Course_For_Duration: 'Days' }],
+      Diagnoses: [{ value: 'Mastitis', data: 'm' }],
+      Temp: true,
+      Celsius: true,
+      Temperature: 39.8,
+      MultiTreatments: [{
+        Product: { value: 'Udderol', data: 'u' },
+        Quantity: 1,
+        Dispensed: 'Administered',
+        Course: true,
+        Course_Every: 1,
+        Course_Every_Duration: 'Days',
+        Course_For: 3,
+        Course_For_Duration: 'Days',
+      }],
     }),
     entry(DataEntryFormTypes.Lameness, scored, {
-      Score: '1', CowComments: [], CowCommentNote: 'Lame', LF: { Name: 'FL', Area: [] }, RH: { Name: 'BR', Area: [{ ID: 'z', Name: 'Sole (4)', Diagnoses: [{ ID: 'u', Name: 'Sole ulcer', Score: 3 }], Treatments: [{ ID: 'b', Name: 'Block' }] }] },
+      Score: '1',
+      CowComments: [],
+      CowCommentNote: 'Lame',
+      LF: { Name: 'FL', Area: [] },
+      RH: {
+        Name: 'BR',
+        Area: [{ ID: 'z', Name: 'Sole (4)', Diagnoses: [{ ID: 'u', Name: 'Sole ulcer', Score: 3 }], Treatments: [{ ID: 'b', Name: 'Block' }] }],
+      },
     }),
-    { ...entry(DataEntryFormTypes.BCS, scored, {}), Payload: '{"UID":' })
+    { ...entry(DataEntryFormTypes.BCS, scored, {}), Payload: '{"UID":' },
+  )
   await restart()
   const changed = new Map((await herd(time)).map((animal) => [animal.ID, animal]))
   expect([...changed.keys()].sort(), 'nobody else comes again').toEqual([scored.ID, served.ID, calved.ID].sort())
   expect(changed.get(scored.ID)).toMatchObject({
-    BCSStats: { LatestScores: [{ Date: day(0), Score: 2.75, Source: 'Cabinet' }], DryOff: day(1) }, FertilityStats: { DryOff: day(1), Result: '+' }, FertilityStatus: 'Tarissement',
+    BCSStats: { LatestScores: [{ Date: day(0), Score: 2.75, Source: 'Cabinet' }], DryOff: day(1) },
+    FertilityStats: { DryOff: day(1), Result: '+' },
+    FertilityStatus: 'Tarissement',
     HeightWeights: [...scored.HeightWeights, { WeighDate: day(3), Weight: 520.5, Height: null, Stage: 'Adulte' }],
     MobilityScores: [...scored.MobilityScores, { ScoreDate: day(0), Score: '2', FeetList: ['FL', 'BR'] }, { ScoreDate: day(0), Score: '1', FeetList: [] }],
-    LamenessScores: [...scored.LamenessScores, { ScoreDate: day(0), CowComment: 'Lame', LamenessScoreLimbs: [{ Limb: 'BR', LamenessAreas: [{ Name: 'Sole (4)', Diagnoses: [{ Name: 'Ulcère de la sole', Score: '3' }], Treatments: ['Talonnette'] }] }] }],
-    Treatments: [...scored.Treatments, { Treatment: 'Udderol', TreatmentReason: 'Mastitis', StartDate: day(0), EndDate: day(-2), Recurrances: 3, Confirmed: true }],
+    LamenessScores: [...scored.LamenessScores, {
+      ScoreDate: day(0),
+      CowComment: 'Lame',
+      LamenessScoreLimbs: [{
+        Limb: 'BR',
+        LamenessAreas: [{ Name: 'Sole (4)', Diagnoses: [{ Name: 'Ulcère de la sole', Score: '3' }], Treatments: ['Talonnette'] }],
+      }],
+    }],
+    Treatments: [...scored.Treatments, {
+      Treatment: 'Udderol',
+      TreatmentReason: 'Mastitis',
+      StartDate: day(0),
+      EndDate: day(-2),
+      Recurrances: 3,
+      Confirmed: true,
+    }],
     ClinicalExaminations: [...scored.ClinicalExaminations, { DiagnosesList: ['Mastitis'], TreatmentList: ['Udderol'], Temp: 39.8, Heart: null }],
   })
-  expect(changed.get(served.ID)!.FertilityStats, 'served again, she isn’t pregnant from before').toMatchObject({ Result: '', Conception: null, LastService: day(0), Services: served.FertilityStats!.Services + 1 })
+  expect(changed.get(served.ID)!.FertilityStats, 'served again, she isn’t pregnant from before').toMatchObject({
+    Result: '',
+    Conception: null,
+    LastService: day(0),
+    Services: served.FertilityStats!.Services + 1,
+  })
   const { FertilityStats: stats, TCMStats } = changed.get(calved.ID)!
-  expect([stats!.Calved, stats!.ServiceDates, stats!.Result, stats!.RecheckRequired, TCMStats!.Lactation]).toEqual([day(60), [day(2)], '', true, calved.TCMStats!.Lactation + 1])
+  expect([stats!.Calved, stats!.ServiceDates, stats!.Result, stats!.RecheckRequired, TCMStats!.Lactation]).toEqual([
+    day(60),
+    [day(2)],
+    '',
+    true,
+    calved.TCMStats!.Lactation + 1,
+  ])
   expect(stats!.FertilityEvents.filter(({ Date }) => Date === day(60))).toHaveLength(1)
 
-  await visit('second', entry(DataEntryFormTypes.Fertility, served, { ...none, Pregnant: true, Days: 40, Sex: [{ ID: 'F' }, { ID: 'M' }], RecheckRequired: false }))
-  expect((await herd(time)).find(({ ID }) => ID === served.ID)!.FertilityStats).toMatchObject({ Result: '+', DaysPregnant: 40, Conception: day(40), Scans: [{ Multiple: ['Female', 'Male'] }, ...served.FertilityStats!.Scans!] })
+  await visit(
+    'second',
+    entry(DataEntryFormTypes.Fertility, served, { ...none, Pregnant: true, Days: 40, Sex: [{ ID: 'F' }, { ID: 'M' }], RecheckRequired: false }),
+  )
+  expect((await herd(time)).find(({ ID }) => ID === served.ID)!.FertilityStats).toMatchObject({
+    Result: '+',
+    DaysPregnant: 40,
+    Conception: day(40),
+    Scans: [{ Multiple: ['Female', 'Male'] }, ...served.FertilityStats!.Scans!],
+  })
 
-  await visit('third',
-    entry(DataEntryFormTypes.TCM, scored, { ...none, CalvedDate: day(10), Lactation: 5, BCS: null, SampleType: 'Blood', Threshold: '1.2', BHBA: '1.4', Twins: true, Preventions: [{ Name: 'Bolus', Date: day(1) }] }),
-    entry(DataEntryFormTypes.TCM, calved, { ...none, CalvingDates: [day(10)], CalvedDate: day(10), Lactation: calved.TCMStats!.Lactation + 1, BCS: null, Preventions: [] }),
-    entry(DataEntryFormTypes.BackFat, scored, { Result: '12.5', LastCalved: 10 }))
+  await visit(
+    'third',
+    entry(DataEntryFormTypes.TCM, scored, {
+      ...none,
+      CalvedDate: day(10),
+      Lactation: 5,
+      BCS: null,
+      SampleType: 'Blood',
+      Threshold: '1.2',
+      BHBA: '1.4',
+      Twins: true,
+      Preventions: [{ Name: 'Bolus', Date: day(1) }],
+    }),
+    entry(DataEntryFormTypes.TCM, calved, {
+      ...none,
+      CalvingDates: [day(10)],
+      CalvedDate: day(10),
+      Lactation: calved.TCMStats!.Lactation + 1,
+      BCS: null,
+      Preventions: [],
+    }),
+    entry(DataEntryFormTypes.BackFat, scored, { Result: '12.5', LastCalved: 10 }),
+  )
   const followed = (await herd(time)).find(({ ID }) => ID === scored.ID)!
   expect(followed.TCMStats).toMatchObject({ Lactation: 5, Historic_Twins: true })
   expect((await herd(time)).find(({ ID }) => ID === calved.ID)!.TCMStats!.Lactation, 'she has calved once more').toBe(calved.TCMStats!.Lactation + 2)
-  expect([followed.TCMStats!.KetoTable.at(-1), followed.TCMStats!.Preventions.at(-1), followed.TCMStats!.Diagnoses.at(-1)]).toMatchObject([{ Date: day(0), Result: 1.4, Threshold: 1.2, DIM: 10 }, { Date: day(1), Name: 'Bolus', DIM: 9 }, { Name: 'Jumeaux' }])
+  expect([followed.TCMStats!.KetoTable.at(-1), followed.TCMStats!.Preventions.at(-1), followed.TCMStats!.Diagnoses.at(-1)]).toMatchObject([
+    { Date: day(0), Result: 1.4, Threshold: 1.2, DIM: 10 },
+    { Date: day(1), Name: 'Bolus', DIM: 9 },
+    { Name: 'Jumeaux' },
+  ])
   expect([followed.LastBackFat, followed.BCSStats!.BackFat!.at(-1)]).toEqual([12.5, { Score: 12.5, DIM: 10 }])
 
-  const noted = { BCS: { Score: '3.00' }, HW: { Weight: '612', Stage: '', Notes: '' }, SCAN: { Pregnant: true, Days: 40, Sex: [{ ID: 'F' }] }, HEAT: [{ Date: day(5) }, { Date: '' }], DRY: [{ Date: day(1) }] }
+  const noted = {
+    BCS: { Score: '3.00' },
+    HW: { Weight: '612', Stage: '', Notes: '' },
+    SCAN: { Pregnant: true, Days: 40, Sex: [{ ID: 'F' }] },
+    HEAT: [{ Date: day(5) }, { Date: '' }],
+    DRY: [{ Date: day(1) }],
+  }
   await visit('fourth', entry(DataEntryFormTypes.BeefFertility, calved, noted))
   expect((await herd(time)).find(({ ID }) => ID === calved.ID)).toMatchObject({
-    BCSStats: { LatestScores: [{ Score: 3 }] }, FertilityStats: { Heat: day(5), DryOff: day(1), Result: '+', DaysPregnant: 40 }, HeightWeights: [...calved.HeightWeights, { WeighDate: day(0), Weight: 612 }],
+    BCSStats: { LatestScores: [{ Score: 3 }] },
+    FertilityStats: { Heat: day(5), DryOff: day(1), Result: '+', DaysPregnant: 40 },
+    HeightWeights: [...calved.HeightWeights, { WeighDate: day(0), Weight: 612 }],
   })
 })
 
@@ -533,25 +765,47 @@ test('a calf that two devices have met without a signal joins the herd once, wit
   const herd = () => vet.ask('GetAnimals', { clients: [client], since: vet.time, full: false, culture: 'en' })
   const calves = async () => (await herd()).AnimalsList.flatMap(({ Animals }) => Animals).filter(({ ManagementID }) => ManagementID.includes('903'))
   const day = (ago: number) => `${dayjs().subtract(ago, 'day').format('YYYY-MM-DD')}T00:00:00.0000000`
-  const entry = (DataEntryType: number, ago: number, Name: string, payload: object, UID = emptyGuid()) =>
-    ({ ID: newGuid(), DataEntryType, UID, Name, DateTimeStamp: day(ago), Payload: JSON.stringify({ UID, ID: Name, EventDate: day(ago), ...payload }) })
-  const visit = (...DataEntries: object[]) => vet.post('SyncAllCompleted', { taskList: { Tasks: [newTask(newGuid(), { ClientID: client, HoldingID: farm!.ID, Complete: true, DataEntries })] } })
+  const entry = (DataEntryType: number, ago: number, Name: string, payload: object, UID = emptyGuid()) => ({
+    ID: newGuid(),
+    DataEntryType,
+    UID,
+    Name,
+    DateTimeStamp: day(ago),
+    Payload: JSON.stringify({ UID, ID: Name, EventDate: day(ago), ...payload }),
+  })
+  const visit = (...DataEntries: object[]) =>
+    vet.post('SyncAllCompleted', { taskList: { Tasks: [newTask(newGuid(), { ClientID: client, HoldingID: farm!.ID, Complete: true, DataEntries })] } })
   const given = (Quantity: number) => ({ MultiTreatments: [{ Product: { value: 'Electrolytes', data: 'E' }, Quantity, Dispensed: 'Administered' }] })
   const weighed = (Weight: string) => ({ HW: { NewWeighings: [{ WeighDate: day(1), Weight }] }, CALVINGS: [] })
 
   await visit(entry(DataEntryFormTypes.DiagnosisTreatments, 9, 'C-903', given(99)))
   await visit(entry(DataEntryFormTypes.DiagnosisTreatments, 1, 'c903', given(5)))
   expect(await calves(), 'nobody has said that she is a calf').toEqual([])
-  await visit(entry(DataEntryFormTypes.CalfHealth, 1, 'C 903', { ...weighed('41'), UNKNOWN: { Sex: 'Female', DOB: day(3), DAM_ID: 'UK 7', DAM_UID: emptyGuid() } }))
+  await visit(
+    entry(DataEntryFormTypes.CalfHealth, 1, 'C 903', { ...weighed('41'), UNKNOWN: { Sex: 'Female', DOB: day(3), DAM_ID: 'UK 7', DAM_UID: emptyGuid() } }),
+  )
   const [calf, ...others] = await calves()
   expect(others).toEqual([])
-  expect(calf).toMatchObject({ HoldingID: farm!.ID, ManagementID: 'C 903', Sex: 'Female', DOB: day(3), DamID: 'UK 7', HeightWeights: [{ Weight: 41 }], Treatments: [{ Treatment: 'Electrolytes', Volume: '5' }] })
+  expect(calf).toMatchObject({
+    HoldingID: farm!.ID,
+    ManagementID: 'C 903',
+    Sex: 'Female',
+    DOB: day(3),
+    DamID: 'UK 7',
+    HeightWeights: [{ Weight: 41 }],
+    Treatments: [{ Treatment: 'Electrolytes', Volume: '5' }],
+  })
 
   expect((await farmer.post('AutoSyncAnimal', { animal: { ...calf!, AnimalID: 'UK 903' } })).status, 'the farmer gives her a tag').toBe(200)
   expect(await calves()).toMatchObject([{ ID: calf!.ID, AnimalID: 'UK 903' }])
   await visit(entry(DataEntryFormTypes.CalfHealth, 0, '', { ...weighed('45'), DEATHS: { Method: 'Dead', DateOut: day(0), Reason: 'Scour' } }, calf!.ID))
   expect(await calves()).toEqual([])
-  expect((await herd()).HistoricList.flatMap(({ Animals }) => Animals)).toMatchObject([{ ID: calf!.ID, Status: 'Dead', ReasonDisposal: 'Scour', HeightWeights: [{ Weight: 41 }, { Weight: 45 }] }])
+  expect((await herd()).HistoricList.flatMap(({ Animals }) => Animals)).toMatchObject([{
+    ID: calf!.ID,
+    Status: 'Dead',
+    ReasonDisposal: 'Scour',
+    HeightWeights: [{ Weight: 41 }, { Weight: 45 }],
+  }])
 })
 
 test('an upload whose answer was lost is held once, however often it comes', async () => {
@@ -577,7 +831,21 @@ test('an upload whose answer was lost is held once, however often it comes', asy
 test('received e-mails can be read with their documents, as text, by whoever knows the address', async () => {
   const [vet, farmer] = [await device('vet'), await device('farmer')]
   const [own, other] = [farmer.payload.MyClients.Clients[0]!.ID, vet.payload.MyClients.Clients.at(-1)!.ID]
-  const email = (ID: string, clientID: string) => ({ emails: { Emails: [{ ID, clientID, userID: vet.payload.UserID, isBrisvo: true, emails: 'hill@example.org', subject: '<b>Feet</b>', attachment: `data:application/pdf;base64,${btoa('%PDF-1')}` } as EmailRecord] } })
+  const email = (ID: string, clientID: string) => ({
+    emails: {
+      Emails: [
+        {
+          ID,
+          clientID,
+          userID: vet.payload.UserID,
+          isBrisvo: true,
+          emails: 'hill@example.org',
+          subject: '<b>Feet</b>',
+          attachment: `data:application/pdf;base64,${btoa('%PDF-1')}`,
+        } as EmailRecord,
+      ],
+    },
+  })
   expect([(await farmer.post('SendEmails', email('e1', own))).status, (await farmer.post('SendEmails', email('e2', other))).status]).toEqual([200, 403])
   expect(practice.held('email'), 'the log-in says who sends it').toMatchObject([{ ID: 'e1', userID: farmer.payload.UserID, isBrisvo: false }])
 
@@ -593,13 +861,20 @@ test('passwords only go up, an empty one changes nothing, and a new one opens th
   const client = payload.MyClients.Clients[5]!
   const holding = client.Holdings[0]!
   const secret = 'hay-and-silage-9'
-  const sent = { ...client, Username: 'newfarmer', Password: secret, ConfirmedPassword: secret, Holdings: [{ ...holding, CTS_Password: secret, CTS_ConfirmedPassword: secret }] }
+  const sent = {
+    ...client,
+    Username: 'newfarmer',
+    Password: secret,
+    ConfirmedPassword: secret,
+    Holdings: [{ ...holding, CTS_Password: secret, CTS_ConfirmedPassword: secret }],
+  }
   await post('SyncClients', { clients: { Clients: [sent] } })
   await post('SyncClients', { clients: { Clients: [{ ...sent, Password: '', ConfirmedPassword: '', Holdings: [holding] }] } })
   await post('AutoSyncTasks', { tasks: [newTask('t1', { Holdings: sent.Holdings })] })
   await restart()
 
-  expect([await practice.holdsPassword(client.ID, secret), await practice.holdsPassword(holding.ID, secret), await practice.holdsPassword(client.ID, 'x')]).toEqual([true, true, false])
+  expect([await practice.holdsPassword(client.ID, secret), await practice.holdsPassword(holding.ID, secret), await practice.holdsPassword(client.ID, 'x')])
+    .toEqual([true, true, false])
   const everything = [await ask('GetClients', {}), await ask('GetTasks', {}), practice.received(), await readFile(join(dataDir, 'journal.jsonl'), 'utf8')]
   expect(JSON.stringify(everything)).not.toContain(secret)
   expect((await logIn({ username: 'NewFarmer', password: secret })).payload).toMatchObject({ UserType: userType.Farmer, UserID: client.UserID })
@@ -614,18 +889,26 @@ test('passwords only go up, an empty one changes nothing, and a new one opens th
   const taken = { ...client, Username: demoLogins.vet.username }
   await post('SyncClients', { clients: { Clients: [taken] } })
   expect((await ask('GetClients', {})).Clients.find(({ ID }) => ID === client.ID)!.Username, 'a name that somebody has').toBe('newfarmer')
-  const isFree = async (username: string): Promise<unknown> => (await fetch(`${practice.url}/practice/CheckUsername?username=${username}`, { headers: { Authorization: `Bearer ${token}` } })).json()
+  const isFree = async (username: string): Promise<unknown> =>
+    (await fetch(`${practice.url}/practice/CheckUsername?username=${username}`, { headers: { Authorization: `Bearer ${token}` } })).json()
   expect([await isFree('newfarmer'), await isFree('nobody')]).toEqual([false, true])
 })
 
 test('a database arrives whole, however the network cuts it up', async () => {
   const content = Buffer.concat([Buffer.from('SQLite\r\n--ed'), Buffer.alloc(200_000, 7), Buffer.from('\r\n--edg')])
   const body = (end: string): Buffer => Buffer.concat([
-    Buffer.from('--edge\r\nContent-Disposition: form-data; name="User"\r\n\r\nSomebody\r\n--edge\r\nContent-Disposition: form-data; name="file"; filename="../../x.db"\r\n\r\n'),
-    content, Buffer.from(end),
+    Buffer.from(
+      '--edge\r\nContent-Disposition: form-data; name="User"\r\n\r\nSomebody\r\n--edge\r\nContent-Disposition: form-data; name="file"; filename="../../x.db"\r\n\r\n',
+    ),
+    content,
+    Buffer.from(end),
   ])
   const upload = (bytes: Buffer): Promise<number | undefined> => new Promise((resolve, reject) => {
-    const outgoing = request(`${practice.url}/practice/upload`, { method: 'POST', headers: { 'Content-Type': 'multipart/form-data; boundary=edge' } }, (response) => resolve(response.resume().statusCode)).on('error', reject)
+    const outgoing = request(
+      `${practice.url}/practice/upload`,
+      { method: 'POST', headers: { 'Content-Type': 'multipart/form-data; boundary=edge' } },
+      (response) => resolve(response.resume().statusCode),
+    ).on('error', reject)
     outgoing.setNoDelay(true)
     const cuts = [0, 3, 90, 171, bytes.length - 12, bytes.length - 7, bytes.length - 5, bytes.length]
     cuts.slice(1).forEach((cut, index) => setTimeout(() => outgoing.write(bytes.subarray(cuts[index], cut)), index * 5))
@@ -653,11 +936,16 @@ test('the app is served from its folder and nothing beside it', async () => {
 
   const get = (path: string): Promise<{ status: number | undefined; type: string | undefined; cache: string | undefined }> => new Promise((resolve, reject) => {
     // Unlike fetch, this sends the path as it stands.
-    request({ port: new URL(practice.url).port, host: '127.0.0.1', path }, ({ statusCode, headers }) => resolve({ status: statusCode, type: headers['content-type'], cache: headers['cache-control'] })).on('error', reject).end()
+    request(
+      { port: new URL(practice.url).port, host: '127.0.0.1', path },
+      ({ statusCode, headers }) => resolve({ status: statusCode, type: headers['content-type'], cache: headers['cache-control'] }),
+    ).on('error', reject).end()
   })
-  for (const path of ['/vet', '/vet/', '/vet?source=icon', '/vet/?x#Home']) expect(await get(path), path).toMatchObject({ status: 200, type: 'text/html; charset=utf-8', cache: 'no-cache' })
+  for (const path of ['/vet', '/vet/', '/vet?source=icon', '/vet/?x#Home'])
+    expect(await get(path), path).toMatchObject({ status: 200, type: 'text/html; charset=utf-8', cache: 'no-cache' })
   expect(await get('/assets/engine.wasm')).toMatchObject({ status: 200, type: 'application/wasm', cache: expect.stringContaining('immutable') as string })
-  for (const path of ['/../secret.txt', '/..%2fsecret.txt', '/%2e%2e/secret.txt', '/vet/../../secret.txt', '/%00', '//etc/passwd', '/none']) expect((await get(path)).status, path).toBe(404)
+  for (const path of ['/../secret.txt', '/..%2fsecret.txt', '/%2e%2e/secret.txt', '/vet/../../secret.txt', '/%00', '//etc/passwd', '/none'])
+    expect((await get(path)).status, path).toBe(404)
 
   const fresh = await fetch(`${practice.url}/vet/`)
   const known = await fetch(`${practice.url}/vet/`, { headers: { 'If-None-Match': fresh.headers.get('ETag')! } })

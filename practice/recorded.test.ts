@@ -20,7 +20,11 @@ test.each([
   ['what only one device has stays', { held: { cow: '10 ml' }, base: {}, sent: { calf: 'lame' } }, both],
   ['an old copy undoes no correction', { held: { ...both, cow: '5 ml' }, base: both, sent: both }, { ...both, cow: '5 ml' }],
   ['an old copy brings nothing deleted back', { held: { calf: 'lame' }, base: both, sent: { ...both, bull: 'calm' } }, { calf: 'lame', bull: 'calm' }],
-  ['what was deleted goes, and nothing unknown with it', { held: { ...both, bull: 'calm' }, base: both, sent: { calf: 'lame' } }, { calf: 'lame', bull: 'calm' }],
+  [
+    'what was deleted goes, and nothing unknown with it',
+    { held: { ...both, bull: 'calm' }, base: both, sent: { calf: 'lame' } },
+    { calf: 'lame', bull: 'calm' },
+  ],
   ['of two corrections the later one counts', { held: { ...both, cow: '5 ml' }, base: both, sent: { ...both, cow: '7 ml' } }, { ...both, cow: '7 ml' }],
   ['a correction outlives an earlier deletion', { held: { calf: 'lame' }, base: both, sent: { ...both, cow: '7 ml' } }, { calf: 'lame', cow: '7 ml' }],
 ])('%s', (_, { held, base, sent }, result) => {
@@ -28,15 +32,34 @@ test.each([
 })
 
 /** A visit's record of the whole herd holds one of each cow, with lists of what was found on her. */
-const herd = (ID: string, cows: Record<string, object>): Copy => ({ VetTech: { ID, AllVetTechs: Object.entries(cows).map(([cow, found]) => ({ ID: cow, ...found })) } }) as Copy
+const herd = (ID: string, cows: Record<string, object>): Copy =>
+  ({ VetTech: { ID, AllVetTechs: Object.entries(cows).map(([cow, found]) => ({ ID: cow, ...found })) } }) as Copy
 const scored = (Score: number, DataID = 'score') => ({ Mobility: [{ DataID, Score }] })
 
 test.each([
   ['two devices have begun the same visit', herd('phone', { a: scored(1) }), herd('tablet', { b: scored(2) }), undefined, { a: scored(1), b: scored(2) }],
   ['both have corrected the same score', herd('v', { a: scored(2) }), herd('v', { a: scored(3) }), herd('v', { a: scored(1) }), { a: scored(3) }],
-  ['each has found something else on the same cow', herd('v', { a: scored(2) }), herd('v', { a: { Mobility: [], DryOff: [{ DataID: 'd' }] } }), herd('v', { a: { Mobility: [] } }), { a: { ...scored(2), DryOff: [{ DataID: 'd' }] } }],
-  ['both have chosen protocols for the same scan', herd('v', { a: { Scanning: [{ DataID: 's', IDs: ['x', 'y'] }] } }), herd('v', { a: { Scanning: [{ DataID: 's', IDs: ['z'] }] } }), herd('v', { a: { Scanning: [{ DataID: 's', IDs: [null] }] } }), { a: { Scanning: [{ DataID: 's', IDs: ['z'] }] } }],
-  ['both have corrected the same dose', herd('v', { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 2, Unit: 'bottle' }] } }), herd('v', { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 30, Unit: 'ml' }] } }), herd('v', { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 20, Unit: 'ml' }] } }), { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 30, Unit: 'ml' }] } }],
+  [
+    'each has found something else on the same cow',
+    herd('v', { a: scored(2) }),
+    herd('v', { a: { Mobility: [], DryOff: [{ DataID: 'd' }] } }),
+    herd('v', { a: { Mobility: [] } }),
+    { a: { ...scored(2), DryOff: [{ DataID: 'd' }] } },
+  ],
+  [
+    'both have chosen protocols for the same scan',
+    herd('v', { a: { Scanning: [{ DataID: 's', IDs: ['x', 'y'] }] } }),
+    herd('v', { a: { Scanning: [{ DataID: 's', IDs: ['z'] }] } }),
+    herd('v', { a: { Scanning: [{ DataID: 's', IDs: [null] }] } }),
+    { a: { Scanning: [{ DataID: 's', IDs: ['z'] }] } },
+  ],
+  [
+    'both have corrected the same dose',
+    herd('v', { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 2, Unit: 'bottle' }] } }),
+    herd('v', { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 30, Unit: 'ml' }] } }),
+    herd('v', { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 20, Unit: 'ml' }] } }),
+    { a: { Treatments: [{ ID: 't', IsTreated: true, Quantity: 30, Unit: 'ml' }] } },
+  ],
 ])('of a herd, %s', (_, held, sent, base, cows) => {
   expect((unite(held, sent, base).VetTech as { AllVetTechs: object[] }).AllVetTechs).toEqual((herd('', cows).VetTech as { AllVetTechs: object[] }).AllVetTechs)
 })
@@ -47,7 +70,10 @@ const handMade = (applications: Record<string, number>, fields: Partial<Delivery
   const lines = [{ ID: 'line', AnimalTreatMap: applications }, ...others].map((line) => ({ ...line, GroupKey: 'Iodine', GroupDeliveredQuantity: all }))
   return { Complete: true, DeliveryNotes: { IsFinalised: true, Products: lines, Services: [], ClinicalNotes: [], ...fields } }
 }
-const charged = ({ DeliveryNotes }: Copy) => [DeliveryNotes!.Products.map(({ GroupDeliveredQuantity }) => GroupDeliveredQuantity), DeliveryNotes!.Products[0]!.AnimalTreatMap]
+const charged = ({ DeliveryNotes }: Copy) => [
+  DeliveryNotes!.Products.map(({ GroupDeliveredQuantity }) => GroupDeliveredQuantity),
+  DeliveryNotes!.Products[0]!.AnimalTreatMap,
+]
 
 test('each application is charged once, whichever devices know of it', () => {
   const base = { ...handMade({ cow: 10 }, { IsFinalised: false }), Complete: false }
@@ -70,10 +96,25 @@ interface Visit {
   note: Note
 }
 
-const brought = (dose: Dose | undefined): Brought | undefined => dose && {
-  form: { type: 0, name: 'Notes' },
-  applications: [{ ...dose, kind: 'product', protocol: 'p', step: 's', totalQuantity: dose.quantity, Product: { data: dose.name, value: dose.name }, PracticeProduct: null, Units: null, Expiration: '', ChildPrescription: '', PackSize: null } as Partial<Application> as Application],
-}
+const brought = (dose: Dose | undefined): Brought | undefined =>
+  dose && {
+    form: { type: 0, name: 'Notes' },
+    applications: [
+      {
+        ...dose,
+        kind: 'product',
+        protocol: 'p',
+        step: 's',
+        totalQuantity: dose.quantity,
+        Product: { data: dose.name, value: dose.name },
+        PracticeProduct: null,
+        Units: null,
+        Expiration: '',
+        ChildPrescription: '',
+        PackSize: null,
+      } as Partial<Application> as Application,
+    ],
+  }
 
 function changeDose({ doses, note }: Visit, id: string, dose?: Dose): Visit {
   const { [id]: before, ...others } = doses
@@ -81,33 +122,54 @@ function changeDose({ doses, note }: Visit, id: string, dose?: Dose): Visit {
 }
 
 function noteCopy(note: Note, Complete: boolean): Copy {
-  const linesIn = (table: string) => changes('T', null, note).filter(({ sql }) => sql.includes(table)).map(({ params }) => JSON.parse(String(params![2])) as NoteLine)
+  const linesIn = (table: string) =>
+    changes('T', null, note).filter(({ sql }) => sql.includes(table)).map(({ params }) => JSON.parse(String(params![2])) as NoteLine)
   return { Complete, DeliveryNotes: { IsFinalised: Complete, Products: linesIn('_Product '), Services: linesIn('_Service '), ClinicalNotes: [] } }
 }
 
-const sentCopy = ({ doses, note }: Visit, Complete = true): Copy => ({ ...noteCopy(note, Complete), DataEntries: Object.entries(doses).map(([ID, dose]) => ({ ID, Payload: JSON.stringify(dose) })) })
+const sentCopy = ({ doses, note }: Visit, Complete = true): Copy => ({
+  ...noteCopy(note, Complete),
+  DataEntries: Object.entries(doses).map(([ID, dose]) => ({ ID, Payload: JSON.stringify(dose) })),
+})
 
 /** What is charged, as the note says it and as the records say it. */
 function charges({ DeliveryNotes, ...copy }: Copy) {
   const { Products, Services } = DeliveryNotes as unknown as Note
   const doses = Object.entries(textsOf(copy)).map(([id, text]) => ({ id, ...(JSON.parse(text) as Dose) }))
-  const applied = Products.flatMap(({ AnimalTreatMap, Product, BatchNo, Dispensed }) => Object.entries(AnimalTreatMap).map(([id, { p }]) => [id, getProductName(Product), p!.s!.quantity, BatchNo, Dispensed].join()))
-  const ofGroup = (list: readonly { name: string; batch: string; quantity: number }[]) => Object.fromEntries([...groupBy(list, ({ name, batch }) => `${name} ${batch}`)].map(([key, all]) => [key, sum(all.map(({ quantity }) => quantity))]).sort())
+  const applied = Products.flatMap(({ AnimalTreatMap, Product, BatchNo, Dispensed }) =>
+    Object.entries(AnimalTreatMap).map(([id, { p }]) => [id, getProductName(Product), p!.s!.quantity, BatchNo, Dispensed].join())
+  )
+  const ofGroup = (list: readonly { name: string; batch: string; quantity: number }[]) =>
+    Object.fromEntries([...groupBy(list, ({ name, batch }) => `${name} ${batch}`)].map(([key, all]) => [key, sum(all.map(({ quantity }) => quantity))]).sort())
   return [
-    { applied: applied.sort(), groups: ofGroup(groupsOf({ Products }).map(({ name, batch, delivered }) => ({ name, batch, quantity: delivered }))), services: sum(Services.map(({ Quantity }) => Quantity)) },
-    { applied: doses.map(({ id, name, quantity, BatchNo, Dispensed }) => [id, name, quantity, BatchNo, Dispensed].join()).sort(), groups: ofGroup([...doses.map(({ name, quantity, BatchNo: batch }) => ({ name, batch, quantity })), { name: 'Boots', batch: '', quantity: 2 }]), services: doses.length },
+    {
+      applied: applied.sort(),
+      groups: ofGroup(groupsOf({ Products }).map(({ name, batch, delivered }) => ({ name, batch, quantity: delivered }))),
+      services: sum(Services.map(({ Quantity }) => Quantity)),
+    },
+    {
+      applied: doses.map(({ id, name, quantity, BatchNo, Dispensed }) => [id, name, quantity, BatchNo, Dispensed].join()).sort(),
+      groups: ofGroup([...doses.map(({ name, quantity, BatchNo: batch }) => ({ name, batch, quantity })), { name: 'Boots', batch: '', quantity: 2 }]),
+      services: doses.length,
+    },
   ] as const
 }
 
 test('whatever two devices do to the same records, the note charges what the records say', () => {
   let state = 7
   const below = (count: number): number => Math.floor(((state = (state * 1103515245 + 12345) % 2147483648) / 2147483648) * count)
-  const some = (): Dose => ({ name: ['Iodine', 'Salt'][below(2)]!, quantity: 1 + below(9), BatchNo: ['B1', 'B2'][below(2)]!, Dispensed: ['Dispensed', 'Administered'][below(2)]! })
-  const work = (visit: Visit, device: string): Visit => [1, 2].reduce((now, step) => {
-    const known = Object.keys(now.doses)
-    const id = below(3) ? known[below(known.length)] : undefined
-    return changeDose(now, id ?? `${device}${step}`, id && below(2) ? undefined : some())
-  }, visit)
+  const some = (): Dose => ({
+    name: ['Iodine', 'Salt'][below(2)]!,
+    quantity: 1 + below(9),
+    BatchNo: ['B1', 'B2'][below(2)]!,
+    Dispensed: ['Dispensed', 'Administered'][below(2)]!,
+  })
+  const work = (visit: Visit, device: string): Visit =>
+    [1, 2].reduce((now, step) => {
+      const known = Object.keys(now.doses)
+      const id = below(3) ? known[below(known.length)] : undefined
+      return changeDose(now, id ?? `${device}${step}`, id && below(2) ? undefined : some())
+    }, visit)
   const blank: Visit = { doses: {}, note: { ...newNote(), Products: [newProduct({ Manual: true, Product: 'Boots', GroupDeliveredQuantity: 2 })] } }
   for (let round = 0; round < 400; round++) {
     const base = ['a', 'b', 'c'].slice(below(4)).reduce((visit, id) => changeDose(visit, id, some()), blank)
@@ -127,32 +189,82 @@ interface Recorded {
 function recording(type: number, name: string, records: readonly Recorded[], before?: { copy: Copy; note: Note }) {
   const added = records.map((one) => ({ ...one, ID: newGuid() }))
   const partOf = (feet: number) => ({ Service: { ID: 'Feet', Name: 'Feet' }, ChildService: { ID: `${feet}`, Name: `${feet} Feet` }, Quantity: 1 })
-  const note = added.reduce((now, { ID, feet }) => place(now, ID, undefined, { applications: [], form: { type: type as never, name, subServices: feet ? [{ Service: { ID: 'Total', Name: '' }, ChildService: null, Quantity: feet }, partOf(feet)] : [] } }, { isPractice: false }), before?.note ?? newNote())
-  const DataEntries = [...((before?.copy.DataEntries ?? []) as object[]), ...added.map(({ ID, animal, text }) => ({ ID, DataEntryType: type, Known: animal.startsWith('c'), UID: animal.startsWith('c') ? animal : '', Name: animal, Payload: JSON.stringify({ ID, text }) }))]
+  const note = added.reduce(
+    (now, { ID, feet }) =>
+      place(
+        now,
+        ID,
+        undefined,
+        {
+          applications: [],
+          form: {
+            type: type as never,
+            name,
+            subServices: feet ? [{ Service: { ID: 'Total', Name: '' }, ChildService: null, Quantity: feet }, partOf(feet)] : [],
+          },
+        },
+        { isPractice: false },
+      ),
+    before?.note ?? newNote(),
+  )
+  const DataEntries = [
+    ...((before?.copy.DataEntries ?? []) as object[]),
+    ...added.map(({ ID, animal, text }) => ({
+      ID,
+      DataEntryType: type,
+      Known: animal.startsWith('c'),
+      UID: animal.startsWith('c') ? animal : '',
+      Name: animal,
+      Payload: JSON.stringify({ ID, text }),
+    })),
+  ]
   const { DeliveryNotes } = noteCopy(note, true)
   const Services = note.Services.map((line) => ({ ...DeliveryNotes!.Services.find(({ ID }) => ID === line.ID)!, SubServices: line.SubServices as never }))
   return { copy: { Complete: true, DataEntries, DeliveryNotes: { ...DeliveryNotes!, Services } } as Copy, note }
 }
-const toldIn = ({ DataEntries }: Copy) => (DataEntries as { Name: string; Payload: string }[]).map(({ Name, Payload }) => `${Name} ${(JSON.parse(Payload) as { text: string }).text}`).sort()
-const servicesIn = ({ DeliveryNotes }: Copy) => DeliveryNotes!.Services.map(({ Service, Quantity }) => `${(Service as { value: string }).value} ${String(Quantity)}`)
+const toldIn = ({ DataEntries }: Copy) =>
+  (DataEntries as { Name: string; Payload: string }[]).map(({ Name, Payload }) => `${Name} ${(JSON.parse(Payload) as { text: string }).text}`).sort()
+const servicesIn = ({ DeliveryNotes }: Copy) =>
+  DeliveryNotes!.Services.map(({ Service, Quantity }) => `${(Service as { value: string }).value} ${String(Quantity)}`)
 
 test('a cow that two devices have scored without a signal has one score, and is charged once', () => {
-  const [phone, tablet] = [[{ animal: 'c12', text: '2.50' }, { animal: 'c15', text: '3.00' }, { animal: '0815', text: '4.00' }], [{ animal: 'c15', text: '3.50' }, { animal: 'c18', text: '2.00' }, { animal: '0815', text: '3.75' }]].map((records) => recording(DataEntryFormTypes.BCS, 'BCS', records).copy) as [Copy, Copy]
+  const [phone, tablet] = [
+    [{ animal: 'c12', text: '2.50' }, { animal: 'c15', text: '3.00' }, { animal: '0815', text: '4.00' }],
+    [{ animal: 'c15', text: '3.50' }, { animal: 'c18', text: '2.00' }, { animal: '0815', text: '3.75' }],
+  ].map((records) => recording(DataEntryFormTypes.BCS, 'BCS', records).copy) as [Copy, Copy]
   const [once, other] = [unite(phone, tablet), unite(tablet, phone)]
   expect([toldIn(once), servicesIn(once)]).toEqual([['0815 3.75', 'c12 2.50', 'c15 3.50', 'c18 2.00'], ['BCS 4']])
   expect([toldIn(other), servicesIn(other)]).toEqual([['0815 4.00', 'c12 2.50', 'c15 3.00', 'c18 2.00'], ['BCS 4']])
   // The tablet hasn't heard of it when it takes its score back.
   const without = { ...tablet, DataEntries: (tablet.DataEntries as { Name: string }[]).filter(({ Name }) => Name !== 'c15') } as Copy
   expect(toldIn(unite(once, without, tablet))).toEqual(['0815 3.75', 'c12 2.50', 'c18 2.00'])
-  const [lame, again] = ['phone', 'tablet'].map((text) => recording(DataEntryFormTypes.Treatments, 'Treatments', [{ animal: 'c15', text }]).copy) as [Copy, Copy]
+  const [lame, again] = ['phone', 'tablet'].map((text) => recording(DataEntryFormTypes.Treatments, 'Treatments', [{ animal: 'c15', text }]).copy) as [
+    Copy,
+    Copy,
+  ]
   expect(toldIn(unite(lame, again))).toEqual(['c15 phone', 'c15 tablet'])
 })
 
 test('of what a service consists is counted by the records of all devices', () => {
-  const trimmed = (animal: string, feet: number, before?: ReturnType<typeof recording>) => recording(DataEntryFormTypes.Lameness, 'Hoof Trimming', [{ animal, text: '', feet }], before)
-  const partsIn = ({ DeliveryNotes }: Copy) => DeliveryNotes!.Services.flatMap(({ SubServices }) => (SubServices as { ChildService: { Name: string } | null; Quantity: number }[]).map(({ ChildService, Quantity }) => `${ChildService?.Name ?? 'Total'} ${Quantity}`))
+  const trimmed = (animal: string, feet: number, before?: ReturnType<typeof recording>) =>
+    recording(DataEntryFormTypes.Lameness, 'Hoof Trimming', [{ animal, text: '', feet }], before)
+  const partsIn = ({ DeliveryNotes }: Copy) =>
+    DeliveryNotes!.Services.flatMap(({ SubServices }) =>
+      (SubServices as { ChildService: { Name: string } | null; Quantity: number }[]).map(({ ChildService, Quantity }) =>
+        `${ChildService?.Name ?? 'Total'} ${Quantity}`
+      )
+    )
   const base = trimmed('c1', 2)
-  for (const [phone, tablet, before] of [[trimmed('c2', 2, base), trimmed('c3', 4, base), base.copy], [recording(DataEntryFormTypes.Lameness, 'Hoof Trimming', [{ animal: 'c1', text: '', feet: 2 }, { animal: 'c2', text: '', feet: 2 }]), trimmed('c3', 4), undefined]] as const) {
+  for (
+    const [phone, tablet, before] of [
+      [trimmed('c2', 2, base), trimmed('c3', 4, base), base.copy],
+      [
+        recording(DataEntryFormTypes.Lameness, 'Hoof Trimming', [{ animal: 'c1', text: '', feet: 2 }, { animal: 'c2', text: '', feet: 2 }]),
+        trimmed('c3', 4),
+        undefined,
+      ],
+    ] as const
+  ) {
     const united = unite(phone.copy, tablet.copy, before)
     expect([servicesIn(united), partsIn(united)]).toEqual([['Hoof Trimming 3'], ['Total 8', '2 Feet 2', '4 Feet 1']])
   }
@@ -188,11 +300,27 @@ function chargesOfHerd({ VetTech, DeliveryNotes }: Copy) {
   const { Products, Services } = DeliveryNotes as unknown as Note
   const cows = (VetTech as { AllVetTechs: (Cow & { ID: string })[] }).AllVetTechs
   const told = cows.flatMap((cow) => givenTo(cow.ID, cow)!.applications)
-  const held = (name: string, map: object) => Object.entries(map).flatMap(([entry, { quantity: _, ...protocols }]) => Object.entries(protocols as TreatMap[string]).flatMap(([protocol, steps]) => Object.entries(steps).map(([step, { quantity }]) => [entry, protocol, step, name, quantity].join())))
+  const held = (name: string, map: object) =>
+    Object.entries(map).flatMap(([entry, { quantity: _, ...protocols }]) =>
+      Object.entries(protocols as TreatMap[string]).flatMap(([protocol, steps]) =>
+        Object.entries(steps).map(([step, { quantity }]) => [entry, protocol, step, name, quantity].join())
+      )
+    )
   const ofKind = (kind: string) => told.filter((one) => one.kind === kind)
   return [
-    { applied: [...Products.flatMap(({ Product, AnimalTreatMap }) => held(getProductName(Product), AnimalTreatMap)), ...Services.flatMap(({ Service, AnimalServiceMap }) => held(Service!.value, AnimalServiceMap))].sort(), products: sum(groupsOf({ Products }).map(({ delivered }) => delivered)), services: sum(Services.map(({ Quantity }) => Quantity)) },
-    { applied: told.map(({ entry, protocol, step, name, quantity }) => [entry, protocol, step, name, quantity].join()).sort(), products: sum(ofKind('product').map(({ quantity }) => quantity)), services: sum(ofKind('procedure').map(({ quantity }) => quantity)) },
+    {
+      applied: [
+        ...Products.flatMap(({ Product, AnimalTreatMap }) => held(getProductName(Product), AnimalTreatMap)),
+        ...Services.flatMap(({ Service, AnimalServiceMap }) => held(Service!.value, AnimalServiceMap)),
+      ].sort(),
+      products: sum(groupsOf({ Products }).map(({ delivered }) => delivered)),
+      services: sum(Services.map(({ Quantity }) => Quantity)),
+    },
+    {
+      applied: told.map(({ entry, protocol, step, name, quantity }) => [entry, protocol, step, name, quantity].join()).sort(),
+      products: sum(ofKind('product').map(({ quantity }) => quantity)),
+      services: sum(ofKind('procedure').map(({ quantity }) => quantity)),
+    },
   ] as const
 }
 
@@ -213,16 +341,36 @@ test.each<[string, Cow, Cow | undefined, Cow, string[]]>([
 test('whatever two devices give to the same cows of a herd visit, the note charges what their records say', () => {
   let [state, made] = [5, 0]
   const below = (count: number): number => Math.floor(((state = (state * 1103515245 + 12345) % 2147483648) / 2147483648) * count)
-  const treatment = (ID = `t${++made}`) => ({ ID, IsTreated: true, IsProduct: below(3) > 0, Description: ['Iodine', 'Salt'][below(2)], ProductId: '', Quantity: String(1 + below(9)) })
-  const scan = (DataID = `d${++made}`) => ({ DataID, Delay: 0, Protocols: [['p', 'q'][below(2)]!].map((ID) => ({ ID, Steps: [{ ID: 's', Name: ID, Volume: 1 + below(9), StandardProductID: ID, Dispensed: 'Dispensed' }] })) })
+  const treatment = (ID = `t${++made}`) => ({
+    ID,
+    IsTreated: true,
+    IsProduct: below(3) > 0,
+    Description: ['Iodine', 'Salt'][below(2)],
+    ProductId: '',
+    Quantity: String(1 + below(9)),
+  })
+  const scan = (DataID = `d${++made}`) => ({
+    DataID,
+    Delay: 0,
+    Protocols: [['p', 'q'][below(2)]!].map((ID) => ({
+      ID,
+      Steps: [{ ID: 's', Name: ID, Volume: 1 + below(9), StandardProductID: ID, Dispensed: 'Dispensed' }],
+    })),
+  })
   const steps: ((cow: Cow) => Cow | undefined)[] = [
-    (cow) => ({ ...cow, Treatments: [...cow.Treatments, treatment()] }), (cow) => ({ ...cow, Treatments: cow.Treatments.slice(1) }), (cow) => ({ ...cow, Treatments: cow.Treatments.map(({ ID }: { ID?: string }) => treatment(ID)) }),
-    (cow) => ({ ...cow, Mobility: [{ DataID: 'm', Score: ++made }] }), (cow) => ({ ...cow, Scanning: cow.Scanning.length ? [] : [scan()] }), (cow) => ({ ...cow, FreshCow: [scan((cow.FreshCow[0] as { DataID?: string } | undefined)?.DataID)] }), () => undefined,
+    (cow) => ({ ...cow, Treatments: [...cow.Treatments, treatment()] }),
+    (cow) => ({ ...cow, Treatments: cow.Treatments.slice(1) }),
+    (cow) => ({ ...cow, Treatments: cow.Treatments.map(({ ID }: { ID?: string }) => treatment(ID)) }),
+    (cow) => ({ ...cow, Mobility: [{ DataID: 'm', Score: ++made }] }),
+    (cow) => ({ ...cow, Scanning: cow.Scanning.length ? [] : [scan()] }),
+    (cow) => ({ ...cow, FreshCow: [scan((cow.FreshCow[0] as { DataID?: string } | undefined)?.DataID)] }),
+    () => undefined,
   ]
-  const work = (visit: HerdVisit, times: number): HerdVisit => Array.from({ length: times }).reduce<HerdVisit>((now) => {
-    const id = ['a', 'b'][below(2)]!
-    return changeCow(now, id, steps[below(steps.length)]!(now.cows[id] ?? blankCow))
-  }, visit)
+  const work = (visit: HerdVisit, times: number): HerdVisit =>
+    Array.from({ length: times }).reduce<HerdVisit>((now) => {
+      const id = ['a', 'b'][below(2)]!
+      return changeCow(now, id, steps[below(steps.length)]!(now.cows[id] ?? blankCow))
+    }, visit)
   for (let round = 0; round < 300; round++) {
     const base = work({ cows: {}, note: newNote() }, below(5))
     const [phone, tablet] = [work(base, 1 + below(2)), work(base, 1 + below(2))]

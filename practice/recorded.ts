@@ -20,7 +20,9 @@ export const copyOf = (task: Copy): Copy => Object.fromEntries(['Complete', ...s
 export const isSameCopy = (one: Copy, other: Copy): boolean => slots.every((slot) => isSame(one[slot], other[slot]))
 
 /** A finished visit's records are the practice's now: nobody's mobile data has to carry them back. */
-export const withoutRecords = (task: TaskRecord): TaskRecord => (task.SyncDate ? { ...task, ...Object.fromEntries(slots.map((slot) => [slot, undefined])) } : task)
+export const withoutRecords = (
+  task: TaskRecord,
+): TaskRecord => (task.SyncDate ? { ...task, ...Object.fromEntries(slots.map((slot) => [slot, undefined])) } : task)
 
 /** What the practice holds, with what a device has changed between `base` and the copy that it sends. Without a base all of that is new. */
 export function unite(held: Copy, theirs: Copy, before: Copy = {}): Copy {

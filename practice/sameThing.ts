@@ -25,11 +25,16 @@ const scoresOfCow = { VetTechBCS: 'DataID', Mobility: 'DataID' } as const
 
 function recordsIn({ DataEntries, VetTech }: Copy): Thing[] {
   const scored = linesIn(DataEntries).filter(({ DataEntryType }) => scoringForms.has(Number(DataEntryType)))
-  const cows = linesIn((VetTech as unknown as Line | null)?.AllVetTechs).map((cow) => ({ cow, animal: animalKey((cow.Animal as Line | undefined)?.UID, (cow.Animal as Line | undefined)?.ID) }))
+  const cows = linesIn((VetTech as unknown as Line | null)?.AllVetTechs).map((cow) => ({
+    cow,
+    animal: animalKey((cow.Animal as Line | undefined)?.UID, (cow.Animal as Line | undefined)?.ID),
+  }))
   return [
     ...scored.map(({ ID, DataEntryType, UID, Name }) => ({ id: String(ID), animal: animalKey(UID, Name), kind: String(DataEntryType) })),
     ...cows.map(({ cow, animal }) => ({ id: String(cow.ID), animal, kind: 'cow' })),
-    ...cows.flatMap(({ cow, animal }) => Object.entries(scoresOfCow).flatMap(([list, id]) => linesIn(cow[list]).slice(0, 1).map((score) => ({ id: String(score[id]), animal, kind: list })))),
+    ...cows.flatMap(({ cow, animal }) =>
+      Object.entries(scoresOfCow).flatMap(([list, id]) => linesIn(cow[list]).slice(0, 1).map((score) => ({ id: String(score[id]), animal, kind: list })))
+    ),
   ].filter(({ animal }) => animal).map(({ id, animal, kind }) => ({ id, key: `${kind} ${animal}` }))
 }
 
@@ -68,4 +73,5 @@ function namesFor(held: readonly Thing[], theirs: readonly Thing[]): ReadonlyMap
 const guids = /[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}/gi
 
 /** Also within payloads, which are text. */
-const renamed = (copy: Copy, names: ReadonlyMap<string, string>): Copy => JSON.parse(JSON.stringify(copy).replace(guids, (id) => names.get(upper(id)) ?? id)) as Copy
+const renamed = (copy: Copy, names: ReadonlyMap<string, string>): Copy =>
+  JSON.parse(JSON.stringify(copy).replace(guids, (id) => names.get(upper(id)) ?? id)) as Copy

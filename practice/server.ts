@@ -146,7 +146,8 @@ class Desk {
       if (this.faults.slow) await wait(this.faults.slow)
       const url = new URL(`http://practice${request.url}`)
       const { hotel } = this.faults
-      if (typeof hotel === 'function' ? hotel(url.pathname) : hotel) return void response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(hotelPage)
+      if (typeof hotel === 'function' ? hotel(url.pathname) : hotel)
+        return void response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(hotelPage)
       if (url.pathname.startsWith(actionPath)) return await this.answerAction(request, response, url)
       if (url.pathname.startsWith(this.inbox.path)) return await this.inbox.answer(request, response, url.pathname)
       if (!this.options.appDir || !['GET', 'HEAD'].includes(request.method ?? '')) return void response.writeHead(404).end()

@@ -30,29 +30,93 @@ export function misfit<T>(record: object, shape: Shape<T>): string | undefined {
 }
 
 export const clientShape: Shape<ClientRecord> = {
-  ID: 'text', Forename: 'text', Surname: 'text', Zone: 'text', Address: 'record', Phone: 'text', Email: 'text', Holdings: 'list', Username: 'text', Password: 'text',
-  Favourite: 'boolean', Terms: 'boolean', CIS: 'boolean', NMR: 'boolean', QMMS: 'boolean', Signature: 'text', SignatureImage: 'text', VWP: 'number', SCC_Threshold: 'number',
-  AGP: 'number', DateModified: 'text',
+  ID: 'text',
+  Forename: 'text',
+  Surname: 'text',
+  Zone: 'text',
+  Address: 'record',
+  Phone: 'text',
+  Email: 'text',
+  Holdings: 'list',
+  Username: 'text',
+  Password: 'text',
+  Favourite: 'boolean',
+  Terms: 'boolean',
+  CIS: 'boolean',
+  NMR: 'boolean',
+  QMMS: 'boolean',
+  Signature: 'text',
+  SignatureImage: 'text',
+  VWP: 'number',
+  SCC_Threshold: 'number',
+  AGP: 'number',
+  DateModified: 'text',
 }
 
 export const holdingShape: Shape<HoldingRecord> = {
-  ID: 'text', Name: 'text', VWP: 'number', IsSelected: 'boolean', Species: 'text', Area: 'text', Number: 'text', Type: 'text', Address: 'record', CTS_UserID: 'text', CTS_Password: 'text',
+  ID: 'text',
+  Name: 'text',
+  VWP: 'number',
+  IsSelected: 'boolean',
+  Species: 'text',
+  Area: 'text',
+  Number: 'text',
+  Type: 'text',
+  Address: 'record',
+  CTS_UserID: 'text',
+  CTS_Password: 'text',
 }
 
 export const animalShape: Shape<AnimalRecord> = {
-  ID: 'text', HoldingID: 'text', ManagementID: 'text', AnimalID: 'text', Status: 'text', Sex: 'text', BreedCode: 'text', BreedGroup: 'text', ManagementGroup: 'text', DOB: 'text',
-  ReasonDisposal: 'text', Colour: 'text', Groups: 'list',
+  ID: 'text',
+  HoldingID: 'text',
+  ManagementID: 'text',
+  AnimalID: 'text',
+  Status: 'text',
+  Sex: 'text',
+  BreedCode: 'text',
+  BreedGroup: 'text',
+  ManagementGroup: 'text',
+  DOB: 'text',
+  ReasonDisposal: 'text',
+  Colour: 'text',
+  Groups: 'list',
 }
 
 export const groupShape: Shape<GroupRecord> = { id: 'text', name: 'text', UserID: 'text', DateModified: 'text', Historic: 'boolean' }
 
 export const taskShape: Shape<TaskRecord> = {
-  ID: 'number or text', Brisvo: 'text', UserID: 'text', ClientID: 'text', ClientName: 'text', Title: 'text', Notes: 'text', ScheduledStartDate: 'text', OverdueDateTime: 'text',
-  Unscheduled: 'boolean', Complete: 'boolean', DateTimeComplete: 'text', SyncDate: 'text', DateModified: 'text', HoldingIDs: 'list', DataEntries: 'list', SyndromicCases: 'list', DeliveryNotes: 'record',
+  ID: 'number or text',
+  Brisvo: 'text',
+  UserID: 'text',
+  ClientID: 'text',
+  ClientName: 'text',
+  Title: 'text',
+  Notes: 'text',
+  ScheduledStartDate: 'text',
+  OverdueDateTime: 'text',
+  Unscheduled: 'boolean',
+  Complete: 'boolean',
+  DateTimeComplete: 'text',
+  SyncDate: 'text',
+  DateModified: 'text',
+  HoldingIDs: 'list',
+  DataEntries: 'list',
+  SyndromicCases: 'list',
+  DeliveryNotes: 'record',
 }
 
 export const alertShape: Shape<AlertRecord> = {
-  ID: 'text', UserID: 'text', VetID: 'text', ClientID: 'text', HoldingID: 'text', IsArchive: 'boolean', IsDeleted: 'boolean', IsComplete: 'boolean', CompletedDate: 'text', Read: 'boolean',
+  ID: 'text',
+  UserID: 'text',
+  VetID: 'text',
+  ClientID: 'text',
+  HoldingID: 'text',
+  IsArchive: 'boolean',
+  IsDeleted: 'boolean',
+  IsComplete: 'boolean',
+  CompletedDate: 'text',
+  Read: 'boolean',
 }
 
 export const emailShape: Shape<EmailRecord> = { ID: 'text', emails: 'text', subject: 'text', notes: 'text', clientID: 'text' }

@@ -149,7 +149,11 @@ export class Store {
     if (before?.owner && before.owner !== owner) left[before.owner] = changed
     const known = [...new Set([...(before?.saves ?? []), ...saves])].slice(-savesKept)
     const heard = { ...before?.heard, ...Object.fromEntries(entries.map((entry) => [entry, changed])) }
-    return { kind, id: upper(id), held: { value, changed, owner, deleted, left, ...(known.length && { saves: known }), copies: copies ?? before?.copies, heard, maker } }
+    return {
+      kind,
+      id: upper(id),
+      held: { value, changed, owner, deleted, left, ...(known.length && { saves: known }), copies: copies ?? before?.copies, heard, maker },
+    }
   }
 
   private keep({ kind, id, held }: Entry): void {
@@ -159,7 +163,7 @@ export class Store {
 
   private shelf<K extends Kind>(kind: K): Map<string, Held<Kinds[K]>> {
     let shelf = this.shelves.get(kind)
-    if (!shelf) this.shelves.set(kind, (shelf = new Map()))
+    if (!shelf) this.shelves.set(kind, shelf = new Map())
     return shelf as Map<string, Held<Kinds[K]>>
   }
 }

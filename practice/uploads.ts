@@ -13,7 +13,20 @@ import { taskKey } from '@/data/taskRow'
 import { hashPassword, passwordFits, type User } from './accounts'
 import { listedHerd, recordedOn } from './histories/histories'
 import { Refused, type Fields } from './http'
-import { checked, clientOfHolding, clientsOf, findTask, forbid, forbidOthersClients, isAnothers, list, nextNumber, object, records, type Office } from './office'
+import {
+  checked,
+  clientOfHolding,
+  clientsOf,
+  findTask,
+  forbid,
+  forbidOthersClients,
+  isAnothers,
+  list,
+  nextNumber,
+  object,
+  records,
+  type Office,
+} from './office'
 import { changedEntries, copyOf, isSameCopy, unite, type Copy } from './recorded'
 import { alertShape, animalShape, clientShape, decisionShape, emailShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
 import type { Change, Held, Kind, Store } from './store'
@@ -50,10 +63,16 @@ export const syncClients: Upload = async (office, user, fields) => {
   const passwords = (await Promise.all(incoming.map((client) => passwordChanges(office, now(client))))).flat()
   await office.store.save(() => [
     ...incoming.map((client): Change => ({
-      kind: 'client', id: client.ID, value: mergeClient(office, now(client)), deleted: office.store.get('client', client.ID)?.deleted, saves: Object.values(editsIn(fields, client.ID)),
+      kind: 'client',
+      id: client.ID,
+      value: mergeClient(office, now(client)),
+      deleted: office.store.get('client', client.ID)?.deleted,
+      saves: Object.values(editsIn(fields, client.ID)),
     })),
     ...passwords,
-    ...passwords.filter(({ kind }) => kind === 'password').flatMap(({ id }) => office.accounts.othersOf(office.store.get('client', id)?.value.UserID ?? '', user)),
+    ...passwords.filter(({ kind }) => kind === 'password').flatMap(({ id }) =>
+      office.accounts.othersOf(office.store.get('client', id)?.value.UserID ?? '', user)
+    ),
   ])
 }
 
@@ -79,8 +98,13 @@ function mergeClient(office: Office, incoming: ClientRecord): ClientRecord {
     // Who a farmer is and what the practice worked out is not for a device to say.
     UserID: before?.UserID ?? newGuid().toUpperCase(),
     ...(before && {
-      PMSClientID: before.PMSClientID, Animals: before.Animals, AnimalReferences: before.AnimalReferences,
-      Events: before.Events, Tasks: before.Tasks, Solutions: before.Solutions, DeliveryNotes: before.DeliveryNotes,
+      PMSClientID: before.PMSClientID,
+      Animals: before.Animals,
+      AnimalReferences: before.AnimalReferences,
+      Events: before.Events,
+      Tasks: before.Tasks,
+      Solutions: before.Solutions,
+      DeliveryNotes: before.DeliveryNotes,
     }),
     Username: office.accounts.isFree(incoming.Username ?? '', incoming.ID) ? incoming.Username : (before?.Username ?? ''),
     Holdings: mergeHoldings(holdingsOf(office, incoming), before?.Holdings ?? []),
@@ -106,12 +130,23 @@ const holdingsOf = (office: Office, client: ClientRecord): HoldingRecord[] =>
 const secrets = new Set(['Password', 'ConfirmedPassword', 'CTS_Password', 'CTS_ConfirmedPassword'])
 
 /** A copy whose passwords are empty at every depth: tasks carry their client's holdings. */
-export const withoutPasswords = <T>(value: T): T =>
-  JSON.parse(JSON.stringify(value, (key, field: unknown) => (secrets.has(key) ? '' : field))) as T
+export const withoutPasswords = <T>(value: T): T => JSON.parse(JSON.stringify(value, (key, field: unknown) => (secrets.has(key) ? '' : field))) as T
 
 // ---------------------------------------------------------------- animals and groups
 
-const correctable = ['ManagementID', 'AnimalID', 'Status', 'Sex', 'BreedCode', 'BreedGroup', 'ManagementGroup', 'DOB', 'ReasonDisposal', 'Colour', 'Groups'] as const satisfies (keyof AnimalRecord)[]
+const correctable = [
+  'ManagementID',
+  'AnimalID',
+  'Status',
+  'Sex',
+  'BreedCode',
+  'BreedGroup',
+  'ManagementGroup',
+  'DOB',
+  'ReasonDisposal',
+  'Colour',
+  'Groups',
+] as const satisfies (keyof AnimalRecord)[]
 
 export const syncAnimal: Upload = async (office, user, fields) => {
   const [animal] = records<AnimalRecord>([fields.animal], 'ID', animalShape)
@@ -129,7 +164,11 @@ export const syncAnimal: Upload = async (office, user, fields) => {
 
 export const syncGroups: Upload = async (office, user, fields) => {
   const groups = records<GroupRecord>(object(fields.groups, 'groups').Groups, 'id', groupShape)
-  forbid(groups.every((group) => sameId(group.UserID, office.store.get('group', group.id)?.owner ?? group.UserID) && (!user.clientID || sameId(group.UserID, user.id))))
+  forbid(
+    groups.every((group) =>
+      sameId(group.UserID, office.store.get('group', group.id)?.owner ?? group.UserID) && (!user.clientID || sameId(group.UserID, user.id))
+    ),
+  )
   await office.store.save(() => groups.map((group) => {
     const held = office.store.get('group', group.id)
     // Its ID stands in everybody's answers.
@@ -206,14 +245,31 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
     IsResyncInProgress: false,
     Dirty: false,
   })
-  return [{ kind: 'task', id: value.Brisvo, value, owner: upper(value.UserID), saves, copies: taken && withoutPasswords(taken.copies), entries: taken?.entries }]
+  return [{
+    kind: 'task',
+    id: value.Brisvo,
+    value,
+    owner: upper(value.UserID),
+    saves,
+    copies: taken && withoutPasswords(taken.copies),
+    entries: taken?.entries,
+  }]
 }
 
 /** What the user had corrected before they heard that a colleague has the task now. The task itself is the colleague's. */
 function correctRecords(held: Held<TaskRecord>, incoming: TaskRecord, copy: CopyName): Change[] {
   if (held.deleted || !copy.follows.some((name) => held.copies?.[name])) return []
   const { recorded, copies, entries, isNews } = takeCopy(held, incoming, copy)
-  return isNews ? [{ kind: 'task', id: held.value.Brisvo, value: withoutPasswords({ ...held.value, ...recorded }), owner: held.owner, copies: withoutPasswords(copies), entries }] : []
+  return isNews
+    ? [{
+      kind: 'task',
+      id: held.value.Brisvo,
+      value: withoutPasswords({ ...held.value, ...recorded }),
+      owner: held.owner,
+      copies: withoutPasswords(copies),
+      entries,
+    }]
+    : []
 }
 
 /** Whether the task was the user's, or planned by them for a colleague. */
@@ -264,7 +320,10 @@ export const syncTreatments: Upload = async (office, user, fields) => {
   await office.store.save(() => decisions.flatMap((decision): Change[] => {
     const isMeant = (treatment: TreatmentDecision): boolean => treatment.TreatmentID === decision.TreatmentID
     const lists = [...office.store.all('alert')].filter((alert) => alert.owner === user.id && treatmentsOf(alert.value).some(isMeant))
-    const decided = (alert: AlertRecord): AlertRecord => ({ ...alert, Data: treatmentsOf(alert).map((treatment) => (isMeant(treatment) ? { ...treatment, ...decision } : treatment)) })
+    const decided = (alert: AlertRecord): AlertRecord => ({
+      ...alert,
+      Data: treatmentsOf(alert).map((treatment) => (isMeant(treatment) ? { ...treatment, ...decision } : treatment)),
+    })
     return [
       { kind: 'treatment', id: decision.TreatmentID, value: decision, owner: user.id },
       ...lists.map(({ value, owner }): Change => ({ kind: 'alert', id: value.ID, value: decided(value), owner })),
@@ -286,7 +345,14 @@ export const keep = (kind: 'error' | 'breadcrumb', field: string, listName: stri
 export const sendEmails: Upload = async (office, user, fields) => {
   const emails = records<EmailRecord>(object(fields.emails, 'emails').Emails, 'ID', emailShape)
   forbid(emails.every(({ clientID }) => !clientID || mayUse(office, user, [clientID]).length > 0))
-  await office.store.save(() => emails.filter(({ ID }) => !office.store.get('email', ID)).map((email): Change => ({ kind: 'email', id: email.ID, value: { ...email, userID: user.id, isBrisvo: !user.clientID }, owner: user.id })))
+  await office.store.save(() =>
+    emails.filter(({ ID }) => !office.store.get('email', ID)).map((email): Change => ({
+      kind: 'email',
+      id: email.ID,
+      value: { ...email, userID: user.id, isBrisvo: !user.clientID },
+      owner: user.id,
+    }))
+  )
 }
 
 export const sendSignature: Upload = async ({ store }, user, fields) => {

@@ -6,7 +6,13 @@ import { demoLogins } from '../practice/settings'
 import { complete, enteredOn, record, tap, tapInMenu, type Form } from './entries'
 import { logIn, openDevice, openPractice, openVisit } from './harness'
 
-const form = { name: 'Body Condition Scoring', type: DataEntryFormTypes.BCS, values: ['2.75', '3.25', '3.50'], enter: tap, held: ({ Score }) => Score } satisfies Form<BCS_Form>
+const form = {
+  name: 'Body Condition Scoring',
+  type: DataEntryFormTypes.BCS,
+  values: ['2.75', '3.25', '3.50'],
+  enter: tap,
+  held: ({ Score }) => Score,
+} satisfies Form<BCS_Form>
 
 const answer = (app: Page, name: string): Promise<void> => app.getByRole('alertdialog').getByRole('button', { name, exact: true }).click()
 
@@ -32,6 +38,7 @@ test('a visit that was deleted by mistake comes back once, and the practice gets
     await app.locator('.task-menu').getByText('Herd visit').waitFor()
   }
   await complete(app)
-  const visits = () => practice.held('task').filter(({ Title, Complete }) => Title === 'Herd visit' && Complete).map((task) => enteredOn(task, [form]).map(([, , score]) => score))
+  const visits = () =>
+    practice.held('task').filter(({ Title, Complete }) => Title === 'Herd visit' && Complete).map((task) => enteredOn(task, [form]).map(([, , score]) => score))
   await expect.poll(visits).toEqual([form.values])
 })

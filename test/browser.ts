@@ -13,7 +13,11 @@ export interface Device {
 
 /** A phone or tablet with storage on a real disk: an ordinary private window would keep it in memory. */
 export async function launchDevice(profile: string, options: BrowserContextOptions): Promise<Device> {
-  const context = await chromium.launchPersistentContext(profile, { executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium', ...options, args: ['--disable-background-networking'] })
+  const context = await chromium.launchPersistentContext(profile, {
+    executablePath: process.env.CHROMIUM ?? '/usr/bin/chromium',
+    ...options,
+    args: ['--disable-background-networking'],
+  })
   const page = context.pages()[0] ?? (await context.newPage())
   // As for an app on the home screen: the browser keeps its data, so nobody has to be warned.
   await (await context.newCDPSession(page)).send('Browser.grantPermissions', { permissions: ['durableStorage'] })

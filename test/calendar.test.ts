@@ -10,9 +10,17 @@ test('a vet sees where to go next, arrives, and finds in list and calendar what 
   const [visited, errand] = [farm!, other!].map(({ Forename, Surname }) => `${Forename} ${Surname}`)
   const today = dayjs().startOf('day')
   // All day long, so that it is next whenever this runs.
-  const { Brisvo } = await practice.tasks.create(username, farm!.ID, { Title: 'Quarantine check', ScheduledStartDate: localText(today), DurationType: 1, DurationValue: 1439 })
+  const { Brisvo } = await practice.tasks.create(username, farm!.ID, {
+    Title: 'Quarantine check',
+    ScheduledStartDate: localText(today),
+    DurationType: 1,
+    DurationValue: 1439,
+  })
   await practice.tasks.create(username, other!.ID, {
-    Title: 'Quarantine papers', Unscheduled: true, OverdueDateTime: localText(today.subtract(1, 'hour')), ScheduledStartDate: localText(today.subtract(2, 'month')),
+    Title: 'Quarantine papers',
+    Unscheduled: true,
+    OverdueDateTime: localText(today.subtract(1, 'hour')),
+    ScheduledStartDate: localText(today.subtract(2, 'month')),
   })
   const { page } = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })
   await logIn(page)
@@ -27,7 +35,12 @@ test('a vet sees where to go next, arrives, and finds in list and calendar what 
   await page.getByRole('textbox', { name: 'Search' }).fill('quarantine')
   const calendar = page.getByRole('region', { name: 'Tasks' })
   const list = page.getByRole('region', { name: 'List' })
-  const shown = async () => [await calendar.getByText(visited!).count(), await calendar.getByText(errand!).count(), await list.getByText(visited!).count(), await list.getByText(errand!).count()]
+  const shown = async () => [
+    await calendar.getByText(visited!).count(),
+    await calendar.getByText(errand!).count(),
+    await list.getByText(visited!).count(),
+    await list.getByText(errand!).count(),
+  ]
   await expect.poll(shown).toEqual([1, 0, 1, 1])
   // Two months: the next one may begin with today's week.
   for (const button of ['Later', 'Later']) await calendar.getByRole('button', { name: button }).click()

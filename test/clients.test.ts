@@ -49,7 +49,11 @@ test('an address corrected on two devices, on one without a network, has both co
   await other.page.getByLabel('Email').fill('mill@farm.example')
   await save(other.page)
   await other.page.getByText('Behind the Mill, Upper Valley').waitFor()
-  await expect.poll(() => practice.held('client').find(({ ID }) => ID === client!.ID)).toMatchObject({ Surname: '<b>x</b>', Email: 'mill@farm.example', Address: { Line2: 'Behind the Mill', Line3: 'Upper Valley' } })
+  await expect.poll(() => practice.held('client').find(({ ID }) => ID === client!.ID)).toMatchObject({
+    Surname: '<b>x</b>',
+    Email: 'mill@farm.example',
+    Address: { Line2: 'Behind the Mill', Line3: 'Upper Valley' },
+  })
   expect(practice.received('SyncClients')).toHaveLength(3)
 })
 
@@ -61,7 +65,10 @@ test('a search shows its best hundred as they are scrolled to, and stays for the
   const lines = page.locator('.client')
   const field = clientSearch(page)
   await field.pressSequentially('ash', { delay: 5 })
-  const count = practice.held('client').filter((client) => JSON.stringify([client.Forename, client.Surname, client.Address, client.Holdings.map(({ Name }) => Name)]).toLowerCase().includes('ash')).length
+  const count =
+    practice.held('client').filter((client) =>
+      JSON.stringify([client.Forename, client.Surname, client.Address, client.Holdings.map(({ Name }) => Name)]).toLowerCase().includes('ash')
+    ).length
   expect(count).toBeGreaterThan(100)
   await page.getByText(`${count} found, the best 100 are shown`).waitFor()
   await expect.poll(async () => {
@@ -91,7 +98,10 @@ test('a new holding takes its number as its name, and a number twice is refused'
   await add()
   await page.getByText('Holding No. should be unique').waitFor()
   await page.getByRole('button', { name: 'Cancel' }).click()
-  await expect.poll(() => practice.held('client').find(({ ID }) => ID === client.ID)!.Holdings.map(({ Name, Number }) => [Name, Number])).toEqual([['UK120034', 'UK120034']])
+  await expect.poll(() => practice.held('client').find(({ ID }) => ID === client.ID)!.Holdings.map(({ Name, Number }) => [Name, Number])).toEqual([[
+    'UK120034',
+    'UK120034',
+  ]])
 })
 
 test('a client gets a free user name only, and logs in with the new password', async () => {

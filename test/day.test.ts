@@ -36,12 +36,32 @@ async function treat(app: Page, name: string): Promise<void> {
 /** One for each way of storing; all other forms are in `forms.test.ts`. */
 const forms: readonly Form[] = [
   {
-    name: 'Udder Health Management', type: DataEntryFormTypes.Udder, list: 'Udder.Examinations', begin: (app) => tap(app, 'Examination & Diagnosis'),
-    values: ['Mastitis', 'E. coli', 'Gangrene'], enter: tap, held: ({ Diagnosis }) => Diagnosis.replace('Ecoli', 'E. coli'),
+    name: 'Udder Health Management',
+    type: DataEntryFormTypes.Udder,
+    list: 'Udder.Examinations',
+    begin: (app) => tap(app, 'Examination & Diagnosis'),
+    values: ['Mastitis', 'E. coli', 'Gangrene'],
+    enter: tap,
+    held: ({ Diagnosis }) => Diagnosis.replace('Ecoli', 'E. coli'),
   } satisfies Form<Udder_Examination>,
-  { name: 'Body Condition Scoring', type: DataEntryFormTypes.BCS, values: ['2.75', '3.25', '3.50'], enter: tap, held: ({ Score }) => Score } satisfies Form<BCS_Form>,
-  { name: 'Mobility Scoring', type: DataEntryFormTypes.Mobility, values: ['2', '0', '3'], enter: (app, score) => tap(app, `Score ${score}`), held: ({ Score }) => Score, atOnce: true } satisfies Form<Mobility_Form>,
-  { name: 'Diagnosis and Treatments', type: DataEntryFormTypes.DiagnosisTreatments, values: ['Mastitis', 'Größe "XL" & 100 %', 'Milk fever'], enter: treat, held: ({ CaseID }) => CaseID } satisfies Form<DiagnosisTreatment>,
+  { name: 'Body Condition Scoring', type: DataEntryFormTypes.BCS, values: ['2.75', '3.25', '3.50'], enter: tap, held: ({ Score }) => Score } satisfies Form<
+    BCS_Form
+  >,
+  {
+    name: 'Mobility Scoring',
+    type: DataEntryFormTypes.Mobility,
+    values: ['2', '0', '3'],
+    enter: (app, score) => tap(app, `Score ${score}`),
+    held: ({ Score }) => Score,
+    atOnce: true,
+  } satisfies Form<Mobility_Form>,
+  {
+    name: 'Diagnosis and Treatments',
+    type: DataEntryFormTypes.DiagnosisTreatments,
+    values: ['Mastitis', 'Größe "XL" & 100 %', 'Milk fever'],
+    enter: treat,
+    held: ({ CaseID }) => CaseID,
+  } satisfies Form<DiagnosisTreatment>,
 ]
 
 const [, scoring, walking] = forms as readonly [Form, Form, Form]
@@ -55,7 +75,12 @@ async function work(app: Page, choose?: (place: number) => Promise<void>): Promi
 
 /** A visit of the day, all day long, so that it is next whenever this runs. */
 const plan = (practice: Practice, { ID }: ClientRecord) =>
-  practice.tasks.create(demoLogins.vet.username, ID, { Title: 'Herd visit', ScheduledStartDate: localText(dayjs().startOf('day')), DurationType: 1, DurationValue: 1439 })
+  practice.tasks.create(demoLogins.vet.username, ID, {
+    Title: 'Herd visit',
+    ScheduledStartDate: localText(dayjs().startOf('day')),
+    DurationType: 1,
+    DurationValue: 1439,
+  })
 
 interface Treated {
   Payload: string
@@ -70,18 +95,30 @@ const given = (entries: unknown): Doses => Object.fromEntries((entries as Treate
 }))
 
 /** What the delivery note has of each record. */
-const charged = (lines: readonly Record<string, unknown>[]): Doses => Object.fromEntries(lines.flatMap(({ AnimalTreatMap }) =>
-  Object.entries(AnimalTreatMap as Record<string, { treatment: { treatment: { quantity: number } } }>).map(([ID, { treatment }]) => [ID.toUpperCase(), treatment.treatment.quantity])))
+const charged = (lines: readonly Record<string, unknown>[]): Doses =>
+  Object.fromEntries(
+    lines.flatMap(({ AnimalTreatMap }) =>
+      Object.entries(AnimalTreatMap as Record<string, { treatment: { treatment: { quantity: number } } }>).map((
+        [ID, { treatment }],
+      ) => [ID.toUpperCase(), treatment.treatment.quantity])
+    ),
+  )
 
 const nameOf = ({ Forename, Surname }: ClientRecord): string => `${Forename} ${Surname}`
 
 /** The user's tasks from a day on with their entries, as the device has them. */
 const storedTasks = async ([user, day]: [string, string]) => {
-  const rows = await page.read<{ ID: string; Data: string }>('SELECT ID, Data FROM Tasks WHERE TaskManagerID = ? AND Scheduled >= ? ORDER BY CAST(TaskID AS INTEGER)', [user, day])
+  const rows = await page.read<{ ID: string; Data: string }>(
+    'SELECT ID, Data FROM Tasks WHERE TaskManagerID = ? AND Scheduled >= ? ORDER BY CAST(TaskID AS INTEGER)',
+    [user, day],
+  )
   const listOf = async <Line>(table: string, owner: string, key: string) =>
     (await page.read<{ Data: string }>(`SELECT Data FROM ${table} WHERE ${owner} = ? ORDER BY rowid`, [key])).map((row) => JSON.parse(row.Data) as Line)
   return Promise.all(rows.map(async ({ ID, Data }) => ({
-    ...(JSON.parse(Data) as TaskRecord), DataEntries: await listOf<DataEntryRecord>('DataEntries', 'TaskID', ID), examined: await listOf<Udder_Examination>('Udder_Data', 'TaskID', ID), charged: await listOf<NoteLine>('NewDeliveryNote_Product', 'DeliveryNoteID', ID),
+    ...(JSON.parse(Data) as TaskRecord),
+    DataEntries: await listOf<DataEntryRecord>('DataEntries', 'TaskID', ID),
+    examined: await listOf<Udder_Examination>('Udder_Data', 'TaskID', ID),
+    charged: await listOf<NoteLine>('NewDeliveryNote_Product', 'DeliveryNoteID', ID),
   })))
 }
 
@@ -98,7 +135,7 @@ test('a whole day with a bad line and a dying battery: the practice has all that
   const completions = () => practice.received('SyncAllCompleted').length
   /** The line goes dead with the answer to this, which the practice has stored by then. */
   const line = { last: null as Action | null, isDead: false }
-  practice.faults.dropAnswers = (action) => Number((line.isDead ||= action === line.last))
+  practice.faults.dropAnswers = (action) => Number(line.isDead ||= action === line.last)
   const mendLine = () => void Object.assign(line, { last: null, isDead: false })
 
   const profile = folder()
@@ -167,12 +204,17 @@ test('a whole day with a bad line and a dying battery: the practice has all that
 
   await app.goto('about:blank')
   const device = await inStore(context, practice, storedTasks, [UserID, today])
-  const held = practice.held('task').filter((task) => task.UserID === UserID && (task.ScheduledStartDate ?? '') >= today).sort((one, other) => Number(one.ID) - Number(other.ID))
+  const held = practice.held('task').filter((task) => task.UserID === UserID && (task.ScheduledStartDate ?? '') >= today).sort((one, other) =>
+    Number(one.ID) - Number(other.ID)
+  )
   expect(device.map(({ ID }) => ID)).toEqual(held.map(({ ID }) => ID))
   expect(device.filter(({ DataEntries }) => (DataEntries as unknown[]).length).map((own) => charged(own.charged))).toEqual(doses)
-  expect(device.map(({ examined }) => examined.map(({ DataID }) => DataID))).toEqual(held.map(({ Udder }) => ((Udder as { Examinations: Udder_Examination[] } | null)?.Examinations ?? []).map(({ DataID }) => DataID)))
+  expect(device.map(({ examined }) => examined.map(({ DataID }) => DataID))).toEqual(
+    held.map(({ Udder }) => ((Udder as { Examinations: Udder_Examination[] } | null)?.Examinations ?? []).map(({ DataID }) => DataID)),
+  )
   // Where the practice knows nothing, the device has what is usual.
-  const known = (task: TaskRecord, own: TaskRecord) => Object.fromEntries(Object.entries(task).filter(([name, value]) => name in own && value !== null && value !== undefined))
+  const known = (task: TaskRecord, own: TaskRecord) =>
+    Object.fromEntries(Object.entries(task).filter(([name, value]) => name in own && value !== null && value !== undefined))
   device.forEach((own, index) => expect(own).toMatchObject(known(held[index]!, own)))
 }, 300_000)
 

@@ -6,9 +6,17 @@ import { demoLogins } from '../practice/settings'
 import { atHome, inStore, logIn, openDevice, openPractice, openVisit } from './harness'
 
 const operated = (ID: string) => ({
-  ID, DataEntryType: DataEntryFormTypes.DiagnosisTreatments, DateTimeStamp: '2027-01-05T10:00:00.0000000', Known: false, Name: ID, UID: '',
+  ID,
+  DataEntryType: DataEntryFormTypes.DiagnosisTreatments,
+  DateTimeStamp: '2027-01-05T10:00:00.0000000',
+  Known: false,
+  Name: ID,
+  UID: '',
   Payload: JSON.stringify({
-    UID: '', ID, EventDate: '2027-01-05T10:00:00.0000000', Services: [{ value: 'LDA surgery', Quantity: 1, IsConsentRequired: true }],
+    UID: '',
+    ID,
+    EventDate: '2027-01-05T10:00:00.0000000',
+    Services: [{ value: 'LDA surgery', Quantity: 1, IsConsentRequired: true }],
     MultiTreatments: [{ Product: '<b>Iodine</b>', Quantity: 2.2, BatchNo: 'B7', Dispensed: 'Administered' }],
   }),
 })
@@ -68,7 +76,7 @@ test('the client signs in the yard and gets both documents; the practice has the
 
   // A draft is discarded, and the line goes dead with the answer.
   let isDead = false
-  practice.faults.dropAnswers = (action) => Number((isDead ||= action === 'SyncAllCompleted'))
+  practice.faults.dropAnswers = (action) => Number(isDead ||= action === 'SyncAllCompleted')
   await complete()
   await answer('Discard Delivery Note')
   await answer('Complete')
@@ -89,7 +97,11 @@ test('the client signs in the yard and gets both documents; the practice has the
   practice.faults.dropAnswers = 0
   await context.setOffline(false)
   await expect.poll(() => note().IsFinalised).toBe(true)
-  expect(note()).toMatchObject({ Products: [{ Product: '<b>Iodine</b>', GroupDeliveredQuantity: 4.4 }], ConsentResponse: { HasServiceConsent: true }, IsConsentFormSent: true })
+  expect(note()).toMatchObject({
+    Products: [{ Product: '<b>Iodine</b>', GroupDeliveredQuantity: 4.4 }],
+    ConsentResponse: { HasServiceConsent: true },
+    IsConsentFormSent: true,
+  })
   expect(practice.held('email').length).toBe(1)
 
   // The practice has the visit, and then the client wants the note once more.

@@ -15,7 +15,10 @@ async function tapInMenu(page: Page, task: string | number, name: string, ...ans
 test('a tablet that missed the phone’s work deletes none of it, and files no visit twice', async () => {
   const practice = await openPractice()
   const client = practice.held('client')[0]!
-  const [herd, scan] = [await practice.tasks.create(demoLogins.vet.username, client.ID, { Title: 'Herd visit' }), await practice.tasks.create(demoLogins.vet.username, client.ID, { Title: 'Scanning' })]
+  const [herd, scan] = [
+    await practice.tasks.create(demoLogins.vet.username, client.ID, { Title: 'Herd visit' }),
+    await practice.tasks.create(demoLogins.vet.username, client.ID, { Title: 'Scanning' }),
+  ]
   const [phone, tablet] = [await openDevice(`${practice.url}/vet/`), await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })]
   for (const { page } of [phone, tablet]) await logIn(page)
   await tablet.page.evaluate(() => navigator.serviceWorker.ready)
@@ -34,10 +37,19 @@ test('a tablet that missed the phone’s work deletes none of it, and files no v
 })
 
 test('a record that is open on the tablet while the phone completes the visit is corrected there, and nowhere else', async () => {
-  const form = { name: 'Body Condition Scoring', type: DataEntryFormTypes.BCS, values: ['2.75', '3.25', '3.50'], enter: tap, held: ({ Score }) => Score } satisfies Form<BCS_Form>
+  const form = {
+    name: 'Body Condition Scoring',
+    type: DataEntryFormTypes.BCS,
+    values: ['2.75', '3.25', '3.50'],
+    enter: tap,
+    held: ({ Score }) => Score,
+  } satisfies Form<BCS_Form>
   const practice = await openPractice()
   const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
-  const scores = () => practice.held('task').filter(({ Title }) => Title.includes('Herd visit')).map((task) => [task.Complete, ...(task.DataEntries ? enteredOn(task, [form]).map(([, , score]) => score) : [])])
+  const scores = () =>
+    practice.held('task').filter(({ Title }) => Title.includes('Herd visit')).map((
+      task,
+    ) => [task.Complete, ...(task.DataEntries ? enteredOn(task, [form]).map(([, , score]) => score) : [])])
   const open = (app: Page) => openVisit(app, ID)
   const { page: phone } = await openDevice(`${practice.url}/vet/`)
   await logIn(phone)
@@ -64,26 +76,38 @@ test('a record that is open on the tablet while the phone completes the visit is
   await expect.poll(() => scores().map((all) => all.sort())).toEqual([['3.25', '3.50', true]])
 })
 
-test.each([[0, 1], [1, 0]])('phone and tablet complete a visit without a signal: it is one, with the score that came last (%i before %i)', async (first, second) => {
-  const form = { name: 'Body Condition Scoring', type: DataEntryFormTypes.BCS, values: ['2.75', '3.25', '3.50'], enter: tap, held: ({ Score }) => Score } satisfies Form<BCS_Form>
-  const practice = await openPractice()
-  const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
-  const devices = [await openDevice(`${practice.url}/vet/`), await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })]
-  for (const [place, { context, page }] of devices.entries()) {
-    await logIn(page)
-    await page.evaluate(async (id) => {
-      await navigator.serviceWorker.ready
-      location.hash = `#TaskActions/${id}`
-    }, ID)
-    await page.locator('.task-menu').waitFor()
-    await context.setOffline(true)
-    // What is recorded leaves the list: both have the second cow.
-    await record(page, form, [form.values[place * 2]!, form.values[1]], () => page.locator('.tiles .tile').nth(place).click())
-    await tapInMenu(page, ID, 'Complete Task', 'Discard Delivery Note', 'Complete')
-  }
-  const visits = () => practice.held('task').filter(({ Title }) => Title.includes('Herd visit')).map((task) => (task.DataEntries ? enteredOn(task, [form]).map(([, , score]) => score).sort() : []))
-  await devices[first]!.context.setOffline(false)
-  await expect.poll(() => visits()[0]!.length, { timeout: 60_000 }).toBe(2)
-  await devices[second]!.context.setOffline(false)
-  await expect.poll(visits, { timeout: 60_000 }).toEqual([['2.75', '3.25', second ? '3.50' : '3.25'].sort()])
-})
+test.each([[0, 1], [1, 0]])(
+  'phone and tablet complete a visit without a signal: it is one, with the score that came last (%i before %i)',
+  async (first, second) => {
+    const form = {
+      name: 'Body Condition Scoring',
+      type: DataEntryFormTypes.BCS,
+      values: ['2.75', '3.25', '3.50'],
+      enter: tap,
+      held: ({ Score }) => Score,
+    } satisfies Form<BCS_Form>
+    const practice = await openPractice()
+    const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
+    const devices = [await openDevice(`${practice.url}/vet/`), await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })]
+    for (const [place, { context, page }] of devices.entries()) {
+      await logIn(page)
+      await page.evaluate(async (id) => {
+        await navigator.serviceWorker.ready
+        location.hash = `#TaskActions/${id}`
+      }, ID)
+      await page.locator('.task-menu').waitFor()
+      await context.setOffline(true)
+      // What is recorded leaves the list: both have the second cow.
+      await record(page, form, [form.values[place * 2]!, form.values[1]], () => page.locator('.tiles .tile').nth(place).click())
+      await tapInMenu(page, ID, 'Complete Task', 'Discard Delivery Note', 'Complete')
+    }
+    const visits = () =>
+      practice.held('task').filter(({ Title }) => Title.includes('Herd visit')).map((
+        task,
+      ) => (task.DataEntries ? enteredOn(task, [form]).map(([, , score]) => score).sort() : []))
+    await devices[first]!.context.setOffline(false)
+    await expect.poll(() => visits()[0]!.length, { timeout: 60_000 }).toBe(2)
+    await devices[second]!.context.setOffline(false)
+    await expect.poll(visits, { timeout: 60_000 }).toEqual([['2.75', '3.25', second ? '3.50' : '3.25'].sort()])
+  },
+)

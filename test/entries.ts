@@ -35,7 +35,8 @@ export type Entered = [form: string, animal: string, value: string]
 export const tap = (app: Page, name: string): Promise<void> => app.getByRole('button', { name, exact: true }).click()
 
 /** The page under the visit's menu has some of the same buttons. Behind some names stands a count. */
-export const tapInMenu = (app: Page, name: string): Promise<void> => app.locator('.task-menu').getByRole('button', { name: new RegExp(`^${name}( \\d+)?$`) }).click()
+export const tapInMenu = (app: Page, name: string): Promise<void> =>
+  app.locator('.task-menu').getByRole('button', { name: new RegExp(`^${name}( \\d+)?$`) }).click()
 
 export const nextCow = (app: Page) => () => app.locator('.tiles .tile:not(.recorded)').first().click()
 
@@ -47,7 +48,12 @@ export async function record(app: Page, form: Form, values: readonly string[], c
 }
 
 /** The same on a form that is open already. */
-export async function enterAll(app: Page, { name, enter, atOnce, begin, end }: Form, values: readonly string[], choose: (place: number) => Promise<void> = nextCow(app)): Promise<Entered[]> {
+export async function enterAll(
+  app: Page,
+  { name, enter, atOnce, begin, end }: Form,
+  values: readonly string[],
+  choose: (place: number) => Promise<void> = nextCow(app),
+): Promise<Entered[]> {
   const entered: Entered[] = []
   await begin?.(app)
   for (const [place, value] of values.entries()) {

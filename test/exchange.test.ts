@@ -130,7 +130,10 @@ test('an update says once what is new, and fetches only the news', async () => {
   const before = practice.received().length
   await app.goto(`${practice.url}/vet/`)
   await isShown(app, 'New in v')
-  const asked = () => practice.received().slice(before).filter(({ action }) => ['GetClients', 'GetTasks', 'GetAbsences'].includes(action)).map(({ fields }) => typeof fields.since)
+  const asked = () =>
+    practice.received().slice(before).filter(({ action }) => ['GetClients', 'GetTasks', 'GetAbsences'].includes(action)).map(({ fields }) =>
+      typeof fields.since
+    )
   await expect.poll(asked).toEqual(['string', 'string', 'string'])
   await app.getByRole('alertdialog').getByRole('button', { name: 'OK' }).click()
   await app.reload()
@@ -143,7 +146,9 @@ const kinds = { email: 20, treatment: 30, error: 200, breadcrumb: 250 } as const
 
 /** The IDs that the practice holds of those that were queued. */
 const arrived = (practice: Practice) =>
-  Object.keys(kinds).flatMap((kind) => practice.held(kind as keyof typeof kinds).map((record) => String('TreatmentID' in record ? record.TreatmentID : record.ID))).filter((id) => id.startsWith('Q-'))
+  Object.keys(kinds).flatMap((kind) =>
+    practice.held(kind as keyof typeof kinds).map((record) => String('TreatmentID' in record ? record.TreatmentID : record.ID))
+  ).filter((id) => id.startsWith('Q-'))
 
 test('500 queued records survive a hotel’s page and lost answers: the practice holds each once, the device none', async () => {
   const practice = await openPractice()
@@ -161,7 +166,12 @@ test('500 queued records survive a hotel’s page and lost answers: the practice
       for (const [kind, count] of Object.entries(counts)) {
         for (let index = 0; index < count; index++) {
           const ID = `Q-${kind}-${index}`
-          page.tables[tables[kind as keyof typeof tables]].put([user!.ID, ID, JSON.stringify({ ID, Name: 'queued', emails: 'farm@example.com' }), String(index)], batch)
+          page.tables[tables[kind as keyof typeof tables]].put([
+            user!.ID,
+            ID,
+            JSON.stringify({ ID, Name: 'queued', emails: 'farm@example.com' }),
+            String(index),
+          ], batch)
         }
       }
     })

@@ -24,7 +24,8 @@ test('what a farmer has recorded goes when they send, and the next event’s ani
   const { page } = await openDevice(`${practice.url}/farm/`)
   const client = practice.held('client').find(({ Username }) => Username === demoLogins.farmer.username)!
   const titles = ['Scoring', 'Scoring again']
-  for (const Title of titles) await practice.tasks.create(demoLogins.farmer.username, client.ID, { Title, ScheduledStartDate: `${dayjs().format('YYYY-MM-DD')}T00:00:00.0000000` })
+  for (const Title of titles)
+    await practice.tasks.create(demoLogins.farmer.username, client.ID, { Title, ScheduledStartDate: `${dayjs().format('YYYY-MM-DD')}T00:00:00.0000000` })
   const [first, second] = titles.map((title) => () => practice.held('task').find(({ Title }) => Title === title)!)
   const open = (title: string) => page.locator('.task').filter({ has: page.getByText(title, { exact: true }) }).first().click()
 

@@ -14,7 +14,8 @@ export function faultsOnPage(): string[] {
   /** What keeps texts within its edges, and whether it says by "..." that more follows. */
   const clips = ({ overflowX, overflowY }: CSSStyleDeclaration): boolean => [overflowX, overflowY].some((way) => way === 'hidden' || way === 'clip')
   const tellsMore = ({ textOverflow, webkitLineClamp }: CSSStyleDeclaration): boolean => textOverflow === 'ellipsis' || webkitLineClamp !== 'none'
-  const scrolls = ({ overflowX }: CSSStyleDeclaration, element: Element): boolean => (overflowX === 'auto' || overflowX === 'scroll') && element.scrollWidth > element.clientWidth + 1
+  const scrolls = ({ overflowX }: CSSStyleDeclaration, element: Element): boolean =>
+    (overflowX === 'auto' || overflowX === 'scroll') && element.scrollWidth > element.clientWidth + 1
 
   function faultOf(rects: readonly DOMRect[], parent: Element): string | null {
     for (let element: Element | null = parent; element && element !== document.body; element = element.parentElement) {
@@ -27,7 +28,8 @@ export function faultsOnPage(): string[] {
         // What is made to do so hides its scroll bar.
         if (scrolls(style, element)) return style.scrollbarWidth === 'none' ? null : 'slides sideways'
         if (clips(style)) return 'is cut off'
-        if (element.matches('button, a, td, th, .chip, .card, .q-field__control')) return `leaves its ${element.tagName === 'TD' || element.tagName === 'TH' ? 'column' : 'button'}`
+        if (element.matches('button, a, td, th, .chip, .card, .q-field__control'))
+          return `leaves its ${element.tagName === 'TD' || element.tagName === 'TH' ? 'column' : 'button'}`
       }
       if (style.overflowY === 'auto' || style.overflowY === 'scroll') break
       if (style.position === 'fixed') break
@@ -46,7 +48,10 @@ export function faultsOnPage(): string[] {
   while (texts.nextNode()) {
     const node = texts.currentNode as Text
     const parent = node.parentElement!
-    if (!node.data.trim() || parent.closest('[aria-hidden=true], [inert], script, style') || !parent.checkVisibility({ opacityProperty: true, visibilityProperty: true })) continue
+    if (
+      !node.data.trim() || parent.closest('[aria-hidden=true], [inert], script, style')
+      || !parent.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+    ) continue
     const rects = rectsOf(node, 0, node.length)
     const fault = faultOf(rects, parent)
     if (fault) found.add(`"${node.data.trim()}" ${fault}`)

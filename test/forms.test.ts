@@ -69,7 +69,10 @@ test('Standing Index: counted, corrected, reported and sent, and its shed offere
   await tap(app, 'Cancel')
   await tapInMenu(app, 'Back')
   await complete(app)
-  const sheds = () => (practice.held('task').find(({ ID }) => ID === first!.ID)!.DataEntries as DataEntryRecord[]).map(({ Payload }) => (JSON.parse(Payload) as StandingIndex).Sheds.map(({ Name, StandingIndex: index }) => [Name, index]))
+  const sheds = () =>
+    (practice.held('task').find(({ ID }) => ID === first!.ID)!.DataEntries as DataEntryRecord[]).map(({ Payload }) =>
+      (JSON.parse(Payload) as StandingIndex).Sheds.map(({ Name, StandingIndex: index }) => [Name, index])
+    )
   await expect.poll(sheds).toEqual([[['North', '33.33']]])
 
   await count(second!.ID)
@@ -129,8 +132,9 @@ test('Syndromic Surveillance: a case outlives a reset, is corrected and reported
   // Before one hears of the other.
   await Promise.all([tablet, phone].map(({ page }) => inVisit(page)))
   await Promise.all([tablet, phone].map(({ page }) => complete(page)))
-  const held = () => (practice.held('task').find((task) => task.ID === ID)!.SyndromicCases as { Name: string; Data: SyndromicCase }[])
-    .map(({ Name, Data }) => [Name, Data.Animals.map(({ Quantity }) => Quantity), ...signsOf(Data).map((sign) => `${sign.Name} ${sign.SelectionState}`)])
+  const held = () =>
+    (practice.held('task').find((task) => task.ID === ID)!.SyndromicCases as { Name: string; Data: SyndromicCase }[])
+      .map(({ Name, Data }) => [Name, Data.Animals.map(({ Quantity }) => Quantity), ...signsOf(Data).map((sign) => `${sign.Name} ${sign.SelectionState}`)])
   await expect.poll(() => held().sort()).toEqual([['Cough', [6, 1], 'Respiratory signs secondary'], ['Scour', [6, 1], 'Diarrhoea primary']])
 })
 

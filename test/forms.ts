@@ -83,7 +83,10 @@ async function noteEvents(app: Page, events: string): Promise<void> {
 }
 
 const beef: Pick<Form<Beef>, 'name' | 'values' | 'enter' | 'held'> = {
-  name: 'Beef Fertility', values: ['1 Event(s)', '2 Event(s)', '3 Event(s)'], enter: noteEvents, held: (record) => `${countEvents(record)} Event(s)`,
+  name: 'Beef Fertility',
+  values: ['1 Event(s)', '2 Event(s)', '3 Event(s)'],
+  enter: noteEvents,
+  held: (record) => `${countEvents(record)} Event(s)`,
 }
 
 /** The selection is made once; the next animal begins with the same kind. */
@@ -95,7 +98,12 @@ async function beginHerdVisit(app: Page): Promise<void> {
 }
 
 /** A kind of record about udders, found by its name and its list. */
-const udder = (kind: string, list: string) => ({ name: 'Udder Health Management', type: DataEntryFormTypes.Udder, list: `Udder.${list}`, begin: (app: Page) => tap(app, kind) })
+const udder = (kind: string, list: string) => ({
+  name: 'Udder Health Management',
+  type: DataEntryFormTypes.Udder,
+  list: `Udder.${list}`,
+  begin: (app: Page) => tap(app, kind),
+})
 
 async function grade(app: Page, value: string): Promise<void> {
   await app.getByRole('group', { name: 'Front Left' }).getByRole('button', { name: value.slice(-1), exact: true }).click()
@@ -120,21 +128,112 @@ const shortNames = ['LF', 'RF', 'LH', 'RH']
 /** A new form joins with a line. */
 export const forms: readonly Form[] = [
   { ...beef, type: DataEntryFormTypes.BeefFertility, begin: (app) => app.getByRole('tab', { name: 'Record' }).click(), reportTab: 'Heat' } satisfies Form<Beef>,
-  { ...beef, type: DataEntryFormTypes.NewBeefFertility, login: demoLogins.vet2, begin: (app) => tap(app, 'Add Service Dates'), end: (app) => tap(app, 'Done'), report: 'Breeding Events' } satisfies Form<Beef>,
-  { name: 'Calf Health', type: DataEntryFormTypes.CalfHealth, values: ['82.5', '95.5', '84.5'], enter: weighCalf, held: ({ HW }) => HW.NewWeighings[0]!.Weight } satisfies Form<CalfHealth>,
-  { name: 'Calf Watch', type: DataEntryFormTypes.CalfWatch, values: ['82.5', '95.5', '84.5'], enter: weighCalf, held: ({ HW }) => HW.Weight } satisfies Form<CalfWatch>,
-  { name: 'Heights & Weights', type: DataEntryFormTypes.HeightsWeights, values: ['182.5', '195.5', '184.5'], enter: fill('Weight'), held: ({ Weight }) => Weight } satisfies Form<HeightsAndWeight_Form>,
-  { name: 'Breeding Events', type: DataEntryFormTypes.HeatService, values: ['Heat', 'Service', 'Calving'], enter: tap, held: ({ Data }) => Data.map(({ Type }) => Type) } satisfies Form<HeatService_Form>,
-  { name: 'Digital Dermatitis Scoring', type: DataEntryFormTypes.Dermatitis, values: ['M1', 'M4', 'M3'], begin: (app) => tap(app, 'Save'), enter: onFoot, held: ({ RH }) => RH.Score, reportTab: 'Digital Dermatitis Overview' } satisfies Form<Dermatitis_Form>,
-  { name: 'Hoof Trimming', type: DataEntryFormTypes.FarmDynamic, login: demoLogins.vet2, values: ['Block', 'Bandage', 'NSAID'], enter: onFoot, held: ({ BR }) => BR.Treatments.at(-1)!.Name, reportTab: 'Hoof Trimming' } satisfies Form<FarmDynamic>,
-  { name: 'General Notes', type: DataEntryFormTypes.GeneralNotes, values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'], enter: fill('Notes'), held: ({ Notes }) => Notes } satisfies Form<GeneralNotes_Form>,
-  { name: 'Hoof Trimming', type: DataEntryFormTypes.Lameness, values: ['LH 3', 'RF 1', 'LH 4'], enter: scoreClaw, held: (record) => feetOf(record).flatMap((foot, place) => (worstOn(foot) ? `${shortNames[place]} ${worstOn(foot)}` : [])).join(), reportTab: 'Hoof Trimming' } satisfies Form<StoredTrimming>,
-  { name: 'Scanning & PD', type: DataEntryFormTypes.Fertility, values: ['61 Days', '75 Days', '62 Days'], enter: scan, held: ({ Days }) => `${Days} Days`, reportTab: 'Pregnant' } satisfies Form<Fertility_Form>,
-  { name: 'Transition Cow Monitoring', type: DataEntryFormTypes.TCM, values: ['200', '50', '1000'], enter: testMilk, held: ({ Result }) => Result, reportTab: 'Animal overview' } satisfies Form<TCM_Form>,
-  { name: 'Herd Visit', type: DataEntryFormTypes.VetTech, list: 'VetTech.AllVetTechs', values: ['1.0', '2.5', '3.5'], begin: beginHerdVisit, enter: tap, held: ({ VetTechBCS }) => VetTechBCS![0]!.Score, report: 'Body Condition Scoring' } satisfies Form<StoredAnimal>,
+  {
+    ...beef,
+    type: DataEntryFormTypes.NewBeefFertility,
+    login: demoLogins.vet2,
+    begin: (app) => tap(app, 'Add Service Dates'),
+    end: (app) => tap(app, 'Done'),
+    report: 'Breeding Events',
+  } satisfies Form<Beef>,
+  {
+    name: 'Calf Health',
+    type: DataEntryFormTypes.CalfHealth,
+    values: ['82.5', '95.5', '84.5'],
+    enter: weighCalf,
+    held: ({ HW }) => HW.NewWeighings[0]!.Weight,
+  } satisfies Form<CalfHealth>,
+  { name: 'Calf Watch', type: DataEntryFormTypes.CalfWatch, values: ['82.5', '95.5', '84.5'], enter: weighCalf, held: ({ HW }) => HW.Weight } satisfies Form<
+    CalfWatch
+  >,
+  {
+    name: 'Heights & Weights',
+    type: DataEntryFormTypes.HeightsWeights,
+    values: ['182.5', '195.5', '184.5'],
+    enter: fill('Weight'),
+    held: ({ Weight }) => Weight,
+  } satisfies Form<HeightsAndWeight_Form>,
+  {
+    name: 'Breeding Events',
+    type: DataEntryFormTypes.HeatService,
+    values: ['Heat', 'Service', 'Calving'],
+    enter: tap,
+    held: ({ Data }) => Data.map(({ Type }) => Type),
+  } satisfies Form<HeatService_Form>,
+  {
+    name: 'Digital Dermatitis Scoring',
+    type: DataEntryFormTypes.Dermatitis,
+    values: ['M1', 'M4', 'M3'],
+    begin: (app) => tap(app, 'Save'),
+    enter: onFoot,
+    held: ({ RH }) => RH.Score,
+    reportTab: 'Digital Dermatitis Overview',
+  } satisfies Form<Dermatitis_Form>,
+  {
+    name: 'Hoof Trimming',
+    type: DataEntryFormTypes.FarmDynamic,
+    login: demoLogins.vet2,
+    values: ['Block', 'Bandage', 'NSAID'],
+    enter: onFoot,
+    held: ({ BR }) => BR.Treatments.at(-1)!.Name,
+    reportTab: 'Hoof Trimming',
+  } satisfies Form<FarmDynamic>,
+  {
+    name: 'General Notes',
+    type: DataEntryFormTypes.GeneralNotes,
+    values: ['Lame behind', 'Größe "XL" & 100 %', 'Sound again'],
+    enter: fill('Notes'),
+    held: ({ Notes }) => Notes,
+  } satisfies Form<GeneralNotes_Form>,
+  {
+    name: 'Hoof Trimming',
+    type: DataEntryFormTypes.Lameness,
+    values: ['LH 3', 'RF 1', 'LH 4'],
+    enter: scoreClaw,
+    held: (record) => feetOf(record).flatMap((foot, place) => (worstOn(foot) ? `${shortNames[place]} ${worstOn(foot)}` : [])).join(),
+    reportTab: 'Hoof Trimming',
+  } satisfies Form<StoredTrimming>,
+  {
+    name: 'Scanning & PD',
+    type: DataEntryFormTypes.Fertility,
+    values: ['61 Days', '75 Days', '62 Days'],
+    enter: scan,
+    held: ({ Days }) => `${Days} Days`,
+    reportTab: 'Pregnant',
+  } satisfies Form<Fertility_Form>,
+  {
+    name: 'Transition Cow Monitoring',
+    type: DataEntryFormTypes.TCM,
+    values: ['200', '50', '1000'],
+    enter: testMilk,
+    held: ({ Result }) => Result,
+    reportTab: 'Animal overview',
+  } satisfies Form<TCM_Form>,
+  {
+    name: 'Herd Visit',
+    type: DataEntryFormTypes.VetTech,
+    list: 'VetTech.AllVetTechs',
+    values: ['1.0', '2.5', '3.5'],
+    begin: beginHerdVisit,
+    enter: tap,
+    held: ({ VetTechBCS }) => VetTechBCS![0]!.Score,
+    report: 'Body Condition Scoring',
+  } satisfies Form<StoredAnimal>,
   { ...udder('ICSCC', 'ICSCCs'), values: ['250', '90', '310'], enter: fill('Result'), held: ({ Result }) => Result } satisfies Form<Udder_ICSCC>,
   { ...udder('CMT', 'CMTs'), values: ['FL: 2', 'FL: T', 'FL: 3'], enter: grade, held: ({ FL }) => `FL: ${FL}` } satisfies Form<Udder_CMT>,
-  { ...udder('Treatment', 'Treatments'), values: ['Cloxacillin 200 mg, lactating cow tube', 'Meloxicam 20 mg/ml, injection', 'Cloxacillin benzathine 600 mg, dry cow tube'], enter: give, held: ({ Product }) => (Product as LookupPair).value } satisfies Form<UdderTreatment>,
-  { ...udder('Dry Off', 'DryOffs'), values: ['Body Condition Score: 3.0', 'Body Condition Score: 2.75', 'Body Condition Score: 3.5'], enter: dryOff, held: ({ BCS }) => `Body Condition Score: ${BCS}` } satisfies Form<Udder_DryOff>,
-  { name: 'Back Fat', type: DataEntryFormTypes.BackFat, values: ['12.5', '14', '16.25'], enter: fill('Back Fat'), held: ({ Result }) => Result } satisfies Form<BackFat>,
+  {
+    ...udder('Treatment', 'Treatments'),
+    values: ['Cloxacillin 200 mg, lactating cow tube', 'Meloxicam 20 mg/ml, injection', 'Cloxacillin benzathine 600 mg, dry cow tube'],
+    enter: give,
+    held: ({ Product }) => (Product as LookupPair).value,
+  } satisfies Form<UdderTreatment>,
+  {
+    ...udder('Dry Off', 'DryOffs'),
+    values: ['Body Condition Score: 3.0', 'Body Condition Score: 2.75', 'Body Condition Score: 3.5'],
+    enter: dryOff,
+    held: ({ BCS }) => `Body Condition Score: ${BCS}`,
+  } satisfies Form<Udder_DryOff>,
+  { name: 'Back Fat', type: DataEntryFormTypes.BackFat, values: ['12.5', '14', '16.25'], enter: fill('Back Fat'), held: ({ Result }) => Result } satisfies Form<
+    BackFat
+  >,
 ]

@@ -25,7 +25,8 @@ async function add(page: Page, number: string): Promise<void> {
   await dialog.waitFor({ state: 'detached' })
 }
 
-const membersAt = (practice: Practice, name: string): number | undefined => practice.held('group').find((group) => group.name === name && !group.Historic)?.animals.length
+const membersAt = (practice: Practice, name: string): number | undefined =>
+  practice.held('group').find((group) => group.name === name && !group.Historic)?.animals.length
 
 test('two vets add a cow each to the same group without a signal, and both have both', async () => {
   const practice = await openPractice()
@@ -90,5 +91,9 @@ test('a group by rules shows its cows at once, asks before it is lost, and is th
   await page.getByLabel('Name of the group').fill('Nearly dry')
   await page.getByText('Keep up to date').click()
   await save(page)
-  await expect.poll(() => practice.held('group').map(({ name, Visible, UptoDate }) => ({ name, Visible, UptoDate })), { timeout: 30_000 }).toEqual([{ name: 'Nearly dry', Visible: false, UptoDate: true }])
+  await expect.poll(() => practice.held('group').map(({ name, Visible, UptoDate }) => ({ name, Visible, UptoDate })), { timeout: 30_000 }).toEqual([{
+    name: 'Nearly dry',
+    Visible: false,
+    UptoDate: true,
+  }])
 })

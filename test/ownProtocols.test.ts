@@ -36,7 +36,8 @@ async function offered(app: Page): Promise<string[]> {
 test('a protocol written in the yard is there on the next visits, until it is deleted', async () => {
   const monday = dayjs().add(1, 'week').day(1).hour(8).startOf('hour')
   const practice = await openPractice()
-  const visit = (ScheduledStartDate?: string) => practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, ScheduledStartDate ? { ScheduledStartDate } : {})
+  const visit = (ScheduledStartDate?: string) =>
+    practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, ScheduledStartDate ? { ScheduledStartDate } : {})
   const [first, second] = [await visit(), await visit(localText(monday))]
   const { page: app } = await openDevice(`${practice.url}/vet/`)
   await logIn(app)

@@ -5,7 +5,8 @@ import { atHome, logIn, openDevice, openPractice, screens } from './harness'
 
 const nameOf = ({ Forename, Surname }: ClientRecord): string => `${Forename} ${Surname}`
 
-const findVisit = (page: Page, client: ClientRecord) => page.getByRole('button').filter({ hasText: nameOf(client) }).filter({ hasText: 'Visit' }).first().waitFor()
+const findVisit = (page: Page, client: ClientRecord) =>
+  page.getByRole('button').filter({ hasText: nameOf(client) }).filter({ hasText: 'Visit' }).first().waitFor()
 
 test('a visit planned without a network is there after a restart, once with the practice, and on the next device', async () => {
   const practice = await openPractice()

@@ -14,12 +14,23 @@ async function textOf(attachment: EmailRecord['attachment']): Promise<string> {
   return pages.flatMap(({ items }) => items.map((item) => ('str' in item ? item.str : ''))).join('|')
 }
 
-const score = (ID: string) => ({ ID: newGuid(), DataEntryType: 6, DateTimeStamp: '', Known: false, Name: ID, UID: '', Payload: JSON.stringify({ ID, Score: '2.50', Stage: 'Fresh Calved' }) })
+const score = (ID: string) => ({
+  ID: newGuid(),
+  DataEntryType: 6,
+  DateTimeStamp: '',
+  Known: false,
+  Name: ID,
+  UID: '',
+  Payload: JSON.stringify({ ID, Score: '2.50', Stage: 'Fresh Calved' }),
+})
 
 test('a client gets a letter and a report from a yard without signal', async () => {
   const practice = await openPractice()
   const client = practice.held('client').find(({ Email }) => Email)!
-  const { Brisvo, ID } = await practice.tasks.create(demoLogins.vet.username, client.ID, { ScheduledStartDate: '2024-03-05T09:00:00.0000000' as WallTime, DataEntries: ['UK 1', 'UK 7', 'UK 9'].map(score) })
+  const { Brisvo, ID } = await practice.tasks.create(demoLogins.vet.username, client.ID, {
+    ScheduledStartDate: '2024-03-05T09:00:00.0000000' as WallTime,
+    DataEntries: ['UK 1', 'UK 7', 'UK 9'].map(score),
+  })
   const { context, page: app } = await openDevice(`${practice.url}/vet/`)
   await logIn(app)
   await app.evaluate(() => navigator.serviceWorker.ready)
@@ -56,7 +67,12 @@ test('a client gets a letter and a report from a yard without signal', async () 
   await expect.poll(() => [practice.held('email').length, visit().IsReported, visit().Notes]).toEqual([1, true, 'Hello'])
   const [email] = practice.held('email')
   expect(email).toMatchObject({
-    refID: Brisvo, emails: `x@example.org;${client.Email}`, subject: 'Body Condition Scoring Report', reportType: 'BodyConditionScoring', sendToClient: true, clientID: client.ID,
+    refID: Brisvo,
+    emails: `x@example.org;${client.Email}`,
+    subject: 'Body Condition Scoring Report',
+    reportType: 'BodyConditionScoring',
+    sendToClient: true,
+    clientID: client.ID,
   })
   const text = await textOf(email!.attachment)
   expect([text.match(/UK \d/g), text.includes('(05/03/2024)')]).toEqual([['UK 7'], true])

@@ -6,7 +6,12 @@ import { demoLogins, type Login } from '../practice/settings'
 import { atHome, inStore, logIn, openDevice, openPractice } from './harness'
 
 const plan = (practice: Practice, { username }: Login) =>
-  practice.tasks.create(username, practice.held('client')[0]!.ID, { Title: 'Herd visit', ScheduledStartDate: localText(dayjs().startOf('day')), DurationType: 1, DurationValue: 1439 })
+  practice.tasks.create(username, practice.held('client')[0]!.ID, {
+    Title: 'Herd visit',
+    ScheduledStartDate: localText(dayjs().startOf('day')),
+    DurationType: 1,
+    DurationValue: 1439,
+  })
 
 const tap = (app: Page, name: string): Promise<void> => app.getByRole('button', { name, exact: true }).click()
 const answer = (app: Page, name: string): Promise<void> => app.getByRole('alertdialog').last().getByRole('button', { name, exact: true }).click()
@@ -34,9 +39,10 @@ async function logOut(app: Page): Promise<void> {
   await Promise.all([app.waitForEvent('load'), answer(app, 'Log out')])
 }
 
-const storedScores = async () => (await page.read<{ Title: string; Score: string }>(
-  "SELECT Tasks.Data ->> 'Title' AS Title, DataEntries.Data ->> 'Payload' ->> 'Score' AS Score FROM DataEntries JOIN Tasks ON UPPER(DataEntries.TaskID) = UPPER(Tasks.ID)",
-)).map(({ Title, Score }) => [Title, Score])
+const storedScores = async () =>
+  (await page.read<{ Title: string; Score: string }>(
+    "SELECT Tasks.Data ->> 'Title' AS Title, DataEntries.Data ->> 'Payload' ->> 'Score' AS Score FROM DataEntries JOIN Tasks ON UPPER(DataEntries.TaskID) = UPPER(Tasks.ID)",
+  )).map(({ Title, Score }) => [Title, Score])
 
 test('what colleagues have recorded on one device outlives every way to reset it, until each has sent their own', async () => {
   const practice = await openPractice()

@@ -60,7 +60,10 @@ test('language, look and permissions change at once and outlast a restart and a 
   await page.getByRole('alertdialog').getByRole('button', { name: french.Logout! }).click()
   await page.waitForEvent('load')
   await button(page, 'Login').click()
-  expect(await page.evaluate(() => [(document.activeElement as HTMLInputElement).name, document.body.classList.contains('body--dark')])).toEqual(['password', false])
+  expect(await page.evaluate(() => [(document.activeElement as HTMLInputElement).name, document.body.classList.contains('body--dark')])).toEqual([
+    'password',
+    false,
+  ])
   expect(await page.getByLabel('Username').inputValue()).toBe(demoLogins.vet.username)
   await logIn(page)
   await button(page, french.Menu!).click()
@@ -89,7 +92,10 @@ test('a signature drawn without a network reaches the practice later', async () 
   expect(practice.held('signature')).toEqual([])
 
   await context.setOffline(false)
-  await expect.poll(() => practice.held('signature'), { timeout: 20_000 }).toMatchObject([{ Signature: expect.stringMatching(/^data:image\/png/), Title: expect.any(String) }])
+  await expect.poll(() => practice.held('signature'), { timeout: 20_000 }).toMatchObject([{
+    Signature: expect.stringMatching(/^data:image\/png/),
+    Title: expect.any(String),
+  }])
   await page.getByText('1 to send').first().waitFor({ state: 'hidden' })
 })
 

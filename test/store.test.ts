@@ -25,7 +25,7 @@ const takeovers = isThorough ? 17 : 4
 /** Saves a record in two tables, one after the other, until the browser is gone. */
 const saveOn = (tab: Page, first: number) =>
   tab.evaluate(async (from) => {
-    for (let save = from; ; save++) {
+    for (let save = from;; save++) {
       await page.inBatch('', (batch) => {
         page.tables.Errors.put(['U', `${save}`, JSON.stringify({ text: 'x'.repeat((save % 20) * 1000) }), ''], batch)
         page.tables.Emails.put(['U', `${save}`, '{}', ''], batch)
@@ -69,9 +69,10 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
       await owner.evaluate((from) => Promise.all(Array.from({ length: 10 }, (_, index) => page.tables.Errors.put(['U', `${from} ${index}`, '{}', '']))), round)
       saved += 10
       const underway = manner === 'closing' ? Promise.resolve(0) : owner.evaluate(async ([from, how]) => {
-        if (how === 'silent') void page.read('WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000000) SELECT count(*) FROM n').catch(() => {})
+        if (how === 'silent')
+          void page.read('WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 3000000) SELECT count(*) FROM n').catch(() => {})
         const saves = Array.from({ length: 100 }, (_, index) => page.tables.Errors.put(['U', `${from} more ${index}`, '{}', '']))
-        if (how === 'busy') for (const end = Date.now() + 500; Date.now() < end; );
+        if (how === 'busy') { for (const end = Date.now() + 500; Date.now() < end;); }
         return (await Promise.allSettled(saves)).filter(({ status }) => status === 'fulfilled').length
       }, [round, manner] as const)
 
@@ -106,7 +107,7 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
     await pause(between)
     // Its user taps again whenever the screen offers it.
     const tapping = last.evaluate(async () => {
-      for (const end = Date.now() + 60_000; Date.now() < end && !['open', 'failed'].includes(page.storeState.phase); ) {
+      for (const end = Date.now() + 60_000; Date.now() < end && !['open', 'failed'].includes(page.storeState.phase);) {
         if (page.storeState.phase !== 'opening') page.continueHere()
         await new Promise((resolve) => setTimeout(resolve, 200))
       }
@@ -178,7 +179,8 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
       const { file, handle } = await page.storedFile('VetQUARVEL.db')
       const stream = await page.openForWriting(handle)
       // Behind the pool's own header, from the middle on: there are only rows and their indexes.
-      for (let index = 0; index < damaged; index++) await stream.write({ type: 'write', position: 4096 + 8192 * (4000 + index * 50), data: new Uint8Array(8192).fill(0x5a) })
+      for (let index = 0; index < damaged; index++)
+        await stream.write({ type: 'write', position: 4096 + 8192 * (4000 + index * 50), data: new Uint8Array(8192).fill(0x5a) })
       await stream.close()
       return file.size
     }, damagedPages)
@@ -236,7 +238,8 @@ describe.concurrent('the database', { timeout: 300_000 }, () => {
       await page.open()
       await page.tables.GlobalInfo.put(['Rewrite Alerts', 0])
       await page.inBatch('', (batch) => {
-        for (let index = 0; index < 20_000; index++) batch.add({ sql: 'INSERT INTO Alerts (TaskManagerID, ID, Data) VALUES (?, ?, ?)', params: ['U', `A${index}`, '{"IsTreatment":true}'] })
+        for (let index = 0; index < 20_000; index++)
+          batch.add({ sql: 'INSERT INTO Alerts (TaskManagerID, ID, Data) VALUES (?, ?, ?)', params: ['U', `A${index}`, '{"IsTreatment":true}'] })
       })
       const task = page.work('rewriteRows')
       let done = false

@@ -13,7 +13,12 @@ test('all about a visit is done from its menu, with and without a network', asyn
   await app.goto('about:blank')
   await inStore(context, practice, async (key) => {
     const Payload = JSON.stringify({ ID: 'UK 1', EventDate: '2027-01-05T00:00:00.0000000', Score: '2.00' })
-    await page.tables.DataEntries.put([key, 'E1', JSON.stringify({ ID: 'E1', DataEntryType: 6, Payload, DateTimeStamp: '', Known: false, Name: 'UK 1', UID: '' }), ''])
+    await page.tables.DataEntries.put([
+      key,
+      'E1',
+      JSON.stringify({ ID: 'E1', DataEntryType: 6, Payload, DateTimeStamp: '', Known: false, Name: 'UK 1', UID: '' }),
+      '',
+    ])
   }, Brisvo.toUpperCase())
 
   await app.goto(`${practice.url}/vet/`)
@@ -22,7 +27,8 @@ test('all about a visit is done from its menu, with and without a network', asyn
   // The page under it has much of this too.
   const menu = app.locator('.task-menu')
   const held = () => practice.held('task').filter((task) => task.Brisvo === Brisvo)
-  const times = () => held().map(({ ActualStartDate, ActualFinishDate }) => [ActualStartDate, ActualFinishDate].map((time) => (time ? dayjs(time).format('HH:mm') : '')))
+  const times = () =>
+    held().map(({ ActualStartDate, ActualFinishDate }) => [ActualStartDate, ActualFinishDate].map((time) => (time ? dayjs(time).format('HH:mm') : '')))
   const shown = async (name: string) => (await button(new RegExp(`^${name} \\d`)).textContent())!.replace(name, '').trim()
   await openVisit(app, ID)
 

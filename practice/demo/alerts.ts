@@ -18,13 +18,34 @@ type Maker = (chance: Chance, client: ClientRecord, herd: Herd, date: Date) => P
 
 const forVets: Maker[] = [
   (chance) => ({
-    IsLabResult: true, Title: 'Laboratory report', Description: chance.pick(['Bulk milk', 'Milk samples, 6 cows', 'Blood samples', 'Faecal samples, calves']),
-    Image: reportImage, ImageLocation: `reports/${chance.whole(1000, 9999)}.png`, HasImage: true, LabResultGroupID: chance.id(),
-    CategoryOne: listOf('Categories.CategoriesOne', 'en')[0]!.ID, CategoryTwo: '', CategoryThree: '', CategoryFour: '',
+    IsLabResult: true,
+    Title: 'Laboratory report',
+    Description: chance.pick(['Bulk milk', 'Milk samples, 6 cows', 'Blood samples', 'Faecal samples, calves']),
+    Image: reportImage,
+    ImageLocation: `reports/${chance.whole(1000, 9999)}.png`,
+    HasImage: true,
+    LabResultGroupID: chance.id(),
+    CategoryOne: listOf('Categories.CategoriesOne', 'en')[0]!.ID,
+    CategoryTwo: '',
+    CategoryThree: '',
+    CategoryFour: '',
   }),
-  (_chance, client, herd) => ({ IsAlert: true, AlertID: cellCounts, Title: 'High cell counts', Description: 'New results from milk recording', Data: cellCountData(client, herd(client)) }),
+  (_chance, client, herd) => ({
+    IsAlert: true,
+    AlertID: cellCounts,
+    Title: 'High cell counts',
+    Description: 'New results from milk recording',
+    Data: cellCountData(client, herd(client)),
+  }),
   () => ({ IsAlert: true, Title: 'Calf mortality rising', Description: 'Three calves lost this month' }),
-  (chance) => ({ IsPrescription: true, Title: 'Prescription to sign', Description: productName('Cloxacillin', 'en'), PrescriptionID: chance.id(), PublishPrescription: true, EmailPrescription: false }),
+  (chance) => ({
+    IsPrescription: true,
+    Title: 'Prescription to sign',
+    Description: productName('Cloxacillin', 'en'),
+    PrescriptionID: chance.id(),
+    PublishPrescription: true,
+    EmailPrescription: false,
+  }),
   () => ({ IsOpportunity: true, Title: 'Vaccination due', Description: 'Last leptospirosis vaccination a year ago' }),
   () => ({ IsDocument: true, Title: 'Document', Description: 'Herd health plan' }),
 ]
@@ -83,8 +104,15 @@ function cellCountData(client: ClientRecord, herd: AnimalRecord[]): unknown {
     ICSCCs: recorded.map((animal) => {
       const [last, previous] = animal.ICSCCStats.slice(-2).reverse()
       return {
-        ID: animal.ID, ManagementID: animal.ManagementID, AnimalID: animal.AnimalID, MilkID: animal.ManagementID,
-        LastDate: last!.DateAdded, LastResult: last!.Result, PreviousDate: previous!.DateAdded, PreviousResult: previous!.Result, LastDryOffDate: animal.FertilityStats?.DryOff ?? null,
+        ID: animal.ID,
+        ManagementID: animal.ManagementID,
+        AnimalID: animal.AnimalID,
+        MilkID: animal.ManagementID,
+        LastDate: last!.DateAdded,
+        LastResult: last!.Result,
+        PreviousDate: previous!.DateAdded,
+        PreviousResult: previous!.Result,
+        LastDryOffDate: animal.FertilityStats?.DryOff ?? null,
       }
     }),
   }
@@ -92,8 +120,24 @@ function cellCountData(client: ClientRecord, herd: AnimalRecord[]): unknown {
 
 function treatmentsDue(chance: Chance, herd: AnimalRecord[], date: Date): unknown {
   return herd.filter((animal) => animal.Status === 'Live').slice(0, 4).map((animal) => ({
-    TreatmentID: idOf(`treatment ${dateText(date)} ${animal.ID}`), AnimalUID: animal.ID, AnimalID: animal.AnimalID, ManagementID: animal.ManagementID, Date: `${dateText(date)}T00:00:00.0000000`,
-    Name: productName('Cloprostenol', 'en'), Dosage: '2', Route: 'Intramuscular', Admin: '', Reason: 'Heat synchronisation', Withdrawal: '', Comment: '', Confirmed: false, Rejected: false, RejectedReason: '',
-    Edited: false, Quantity: 2, StandardProductID: productID('Cloprostenol') ?? null, BatchNo: `L${chance.whole(10_000, 99_999)}`,
+    TreatmentID: idOf(`treatment ${dateText(date)} ${animal.ID}`),
+    AnimalUID: animal.ID,
+    AnimalID: animal.AnimalID,
+    ManagementID: animal.ManagementID,
+    Date: `${dateText(date)}T00:00:00.0000000`,
+    Name: productName('Cloprostenol', 'en'),
+    Dosage: '2',
+    Route: 'Intramuscular',
+    Admin: '',
+    Reason: 'Heat synchronisation',
+    Withdrawal: '',
+    Comment: '',
+    Confirmed: false,
+    Rejected: false,
+    RejectedReason: '',
+    Edited: false,
+    Quantity: 2,
+    StandardProductID: productID('Cloprostenol') ?? null,
+    BatchNo: `L${chance.whole(10_000, 99_999)}`,
   }))
 }

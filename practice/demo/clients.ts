@@ -5,7 +5,12 @@ import { makePast } from './past'
 import { idOf, readSections, rowsOf } from './texts'
 
 const names = readSections('names.txt')
-const [forenames, surnames, farms, villages] = ['Forenames', 'Surnames', 'Farms', 'Villages'].map((section) => names.get(section)!) as [string[], string[], string[], string[]]
+const [forenames, surnames, farms, villages] = ['Forenames', 'Surnames', 'Farms', 'Villages'].map((section) => names.get(section)!) as [
+  string[],
+  string[],
+  string[],
+  string[],
+]
 
 /** The farmer's own holding, with the largest herd. */
 const mainHolding = idOf('holding 0/0')
@@ -126,10 +131,18 @@ export function makeClientData(client: ClientRecord, calendar: Calendar): Client
         LatestSCC: monthly(180, 70),
         SCCRanges: months.flatMap((Captured) => {
           const [low, middle] = [chance.around(72, 6), chance.around(16, 4)]
-          return Object.entries({ Under200: low, Between200And400: middle, Over400: 100 - low - middle }).map(([Criteria, Value]) => ({ Captured, Criteria, Value }))
+          return Object.entries({ Under200: low, Between200And400: middle, Over400: 100 - low - middle }).map(([Criteria, Value]) => ({
+            Captured,
+            Criteria,
+            Value,
+          }))
         }),
         Chronics: monthly(11, 5),
-        Pathogens: [{ Pathogen: 'Streptococcus uberis', Value: chance.whole(4, 14) }, { Pathogen: 'Staphylococcus aureus', Value: chance.whole(1, 8) }, { Pathogen: 'Escherichia coli', Value: chance.whole(2, 9) }],
+        Pathogens: [
+          { Pathogen: 'Streptococcus uberis', Value: chance.whole(4, 14) },
+          { Pathogen: 'Staphylococcus aureus', Value: chance.whole(1, 8) },
+          { Pathogen: 'Escherichia coli', Value: chance.whole(2, 9) },
+        ],
         MastitisCasesPer100CowsLastYear: chance.whole(15, 55),
         Tubes: { LactatingTubes: chance.around(1.4, 0.8, 1), DryCowTubes: chance.around(2.2, 1, 1), TeatSealant: chance.around(3.4, 0.6, 1) },
       },

@@ -21,7 +21,7 @@ export class Calendar {
 
   ago(days: number, hour = 9, minute = 0): WallTime {
     let day = this.days.get(days)
-    if (!day) this.days.set(days, (day = dateText(addDays(this.start, -days))))
+    if (!day) this.days.set(days, day = dateText(addDays(this.start, -days)))
     return `${day}T${two(hour)}:${two(minute)}:00.0000000`
   }
 }

@@ -15,6 +15,8 @@ export function makeDocument(lines: readonly string[]): string {
     file += `${index + 1} 0 obj\n${object}\nendobj\n`
     return `${String(place).padStart(10, '0')} 00000 n \n`
   })
-  const end = `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n${places.join('')}trailer<</Size ${objects.length + 1}/Root 1 0 R>>\nstartxref\n${file.length}\n%%EOF`
+  const end = `xref\n0 ${objects.length + 1}\n0000000000 65535 f \n${places.join('')}trailer<</Size ${
+    objects.length + 1
+  }/Root 1 0 R>>\nstartxref\n${file.length}\n%%EOF`
   return Buffer.from(file + end, 'latin1').toString('base64')
 }

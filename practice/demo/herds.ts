@@ -1,4 +1,14 @@
-import type { AnimalLabResult, AnimalRecord, AnimalTreatment, BCSStats, ClinicalExamination, DatedScore, FertilityStats, HerdSummary, MilkRecording } from '@/data/contract/animals'
+import type {
+  AnimalLabResult,
+  AnimalRecord,
+  AnimalTreatment,
+  BCSStats,
+  ClinicalExamination,
+  DatedScore,
+  FertilityStats,
+  HerdSummary,
+  MilkRecording,
+} from '@/data/contract/animals'
 import type { GroupRecord, Rule, RuleValue } from '@/data/contract/groups'
 import type { Culture } from '@/data/contract/answers'
 import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
@@ -25,10 +35,11 @@ export function makeHerd(client: ClientRecord, culture: Culture, calendar: Calen
     const gone = Math.ceil(holding.Animals * 0.06)
     const herd = Array.from({ length: holding.Animals + gone }, (_, index) => makeAnimal(holding, index, culture, calendar))
     // The numbers on the cows' necks go on from one yard to the next.
-    if (place) for (const animal of herd) animal.ManagementID &&= String(Number(animal.ManagementID) + 1000 * place)
+    if (place) { for (const animal of herd) animal.ManagementID &&= String(Number(animal.ManagementID) + 1000 * place) }
     const dams = herd.filter(({ FertilityStats: stats }) => stats)
-    if (dams.length) for (const animal of herd) if (!animal.FertilityStats) animal.DamID = new Chance(animal.ID).pick(dams).AnimalID
-    for (const animal of herd.slice(0, holding.Animals)) animal.Groups = lists.filter(({ holds }) => holds(animal, calendar)).map(({ name }) => groupID(client, name).toLowerCase())
+    if (dams.length) { for (const animal of herd) if (!animal.FertilityStats) animal.DamID = new Chance(animal.ID).pick(dams).AnimalID }
+    for (const animal of herd.slice(0, holding.Animals))
+      animal.Groups = lists.filter(({ holds }) => holds(animal, calendar)).map(({ name }) => groupID(client, name).toLowerCase())
     for (const animal of herd.slice(0, holding.Animals)) animal.TrackedTreatments = plannedTreatments(animal, calendar, culture)
     for (const animal of herd.slice(holding.Animals)) letGo(animal, calendar, culture)
     if (longHistory && herd[0]) herd[0].ICSCCStats = dailyYields(calendar, say('Milk recording', culture))
@@ -38,7 +49,10 @@ export function makeHerd(client: ClientRecord, culture: Culture, calendar: Calen
 
 /** The lists that the practice keeps of each herd. */
 const lists: { name: string; GroupBy?: string; holds: (animal: AnimalRecord, calendar: Calendar) => boolean }[] = [
-  { name: 'Routine Fertility Animal Selector', holds: ({ FertilityStats: stats }, calendar) => !!stats?.Calved && stats.Result !== '+' && stats.Calved < calendar.ago(50) },
+  {
+    name: 'Routine Fertility Animal Selector',
+    holds: ({ FertilityStats: stats }, calendar) => !!stats?.Calved && stats.Result !== '+' && stats.Calved < calendar.ago(50),
+  },
   { name: 'Dry cows', GroupBy: 'getLactationStage($)', holds: ({ FertilityStats: stats }) => isDry(stats) },
   { name: 'Chronic cell counts', holds: (animal) => animal.SCCCategory === 'Chronic' },
 ]
@@ -46,7 +60,19 @@ const lists: { name: string; GroupBy?: string; holds: (animal: AnimalRecord, cal
 const groupID = (client: ClientRecord, name: string): string => idOf(`group ${client.ID} ${name}`)
 
 const plainGroup = {
-  templateName: 'group-template', total: 0, Basic: false, UptoDate: false, Visible: true, Historic: false, Mating: false, StartDate: null, EndDate: null, GroupBy: '', animals: [], _StartDate: null, _EndDate: null,
+  templateName: 'group-template',
+  total: 0,
+  Basic: false,
+  UptoDate: false,
+  Visible: true,
+  Historic: false,
+  Mating: false,
+  StartDate: null,
+  EndDate: null,
+  GroupBy: '',
+  animals: [],
+  _StartDate: null,
+  _EndDate: null,
 } satisfies Partial<GroupRecord>
 
 /** The client's lists that have members, as groups of picked animals, and one that follows its rules. */
@@ -56,47 +82,105 @@ export function makeGroups(client: ClientRecord, herd: readonly AnimalRecord[], 
     const id = groupID(client, name).toLowerCase()
     const members = herd.filter((animal) => animal.Groups.includes(id))
     if (!members.length) return []
-    const children = members.map((animal) => rule('$.ID', 'Animal ID', 'autocomplete', '==', { value: `${animal.ManagementID} (${animal.AnimalID})`, data: animal.ID }))
-    return [{ ...common, id, name, GroupBy, Basic: true, children, selectedLogicalOperator: { ID: '||', Value: 'OR' }, total: members.length, animals: members.map(({ ID }) => ID) }]
+    const children = members.map((animal) =>
+      rule('$.ID', 'Animal ID', 'autocomplete', '==', { value: `${animal.ManagementID} (${animal.AnimalID})`, data: animal.ID })
+    )
+    return [{
+      ...common,
+      id,
+      name,
+      GroupBy,
+      Basic: true,
+      children,
+      selectedLogicalOperator: { ID: '||', Value: 'OR' },
+      total: members.length,
+      animals: members.map(({ ID }) => ID),
+    }]
   })
   const name = 'Dry off within two weeks'
   const children = [rule('moment().diff(moment($.DryOffDue), "days")', 'Dry-off due (days)', 'int', '(>= x && <= y)', -14, 0)]
-  return [...picked, ...matingGroups(client, herd, calendar), { ...common, id: groupID(client, name).toLowerCase(), name, UptoDate: true, children, selectedLogicalOperator: { ID: '&&', Value: 'AND' } }]
+  return [...picked, ...matingGroups(client, herd, calendar), {
+    ...common,
+    id: groupID(client, name).toLowerCase(),
+    name,
+    UptoDate: true,
+    children,
+    selectedLogicalOperator: { ID: '&&', Value: 'AND' },
+  }]
 }
 
 /** The grown cows of a suckler herd run with the bull. */
 function matingGroups(client: ClientRecord, herd: readonly AnimalRecord[], calendar: Calendar): GroupRecord[] {
   if (!herd.some(({ BreedType }) => BreedType !== 'Dairy')) return []
   const name = 'Cows with the bull'
-  const children = [rule('$.Sex', 'Sex', 'string', '==', 'Female'), rule('moment().diff(moment($.DOB), "months")', 'Age (months)', 'int', '(>= x && <= y)', 36, 96)]
+  const children = [
+    rule('$.Sex', 'Sex', 'string', '==', 'Female'),
+    rule('moment().diff(moment($.DOB), "months")', 'Age (months)', 'int', '(>= x && <= y)', 36, 96),
+  ]
   const [StartDate, EndDate] = [calendar.ago(40), calendar.ago(-23)]
   return [{
-    ...plainGroup, DateModified: utcText(calendar.start), UserID: client.UserID, id: groupID(client, name).toLowerCase(), name, UptoDate: true, Mating: true, StartDate, EndDate, _StartDate: StartDate, _EndDate: EndDate,
-    children: [{ templateName: 'group-template', name: 'mating', children, selectedLogicalOperator: { ID: '&&', Value: 'AND' } }], selectedLogicalOperator: { ID: '||', Value: 'OR' },
+    ...plainGroup,
+    DateModified: utcText(calendar.start),
+    UserID: client.UserID,
+    id: groupID(client, name).toLowerCase(),
+    name,
+    UptoDate: true,
+    Mating: true,
+    StartDate,
+    EndDate,
+    _StartDate: StartDate,
+    _EndDate: EndDate,
+    children: [{ templateName: 'group-template', name: 'mating', children, selectedLogicalOperator: { ID: '&&', Value: 'AND' } }],
+    selectedLogicalOperator: { ID: '||', Value: 'OR' },
   }]
 }
 
-const rule = (ID: string, Value: string, Type: string, comparison: string, value: RuleValue, secondaryValue: RuleValue = ''): Rule =>
-  ({ templateName: 'condition-template', selectedField: { ID, Value, Type, Template: `${Type}-template` }, selectedComparison: { ID: comparison }, value, secondaryValue })
+const rule = (ID: string, Value: string, Type: string, comparison: string, value: RuleValue, secondaryValue: RuleValue = ''): Rule => ({
+  templateName: 'condition-template',
+  selectedField: { ID, Value, Type, Template: `${Type}-template` },
+  selectedComparison: { ID: comparison },
+  value,
+  secondaryValue,
+})
 
 function makeAnimal(holding: HoldingRecord, index: number, culture: Culture, calendar: Calendar): AnimalRecord {
   const chance = new Chance(`${holding.ID}/${index}`)
-  const teller: Teller = { chance, ago: (...when) => calendar.ago(...when), say: (english) => say(english, culture), product: (substance) => productName(substance, culture) }
+  const teller: Teller = {
+    chance,
+    ago: (...when) => calendar.ago(...when),
+    say: (english) => say(english, culture),
+    product: (substance) => productName(substance, culture),
+  }
   const dairy = isDairy(holding.ID)
   // The smallest herd has a cow.
   const newborn = index ? newbornAt(holding.Animals - index) : undefined
   const kind = !newborn && (index === 0 || chance.is(0.6)) ? 'cow' : !newborn && chance.is(0.04) ? 'bull' : 'young'
   const identity = { ...blankAnimal, ...makeIdentity(teller, holding, index, dairy, kind) }
   if (kind === 'cow') return { ...identity, ...cowHistory(teller, dairy), ...(!dairy && index % 9 === 4 && { FinalLactation: true }) }
-  if (newborn) return { ...identity, ...(newborn.age < 5 && { AnimalID: '', RFID: '', ManagementID: String(index + 1) }), DOB: teller.ago(newborn.age, 5), HeightWeights: newborn.isWeighed ? weighings(teller, newborn.age).slice(0, 1) : [] }
+  if (newborn)
+    return {
+      ...identity,
+      ...(newborn.age < 5 && { AnimalID: '', RFID: '', ManagementID: String(index + 1) }),
+      DOB: teller.ago(newborn.age, 5),
+      HeightWeights: newborn.isWeighed ? weighings(teller, newborn.age).slice(0, 1) : [],
+    }
   const born = kind === 'bull' ? chance.whole(700, 2200) : chance.whole(3, 720)
   // Every farm has calves that need watching.
   const age = kind === 'young' && index % 8 === 5 ? 1 + (born % 30) : born
-  return { ...identity, DOB: teller.ago(age, 5), HeightWeights: weighings(teller, age), ...(age < 60 && chance.is(0.2) && { Treatments: [treatment(teller, Math.min(age - 1, 20), 'Electrolytes', 'Scour', 3)] }) }
+  return {
+    ...identity,
+    DOB: teller.ago(age, 5),
+    HeightWeights: weighings(teller, age),
+    ...(age < 60 && chance.is(0.2) && { Treatments: [treatment(teller, Math.min(age - 1, 20), 'Electrolytes', 'Scour', 3)] }),
+  }
 }
 
 /** The last animals of each herd are calves that have to be weighed: some for the first time, some again at weaning. The youngest has no ear tag yet. */
-const newbornAt = (place: number): { age: number; isWeighed: boolean } | undefined => (place < 1 || place > 6 ? undefined : place > 3 ? { age: 4 * place - 12, isWeighed: false } : { age: 56 + 5 * place, isWeighed: true })
+const newbornAt = (
+  place: number,
+):
+  | { age: number; isWeighed: boolean }
+  | undefined => (place < 1 || place > 6 ? undefined : place > 3 ? { age: 4 * place - 12, isWeighed: false } : { age: 56 + 5 * place, isWeighed: true })
 
 function makeIdentity({ chance, ago }: Teller, holding: HoldingRecord, index: number, dairy: boolean, kind: 'cow' | 'bull' | 'young'): Partial<AnimalRecord> {
   const breeds = dairy ? ['HF', 'HF', 'HF', 'AY', 'JE', 'MRI'] : ['AA', 'CH', 'LIM', 'SIM']
@@ -118,9 +202,39 @@ function makeIdentity({ chance, ago }: Teller, holding: HoldingRecord, index: nu
 
 /** A record without any history. */
 export const blankAnimal: AnimalRecord = {
-  HoldingID: '', ID: '', ManagementID: '', AnimalID: '', Status: 'Live', Sex: 'Female', BreedCode: '', BreedGroup: '', ManagementGroup: '', DOB: '', DateIn: null,
-  ReasonDisposal: '', Colour: '', Groups: [], Johnes: null, BCSStats: null, HeightWeights: [], Cleanliness: [], HairLossAndLesion: [], RumenFill: [], Manure: [], DDS: [],
-  ICSCCStats: [], LamenessScores: [], MobilityScores: [], FertilityStats: null, TCMStats: null, ClinicalExaminations: [], Treatments: [], ExDxTxPx: [], Labs: [], Notes: [], TrackedTreatments: [],
+  HoldingID: '',
+  ID: '',
+  ManagementID: '',
+  AnimalID: '',
+  Status: 'Live',
+  Sex: 'Female',
+  BreedCode: '',
+  BreedGroup: '',
+  ManagementGroup: '',
+  DOB: '',
+  DateIn: null,
+  ReasonDisposal: '',
+  Colour: '',
+  Groups: [],
+  Johnes: null,
+  BCSStats: null,
+  HeightWeights: [],
+  Cleanliness: [],
+  HairLossAndLesion: [],
+  RumenFill: [],
+  Manure: [],
+  DDS: [],
+  ICSCCStats: [],
+  LamenessScores: [],
+  MobilityScores: [],
+  FertilityStats: null,
+  TCMStats: null,
+  ClinicalExaminations: [],
+  Treatments: [],
+  ExDxTxPx: [],
+  Labs: [],
+  Notes: [],
+  TrackedTreatments: [],
 }
 
 // ---------------------------------------------------------------- a cow's life
@@ -180,7 +294,15 @@ function cowHistory(teller: Teller, dairy: boolean): Partial<AnimalRecord> {
     DryOffDue: lactation.conceived === null ? null : ago(lactation.conceived - (gestation - 56)),
     FertilityStats: breeding,
     Tag: breeding.RecheckRequired ? word('Recheck') : null,
-    FertilityStatus: word(dried !== null ? 'Dried off' : lactation.conceived !== null && lactation.conceived > firstScan ? 'Pregnant' : lactation.services.length ? 'Served' : 'Calved'),
+    FertilityStatus: word(
+      dried !== null
+        ? 'Dried off'
+        : lactation.conceived !== null && lactation.conceived > firstScan
+        ? 'Pregnant'
+        : lactation.services.length
+        ? 'Served'
+        : 'Calved',
+    ),
     MobilityScores: [200, 110, 20].filter((day) => day < calved + 100 && chance.is(0.8)).map((day) => mobilityScore(teller, day)),
     LamenessScores: chance.is(0.15) ? [lameness(teller)] : [],
     TCMStats: dairy ? transition(teller, lactation) : null,
@@ -190,7 +312,9 @@ function cowHistory(teller: Teller, dairy: boolean): Partial<AnimalRecord> {
     Notes: chance.is(0.08) ? [{ Date: ago(chance.whole(2, 200)), Notes: word(chance.pick(remarks)), Source: word('Farm'), DataEntryTypeID: 0 }] : [],
     Cleanliness: chance.is(0.15) ? [{ Date: ago(20, 7), Areas: word('Hind legs'), Score: chance.pick(['0', '1', '2']), Source: word('Practice') }] : [],
     RumenFill: chance.is(0.1) ? [{ Date: ago(20, 7), Areas: '', Score: chance.pick(['2', '3', '4']), Source: word('Practice') }] : [],
-    DDS: chance.is(0.08) ? [{ Date: ago(35, 7), Foot: chance.pick(['BLHoof', 'BRHoof']), Score: chance.pick(['M1', 'M2 Red', 'M4']), Details: '', ActualSize: '', Comments: '' }] : [],
+    DDS: chance.is(0.08)
+      ? [{ Date: ago(35, 7), Foot: chance.pick(['BLHoof', 'BRHoof']), Score: chance.pick(['M1', 'M2 Red', 'M4']), Details: '', ActualSize: '', Comments: '' }]
+      : [],
   }
 }
 
@@ -200,7 +324,13 @@ const lastDryOff = (ago: Teller['ago'], { number, calved, dried }: Lactation): W
 
 function fertility({ chance, ago, say: word }: Teller, lactation: Lactation): FertilityStats {
   const { number, calved, services, conceived, dried } = lactation
-  const event = (days: number, name: string, details = '', source = 'Farm') => ({ Date: ago(days), Event: word(name), BCS: null, Details: details, Source: word(source) })
+  const event = (days: number, name: string, details = '', source = 'Farm') => ({
+    Date: ago(days),
+    Event: word(name),
+    BCS: null,
+    Details: details,
+    Source: word(source),
+  })
   const scans = services.filter((day) => day >= firstScan).map((day) => ({ day: day - firstScan, pregnant: day === conceived }))
   const lastScan = scans.at(-1)
   const heat = services.length ? services.at(-1)! : calved > 30 ? calved - 30 : null
@@ -224,7 +354,10 @@ function fertility({ chance, ago, say: word }: Teller, lactation: Lactation): Fe
     RecheckFertilityTag: null,
     IgnoringRecheckFertilityTag: null,
     FertilityEvents: [
-      ...Array.from({ length: number }, (_, earlier) => event(calved + earlier * interval, 'Calved', word(chance.pick(['Live heifer calf', 'Live bull calf', 'Live heifer calf', 'Twins'])))),
+      ...Array.from(
+        { length: number },
+        (_, earlier) => event(calved + earlier * interval, 'Calved', word(chance.pick(['Live heifer calf', 'Live bull calf', 'Live heifer calf', 'Twins']))),
+      ),
       ...services.flatMap((day) => [event(day, 'Heat'), event(day, 'Served', chance.pick(['Marl Duke', 'Fell Ranger']))]),
       ...scans.map((scan) => event(scan.day, scan.pregnant ? 'Pregnant' : 'Not pregnant', '', 'Practice')),
       ...(dried === null ? [] : [event(dried, 'Dried off')]),
@@ -259,7 +392,18 @@ function categoryOf(last: number, previous = 0): AnimalRecord['SCCCategory'] {
 }
 
 /** When cows are scored, in days from calving, and what they usually carry by then. */
-const conditions = [[-96, -75, 3], [-74, -42, 3.25], [-41, -11, 3.25], [-10, -1, 3.25], [2, 15, 3], [16, 45, 2.75], [46, 75, 2.5], [76, 110, 2.5], [111, 190, 2.75], [191, 290, 3]] as const
+const conditions = [
+  [-96, -75, 3],
+  [-74, -42, 3.25],
+  [-41, -11, 3.25],
+  [-10, -1, 3.25],
+  [2, 15, 3],
+  [16, 45, 2.75],
+  [46, 75, 2.5],
+  [76, 110, 2.5],
+  [111, 190, 2.75],
+  [191, 290, 3],
+] as const
 /** The same for back fat, in mm. */
 const backFats = [[8, 30, 15.5], [50, 75, 13], [100, 150, 12], [200, 260, 14]] as const
 
@@ -274,15 +418,27 @@ function conditionScores({ chance, ago, say: word }: Teller, lactation: Lactatio
   const scores = measured(conditions, 0.45, (usual) => Math.min(5, fat + Math.round(chance.around(usual, 0.9, 2) * 4) / 4))
   const AllBackFat = chance.is(0.2) ? measured(backFats, 0.8, (usual) => chance.around(usual, 4, 1)) : []
   return {
-    Scores: scores, AllBackFat, LatestScores: scores.slice(-1), LastBackFat: AllBackFat.at(-1)?.Score ?? null,
+    Scores: scores,
+    AllBackFat,
+    LatestScores: scores.slice(-1),
+    LastBackFat: AllBackFat.at(-1)?.Score ?? null,
     BackFat: AllBackFat.map(({ Score, Date }) => ({ Score, DIM: calendarDays(ago(calved, 3), Date)! })),
-    Calved: ago(calved, 3), DryOff: lastDryOff(ago, lactation), PredictedCalving: conceived === null ? null : ago(conceived - gestation),
+    Calved: ago(calved, 3),
+    DryOff: lastDryOff(ago, lactation),
+    PredictedCalving: conceived === null ? null : ago(conceived - gestation),
   }
 }
 
 function transition({ chance, ago, say: word }: Teller, lactation: Lactation): AnimalRecord['TCMStats'] {
   const { number, calved } = lactation
-  const test = (milked: number) => ({ Date: ago(calved - milked, 8), SampleType: word('Blood'), Result: chance.around(0.9, 0.8, 1), Threshold: 1.2, DIM: milked, Source: word('Practice') })
+  const test = (milked: number) => ({
+    Date: ago(calved - milked, 8),
+    SampleType: word('Blood'),
+    Result: chance.around(0.9, 0.8, 1),
+    Threshold: 1.2,
+    DIM: milked,
+    Source: word('Practice'),
+  })
   return {
     Lactation: number,
     Calved: ago(calved, 3),
@@ -290,13 +446,20 @@ function transition({ chance, ago, say: word }: Teller, lactation: Lactation): A
     KetoTable: calved < 120 ? [7, 14].filter((milked) => milked <= calved).map(test) : [],
     ...(number > 1 && chance.is(0.1) && { Historic_MilkFever: true }),
     ...(number > 1 && chance.is(0.06) && { Historic_Twins: true }),
-    Diagnoses: chance.is(0.08) && calved > 5 ? [{ Date: ago(calved - 4, 8), Name: word(chance.pick(['Milk fever', 'Ketosis', 'Retained placenta'])), DIM: 4, Source: word('Farm') }] : [],
+    Diagnoses: chance.is(0.08) && calved > 5
+      ? [{ Date: ago(calved - 4, 8), Name: word(chance.pick(['Milk fever', 'Ketosis', 'Retained placenta'])), DIM: 4, Source: word('Farm') }]
+      : [],
     Preventions: number > 2 && calved < 200 ? [{ Date: ago(calved, 8), Name: word('Calcium bolus at calving'), DIM: 0, Source: word('Farm') }] : [],
   }
 }
 
-const mobilityScore = ({ chance, ago, say: word }: Teller, day: number): AnimalRecord['MobilityScores'][number] =>
-  ({ ScoreDate: ago(day, 7), Score: chance.pick(['0', '0', '1', '1', '2', '3']), Feet: '', FeetList: [], Source: word('Practice') })
+const mobilityScore = ({ chance, ago, say: word }: Teller, day: number): AnimalRecord['MobilityScores'][number] => ({
+  ScoreDate: ago(day, 7),
+  Score: chance.pick(['0', '0', '1', '1', '2', '3']),
+  Feet: '',
+  FeetList: [],
+  Source: word('Practice'),
+})
 
 const examination = ({ chance, ago, say: word, product }: Teller, calved: number): ClinicalExamination => ({
   EventDate: ago(chance.whole(1, calved)),
@@ -331,11 +494,20 @@ function lameness({ chance, ago, say: word }: Teller): AnimalRecord['LamenessSco
     Recheck: chance.is(0.3) ? ago(-chance.whole(1, 28)) : null,
     LamenessAreas: [{
       Name: word(chance.pick(['Sole', 'Abaxial wall'])),
-      Diagnoses: [{ Name: word(chance.pick(['Sole ulcer', 'White line disease', 'Digital dermatitis', 'Sole haemorrhage'])), Score: chance.pick(['1', '2', '3']) }],
+      Diagnoses: [{
+        Name: word(chance.pick(['Sole ulcer', 'White line disease', 'Digital dermatitis', 'Sole haemorrhage'])),
+        Score: chance.pick(['1', '2', '3']),
+      }],
       Treatments: [word('Trim'), ...(chance.is(0.5) ? [word('Block')] : [])],
     }],
   })
-  return { ScoreDate: ago(chance.whole(10, 160), 11), Initials: 'MT', CowComment: chance.is(0.3) ? word('Check again in four weeks') : '', Source: word('Practice'), LamenessScoreLimbs: [limb()] }
+  return {
+    ScoreDate: ago(chance.whole(10, 160), 11),
+    Initials: 'MT',
+    CowComment: chance.is(0.3) ? word('Check again in four weeks') : '',
+    Source: word('Practice'),
+    LamenessScoreLimbs: [limb()],
+  }
 }
 
 function cowTreatments(teller: Teller, calved: number): AnimalTreatment[] {
@@ -347,7 +519,14 @@ function cowTreatments(teller: Teller, calved: number): AnimalTreatment[] {
   return treatments
 }
 
-const treatment = ({ chance, ago, say: word, product }: Teller, day: number, substance: string, reason: string, days: number, protocol = ''): AnimalTreatment => ({
+const treatment = (
+  { chance, ago, say: word, product }: Teller,
+  day: number,
+  substance: string,
+  reason: string,
+  days: number,
+  protocol = '',
+): AnimalTreatment => ({
   ID: chance.id(),
   StartDate: ago(day),
   EndDate: ago(day - days + 1),
@@ -363,12 +542,24 @@ const treatment = ({ chance, ago, say: word, product }: Teller, day: number, sub
   Source: word(day >= 0 ? 'Farm' : 'Practice'),
 })
 
-const growthStages = [[0, 40, 'Birth'], [70, 95, 'Weaning'], [180, 185, '6 months'], [270, 260, 'Turnout'], [420, 385, 'First service'], [700, 560, 'Before calving']] as const
+const growthStages = [
+  [0, 40, 'Birth'],
+  [70, 95, 'Weaning'],
+  [180, 185, '6 months'],
+  [270, 260, 'Turnout'],
+  [420, 385, 'First service'],
+  [700, 560, 'Before calving'],
+] as const
 
 function weighings({ chance, ago, say: word }: Teller, age: number): AnimalRecord['HeightWeights'] {
   const vigour = chance.around(1, 0.18, 3)
   return growthStages.filter(([day]) => day <= age).map(([day, weight, stage]) => ({
-    WeighDate: ago(age - day, 8), Weight: Math.round(weight * vigour + chance.around(0, 6)), Height: Math.round(75 + Math.sqrt(day) * 2.4), Stage: word(stage), Note: '', Source: word('Farm'),
+    WeighDate: ago(age - day, 8),
+    Weight: Math.round(weight * vigour + chance.around(0, 6)),
+    Height: Math.round(75 + Math.sqrt(day) * 2.4),
+    Stage: word(stage),
+    Note: '',
+    Source: word('Farm'),
   }))
 }
 

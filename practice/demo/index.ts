@@ -43,7 +43,11 @@ export interface Demo {
   officialVetID(vet: VetRecord): string
 }
 
-const vets: VetRecord[] = ['Maeve Thornbury', 'Camille Vauclair', 'Jonas Birkmoor', 'Edwin Sallow'].map((FullName) => ({ FullName, UserID: idOf(`user ${FullName}`), VetID: idOf(`vet ${FullName}`) }))
+const vets: VetRecord[] = ['Maeve Thornbury', 'Camille Vauclair', 'Jonas Birkmoor', 'Edwin Sallow'].map((FullName) => ({
+  FullName,
+  UserID: idOf(`user ${FullName}`),
+  VetID: idOf(`vet ${FullName}`),
+}))
 const [firstVet, secondVet] = vets.map(({ UserID }) => UserID)
 
 /** How the practice works with delivery notes. */
@@ -65,7 +69,15 @@ const levels: number[] = [solutions.OperatorDeliveryNote, solutions.Communicator
  * the longer scale. The second vet goes through suckler herds task by task, and charges for disease cases.
  */
 function modulesOf(userID: string, { level, casesOnly }: Pick<NoteSettings, 'level' | 'casesOnly'>): number[] {
-  const { FrenchDeliveryNotes, InternationalMobility, FarmDynamic, InternationalComfortHygiene, NewBeefFertility, NewDeliveryNotes, SyndromicSurveillanceTreatments } = solutions
+  const {
+    FrenchDeliveryNotes,
+    InternationalMobility,
+    FarmDynamic,
+    InternationalComfortHygiene,
+    NewBeefFertility,
+    NewDeliveryNotes,
+    SyndromicSurveillanceTreatments,
+  } = solutions
   const usual = Object.values(solutions).filter((module) => ![...levels, FrenchDeliveryNotes, InternationalMobility, NewBeefFertility].includes(module))
   const without = (...left: number[]): number[] => usual.filter((module) => !left.includes(module))
   if (userID === firstVet) return without(FarmDynamic, InternationalComfortHygiene)
@@ -77,8 +89,20 @@ function modulesOf(userID: string, { level, casesOnly }: Pick<NoteSettings, 'lev
 const logo = readFileSync(new URL('./logo.png', import.meta.url)).toString('base64')
 
 const branch: BranchRecord = {
-  ID: idOf('branch'), Name: 'Fellbridge Farm Vets', Branch: 'Fellbridge', Line1: '4 Market Yard', Line2: 'Fellbridge', Line3: '', County: 'Marlshire', Postcode: 'ZZ1 1AB',
-  Telephone: '01632 960001', Telephone2: '01632 960002', Logo: logo, PracticeContactEmail: 'office@practice.example', BranchLocationID: mainLocation.stockLocationID, BranchLocationName: mainLocation.location,
+  ID: idOf('branch'),
+  Name: 'Fellbridge Farm Vets',
+  Branch: 'Fellbridge',
+  Line1: '4 Market Yard',
+  Line2: 'Fellbridge',
+  Line3: '',
+  County: 'Marlshire',
+  Postcode: 'ZZ1 1AB',
+  Telephone: '01632 960001',
+  Telephone2: '01632 960002',
+  Logo: logo,
+  PracticeContactEmail: 'office@practice.example',
+  BranchLocationID: mainLocation.stockLocationID,
+  BranchLocationName: mainLocation.location,
 }
 
 export function makeDemo(large: boolean, settings: Partial<NoteSettings> = {}): Demo {
@@ -89,7 +113,8 @@ export function makeDemo(large: boolean, settings: Partial<NoteSettings> = {}): 
   const calendar = new Calendar(week)
   const clients = makeClients(large, calendar)
   const libraries = new Map<Culture, Library>()
-  const herd = (client: ClientRecord, culture: Culture): AnimalRecord[] => makeHerd(client, culture.startsWith('en') ? 'en' : culture, calendar, large && client.ID === clients[0]!.ID)
+  const herd = (client: ClientRecord, culture: Culture): AnimalRecord[] =>
+    makeHerd(client, culture.startsWith('en') ? 'en' : culture, calendar, large && client.ID === clients[0]!.ID)
 
   return {
     cultures,
@@ -145,7 +170,9 @@ function fillDiary(store: Store, user: User, place: number, large: boolean, clie
   const [before, after, count] = large ? [365, 185, 51] : [10, 14, user.clientID ? 1 : 7]
   const farms = user.clientID ? clients.filter((client) => client.ID === user.clientID) : clients.filter((client) => client.Animals > (large ? 0 : 20))
   const days = Array.from({ length: before + after }, (_, index) => addDays(today, index - before))
-  const tasks = days.flatMap((date) => tasksOn(date, user, place, count, farms.length ? farms : clients, opened).map((task) => ({ task, planned: addDays(date, -after) })))
+  const tasks = days.flatMap((date) =>
+    tasksOn(date, user, place, count, farms.length ? farms : clients, opened).map((task) => ({ task, planned: addDays(date, -after) }))
+  )
   const week = startOfWeek(today).getTime()
   for (const { task, planned } of tasks.slice(0, 20_000)) store.seed('task', task.Brisvo, task, Math.max(week, planned.getTime()), user.id)
 }

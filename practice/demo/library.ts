@@ -1,34 +1,85 @@
 import type { Culture } from '@/data/contract/answers'
-import type { Archivable, ClinicalDiagnosis, LabPackage, LabTestSection, Library, Named, ProtocolGroup, ProtocolStep, VetRecord } from '@/data/contract/libraries'
+import type {
+  Archivable,
+  ClinicalDiagnosis,
+  LabPackage,
+  LabTestSection,
+  Library,
+  Named,
+  ProtocolGroup,
+  ProtocolStep,
+  VetRecord,
+} from '@/data/contract/libraries'
 import { makeBilling, productStep, serviceID } from './products'
 import { idOf, listOf, readRow, readSections, rowsOf, say, textOf, type Row } from './texts'
 
 export function makeLibrary(culture: Culture, vets: VetRecord[], large: boolean, today: Date): Library {
   const list = (name: string): Named[] => listOf(name, culture)
   const protocols = makeProtocols(culture)
-  const protocolsOf = (key: string): Archivable[] => protocols.filter((group) => group.Key === key).flatMap((group) => group.Protocols.map(({ ID, Name, IsArchived }) => ({ ID, Name, IsArchived })))
+  const protocolsOf = (key: string): Archivable[] =>
+    protocols.filter((group) => group.Key === key).flatMap((group) => group.Protocols.map(({ ID, Name, IsArchived }) => ({ ID, Name, IsArchived })))
   const diagnoses = makeDiagnoses(culture)
   return {
     VetQuarvelSupportEmail: 'support@practice.example',
     Mobility: { Comments: list('Mobility.Comments') },
-    Lameness: { CommonDiagnosis: list('Lameness.CommonDiagnosis'), OtherDiagnosis: list('Lameness.OtherDiagnosis'), Treatments: list('Lameness.Treatments'), CowComments: list('Lameness.CowComments'), LimbComments: list('Lameness.LimbComments') },
-    Categories: { CategoriesOne: list('Categories.CategoriesOne'), CategoriesTwo: list('Categories.CategoriesTwo'), CategoriesThree: list('Categories.CategoriesThree'), CategoriesFour: list('Categories.CategoriesFour') },
+    Lameness: {
+      CommonDiagnosis: list('Lameness.CommonDiagnosis'),
+      OtherDiagnosis: list('Lameness.OtherDiagnosis'),
+      Treatments: list('Lameness.Treatments'),
+      CowComments: list('Lameness.CowComments'),
+      LimbComments: list('Lameness.LimbComments'),
+    },
+    Categories: {
+      CategoriesOne: list('Categories.CategoriesOne'),
+      CategoriesTwo: list('Categories.CategoriesTwo'),
+      CategoriesThree: list('Categories.CategoriesThree'),
+      CategoriesFour: list('Categories.CategoriesFour'),
+    },
     PracticeVets: { VetDetails: vets },
-    Fertility: { Ovaries: list('Fertility.Ovaries'), UterusVagina: list('Fertility.UterusVagina'), CowComments: list('Fertility.CowComments'), TreatmentProtocols: protocolsOf('Fertility') },
+    Fertility: {
+      Ovaries: list('Fertility.Ovaries'),
+      UterusVagina: list('Fertility.UterusVagina'),
+      CowComments: list('Fertility.CowComments'),
+      TreatmentProtocols: protocolsOf('Fertility'),
+    },
     Billing: makeBilling(culture, large, today),
     Animal: { DisposalMethods: list('Animal.DisposalMethods') },
     HeightsWeights: { Stages: list('HeightsWeights.Stages') },
-    LabTest: { ...makeLaboratory(culture), SampleReasons: list('LabTest.SampleReasons'), Labs: list('LabTest.Labs'), MastitisProtocols: protocolsOf('Mastitis'), DryOffProtocols: protocolsOf('DryOff'), Protocols: protocols },
+    LabTest: {
+      ...makeLaboratory(culture),
+      SampleReasons: list('LabTest.SampleReasons'),
+      Labs: list('LabTest.Labs'),
+      MastitisProtocols: protocolsOf('Mastitis'),
+      DryOffProtocols: protocolsOf('DryOff'),
+      Protocols: protocols,
+    },
     Task: { Types: list('TaskTypes').map(({ Name }, index) => ({ ID: index + 1, Name })) },
     DorVex: { DorVexData: diagnoses },
-    Diagnoses: { Peverel: list('Diagnoses.Treatments'), Treatments: list('Diagnoses.Treatments'), Diagnoses: list('Diagnoses.Diagnoses'), CalfHealth: list('Diagnoses.CalfHealth') },
-    DxTx: { DxTxDiagnosesData: list('Diagnoses.Diagnoses').map(({ ID, Name }) => ({ dxId: ID, dxName: Name, dorVexId: diagnoses.find((diagnosis) => diagnosis.dxName === Name)?.dxId ?? null })) },
+    Diagnoses: {
+      Peverel: list('Diagnoses.Treatments'),
+      Treatments: list('Diagnoses.Treatments'),
+      Diagnoses: list('Diagnoses.Diagnoses'),
+      CalfHealth: list('Diagnoses.CalfHealth'),
+    },
+    DxTx: {
+      DxTxDiagnosesData: list('Diagnoses.Diagnoses').map(({ ID, Name }) => ({
+        dxId: ID,
+        dxName: Name,
+        dorVexId: diagnoses.find((diagnosis) => diagnosis.dxName === Name)?.dxId ?? null,
+      })),
+    },
     CalfHealth: { ColostrumPurposeData: list('CalfHealth.ColostrumPurposeData'), ColostrumMethodData: list('CalfHealth.ColostrumMethodData') },
     Syndrome: { Syndromes: list('Syndrome.Syndromes') },
-    SyndromicStage: { SyndromicStages: ['Cattle', 'Sheep', 'Goats', 'Pigs', 'Other'].flatMap((Species) => list(`SyndromicStage.${Species}`).map((stage) => ({ ...stage, Species }))) },
+    SyndromicStage: {
+      SyndromicStages: ['Cattle', 'Sheep', 'Goats', 'Pigs', 'Other'].flatMap((Species) =>
+        list(`SyndromicStage.${Species}`).map((stage) => ({ ...stage, Species }))
+      ),
+    },
     Holding: {
       SpeciesHoldingTypes: rowsOf('Species').map((row) => ({
-        Species: row.texts[0]!, Name: textOf(row, culture), HoldingTypes: list(`HoldingTypes.${row.texts[0]}`).map((type, index) => ({ ...type, ID: type.ID.toLowerCase(), IsDefault: index === 0 })),
+        Species: row.texts[0]!,
+        Name: textOf(row, culture),
+        HoldingTypes: list(`HoldingTypes.${row.texts[0]}`).map((type, index) => ({ ...type, ID: type.ID.toLowerCase(), IsDefault: index === 0 })),
       })),
     },
   }
@@ -71,8 +122,17 @@ function makeStep(line: string, key: string, index: number, culture: Culture): P
   const { ID: UnitID, Name: Unit } = listOf('Billing.Units', culture)[unitIndex]!
   const service = { StandardServiceID: serviceID(name), Name: say(name, culture), Route: '', RouteID: '', WithdrawalMeat: '', WithdrawalMilk: '' }
   return {
-    ID: idOf(`step ${key}`), Days: Number(days), Hours: Number(hours), ...(productStep(name, culture) ?? service),
-    Volume: Number(dose), Unit, UnitID, Dispensed: null, StepApplicationNo: index + 1, PackSize: null, IsCascadeWithdrawal: false,
+    ID: idOf(`step ${key}`),
+    Days: Number(days),
+    Hours: Number(hours),
+    ...(productStep(name, culture) ?? service),
+    Volume: Number(dose),
+    Unit,
+    UnitID,
+    Dispensed: null,
+    StepApplicationNo: index + 1,
+    PackSize: null,
+    IsCascadeWithdrawal: false,
   }
 }
 
@@ -98,7 +158,13 @@ function makeLaboratory(culture: Culture): Pick<LabTestSection, 'Samples' | 'Cat
   const samples = file.get('Samples')!.map(split)
   return {
     Categories,
-    Samples: samples.map(([row, contents]) => ({ ...named(row), Categories: contents.split(', ').map((name) => Categories.find((category) => category.ID === idOf(`laboratory ${name}`))!).map(({ ID, Name }) => ({ ID, Name })) })),
+    Samples: samples.map(([row, contents]) => ({
+      ...named(row),
+      Categories: contents.split(', ').map((name) => Categories.find((category) => category.ID === idOf(`laboratory ${name}`))!).map(({ ID, Name }) => ({
+        ID,
+        Name,
+      })),
+    })),
     Packages: file.get('Packages')!.map(split).map(([row, contents]) => {
       const testsOf = (line: string): LabPackage['Tests'] => {
         const [sample, names] = line.split(': ') as [string, string]

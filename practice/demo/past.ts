@@ -6,10 +6,21 @@ import { productName } from './products'
 import { idOf } from './texts'
 
 const visits = [
-  ['Fertility', 'Routine fertility visit'], ['MobilityScoring', 'Mobility scoring'], ['HoofTrimming', 'Lame cows trimmed'], ['Fertility', 'Routine fertility visit'],
-  ['BodyConditionScoring', 'Condition scored before drying off'], ['ClinicalExaminations', 'Cow off her food'],
+  ['Fertility', 'Routine fertility visit'],
+  ['MobilityScoring', 'Mobility scoring'],
+  ['HoofTrimming', 'Lame cows trimmed'],
+  ['Fertility', 'Routine fertility visit'],
+  ['BodyConditionScoring', 'Condition scored before drying off'],
+  ['ClinicalExaminations', 'Cow off her food'],
 ] as const
-const events = [['Calving', 'Heifer calf born'], ['Purchase', 'Two heifers bought in'], ['Sale', 'Cull cow sold'], ['Drying off', 'Four cows dried off'], ['Death', 'Calf lost to scour'], ['Calving', 'Twins born']] as const
+const events = [
+  ['Calving', 'Heifer calf born'],
+  ['Purchase', 'Two heifers bought in'],
+  ['Sale', 'Cull cow sold'],
+  ['Drying off', 'Four cows dried off'],
+  ['Death', 'Calf lost to scour'],
+  ['Calving', 'Twins born'],
+] as const
 const vets = ['Maeve Thornbury', 'Camille Vauclair', 'Jonas Birkmoor']
 
 type Past = Pick<ClientRecord, 'Events' | 'DeliveryNotes'> & { Tasks: NonNullable<ClientRecord['Tasks']> }
@@ -35,13 +46,42 @@ export function makePast(index: number, animals: number, calendar: Calendar): Pa
 function noteOn({ Date, Name, Vet }: Past['Tasks'][number], DeliveryNoteID: string, place: number, calendar: Calendar): ClientDeliveryNote {
   const blank = { BatchNo: '', ExpiryDateParsed: null, TreatedQty: '', AnimalCount: null }
   const Items = [
-    { ...blank, Type: 'Product', Position: 2, Description: productName('Meloxicam', 'en'), DeliveredQty: '100 ml', BatchNo: `B${DeliveryNoteID.slice(0, 5)}`, ExpiryDateParsed: calendar.ago(-400, 0), TreatedQty: '40 ml', AnimalCount: 2 },
+    {
+      ...blank,
+      Type: 'Product',
+      Position: 2,
+      Description: productName('Meloxicam', 'en'),
+      DeliveredQty: '100 ml',
+      BatchNo: `B${DeliveryNoteID.slice(0, 5)}`,
+      ExpiryDateParsed: calendar.ago(-400, 0),
+      TreatedQty: '40 ml',
+      AnimalCount: 2,
+    },
     { ...blank, Type: 'Service', Position: 1, Description: Name, DeliveredQty: '1' },
-    { ...blank, Type: 'ClinicalNote', Position: 3, Description: 'Two cows with a swollen hock. Keep them on straw and look at them again in ten days.', DeliveredQty: '' },
+    {
+      ...blank,
+      Type: 'ClinicalNote',
+      Position: 3,
+      Description: 'Two cows with a swollen hock. Keep them on straw and look at them again in ten days.',
+      DeliveredQty: '',
+    },
   ]
-  const paper = (title: string): string => makeDocument(['Fellbridge Farm Vets', '', `${title}, ${Date.slice(0, 10)}`, '', ...Items.map(({ Description, DeliveredQty }) => [Description, DeliveredQty].filter(Boolean).join(': '))])
+  const paper = (title: string): string =>
+    makeDocument([
+      'Fellbridge Farm Vets',
+      '',
+      `${title}, ${Date.slice(0, 10)}`,
+      '',
+      ...Items.map(({ Description, DeliveredQty }) => [Description, DeliveredQty].filter(Boolean).join(': ')),
+    ])
   return {
-    DeliveryNoteID, DateCreated: Date, TaskDate: Date, Task: Name, TaskType: 'Routine', VetName: Vet, Items,
+    DeliveryNoteID,
+    DateCreated: Date,
+    TaskDate: Date,
+    Task: Name,
+    TaskType: 'Routine',
+    VetName: Vet,
+    Items,
     ...(place < 2 && { DeliveryNotePDF: paper('Delivery note') }),
     ...(!place && { MedicineBookPDF: paper('Medicine book'), PrescriptionPDF: paper('Prescription') }),
   }

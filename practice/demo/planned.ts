@@ -32,8 +32,15 @@ export function plannedTreatments(animal: AnimalRecord, calendar: Calendar, cult
   const { name, volume, doses, every, isService } = chance.pick(plans)
   const begin = chance.whole(days.first, days.last)
   return Array.from({ length: doses }, (_, dose): ScheduledTreatment => ({
-    AnimalID: animal.ID, TreatmentID: chance.id(), ...(isService ? plannedService(name, culture) : plannedProduct(name, culture)),
+    AnimalID: animal.ID,
+    TreatmentID: chance.id(),
+    ...(isService ? plannedService(name, culture) : plannedProduct(name, culture)),
     StartDate: calendar.ago(-begin - dose * every).slice(0, 10).split('-').reverse().join('/'),
-    Volume: volume, BatchNo: '', Expiration: '', PersonAdministered: '', Dispensed: 'ToBeDelivered', confirmed: false,
+    Volume: volume,
+    BatchNo: '',
+    Expiration: '',
+    PersonAdministered: '',
+    Dispensed: 'ToBeDelivered',
+    confirmed: false,
   }))
 }

@@ -1,5 +1,13 @@
 import type { Culture } from '@/data/contract/answers'
-import type { BatchRecord, BillingSection, PracticeProductRecord, PracticeServiceRecord, ProductRecord, RouteWithdrawal, ServiceRecord } from '@/data/contract/libraries'
+import type {
+  BatchRecord,
+  BillingSection,
+  PracticeProductRecord,
+  PracticeServiceRecord,
+  ProductRecord,
+  RouteWithdrawal,
+  ServiceRecord,
+} from '@/data/contract/libraries'
 import { Chance } from './chance'
 import { addDays } from './days'
 import { columns, idOf, listOf, readRow, readSections, rowsOf, textOf, type Row } from './texts'
@@ -29,7 +37,19 @@ function readProduct(line: string): Product {
   const [, , , strength, form, route, pack, unit, meat, milk, price] = columns(line) as string[]
   const row = forms.find(({ texts }) => texts[0] === form)
   if (!row) throw new Error(`Unknown form: ${line}`)
-  return { id: idOf(`product ${line}`), substance: readRow(line), strength: strength!, form: row, route: route!, pack: Number(pack), unit: unit!, meat: meat!, milk: milk ? String(24 * Number(milk)) : '', price: Number(price), maker: '' }
+  return {
+    id: idOf(`product ${line}`),
+    substance: readRow(line),
+    strength: strength!,
+    form: row,
+    route: route!,
+    pack: Number(pack),
+    unit: unit!,
+    meat: meat!,
+    milk: milk ? String(24 * Number(milk)) : '',
+    price: Number(price),
+    maker: '',
+  }
 }
 
 const nameOf = (product: Product, culture: Culture): string =>
@@ -49,7 +69,14 @@ export function productStep(substance: string, culture: Culture) {
   const product = findProduct(substance)
   if (!product) return null
   const route = listOf('Billing.Route', culture)[rowsOf('Billing.Route').findIndex((row) => row.texts[0] === product.route)]!
-  return { StandardProductID: product.id, Name: nameOf(product, culture), Route: route.Name, RouteID: route.ID, WithdrawalMeat: product.meat, WithdrawalMilk: product.milk }
+  return {
+    StandardProductID: product.id,
+    Name: nameOf(product, culture),
+    Route: route.Name,
+    RouteID: route.ID,
+    WithdrawalMeat: product.meat,
+    WithdrawalMilk: product.milk,
+  }
 }
 
 /** What a treatment that the practice plans says of its product. */
@@ -57,8 +84,15 @@ export function plannedProduct(substance: string, culture: Culture) {
   const product = findProduct(substance)!
   const name = nameOf(product, culture)
   return {
-    TreatmentText: { value: name, data: product.id }, StandardProductID: product.id, ProdProcCode: practiceID(product.id), ProdProcName: name, IsProduct: true,
-    VolumeType: nameIn('Billing.Units', product.unit, culture), Route: nameIn('Billing.Route', product.route, culture), WithdrawalMeat: product.meat, WithdrawalMilk: product.milk,
+    TreatmentText: { value: name, data: product.id },
+    StandardProductID: product.id,
+    ProdProcCode: practiceID(product.id),
+    ProdProcName: name,
+    IsProduct: true,
+    VolumeType: nameIn('Billing.Units', product.unit, culture),
+    Route: nameIn('Billing.Route', product.route, culture),
+    WithdrawalMeat: product.meat,
+    WithdrawalMilk: product.milk,
   }
 }
 
@@ -66,8 +100,15 @@ export function plannedService(english: string, culture: Culture) {
   const name = nameIn('Services', english, culture)
   const id = serviceID(english)
   return {
-    TreatmentText: { value: name, data: id }, StandardProductID: id, ProdProcCode: practiceID(id), ProdProcName: name, IsProduct: false,
-    VolumeType: nameIn('Billing.Units', 'procedure', culture), Route: '', WithdrawalMeat: '', WithdrawalMilk: '',
+    TreatmentText: { value: name, data: id },
+    StandardProductID: id,
+    ProdProcCode: practiceID(id),
+    ProdProcName: name,
+    IsProduct: false,
+    VolumeType: nameIn('Billing.Units', 'procedure', culture),
+    Route: '',
+    WithdrawalMeat: '',
+    WithdrawalMilk: '',
   }
 }
 
@@ -83,7 +124,14 @@ function makeCatalogue(large: boolean): Product[] {
   return Array.from({ length: 20_000 }, (_, index) => {
     const product = catalogue[index % catalogue.length]!
     const maker = Math.floor(index / catalogue.length)
-    return maker ? { ...product, id: idOf(`${product.id}/${maker}`), pack: product.pack * (1 + (maker % 3)), maker: ` (${String.fromCharCode(65 + (maker % 26))}${maker})` } : product
+    return maker
+      ? {
+        ...product,
+        id: idOf(`${product.id}/${maker}`),
+        pack: product.pack * (1 + (maker % 3)),
+        maker: ` (${String.fromCharCode(65 + (maker % 26))}${maker})`,
+      }
+      : product
   })
 }
 
@@ -105,8 +153,15 @@ export function makeBilling(culture: Culture, large: boolean, today: Date): Bill
     const unit = unitIndex.get(product.unit)!
     const name = nameOf(product, culture)
     return {
-      productId: product.id, itemName: name, description: `${name}, ${product.pack} ${unit.Name}`, stockOrProc: 'S', physicalUnit: unit.Name, StandardUnitId: unit.ID,
-      withdrawal: '', withdrawalMeat: product.meat, withdrawalMilk: product.milk,
+      productId: product.id,
+      itemName: name,
+      description: `${name}, ${product.pack} ${unit.Name}`,
+      stockOrProc: 'S',
+      physicalUnit: unit.Name,
+      StandardUnitId: unit.ID,
+      withdrawal: '',
+      withdrawalMeat: product.meat,
+      withdrawalMilk: product.milk,
     }
   })
   const services = rowsOf('Services').map((row): ServiceRecord => ({ productId: serviceID(row.texts[0]!), itemName: textOf(row, culture), stockOrProc: 'P' }))
@@ -114,26 +169,58 @@ export function makeBilling(culture: Culture, large: boolean, today: Date): Bill
     StandardProducts: standard,
     StandardProductsActiveSubstances: products.map((product) => ({ StdProductID: product.id, Name: textOf(product.substance, culture) })),
     StandardServices: services,
-    PracticeProducts: [...standard.map((record, index) => practiceProduct(record, products[index]!, index)), smallPack(standard[inTwoPacks]!, products[inTwoPacks]!, products.length)],
-    PracticeServices: services.map((service, index): PracticeServiceRecord => ({ ...service, productId: practiceID(service.productId), StdServiceID: service.productId, code: `S${1000 + index}`, price: 12 + ((index * 17) % 140) })),
+    PracticeProducts: [
+      ...standard.map((record, index) => practiceProduct(record, products[index]!, index)),
+      smallPack(standard[inTwoPacks]!, products[inTwoPacks]!, products.length),
+    ],
+    PracticeServices: services.map((service, index): PracticeServiceRecord => ({
+      ...service,
+      productId: practiceID(service.productId),
+      StdServiceID: service.productId,
+      code: `S${1000 + index}`,
+      price: 12 + ((index * 17) % 140),
+    })),
     PracticeProductBatches: [...products.slice(0, 400).keys(), products.length].flatMap((index) => batchesOf(index, today)),
     StockLocations: locations.map(({ stockLocationID, location }) => ({ ID: stockLocationID, Name: location })),
     StockLocationsBranchLocations: locations,
     Units: units,
     Route: routes,
-    StandardProductPresentations: products.slice(0, 400).map((product) => ({ StdProductID: product.id, PresentationID: idOf(`pack ${product.id}`), Name: `${product.pack} ${unitIndex.get(product.unit)!.Name}`, TreatmentQuantity: product.pack })),
+    StandardProductPresentations: products.slice(0, 400).map((product) => ({
+      StdProductID: product.id,
+      PresentationID: idOf(`pack ${product.id}`),
+      Name: `${product.pack} ${unitIndex.get(product.unit)!.Name}`,
+      TreatmentQuantity: product.pack,
+    })),
     ServiceUnits: listOf('Billing.ServiceUnits', culture),
     StandardProductRouteWithdrawals: products.slice(0, 400).map((product): RouteWithdrawal => ({
-      StdProductID: product.id, RouteID: routeIndex.get(product.route)!, Stage: '', MinDose: null, MaxDose: null, MinDuration: null, MaxDuration: null, TreatingQty: null, TreatingUnit: unitIndex.get(product.unit)!.Name,
-      WithdrawalMeat: product.meat, WithdrawalMilk: product.milk, Comment: '',
+      StdProductID: product.id,
+      RouteID: routeIndex.get(product.route)!,
+      Stage: '',
+      MinDose: null,
+      MaxDose: null,
+      MinDuration: null,
+      MaxDuration: null,
+      TreatingQty: null,
+      TreatingUnit: unitIndex.get(product.unit)!.Name,
+      WithdrawalMeat: product.meat,
+      WithdrawalMilk: product.milk,
+      Comment: '',
     })),
     DeliveryNoteServices: services,
   }
 }
 
 const practiceProduct = (record: ProductRecord, product: Product, index: number): PracticeProductRecord => ({
-  ...record, productId: practiceID(product.id), StdProductID: record.productId, code: codeOf(index), physicalNumber: product.pack, Unit: product.pack, SaleUnit: record.physicalUnit,
-  AllowPackSale: true, IsBatchless: product.unit === 'kg', price: product.price,
+  ...record,
+  productId: practiceID(product.id),
+  StdProductID: record.productId,
+  code: codeOf(index),
+  physicalNumber: product.pack,
+  Unit: product.pack,
+  SaleUnit: record.physicalUnit,
+  AllowPackSale: true,
+  IsBatchless: product.unit === 'kg',
+  price: product.price,
 })
 
 /** Of a protocol that every vet uses. */
@@ -150,7 +237,12 @@ const codeOf = (index: number): string => `P${10_000 + index}`
 function batchesOf(index: number, today: Date): BatchRecord[] {
   const chance = new Chance(`batches ${index}`)
   return locations.slice(0, chance.whole(1, 3)).map(({ location, stockLocationID }) => ({
-    keyId: chance.id(), productCode: codeOf(index), batchNo: `${chance.pick(['A', 'B', 'L', 'M'])}${chance.whole(10_000, 99_999)}`,
-    expiryDate: addDays(today, chance.whole(-20, 700)).toLocaleDateString('en-GB'), quantity: chance.whole(0, 40), location, batchLocationID: stockLocationID,
+    keyId: chance.id(),
+    productCode: codeOf(index),
+    batchNo: `${chance.pick(['A', 'B', 'L', 'M'])}${chance.whole(10_000, 99_999)}`,
+    expiryDate: addDays(today, chance.whole(-20, 700)).toLocaleDateString('en-GB'),
+    quantity: chance.whole(0, 40),
+    location,
+    batchLocationID: stockLocationID,
   }))
 }

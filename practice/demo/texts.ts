@@ -23,7 +23,7 @@ export function readSections(file: string): Map<string, string[]> {
   const sections = new Map<string, string[]>()
   let lines: string[] = []
   for (const line of readFileSync(new URL(`./${file}`, import.meta.url), 'utf8').split(/\r?\n/)) {
-    if (line.startsWith('# ')) sections.set(line.slice(2), (lines = []))
+    if (line.startsWith('# ')) sections.set(line.slice(2), lines = [])
     else if (line.trim()) lines.push(line)
   }
   return sections

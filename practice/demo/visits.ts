@@ -10,8 +10,16 @@ import { idOf } from './texts'
 type Kind = readonly [title: string, type: number, hours: number]
 
 const visits: Kind[] = [
-  ['Routine fertility visit', 4, 2], ['Fresh cow checks', 4, 1], ['Lame cows to look at', 6, 2], ['Off her food since yesterday', 2, 1], ['Disbudding', 5, 1],
-  ['Herd health plan review', 7, 1], ['Calf pneumonia', 5, 1], ['Mobility scoring', 6, 2], ['Blood samples', 8, 1], ['Quarterly visit', 3, 1],
+  ['Routine fertility visit', 4, 2],
+  ['Fresh cow checks', 4, 1],
+  ['Lame cows to look at', 6, 2],
+  ['Off her food since yesterday', 2, 1],
+  ['Disbudding', 5, 1],
+  ['Herd health plan review', 7, 1],
+  ['Calf pneumonia', 5, 1],
+  ['Mobility scoring', 6, 2],
+  ['Blood samples', 8, 1],
+  ['Quarterly visit', 3, 1],
 ]
 const emergencies: Kind[] = [['Difficult calving', 1, 2], ['Cow down, can’t rise', 1, 1], ['Bloated calf', 1, 1]]
 const farmJobs: Kind[] = [['Dry off group', 3, 1], ['Weigh the heifers', 5, 2], ['Vaccinate the calves', 5, 1], ['Foot bath', 6, 1]]
@@ -53,22 +61,31 @@ export function tasksOn(date: Date, user: User, place: number, count: number, cl
       DateModified: done ? finished : calendar.ago(1),
     })
   })
-  return user.clientID ? tasks : [...tasks, planVisit(user, chance.pick(clients), {
-    ...numbered(999),
-    Title: chance.pick(errands),
-    Unscheduled: true,
-    OverdueDateTime: calendar.ago(0, 17),
-    // Somebody may have had a day in mind, or none.
-    ScheduledStartDate: chance.pick([null, calendar.ago(chance.whole(1, 40))]),
-    ...(isDone(true) && finishedAt(calendar.ago(0, 16))),
-    DateCreated: calendar.ago(41),
-    DateModified: calendar.ago(1),
-  })]
+  return user.clientID ? tasks : [
+    ...tasks,
+    planVisit(user, chance.pick(clients), {
+      ...numbered(999),
+      Title: chance.pick(errands),
+      Unscheduled: true,
+      OverdueDateTime: calendar.ago(0, 17),
+      // Somebody may have had a day in mind, or none.
+      ScheduledStartDate: chance.pick([null, calendar.ago(chance.whole(1, 40))]),
+      ...(isDone(true) && finishedAt(calendar.ago(0, 16))),
+      DateCreated: calendar.ago(41),
+      DateModified: calendar.ago(1),
+    }),
+  ]
 }
 
 const finishedAt = (time: WallTime) => ({ Complete: true, DateTimeComplete: time, SyncDate: time })
 
 export function absencesOf(user: User, week: Date): AbsenceRecord[] {
   const day = new Calendar(addDays(week, 8))
-  return [{ Id: idOf(`absence ${dateText(week)} ${user.id}`), Name: 'Training course', DateTimeStart: day.ago(0, 9), DateTimeEnd: day.ago(0, 17), DateModified: new Calendar(week).ago(0) }]
+  return [{
+    Id: idOf(`absence ${dateText(week)} ${user.id}`),
+    Name: 'Training course',
+    DateTimeStart: day.ago(0, 9),
+    DateTimeEnd: day.ago(0, 17),
+    DateModified: new Calendar(week).ago(0),
+  }]
 }

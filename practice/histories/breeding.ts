@@ -14,7 +14,15 @@ const dryPeriod = 56
 const unserved = { ServiceDates: [], Services: 0, LastService: null }
 const unscanned = { LastScan: null, Conception: null, Result: '', DaysPregnant: 0, Scans: [], RecheckRequired: false, LastProtocol: '' }
 const blank: FertilityStats = {
-  Calved: null, Heat: null, DryOff: null, ...unserved, ...unscanned, IsRecheckFertilityTag: false, RecheckFertilityTag: null, IgnoringRecheckFertilityTag: null, FertilityEvents: [],
+  Calved: null,
+  Heat: null,
+  DryOff: null,
+  ...unserved,
+  ...unscanned,
+  IsRecheckFertilityTag: false,
+  RecheckFertilityTag: null,
+  IgnoringRecheckFertilityTag: null,
+  FertilityEvents: [],
 }
 
 export const unscored: BCSStats = { Scores: [], AllBackFat: [], LatestScores: [], DryOff: null, PredictedCalving: null }
@@ -45,7 +53,12 @@ function withEvent(animal: AnimalRecord, event: Event, words: Words): AnimalReco
 const consequences: Record<BreedingEventType, (stats: FertilityStats, date: WallTime) => Partial<FertilityStats>> = {
   'Calving': (stats, date) => {
     if (date <= (stats.Calved ?? '')) return {}
-    return { Calved: date, Heat: (stats.Heat ?? '') > date ? stats.Heat : null, ...servedOn(stats.ServiceDates.filter((day) => day > date)), ...((stats.LastScan ?? '') < date && unscanned) }
+    return {
+      Calved: date,
+      Heat: (stats.Heat ?? '') > date ? stats.Heat : null,
+      ...servedOn(stats.ServiceDates.filter((day) => day > date)),
+      ...((stats.LastScan ?? '') < date && unscanned),
+    }
   },
   'Heat': ({ Calved, Heat }, date) => (date < (Calved ?? '') ? {} : { Heat: latest(Heat, date) }),
   'Service': ({ Calved, ServiceDates, LastScan, Result }, date) => {
@@ -68,11 +81,21 @@ export function withScan(animal: AnimalRecord, record: Scan, words: Words): Anim
   const LastProtocol = (record.TreatmentProtocolNames ?? []).filter(Boolean).join(', ')
   const isLatest = EventDate > (latest(stats.LastScan, stats.Calved) ?? '')
   if (Pregnant === null) return isLatest ? settled(animal, { ...stats, RecheckRequired, LastProtocol: LastProtocol || stats.LastProtocol }, words) : animal
-  const FertilityEvents = [...stats.FertilityEvents, { Date: EventDate, Event: words.say(Pregnant ? 'Pregnant' : 'Not pregnant'), BCS: Number(record.BCS) || null, Details: record.Comments ?? '', Source: words.source }]
+  const FertilityEvents = [...stats.FertilityEvents, {
+    Date: EventDate,
+    Event: words.say(Pregnant ? 'Pregnant' : 'Not pregnant'),
+    BCS: Number(record.BCS) || null,
+    Details: record.Comments ?? '',
+    Source: words.source,
+  }]
   if (!isLatest) return { ...animal, FertilityStats: { ...stats, FertilityEvents } }
   const Multiple = Pregnant ? (record.Sex ?? []).flatMap(({ ID }) => sexes[ID] ?? []) : []
   return settled(animal, {
-    ...stats, FertilityEvents, LastScan: EventDate, RecheckRequired, LastProtocol,
+    ...stats,
+    FertilityEvents,
+    LastScan: EventDate,
+    RecheckRequired,
+    LastProtocol,
     Result: Pregnant ? '+' : '-',
     DaysPregnant: Pregnant ? Days : 0,
     Conception: Pregnant ? minusDays(dayStart(EventDate), Days) : null,

@@ -51,7 +51,11 @@ function calfFrom(ID: string, records: readonly Recorded[], herd: readonly Anima
   const dam = latest(({ UNKNOWN }) => UNKNOWN?.DAM_ID && UNKNOWN.DAM_UID)
   const farms = records.flatMap(({ visit: { HoldingID, HoldingIDs } }) => [HoldingID, ...(HoldingIDs ?? [])])
   return {
-    ...blankAnimal, ID, ManagementID: own.findLast(({ typed }) => typed)!.typed!, Sex: latest(({ UNKNOWN }) => UNKNOWN?.Sex), DOB: latest(({ UNKNOWN, HW }) => UNKNOWN?.DOB || HW?.DOB),
+    ...blankAnimal,
+    ID,
+    ManagementID: own.findLast(({ typed }) => typed)!.typed!,
+    Sex: latest(({ UNKNOWN }) => UNKNOWN?.Sex),
+    DOB: latest(({ UNKNOWN, HW }) => UNKNOWN?.DOB || HW?.DOB),
     DamID: herd.find((animal) => sameId(animal.ID, dam))?.AnimalID ?? latest(({ UNKNOWN }) => UNKNOWN?.DAM_ID),
     HoldingID: (client.Holdings.find((holding) => farms.some((id) => sameId(id, holding.ID))) ?? client.Holdings[0])?.ID ?? '',
   }
@@ -59,4 +63,6 @@ function calfFrom(ID: string, records: readonly Recorded[], herd: readonly Anima
 
 /** How she has left the herd. What somebody has corrected in her own record since holds. */
 export const withDisposal = ({ Status }: AnimalRecord, { DEATHS }: CalfRecord, { say }: Words): Partial<AnimalRecord> =>
-  DEATHS?.Method && Status === 'Live' ? { Status: DEATHS.Method as AnimalRecord['Status'], ReasonDisposal: DEATHS.Method === 'Dead' ? say(DEATHS.Reason || '') : '' } : {}
+  DEATHS?.Method && Status === 'Live'
+    ? { Status: DEATHS.Method as AnimalRecord['Status'], ReasonDisposal: DEATHS.Method === 'Dead' ? say(DEATHS.Reason || '') : '' }
+    : {}

@@ -11,7 +11,13 @@ import { withMobility } from './scores'
 type TrimmedLimb = LamenessScore['LamenessScoreLimbs'][number]
 
 /** Adds what was found and done on a cow's feet on one day. */
-export function withLimbs({ LamenessScores }: AnimalRecord, ScoreDate: WallTime, CowComment: string, LamenessScoreLimbs: TrimmedLimb[], { source }: Words): Partial<AnimalRecord> {
+export function withLimbs(
+  { LamenessScores }: AnimalRecord,
+  ScoreDate: WallTime,
+  CowComment: string,
+  LamenessScoreLimbs: TrimmedLimb[],
+  { source }: Words,
+): Partial<AnimalRecord> {
   return LamenessScoreLimbs.length ? { LamenessScores: [...LamenessScores, { ScoreDate, Initials: '', CowComment, Source: source, LamenessScoreLimbs }] } : {}
 }
 

@@ -45,13 +45,22 @@ function withBeef(animal: AnimalRecord, record: Beef, words: Words): AnimalRecor
   return scanIn(record).reduce((known, scan) => withScan(known, scan, words), withEvents(weighed, eventsIn(record), words))
 }
 
-const withCalf = (animal: AnimalRecord, record: CalfForm, words: Words): AnimalRecord => ({ ...withEvents(animal, calvingsIn(record), words), ...withDisposal(animal, record, words) })
+const withCalf = (animal: AnimalRecord, record: CalfForm, words: Words): AnimalRecord => ({
+  ...withEvents(animal, calvingsIn(record), words),
+  ...withDisposal(animal, record, words),
+})
 
 /** Each form has its line. One whose records don't lie among the entries goes by the name of their list: `'Udder.ICSCCs'`. */
 export const forms: Readonly<Record<string | number, Teaching>> = {
-  [types.GeneralNotes]: ({ Notes }, { EventDate, Notes: text }: GeneralNotes_Form, { source }) => ({ Notes: [...Notes, { Date: EventDate, Notes: text, Source: source, DataEntryTypeID: types.GeneralNotes }] }),
+  [types.GeneralNotes]: ({ Notes }, { EventDate, Notes: text }: GeneralNotes_Form, { source }) => ({
+    Notes: [...Notes, { Date: EventDate, Notes: text, Source: source, DataEntryTypeID: types.GeneralNotes }],
+  }),
   [types.BCS]: (animal, record: BCS_Form, words) =>
-    withEvents(withCondition(animal, record.EventDate, record.Score, words), eventsOnDates({ ...record, BCS: record.Score }, { 'Calving': record.CalvingDates, 'Dry Off': record.DryDates }), words),
+    withEvents(
+      withCondition(animal, record.EventDate, record.Score, words),
+      eventsOnDates({ ...record, BCS: record.Score }, { 'Calving': record.CalvingDates, 'Dry Off': record.DryDates }),
+      words,
+    ),
   [types.Lameness]: withClaws,
   [types.Mobility]: withMobility,
   [types.InternationalMobility]: withMobility,
@@ -61,13 +70,16 @@ export const forms: Readonly<Record<string | number, Teaching>> = {
   },
   [types.TCM]: withTransition,
   [types.BackFat]: withBackFat,
-  [types.DiagnosisTreatments]: ({ ClinicalExaminations }, record: DiagnosisTreatment) => ({ ClinicalExaminations: [...ClinicalExaminations, ...examinationIn(record)] }),
+  [types.DiagnosisTreatments]: ({ ClinicalExaminations }, record: DiagnosisTreatment) => ({
+    ClinicalExaminations: [...ClinicalExaminations, ...examinationIn(record)],
+  }),
   [types.HeatService]: (animal, { Data }: HeatService_Form, words) =>
     Data.reduce((scored, { Date, BCS }) => withCondition(scored, Date, BCS, words), withEvents(animal, Data, words)),
   [types.Dermatitis]: withDermatitis,
   [types.FarmDynamic]: withSession,
   [types.HeightsWeights]: (animal, record: HeightsAndWeight_Form, words) => withWeighings(animal, [{ ...record, WeighDate: record.EventDate }], words),
-  [types.CalfHealth]: (animal, record: CalfHealth, words) => withCalf(withWeighings(withBirthWeight(animal, record.HW, words), record.HW.NewWeighings, words), record, words),
+  [types.CalfHealth]: (animal, record: CalfHealth, words) =>
+    withCalf(withWeighings(withBirthWeight(animal, record.HW, words), record.HW.NewWeighings, words), record, words),
   [types.BeefFertility]: withBeef,
   [types.NewBeefFertility]: withBeef,
   'VetTech.AllVetTechs': withHerdVisit,

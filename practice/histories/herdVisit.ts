@@ -9,15 +9,25 @@ import { unexamined } from './treatments'
 import { withWeighings } from './weighings'
 
 /** Where the practice keeps what an animal tells of how she is kept and fed. */
-const holdingScores = { Cleanliness: 'Cleanliness', HairLossAndLesions: 'HairLossAndLesion', RumenFillScore: 'RumenFill', ManureScoring: 'Manure' } as const satisfies Partial<Record<VisitList, keyof AnimalRecord>>
+const holdingScores = {
+  Cleanliness: 'Cleanliness',
+  HairLossAndLesions: 'HairLossAndLesion',
+  RumenFillScore: 'RumenFill',
+  ManureScoring: 'Manure',
+} as const satisfies Partial<Record<VisitList, keyof AnimalRecord>>
 
 function withHoldingScores(animal: AnimalRecord, record: StoredAnimal, { say, source }: Words): Partial<AnimalRecord> {
-  return Object.fromEntries(Object.entries(holdingScores).map(([list, kept]) => {
-    const scored = (record[list as keyof typeof holdingScores] ?? []).map(({ Score = '', AreaIDs = [], AreaOptions = [] }: Holding) => ({
-      Date: record.EventDate!, Score, Areas: AreaOptions.filter(({ dataKey }) => AreaIDs.includes(dataKey)).map(({ res }) => say(areas[res] ?? res)).join(', '), Source: source,
-    }))
-    return [kept, [...animal[kept], ...scored]]
-  }))
+  return Object.fromEntries(
+    Object.entries(holdingScores).map(([list, kept]) => {
+      const scored = (record[list as keyof typeof holdingScores] ?? []).map(({ Score = '', AreaIDs = [], AreaOptions = [] }: Holding) => ({
+        Date: record.EventDate!,
+        Score,
+        Areas: AreaOptions.filter(({ dataKey }) => AreaIDs.includes(dataKey)).map(({ res }) => say(areas[res] ?? res)).join(', '),
+        Source: source,
+      }))
+      return [kept, [...animal[kept], ...scored]]
+    }),
+  )
 }
 
 interface Holding {
@@ -42,7 +52,11 @@ export function withHerdVisit(animal: AnimalRecord, stored: StoredAnimal, words:
   const scored = herdFindings.conditionScores(record).reduce((known, { EventDate, Score }) => withCondition(known, EventDate, Score, words), animal)
   const bred = withEvents(scored, herdFindings.breedingEvents(record), words)
   const scanned = herdFindings.scans(record).reduce((known, scan) => withScan(known, scan, words), bred)
-  const tested = withKetoTests(withWeighings(scanned, herdFindings.weighings(record).map((weighing) => ({ ...weighing, WeighDate: weighing.EventDate })), words), herdFindings.ketosisTests(record), words)
+  const tested = withKetoTests(
+    withWeighings(scanned, herdFindings.weighings(record).map((weighing) => ({ ...weighing, WeighDate: weighing.EventDate })), words),
+    herdFindings.ketosisTests(record),
+    words,
+  )
   return {
     ...tested,
     ...herdFindings.mobilityScores(record).reduce((known, score) => ({ ...known, ...withMobility(known, score, words) }), tested),

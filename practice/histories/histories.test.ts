@@ -9,23 +9,54 @@ const words: Words = { say: (english) => `(${english})`, source: 'Practice' }
 const EventDate = '2027-01-05T00:00:00.0000000'
 const blank = { LimbComment: '', Diagnoses: [], Treatments: [], DDS: null }
 /** What a stored record changes on its cow. */
-const taughtBy = (kind: string | number, record: object) => withEntry(blankAnimal, { kind, DataEntryType: 0, ID: 'E', UID: 'C', Name: 'UK 1', Known: true, DateTimeStamp: EventDate, Payload: JSON.stringify(record) }, words)
+const taughtBy = (kind: string | number, record: object) =>
+  withEntry(
+    blankAnimal,
+    { kind, DataEntryType: 0, ID: 'E', UID: 'C', Name: 'UK 1', Known: true, DateTimeStamp: EventDate, Payload: JSON.stringify(record) },
+    words,
+  )
 const unscored = { Score: '', Details: [], ActualSize: 0, Comments: '' }
 
 test.each([
   {
     form: types.FarmDynamic,
-    payload: { EventDate, CowComment: 'Slow', RecheckDate: 2, FL: blank, FR: blank, BL: { ...blank, Diagnoses: [{ ID: 'U', Name: 'Sole Ulcer', Score: 3 }], Treatments: [{ ID: '14D1D322-C60A-414C-BA41-B0F237C2619E', Name: 'Lame Trim' }, { ID: 'B', Name: 'Block' }] }, BR: blank },
+    payload: {
+      EventDate,
+      CowComment: 'Slow',
+      RecheckDate: 2,
+      FL: blank,
+      FR: blank,
+      BL: {
+        ...blank,
+        Diagnoses: [{ ID: 'U', Name: 'Sole Ulcer', Score: 3 }],
+        Treatments: [{ ID: '14D1D322-C60A-414C-BA41-B0F237C2619E', Name: 'Lame Trim' }, { ID: 'B', Name: 'Block' }],
+      },
+      BR: blank,
+    },
     teaches: {
       LamenessScores: [{
-        ScoreDate: EventDate, Initials: '', CowComment: 'Slow', Source: 'Practice',
-        LamenessScoreLimbs: [{ Limb: 'BL', Recheck: '2027-01-19T00:00:00.0000000', LamenessAreas: [{ Name: '', Diagnoses: [{ Name: '(Sole Ulcer)', Score: '3' }], Treatments: ['(Lame Trim)', '(Block)'] }] }],
+        ScoreDate: EventDate,
+        Initials: '',
+        CowComment: 'Slow',
+        Source: 'Practice',
+        LamenessScoreLimbs: [{
+          Limb: 'BL',
+          Recheck: '2027-01-19T00:00:00.0000000',
+          LamenessAreas: [{ Name: '', Diagnoses: [{ Name: '(Sole Ulcer)', Score: '3' }], Treatments: ['(Lame Trim)', '(Block)'] }],
+        }],
       }],
     },
   },
   {
     form: types.Dermatitis,
-    payload: { EventDate, MobilityScore: '2', LF: unscored, RF: unscored, LH: { Score: 'M3', Details: [{ Name: 'Flat' }], ActualSize: 2, Comments: 'dry' }, RH: unscored },
+    payload: {
+      EventDate,
+      MobilityScore: '2',
+      LF: unscored,
+      RF: unscored,
+      LH: { Score: 'M3', Details: [{ Name: 'Flat' }], ActualSize: 2, Comments: 'dry' },
+      RH: unscored,
+    },
     teaches: {
       DDS: [{ Date: EventDate, Foot: 'BLHoof', Score: 'M3', Details: '(Flat)', ActualSize: '2 cm', Comments: 'dry' }],
       MobilityScores: [{ ScoreDate: EventDate, Score: '2', Feet: '', FeetList: [], Source: 'Practice' }],
@@ -37,11 +68,21 @@ test.each([
 
 test('a herd visit teaches the practice all that was recorded on a cow at once', () => {
   const record = {
-    ID: 'W', Animal: { UID: 'C', ID: 'UK 1', ManagementID: '7' }, EventDate,
-    VetTechBCS: [{ Score: '2.5', Comment: '' }], Mobility: [{ Score: '2', vtLH: true }], EnterManagement: [{ ManagementID: '712' }], KetoBlood: [{ Threshold: '1.2', BHBA: '1.3' }],
-    HeatService: [{ ServiceDate: '2026-12-20T00:00:00.0000000', HeatDate: '' }], HeightWeight: [{ Height: '', Weight: '480' }], VTDiagnosis: [{ vtDiagnosis: 'Scour', Comments: 'mild' }],
+    ID: 'W',
+    Animal: { UID: 'C', ID: 'UK 1', ManagementID: '7' },
+    EventDate,
+    VetTechBCS: [{ Score: '2.5', Comment: '' }],
+    Mobility: [{ Score: '2', vtLH: true }],
+    EnterManagement: [{ ManagementID: '712' }],
+    KetoBlood: [{ Threshold: '1.2', BHBA: '1.3' }],
+    HeatService: [{ ServiceDate: '2026-12-20T00:00:00.0000000', HeatDate: '' }],
+    HeightWeight: [{ Height: '', Weight: '480' }],
+    VTDiagnosis: [{ vtDiagnosis: 'Scour', Comments: 'mild' }],
     Cleanliness: [{ Score: '3', AreaIDs: ['a'], AreaOptions: [{ dataKey: 'a', res: 'Hleg' }, { dataKey: 'b', res: 'Fleg' }] }],
-    Treatments: [{ Description: 'Penicillin', ProductId: 'P', IsProduct: true, IsTreated: true, Quantity: 20 }, { Description: 'Vitamin', ProductId: 'V', IsProduct: true, IsTreated: false }],
+    Treatments: [
+      { Description: 'Penicillin', ProductId: 'P', IsProduct: true, IsTreated: true, Quantity: 20 },
+      { Description: 'Vitamin', ProductId: 'V', IsProduct: true, IsTreated: false },
+    ],
   }
   expect(taughtBy('VetTech.AllVetTechs', record)).toMatchObject({
     ManagementID: '712',
@@ -58,7 +99,12 @@ test('a herd visit teaches the practice all that was recorded on a cow at once',
 
 test('cell counts and dryings off of finished visits reach the cow, one that is planned doesn’t yet', () => {
   const cow = { ...blankAnimal, ICSCCStats: [{ LactationNo: 3 }] } as never
-  expect(forms['Udder.ICSCCs']!(cow, { EventDate, Result: '250' } as never, words).ICSCCStats!.at(-1)).toMatchObject({ DateAdded: EventDate, Result: 250, LactationNo: 3, Yield: null })
+  expect(forms['Udder.ICSCCs']!(cow, { EventDate, Result: '250' } as never, words).ICSCCStats!.at(-1)).toMatchObject({
+    DateAdded: EventDate,
+    Result: 250,
+    LactationNo: 3,
+    Yield: null,
+  })
   const driedOff = (Date: string) => forms['Udder.DryOffs']!(cow, { EventDate, Date, BCS: '3.0', Comments: '' } as never, words).FertilityStats?.DryOff
   expect(['2026-12-01', '2999-01-01'].map(driedOff)).toEqual(['2026-12-01', undefined])
 })
@@ -66,7 +112,10 @@ test('cell counts and dryings off of finished visits reach the cow, one that is 
 test.each([
   { found: { Text: 'Positive', Value: '1.25' }, told: { CultureResult: '', Result: 1.25, ResultText: 'Positive' } },
   { found: { Text: '', Value: '< 5' }, told: { CultureResult: '', Result: null, ResultText: '< 5' } },
-  { found: { Sector1: ['E. coli'], Sector2: ['No Growth'], Sector3: ['No Growth'] }, told: { CultureResult: 'E. coli, No Growth', Result: null, ResultText: '' } },
+  {
+    found: { Sector1: ['E. coli'], Sector2: ['No Growth'], Sector3: ['No Growth'] },
+    told: { CultureResult: 'E. coli, No Growth', Result: null, ResultText: '' },
+  },
   { found: { Text: '', Value: '' }, told: null },
 ])('a sample tells of its animal once something was found: $found', ({ found, told }) => {
   const taught = forms['LabTest.Results']!(blankAnimal as never, { EventDate, SampleID: '41', Test: { ID: 'T', Name: 'Culture' }, Data: found } as never, words)
@@ -75,32 +124,69 @@ test.each([
 
 test('what an animal was given by a result counts from its own day', () => {
   const Treatment = { Product: { value: 'Meloxicam', data: 'M' }, Quantity: '5', EventDate: '2027-01-08T09:00:00.0000000' }
-  expect(taughtBy('LabTest.Results', { UID: 'C', EventDate, Treatment, Data: { Text: '', Value: '' } })).toMatchObject({ Treatments: [{ Treatment: 'Meloxicam', Volume: '5', StartDate: Treatment.EventDate }] })
+  expect(taughtBy('LabTest.Results', { UID: 'C', EventDate, Treatment, Data: { Text: '', Value: '' } })).toMatchObject({
+    Treatments: [{ Treatment: 'Meloxicam', Volume: '5', StartDate: Treatment.EventDate }],
+  })
 })
 
 test('each dose of a protocol counts by itself, whichever form has it, and a course is one treatment', () => {
   const on = (day: number, hour = 10) => `2027-04-0${day}T${hour}:00:00.0000000`
-  const protocol = { ID: 'P', Name: 'Foot rot', Steps: [0, 1, 2].map((Days) => ({ ID: `S${Days}`, Name: 'Tylosin', StandardProductID: 'T', Days, Hours: 0, Volume: 15, Unit: 'ml', UnitID: 'U' })) }
-  const line = { Product: { value: 'Meloxicam', data: 'M' }, Quantity: 20, Course: true, Course_Every: 1, Course_Every_Duration: 'Days', Course_For: 3, Course_For_Duration: 'Days' }
+  const protocol = {
+    ID: 'P',
+    Name: 'Foot rot',
+    Steps: [0, 1, 2].map((Days) => ({ ID: `S${Days}`, Name: 'Tylosin', StandardProductID: 'T', Days, Hours: 0, Volume: 15, Unit: 'ml', UnitID: 'U' })),
+  }
+  const line = {
+    Product: { value: 'Meloxicam', data: 'M' },
+    Quantity: 20,
+    Course: true,
+    Course_Every: 1,
+    Course_Every_Duration: 'Days',
+    Course_For: 3,
+    Course_For_Duration: 'Days',
+  }
   const stored = { EventDate: on(5), Protocols: [protocol] }
-  const givenBy = (kind: string | number, record: object) => taughtBy(kind, record).Treatments.map(({ Treatment, Volume, StartDate, ProtocolName, Recurrances }) => [Treatment, Volume, StartDate, ProtocolName, Recurrances])
+  const givenBy = (kind: string | number, record: object) =>
+    taughtBy(kind, record).Treatments.map((
+      { Treatment, Volume, StartDate, ProtocolName, Recurrances },
+    ) => [Treatment, Volume, StartDate, ProtocolName, Recurrances])
   const doses = [5, 6, 7].map((day) => ['Tylosin', '15', on(day), 'Foot rot', 1])
 
-  expect(givenBy(types.DiagnosisTreatments, { ...stored, MultiTreatments: [{ ...line, CourseSteps: [{}, {}, {}] }] })).toEqual([...doses, ['Meloxicam', '20', on(5), '', 3]])
+  expect(givenBy(types.DiagnosisTreatments, { ...stored, MultiTreatments: [{ ...line, CourseSteps: [{}, {}, {}] }] })).toEqual([...doses, [
+    'Meloxicam',
+    '20',
+    on(5),
+    '',
+    3,
+  ]])
   expect(givenBy(types.Fertility, { ...stored, CalvingDates: [], ServiceDates: [], HeatDates: [], Pregnant: null })).toEqual(doses)
   expect(givenBy(types.BeefFertility, { EventDate: on(5), SCAN: stored })).toEqual(doses)
   expect(givenBy('Udder.DryOffs', { EventDate: on(5), Date: on(5), BCS: null, Protocols: [protocol] })).toEqual(doses)
   expect(givenBy('VetTech.AllVetTechs', { Animal: { UID: 'C', ID: 'UK 1' }, EventDate: on(5), Scanning: [stored] })).toEqual(doses)
   expect(givenBy(types.DiagnosisTreatments, { ...stored, UnknownDelay: true }).map(([, , start]) => start), 'nobody knows yet when').toEqual(['', '', ''])
-  expect(addFlatAnimalStats(taughtBy(types.DiagnosisTreatments, stored), on(6, 18))).toMatchObject({ LastTreatmentDate: '2027-04-06T00:00:00.0000000', NextTreatmentDate: '2027-04-07T00:00:00.0000000', LastProtocolName: 'Foot rot' })
+  expect(addFlatAnimalStats(taughtBy(types.DiagnosisTreatments, stored), on(6, 18))).toMatchObject({
+    LastTreatmentDate: '2027-04-06T00:00:00.0000000',
+    NextTreatmentDate: '2027-04-07T00:00:00.0000000',
+    LastProtocolName: 'Foot rot',
+  })
 })
 
 test.each([
-  { form: types.CalfHealth, HW: { DOB: '2026-12-01', BirthWeight: '38', Notes: 'small', NewWeighings: [{ WeighDate: EventDate, Weight: '60', Stage: '', Notes: '' }] } },
+  {
+    form: types.CalfHealth,
+    HW: { DOB: '2026-12-01', BirthWeight: '38', Notes: 'small', NewWeighings: [{ WeighDate: EventDate, Weight: '60', Stage: '', Notes: '' }] },
+  },
   { form: types.CalfWatch, HW: { DOB: '2026-12-01', BirthWeight: '38', Weight: '60', Stage: '', Notes: '' } },
 ])('a typed birth weight reaches the calf from form $form, once, and a corrected one takes its place', ({ form, HW }) => {
-  const taught = (calf: object, BirthWeight: string) => ({ ...calf, ...forms[form]!(calf as never, { EventDate, CALVINGS: [], HW: { ...HW, BirthWeight, NewWeighings: [], Weight: '' } } as never, words) })
+  const taught = (calf: object, BirthWeight: string) => ({
+    ...calf,
+    ...forms[form]!(calf as never, { EventDate, CALVINGS: [], HW: { ...HW, BirthWeight, NewWeighings: [], Weight: '' } } as never, words),
+  })
   const weights = (calf: object) => (calf as typeof blankAnimal).HeightWeights.map(({ Weight }) => Weight)
-  const calf = { ...blankAnimal, DOB: '2026-12-01', ...forms[form]!({ ...blankAnimal, DOB: '2026-12-01' } as never, { EventDate, CALVINGS: [], HW } as never, words) }
+  const calf = {
+    ...blankAnimal,
+    DOB: '2026-12-01',
+    ...forms[form]!({ ...blankAnimal, DOB: '2026-12-01' } as never, { EventDate, CALVINGS: [], HW } as never, words),
+  }
   expect([calf, taught(calf, '38'), taught(calf, '41')].map(weights)).toEqual([[38, 60], [38, 60], [41, 60]])
 })

@@ -53,12 +53,24 @@ function besideEntries(task: TaskRecord): Entry[] {
       const record: Line = { EventDate: holder!.EventDate, ...one }
       const { UID, ID: Name } = (record.Animal ?? record) as { UID: string; ID: string }
       const written = record.UdderDateModified ?? record.LabCaseDataDateModified ?? record.VetTechDateModified ?? ''
-      return { kind, DataEntryType: 0, ID: String(record.DataID ?? record.ID), UID, Name, Known: true, Payload: JSON.stringify(record), DateTimeStamp: written as string }
+      return {
+        kind,
+        DataEntryType: 0,
+        ID: String(record.DataID ?? record.ID),
+        UID,
+        Name,
+        Known: true,
+        Payload: JSON.stringify(record),
+        DateTimeStamp: written as string,
+      }
     })
   })
 }
 
-const entriesOf = (task: TaskRecord): Entry[] => [...(task.DataEntries as DataEntryRecord[]).map((entry) => ({ ...entry, kind: entry.DataEntryType })), ...besideEntries(task)]
+const entriesOf = (task: TaskRecord): Entry[] => [
+  ...(task.DataEntries as DataEntryRecord[]).map((entry) => ({ ...entry, kind: entry.DataEntryType })),
+  ...besideEntries(task),
+]
 
 /** What finished visits have recorded on a client's animals, by their IDs. */
 export function recordedOn(office: Office, client: ClientRecord): ReadonlyMap<string, Told> {
@@ -73,7 +85,9 @@ export function recordedOn(office: Office, client: ClientRecord): ReadonlyMap<st
       animals.set(id, { records: [...told.records, { entry, visit, isFarmers, typed }], changed: Math.max(told.changed, changed) })
     }
   }
-  return new Map([...animals].map(([id, told]) => [id, { ...told, records: withoutStrangers(told.records) }] as const).filter(([, { records }]) => records.length))
+  return new Map(
+    [...animals].map(([id, told]) => [id, { ...told, records: withoutStrangers(told.records) }] as const).filter(([, { records }]) => records.length),
+  )
 }
 
 /** The client's animals, as the practice has them without their news. */
@@ -84,7 +98,10 @@ export function listedHerd({ demo }: Office, client: ClientRecord, culture: Cult
 
 /** An animal with all that was recorded on it since, the oldest first. */
 export const withHistory = (animal: AnimalRecord, { records }: Told, culture: Culture): AnimalRecord =>
-  records.toSorted((one, other) => (one.entry.DateTimeStamp < other.entry.DateTimeStamp ? -1 : 1)).reduce((known, { entry, isFarmers }) => withEntry(known, entry, wordsFor(culture, isFarmers)), animal)
+  records.toSorted((one, other) => (one.entry.DateTimeStamp < other.entry.DateTimeStamp ? -1 : 1)).reduce(
+    (known, { entry, isFarmers }) => withEntry(known, entry, wordsFor(culture, isFarmers)),
+    animal,
+  )
 
 export function withEntry(animal: AnimalRecord, entry: Entry, words: Words): AnimalRecord {
   try {

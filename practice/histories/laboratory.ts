@@ -6,7 +6,10 @@ import { withUdderTreatment } from './udder'
 type Sampled = Readonly<LabResult & { EventDate: WallTime }>
 
 /** What was found in a sample, and how the animal was treated by it. */
-export const withLabResult = (animal: AnimalRecord, result: Sampled): Partial<AnimalRecord> => ({ ...withFinding(animal, result), ...withTreatment(animal, result) })
+export const withLabResult = (animal: AnimalRecord, result: Sampled): Partial<AnimalRecord> => ({
+  ...withFinding(animal, result),
+  ...withTreatment(animal, result),
+})
 
 /** Days after the sample. */
 function withTreatment(animal: AnimalRecord, { EventDate, Treatment }: Sampled): Partial<AnimalRecord> {
@@ -23,8 +26,18 @@ function withFinding({ Labs }: AnimalRecord, { EventDate, SampleID, Sample, Cate
   const isNumber = !!Value && !Number.isNaN(Number(Value))
   return {
     Labs: [...Labs, {
-      DateSubmitted: EventDate, SampleID, SampleType: Sample?.Name ?? '', TestCategory: Category?.Name ?? '', TestName: Test?.Name ?? '', CultureResult: grown,
-      Result: isNumber ? Number(Value) : null, ResultText: [Text, isNumber ? '' : Value].filter(Boolean).join(', '), ExtremeLowRange: null, LowRange: null, HighRange: null, ExtremeHighRange: null,
+      DateSubmitted: EventDate,
+      SampleID,
+      SampleType: Sample?.Name ?? '',
+      TestCategory: Category?.Name ?? '',
+      TestName: Test?.Name ?? '',
+      CultureResult: grown,
+      Result: isNumber ? Number(Value) : null,
+      ResultText: [Text, isNumber ? '' : Value].filter(Boolean).join(', '),
+      ExtremeLowRange: null,
+      LowRange: null,
+      HighRange: null,
+      ExtremeHighRange: null,
     }],
   }
 }

@@ -7,12 +7,19 @@ import type { Words } from './histories'
 
 /** Each foot that was scored has its row. */
 export const withDermatitis = ({ DDS, MobilityScores }: AnimalRecord, record: Dermatitis_Form, { say, source }: Words): Partial<AnimalRecord> => ({
-  DDS: [...DDS, ...limbs.flatMap((limb) => {
-    const { Score, Details, ActualSize, Comments } = record[limbFields[limb]]
-    const size = ActualSize ? `${ActualSize} cm` : ''
-    return Score ? [{ Date: record.EventDate, Foot: `${limb}Hoof`, Score, Details: Details.map(({ Name }) => say(Name)).join(', '), ActualSize: size, Comments }] : []
-  })],
-  MobilityScores: record.MobilityScore ? [...MobilityScores, { ScoreDate: record.EventDate, Score: record.MobilityScore, Feet: '', FeetList: [], Source: source }] : MobilityScores,
+  DDS: [
+    ...DDS,
+    ...limbs.flatMap((limb) => {
+      const { Score, Details, ActualSize, Comments } = record[limbFields[limb]]
+      const size = ActualSize ? `${ActualSize} cm` : ''
+      return Score
+        ? [{ Date: record.EventDate, Foot: `${limb}Hoof`, Score, Details: Details.map(({ Name }) => say(Name)).join(', '), ActualSize: size, Comments }]
+        : []
+    }),
+  ],
+  MobilityScores: record.MobilityScore
+    ? [...MobilityScores, { ScoreDate: record.EventDate, Score: record.MobilityScore, Feet: '', FeetList: [], Source: source }]
+    : MobilityScores,
 })
 
 /** A trimming session knows no zones: each foot has one area for all that was found and done. */
@@ -21,7 +28,9 @@ export function withSession(animal: AnimalRecord, cow: SessionCow, words: Words)
   const trimmed = feet.flatMap(({ areas, trim }, place) => {
     const given = [...(trim ? [`${trim} Trim`] : []), ...areas.flatMap(({ treatments }) => treatments.map(({ Name }) => Name))]
     const found = areas.flatMap(({ lesions }) => lesions.map(({ Name, Score }) => ({ Name: words.say(Name), Score: String(Score) })))
-    return given.length || found.length ? [{ Limb: limbs[place]!, Recheck: recheckDate || null, LamenessAreas: [{ Name: '', Diagnoses: found, Treatments: given.map(words.say) }] }] : []
+    return given.length || found.length
+      ? [{ Limb: limbs[place]!, Recheck: recheckDate || null, LamenessAreas: [{ Name: '', Diagnoses: found, Treatments: given.map(words.say) }] }]
+      : []
   })
   return withLimbs(animal, cow.EventDate, cow.CowComment, trimmed, words)
 }

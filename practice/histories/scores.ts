@@ -24,10 +24,18 @@ export function withBackFat(animal: AnimalRecord, { EventDate, Result, LastCalve
   const stats = animal.BCSStats ?? unscored
   const AllBackFat = withScore(stats.AllBackFat, EventDate, Number(Result), source)
   const { Score: LastBackFat, Date: LastBackFatDate } = AllBackFat.at(-1)!
-  return { LastBackFat, LastBackFatDate, BCSStats: { ...stats, AllBackFat, LastBackFat, BackFat: [...(stats.BackFat ?? []), { Score: Number(Result), DIM: LastCalved }] } }
+  return {
+    LastBackFat,
+    LastBackFatDate,
+    BCSStats: { ...stats, AllBackFat, LastBackFat, BackFat: [...(stats.BackFat ?? []), { Score: Number(Result), DIM: LastCalved }] },
+  }
 }
 
-export function withMobility({ MobilityScores }: AnimalRecord, record: Pick<ScoredCow, 'Score' | 'EventDate' | LimbField>, { source }: Words): Partial<AnimalRecord> {
+export function withMobility(
+  { MobilityScores }: AnimalRecord,
+  record: Pick<ScoredCow, 'Score' | 'EventDate' | LimbField>,
+  { source }: Words,
+): Partial<AnimalRecord> {
   if (!record.Score) return {}
   const FeetList = limbs.filter((limb) => record[limbFields[limb]])
   return { MobilityScores: [...MobilityScores, { ScoreDate: record.EventDate, Score: record.Score, Feet: FeetList.join(', '), FeetList, Source: source }] }

@@ -10,8 +10,18 @@ import { withCondition } from './scores'
 
 /** Their names in histories. */
 const names: Readonly<Record<DiseaseName, string>> = {
-  DifficultCalving: 'Difficult calving', Twins: 'Twins', Abortion: 'Abortion', RetainedPlacenta: 'Retained placenta', Metritis: 'Metritis', Mastitis: 'Mastitis',
-  ClinicalKetosis: 'Ketosis', DisplacedAbomasum: 'Displaced abomasum', CysticOvaries: 'Cystic ovaries', MilkFever: 'Milk fever', Lameness: 'Lameness', DigestiveUpset: 'Digestive upset',
+  DifficultCalving: 'Difficult calving',
+  Twins: 'Twins',
+  Abortion: 'Abortion',
+  RetainedPlacenta: 'Retained placenta',
+  Metritis: 'Metritis',
+  Mastitis: 'Mastitis',
+  ClinicalKetosis: 'Ketosis',
+  DisplacedAbomasum: 'Displaced abomasum',
+  CysticOvaries: 'Cystic ovaries',
+  MilkFever: 'Milk fever',
+  Lameness: 'Lameness',
+  DigestiveUpset: 'Digestive upset',
 }
 
 const blank: TCMStats = { Preventions: [], Diagnoses: [], KetoTable: [], Lactation: 0, Calved: null, DryOff: null }
@@ -24,7 +34,12 @@ interface KetoReading extends KetoTest {
 /** Those that say something. */
 export function withKetoTests(animal: AnimalRecord, tests: readonly KetoReading[], { say, source }: Words): AnimalRecord {
   const found = tests.filter((test) => isKetotic(test) !== null).map(({ EventDate, CalvedDate, SampleType, Threshold, Reading }) => ({
-    Date: EventDate, DIM: calendarDays(CalvedDate, EventDate), Source: source, SampleType: say(SampleType!), Result: Number(Reading), Threshold: SampleType === 'Blood' ? Number(Threshold) : 200,
+    Date: EventDate,
+    DIM: calendarDays(CalvedDate, EventDate),
+    Source: source,
+    SampleType: say(SampleType!),
+    Result: Number(Reading),
+    Threshold: SampleType === 'Blood' ? Number(Threshold) : 200,
   }))
   const stats = animal.TCMStats ?? blank
   return found.length ? { ...animal, TCMStats: { ...stats, KetoTable: [...stats.KetoTable, ...found] } } : animal

@@ -5,7 +5,8 @@ import { applicationsOf, type Application, type StoredLine, type Treating } from
 import { idOf } from '../demo/texts'
 import type { Words } from './histories'
 
-const namesOf = (chosen: readonly { Name?: string; value?: string }[] | null | undefined): string[] => (chosen ?? []).flatMap(({ Name, value }) => Name ?? value ?? [])
+const namesOf = (chosen: readonly { Name?: string; value?: string }[] | null | undefined): string[] =>
+  (chosen ?? []).flatMap(({ Name, value }) => Name ?? value ?? [])
 const productOf = ({ PracticeProduct, Product }: Partial<Pick<StoredLine, 'PracticeProduct' | 'Product'>>): string => {
   const product = PracticeProduct || Product
   return (typeof product === 'object' ? product?.value : product) ?? ''
@@ -22,8 +23,18 @@ export function treatmentsIn(record: Treating, { source }: Words): AnimalTreatme
     const { name, quantity, Route, protocol, Dispensed } = course[0]!
     const dates = record.UnknownDelay ? [] : course.flatMap(datesOf)
     return {
-      ...untold, ID: idOf(`${record.DataEntryID} ${key}`), StartDate: dates[0] ?? '', EndDate: dates.at(-1) ?? null, Treatment: name, Volume: String(quantity || ''), Route: Route?.Name ?? '',
-      Recurrances: dates.length || null, TreatmentReason: namesOf(record.Diagnoses).join(', '), ProtocolName: protocols.get(protocol) ?? '', Confirmed: Dispensed === 'Administered' || null, Source: source,
+      ...untold,
+      ID: idOf(`${record.DataEntryID} ${key}`),
+      StartDate: dates[0] ?? '',
+      EndDate: dates.at(-1) ?? null,
+      Treatment: name,
+      Volume: String(quantity || ''),
+      Route: Route?.Name ?? '',
+      Recurrances: dates.length || null,
+      TreatmentReason: namesOf(record.Diagnoses).join(', '),
+      ProtocolName: protocols.get(protocol) ?? '',
+      Confirmed: Dispensed === 'Administered' || null,
+      Source: source,
     }
   })
 }
@@ -32,8 +43,21 @@ export function treatmentsIn(record: Treating, { source }: Words): AnimalTreatme
 const datesOf = ({ time, courseDates }: Application) => (courseDates?.length ? courseDates : [time])
 
 /** A planned treatment that was given. */
-export const plannedTreatment = ({ TreatmentID, StartDate, ProdProcName, TreatmentText, Volume, Route }: TrackedTreatmentDTO, { source }: Words): AnimalTreatment =>
-  ({ ...untold, ID: TreatmentID, StartDate, EndDate: StartDate, Treatment: ProdProcName || TreatmentText, Volume: String(Volume ?? ''), Route, Recurrances: 1, Confirmed: true, Source: source })
+export const plannedTreatment = (
+  { TreatmentID, StartDate, ProdProcName, TreatmentText, Volume, Route }: TrackedTreatmentDTO,
+  { source }: Words,
+): AnimalTreatment => ({
+  ...untold,
+  ID: TreatmentID,
+  StartDate,
+  EndDate: StartDate,
+  Treatment: ProdProcName || TreatmentText,
+  Volume: String(Volume ?? ''),
+  Route,
+  Recurrances: 1,
+  Confirmed: true,
+  Source: source,
+})
 
 /** An examination of which nothing is known yet. */
 export const unexamined = { ProtocolList: [], TreatmentList: [], DiagnosesList: [], Temp: null, IsCelcius: null, Resp: null, Heart: null, Notes: '' }
@@ -43,7 +67,14 @@ export function examinationIn(record: Readonly<DiagnosisTreatment>): ClinicalExa
   const { EventDate, Diagnoses, Protocols, MultiTreatments, Notes, Temp, Celsius, Heart, Resp } = record
   if (!Diagnoses?.length && !Protocols?.length && !Notes && !Temp && !Heart && !Resp) return []
   return [{
-    EventDate, DiagnosesList: namesOf(Diagnoses), ProtocolList: namesOf(Protocols), TreatmentList: (MultiTreatments ?? []).map(productOf), Notes: Notes ?? '',
-    Temp: Temp ? record.Temperature : null, IsCelcius: Temp ? Celsius : null, Resp: Resp ? record.RespRate : null, Heart: Heart ? record.HeartRate : null,
+    EventDate,
+    DiagnosesList: namesOf(Diagnoses),
+    ProtocolList: namesOf(Protocols),
+    TreatmentList: (MultiTreatments ?? []).map(productOf),
+    Notes: Notes ?? '',
+    Temp: Temp ? record.Temperature : null,
+    IsCelcius: Temp ? Celsius : null,
+    Resp: Resp ? record.RespRate : null,
+    Heart: Heart ? record.HeartRate : null,
   }]
 }

@@ -10,19 +10,47 @@ import type { Words } from './histories'
 import { withCondition } from './scores'
 import { unexamined } from './treatments'
 
-const names: Readonly<Record<string, string>> = { Ecoli: 'E. coli mastitis', Gangrene: 'Gangrenous mastitis', Subclinical: 'Subclinical mastitis', SummerMastitis: 'Summer mastitis' }
+const names: Readonly<Record<string, string>> = {
+  Ecoli: 'E. coli mastitis',
+  Gangrene: 'Gangrenous mastitis',
+  Subclinical: 'Subclinical mastitis',
+  SummerMastitis: 'Summer mastitis',
+}
 
-export const withUdderExamination = ({ ClinicalExaminations }: AnimalRecord, { EventDate, Diagnosis, Temperature, Notes }: Udder_Examination, { say }: Words): Partial<AnimalRecord> => ({
-  ClinicalExaminations: [...ClinicalExaminations, { ...unexamined, EventDate, DiagnosesList: [say(names[Diagnosis] ?? Diagnosis)], Temp: Temperature ?? null, IsCelcius: Temperature ? true : null, Notes }],
+export const withUdderExamination = (
+  { ClinicalExaminations }: AnimalRecord,
+  { EventDate, Diagnosis, Temperature, Notes }: Udder_Examination,
+  { say }: Words,
+): Partial<AnimalRecord> => ({
+  ClinicalExaminations: [...ClinicalExaminations, {
+    ...unexamined,
+    EventDate,
+    DiagnosesList: [say(names[Diagnosis] ?? Diagnosis)],
+    Temp: Temperature ?? null,
+    IsCelcius: Temperature ? true : null,
+    Notes,
+  }],
 })
 
 /** A count of one's own says nothing of the milk besides. */
 export const withCellCount = ({ ICSCCStats }: AnimalRecord, { EventDate, Result }: Udder_ICSCC, { source }: Words): Partial<AnimalRecord> => ({
-  ICSCCStats: [...ICSCCStats, { DateAdded: EventDate, Result: Number(Result), LactationNo: ICSCCStats.at(-1)?.LactationNo ?? 0, Yield: null, Butterfat: null, Protein: null, Urea: null, Source: source }],
+  ICSCCStats: [...ICSCCStats, {
+    DateAdded: EventDate,
+    Result: Number(Result),
+    LactationNo: ICSCCStats.at(-1)?.LactationNo ?? 0,
+    Yield: null,
+    Butterfat: null,
+    Protein: null,
+    Urea: null,
+    Source: source,
+  }],
 })
 
 /** The protocols that were chosen for her. */
-export const withUdderTreatment = ({ ClinicalExaminations }: AnimalRecord, { IsProtocol, Protocols = [], EventDate }: Pick<Udder_Treatment, 'EventDate'> & UdderTreatment): Partial<AnimalRecord> =>
+export const withUdderTreatment = (
+  { ClinicalExaminations }: AnimalRecord,
+  { IsProtocol, Protocols = [], EventDate }: Pick<Udder_Treatment, 'EventDate'> & UdderTreatment,
+): Partial<AnimalRecord> =>
   IsProtocol ? { ClinicalExaminations: [...ClinicalExaminations, { ...unexamined, EventDate, ProtocolList: Protocols.map(({ Name }) => Name) }] } : {}
 
 /** One that is planned for next week hasn't happened yet. */

@@ -60,7 +60,9 @@ const isComplete = async (tasks: Task[]) => Promise.all(tasks.map(async (task) =
 test('sending completes the events that hold records, and no others', async () => {
   const events = [await event('Scoring', 0, 33), await event('Vaccination', 0), await event('Notes for the next one', 24, 1)]
   await sendEvents()
-  expect(sent.map(({ Title, DataEntries, DateTimeComplete }) => [Title, (DataEntries as unknown[]).length, dayjs().diff(DateTimeComplete, 'minute')])).toEqual([['Scoring', 33, 0]])
+  expect(sent.map(({ Title, DataEntries, DateTimeComplete }) => [Title, (DataEntries as unknown[]).length, dayjs().diff(DateTimeComplete, 'minute')])).toEqual([
+    ['Scoring', 33, 0],
+  ])
   expect(await isComplete(events)).toEqual([true, false, false])
   await sendEvents()
   expect([sent.length, toasts.at(-1)]).toEqual([1, 'AlreadySynchronised'])

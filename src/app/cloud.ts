@@ -56,7 +56,11 @@ const farm: readonly Entry[] = [
 export function cloudActions(): CloudAction[] {
   return (session.isBrisvo ? vet : farm)
     .filter(({ operations, shown }) => operations.some((name) => incomingOf(name) ?? outgoingOf(name)) && (shown?.() ?? true))
-    .map(({ label, date, operations }) => ({ label, date, go: async () => void ((await byHand(label, operations)) && date === 'LastSyncDate' && (await settings.stamp(date))) }))
+    .map(({ label, date, operations }) => ({
+      label,
+      date,
+      go: async () => void ((await byHand(label, operations)) && date === 'LastSyncDate' && (await settings.stamp(date))),
+    }))
 }
 
 /** Stops at the first exchange that fails; that one has told why. */

@@ -29,7 +29,10 @@ onLanguage(follow)
 export async function changeLanguage(code: string): Promise<void> {
   if (code === settings.Res || !(await mayLeave())) return
   const sameLists = libraryCulture(code) === libraryCulture(settings.Res)
-  if (!sameLists && platform.connectionType() === 'none' && !(await ask(res.ListsInAnotherLanguageComeFromThePracticeOnceYouAreOnline, res.ChangeLanguage, res.Cancel))) return
+  if (
+    !sameLists && platform.connectionType() === 'none'
+    && !(await ask(res.ListsInAnotherLanguageComeFromThePracticeOnceYouAreOnline, res.ChangeLanguage, res.Cancel))
+  ) return
   try {
     await settings.setRes(code)
   } catch (failure) {

@@ -11,5 +11,8 @@ export async function workOffline(): Promise<void> {
     waiting.postMessage('take over')
   }
   // The other edition may have brought in the newer version: this page's files are gone then. Without a network only what is kept here comes back.
-  window.addEventListener('vite:preloadError', () => void (isWarmingUp() || hasEdits() || !(navigator.onLine || navigator.serviceWorker.controller) || restartAt('#Home')))
+  window.addEventListener(
+    'vite:preloadError',
+    () => void (isWarmingUp() || hasEdits() || !(navigator.onLine || navigator.serviceWorker.controller) || restartAt('#Home')),
+  )
 }

@@ -48,14 +48,18 @@ import './forms'
 /** Stands in every word that the app shows on its screens. */
 const mark = '¤'
 const names = ['Name', 'itemName', 'dxName', 'Unit', 'Route']
-const marked = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value, (key, one: unknown) => (names.includes(key) && typeof one === 'string' && one ? mark + one : one))) as Value
+const marked = <Value>(value: Value): Value =>
+  JSON.parse(JSON.stringify(value, (key, one: unknown) => (names.includes(key) && typeof one === 'string' && one ? mark + one : one))) as Value
 
 const database = vi.hoisted(() => ({ query: (_sql: string, _params: readonly unknown[]): unknown[] => [] }))
 const drawn: Paper[] = []
 vi.mock('@/data/store', async (original) => ({ ...(await original<object>()), read: async (sql: string, params: unknown[]) => database.query(sql, params) }))
 vi.mock('@/logic/documents/paper/draw', () => ({ draw: async (paper: Paper) => void drawn.push(paper) }))
 // Only browsers draw. What a chart says is plain data, beside the records of which its points tell.
-vi.mock('@/ui/chart', async (original) => ({ ...(await original<object>()), chartPicture: async (drawing: object) => JSON.stringify(drawing, (key, value: unknown) => (key === 'of' ? undefined : value)) }))
+vi.mock('@/ui/chart', async (original) => ({
+  ...(await original<object>()),
+  chartPicture: async (drawing: object) => JSON.stringify(drawing, (key, value: unknown) => (key === 'of' ? undefined : value)),
+}))
 
 const day = '2027-04-22T09:00:00.0000000'
 const english = marked(makeLibrary('en', [], false, new Date()))
@@ -86,7 +90,16 @@ beforeAll(async () => {
     const { sql, params } = Static.insertion([staticData[name], 'de-de', JSON.stringify(list(german)), ''])
     stored.run(sql, params as string[])
   }
-  const cow = { ...blankAnimal, ID: 'COW', AnimalID: 'UK 1', ManagementID: '12', Sex: 'Female', DOB: '2026-01-01T00:00:00.0000000', BCSStats: { Calved: day }, TrackedTreatments: ['A', 'B'].map(planned) }
+  const cow = {
+    ...blankAnimal,
+    ID: 'COW',
+    AnimalID: 'UK 1',
+    ManagementID: '12',
+    Sex: 'Female',
+    DOB: '2026-01-01T00:00:00.0000000',
+    BCSStats: { Calved: day },
+    TrackedTreatments: ['A', 'B'].map(planned),
+  }
   updateLookup([cow as never])
 })
 
@@ -102,7 +115,18 @@ const tube = german.Billing!.Units.findIndex(({ Name }) => Name === 'Injektor')
 /** As the practice sends it with the cow. */
 function planned(TreatmentID: string) {
   const Product = item('StandardProducts_Library')
-  return { TreatmentID, AnimalID: 'COW', TreatmentText: Product, StandardProductID: Product.data, StartDate: '31/12/2099', Volume: 4, VolumeType: from('Units', tube).Name, Route: from('Route').Name, IsProduct: true, confirmed: false }
+  return {
+    TreatmentID,
+    AnimalID: 'COW',
+    TreatmentText: Product,
+    StandardProductID: Product.data,
+    StartDate: '31/12/2099',
+    Volume: 4,
+    VolumeType: from('Units', tube).Name,
+    Route: from('Route').Name,
+    IsProduct: true,
+    confirmed: false,
+  }
 }
 
 /** What was recorded on the cow, with every list that the forms offer. */
@@ -115,28 +139,65 @@ function records(): [type: number, payload: object, row?: number][] {
   const daily = { Course: true, Course_Every: 1, Course_Every_Duration: 'Days', Course_For: 3, Course_For_Duration: 'Days' }
   const line = { Product, Quantity: 4, Units, Route, TreatmentMode: 'P', Reason: from('Diagnoses_Treatments'), Dispensed: 'Administered' }
   const scan = {
-    ...named('LeftOvary', 'Fertility_Ovaries'), ...named('RightOvary', 'Fertility_Ovaries'), ...named('UterusVagina', 'Fertility_UterusVagina'), ...named('CowComment', 'Fertility_CowComments'),
-    TreatmentProtocolIDs: [protocol.ID], TreatmentProtocolNames: [protocol.Name], Protocols: [protocol], Pregnant: false, Status: 'PDNegative', RecheckRequired: true, NotScannedType: '',
+    ...named('LeftOvary', 'Fertility_Ovaries'),
+    ...named('RightOvary', 'Fertility_Ovaries'),
+    ...named('UterusVagina', 'Fertility_UterusVagina'),
+    ...named('CowComment', 'Fertility_CowComments'),
+    TreatmentProtocolIDs: [protocol.ID],
+    TreatmentProtocolNames: [protocol.Name],
+    Protocols: [protocol],
+    Pregnant: false,
+    Status: 'PDNegative',
+    RecheckRequired: true,
+    NotScannedType: '',
   }
   const sole = {
-    ID: '6DF728B9-A04B-4294-801E-2D08F374D0F1', Name: `${mark}Sole`, Treatments: [from('Lameness_Treatments', 1), from('Lameness_Treatments', 8)],
+    ID: '6DF728B9-A04B-4294-801E-2D08F374D0F1',
+    Name: `${mark}Sole`,
+    Treatments: [from('Lameness_Treatments', 1), from('Lameness_Treatments', 8)],
     Diagnoses: [{ ...from('Lameness_OtherDiagnosis'), Score: '4' }, { ...from('Lameness_CommonDiagnosis', 1), Score: '1' }],
   }
   const foot = { Area: [sole], Preventative: true, LimbComments: [from('Lameness_LimbComments').ID] }
-  const sessionFoot = { Diagnoses: [{ ID: '8EDE2850-C325-45EC-8701-58D1CAA5845A', Name: 'Foul', Score: 4 }], Treatments: [{ ID: '6251EEB7-8649-418A-891B-22A90FDAA6EC', Name: 'Block' }], LimbComment: 'Injury', DDS: 'Active' }
+  const sessionFoot = {
+    Diagnoses: [{ ID: '8EDE2850-C325-45EC-8701-58D1CAA5845A', Name: 'Foul', Score: 4 }],
+    Treatments: [{ ID: '6251EEB7-8649-418A-891B-22A90FDAA6EC', Name: 'Block' }],
+    LimbComment: 'Injury',
+    DDS: 'Active',
+  }
   const blankFoot = { Diagnoses: [], Treatments: [], LimbComment: '', DDS: null }
   const [diagnosis] = english.DxTx!.DxTxDiagnosesData
   const [species] = english.Holding!.SpeciesHoldingTypes
   const asked = { Sample: from('LabTest_Samples'), Category: from('LabTest_Categories'), Test: english.LabTest!.Categories[0]!.Tests[0]! }
   const pool = { IsPooled: true, NumberSampled: '3', AgeFrom: '2', AgeFrom_Type: res.Months, AgeTo: '', AgeTo_Type: res.Months }
   const treatment = { IsProtocol: false, Product, Quantity: '4', Units: Units.Name, Route: Route.Name }
-  const result = { ...asked, SampleID: '1', UID: 'COW', ID: 'UK 1', IsPooled: false, Data: { Text: 'clear', Value: '' }, Treatment: { ...treatment, UnitID: Units.ID, RouteID: Route.ID, EventDate: day } }
+  const result = {
+    ...asked,
+    SampleID: '1',
+    UID: 'COW',
+    ID: 'UK 1',
+    IsPooled: false,
+    Data: { Text: 'clear', Value: '' },
+    Treatment: { ...treatment, UnitID: Units.ID, RouteID: Route.ID, EventDate: day },
+  }
   return [
     [forms.BackFat, made(new BackFat({ Result: '18' }))],
-    [forms.BeefFertility, { ...made(new BeefFertility()), SCAN: scan, HW: { Weight: '200', Stage: from('HW_Stages').Name, DOB: day }, TREATMENT: { Date: day, Reason: 'Lame' }, BCS: { Score: '3.00' } }],
+    [forms.BeefFertility, {
+      ...made(new BeefFertility()),
+      SCAN: scan,
+      HW: { Weight: '200', Stage: from('HW_Stages').Name, DOB: day },
+      TREATMENT: { Date: day, Reason: 'Lame' },
+      BCS: { Score: '3.00' },
+    }],
     [forms.CalfHealth, {
-      ...made(new CalfHealth()), TREATMENT: { Date: day, Diagnosis: from('Diagnoses_CalfHealth') }, ZST: { Result: '12', Interpretation: 'medium' },
-      COLOSTRUM: { PurposeID: from('CalfHealth_ColostrumPurpose').ID, MethodID: from('CalfHealth_ColostrumMethod').ID, Result: '85', InterpretationKey: 'Good' },
+      ...made(new CalfHealth()),
+      TREATMENT: { Date: day, Diagnosis: from('Diagnoses_CalfHealth') },
+      ZST: { Result: '12', Interpretation: 'medium' },
+      COLOSTRUM: {
+        PurposeID: from('CalfHealth_ColostrumPurpose').ID,
+        MethodID: from('CalfHealth_ColostrumMethod').ID,
+        Result: '85',
+        InterpretationKey: 'Good',
+      },
     }],
     [forms.CalfWatch, made(new CalfWatch())],
     [forms.Dermatitis, made(new Dermatitis_Form({ LH: { Score: 'M2 Red', Details: [{ ID: '', Name: 'Red' }] } }))],
@@ -145,11 +206,18 @@ function records(): [type: number, payload: object, row?: number][] {
     [forms.Lameness, { LF: foot, CowComments: [from('Lameness_CowComments', 4).ID], RecheckWeeks: 2 }],
     [forms.FarmDynamic, { FL: sessionFoot, FR: blankFoot, BL: blankFoot, BR: blankFoot, CowComment: res.RequiresInjectionConsultVet, RecheckDate: 2 }],
     [forms.DiagnosisTreatments, {
-      Diagnoses: [{ data: diagnosis!.dxId, value: diagnosis!.dxName }], MultiTreatments: [line, { ...line, BatchNo: 'A7' }, { ...line, ...daily, PracticeProduct: { data: own.productId, value: own.itemName } }], Protocols: [protocol],
-      Services: [{ ...item('StandardServices_Library'), Quantity: 1, IsConsentRequired: true }], Temp: true, Celsius: true, Temperature: 39,
+      Diagnoses: [{ data: diagnosis!.dxId, value: diagnosis!.dxName }],
+      MultiTreatments: [line, { ...line, BatchNo: 'A7' }, { ...line, ...daily, PracticeProduct: { data: own.productId, value: own.itemName } }],
+      Protocols: [protocol],
+      Services: [{ ...item('StandardServices_Library'), Quantity: 1, IsConsentRequired: true }],
+      Temp: true,
+      Celsius: true,
+      Temperature: 39,
     }],
     [forms.Fertility, scan],
-    [forms.TreatmentTracker, { UpdatedTreatments: [{ ...planned('A'), VolumeType: Units, TreatmentText: Product.value, StartDate: day, Dispensed: 'Administered', Confirmed: true }] }],
+    [forms.TreatmentTracker, {
+      UpdatedTreatments: [{ ...planned('A'), VolumeType: Units, TreatmentText: Product.value, StartDate: day, Dispensed: 'Administered', Confirmed: true }],
+    }],
     [forms.GeneralNotes, { Notes: 'Quiet' }],
     [forms.Mobility, { Score: '2', LF: true, CommentIDs: [from('Mobility_Comments').ID], CommentNote: 'slow' }],
     [forms.InternationalMobility, { Score: '2', CommentIDs: [from('Mobility_Comments').ID] }],
@@ -157,18 +225,38 @@ function records(): [type: number, payload: object, row?: number][] {
     [forms.TCM, { SampleType: 'Blood', Threshold: '1.2', BHBA: '1.4', BCS: '2.50', Stage: 'Fresh Calved', CalvedDate: day, Mastitis: true }],
     [forms.HeightsWeights, { Weight: '200', Height: '100', DOB: '2026-01-01', Stage: from('HW_Stages').Name, StageId: from('HW_Stages').ID }],
     [forms.VetTech, {
-      Animal: { UID: 'COW', ID: 'UK 1', ManagementID: '12' }, Mobility: [{ Score: '2', vtLF: true, CommentIDs: [from('Mobility_Comments').ID] }], Scanning: [scan], VTDiagnosis: [{ vtDiagnosis: from('Diagnoses_Diagnoses').Name }], VetTechBCS: [{ Score: '2.5' }],
-      Treatments: [{ ProductId: Product.data, Description: Product.value, IsProduct: true, IsTreated: true, Quantity: '4', UnitID: Units.ID, Outer: Units.Name }], CalvingDate: [{ CalveDate: day }],
+      Animal: { UID: 'COW', ID: 'UK 1', ManagementID: '12' },
+      Mobility: [{ Score: '2', vtLF: true, CommentIDs: [from('Mobility_Comments').ID] }],
+      Scanning: [scan],
+      VTDiagnosis: [{ vtDiagnosis: from('Diagnoses_Diagnoses').Name }],
+      VetTechBCS: [{ Score: '2.5' }],
+      Treatments: [{
+        ProductId: Product.data,
+        Description: Product.value,
+        IsProduct: true,
+        IsTreated: true,
+        Quantity: '4',
+        UnitID: Units.ID,
+        Outer: Units.Name,
+      }],
+      CalvingDate: [{ CalveDate: day }],
     }],
     [forms.SyndromicSurveillance, {
-      Name: 'Outbreak', Species: species!.Species, HoldingType: species!.HoldingTypes[0]!.ID, Syndromes: [{ ...from('SyndromicSurveillance_Syndromes'), SelectionState: 'primary' }],
+      Name: 'Outbreak',
+      Species: species!.Species,
+      HoldingType: species!.HoldingTypes[0]!.ID,
+      Syndromes: [{ ...from('SyndromicSurveillance_Syndromes'), SelectionState: 'primary' }],
       Animals: [{ ID: 'COW', AnimalID: 'UK 1', Stage: from('SyndromicSurveillance_Stages').ID, Sex: 'Female', Quantity: 1 }],
     }],
     [forms.Udder, { Diagnosis: 'SummerMastitis', FL: true, MastitisScore: '2', MilkSigns: 'Watery' }, udderDataTypes.Examination],
     [forms.Udder, { ...treatment, UnitId: Units.ID, RouteId: Route.ID }, udderDataTypes.Treatment],
     [forms.Udder, { Date: day, Protocols: [protocol] }, udderDataTypes.DryOff],
     [forms.Udder, result, udderDataTypes.Lab_Result],
-    [forms.LabCase, { Reason: from('LabTest_SampleReasons').ID, Tests: [{ ID: 'T', ...asked, Lab: { ID: 'L', Name: 'Laboratory' }, IsChecked: true }], NewPackages: [] }, labCaseDataTypes.Lab],
+    [forms.LabCase, {
+      Reason: from('LabTest_SampleReasons').ID,
+      Tests: [{ ID: 'T', ...asked, Lab: { ID: 'L', Name: 'Laboratory' }, IsChecked: true }],
+      NewPackages: [],
+    }, labCaseDataTypes.Lab],
     [forms.LabCase, { ...result, TestID: 'T' }, labCaseDataTypes.Lab_Result],
     [forms.LabCase, { ...result, ...pool, TestID: 'T', UID: 'POOL', ID: `${res.Pooled} (3)` }, labCaseDataTypes.Lab_Result],
   ]
@@ -184,13 +272,23 @@ const made = (record: AnimalForm): object => {
 function visit(): Task {
   const task = Object.assign(new Task(), { ClientName: 'Hill', Type: 1, Title: 'Visit', ScheduledStartDate: day })
   task.DataEntries = records().map(([type, payload, Row], place) =>
-    dataEntry(type, { UID: 'COW', ID: 'UK 1', Row, toPayload: () => JSON.stringify({ UID: 'COW', ID: 'UK 1', ManagementID: '12', EventDate: day, ...payload }) }, `E${place}`))
+    dataEntry(type, {
+      UID: 'COW',
+      ID: 'UK 1',
+      Row,
+      toPayload: () => JSON.stringify({ UID: 'COW', ID: 'UK 1', ManagementID: '12', EventDate: day, ...payload }),
+    }, `E${place}`)
+  )
   task.Note = placeEntries(newNote(), task.DataEntries.map((after) => ({ after })), rulesOf()!)
   const outbreak = task.DataEntries.find(({ DataEntryType }) => DataEntryType === forms.SyndromicSurveillance)!
   const delivered = newProduct({ CaseID: outbreak.ID, Product: item('StandardProducts_Library'), Units: from('Units', tube), GroupDeliveredQuantity: 7 })
   const { header } = task.Note
   const ConsentResponse = { ...header.ConsentResponse, HasServiceConsent: true, IsOver18: true, HasOwnersConsent: true }
-  task.Note = { ...task.Note, Products: [...task.Note.Products, delivered], header: { ...header, ConsentResponse, ServiceConsentDataEntriesConfirmed: task.DataEntries.map(({ ID }) => ID) } }
+  task.Note = {
+    ...task.Note,
+    Products: [...task.Note.Products, delivered],
+    header: { ...header, ConsentResponse, ServiceConsentDataEntriesConfirmed: task.DataEntries.map(({ ID }) => ID) },
+  }
   return task
 }
 
@@ -206,10 +304,16 @@ test('whatever was recorded, and by whatever form, a paper in another language h
   const papers: [name: string, kind: DocumentKind][] = [
     ...reportingForms().map(({ type, report }): [string, DocumentKind] => [`${report.name} ${type}`, documentOf(report, task)]),
     ...[
-      documentOf(medicineBook, task), deliveryNote, consentForm, summaryDocument(summarise(new Client(), task)), resultsDocument(laboratory), submissionForm(laboratory, submissionsOf(laboratory.labCase)[0]!),
+      documentOf(medicineBook, task),
+      deliveryNote,
+      consentForm,
+      summaryDocument(summarise(new Client(), task)),
+      resultsDocument(laboratory),
+      submissionForm(laboratory, submissionsOf(laboratory.labCase)[0]!),
     ].map((kind): [string, DocumentKind] => [kind.name, kind]),
   ]
-  const linesIn = (sections: readonly Section[]): string[] => sections.map((section) => (section.kind === 'table' ? `${section.lines.length} lines` : section.kind))
+  const linesIn = (sections: readonly Section[]): string[] =>
+    sections.map((section) => (section.kind === 'table' ? `${section.lines.length} lines` : section.kind))
   for (const [name, kind] of papers) {
     const [own, translated] = [await write(kind, task, 'en-gb'), await write(kind, task, 'de-de')]
     expect.soft(JSON.stringify(own), `${name} tells something`).toContain(mark)

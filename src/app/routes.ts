@@ -83,7 +83,8 @@ export function addRoutes(): void {
     title: () => (session.isBrisvo ? shownClient()?.FullName : taskModel.value?.HoldingName) || res.Summary,
     enter: openSummary,
   })
-  historyDialog.show = (animal, client) => void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal, client)).catch(BrisvoErrorHandler)
+  historyDialog.show = (animal, client) =>
+    void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal, client)).catch(BrisvoErrorHandler)
   groupsDialog.show = (group) => void import('@/pages/clients/groups/openGroups').then(({ showGroups }) => showGroups(group)).catch(BrisvoErrorHandler)
   addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), title: () => res.Permissions })
   addRoute('#ReportLanguages', { page: () => import('@/pages/settings/ReportLanguages.vue'), title: () => res.ReportLanguages })

@@ -52,7 +52,11 @@ export async function onDeviceReady(): Promise<void> {
     }
   } catch (failure) {
     outlets.feedback?.(new ErrorRecord(failure), 'The start could not go on').catch(() => {})
-    stopSplash({ text: hasText('TheAppCouldNotStart') ? res.TheAppCouldNotStart : 'The app could not start.', step: hasText('TryAgain') ? res.TryAgain : 'Try again', go: platform.reload })
+    stopSplash({
+      text: hasText('TheAppCouldNotStart') ? res.TheAppCouldNotStart : 'The app could not start.',
+      step: hasText('TryAgain') ? res.TryAgain : 'Try again',
+      go: platform.reload,
+    })
   }
 }
 

@@ -1,5 +1,18 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { ageWords, dayjs, dayStart, localText, minusDays, minusMonths, readDate, sameDay, short, toServerString, tryConvertToServerString, wholeDays } from './dates'
+import {
+  ageWords,
+  dayjs,
+  dayStart,
+  localText,
+  minusDays,
+  minusMonths,
+  readDate,
+  sameDay,
+  short,
+  toServerString,
+  tryConvertToServerString,
+  wholeDays,
+} from './dates'
 
 afterEach(() => vi.useRealTimers())
 
@@ -25,19 +38,27 @@ test.each([
 
 test('days are counted on the calendar, whatever the clocks do', () => {
   // Europe's clocks go forward in the night to 28 March 2027: that day has 23 hours.
-  for (const [from, to, days] of [
-    ['2027-03-27', '2027-03-29T00:00:00.0000000', 2],
-    ['2027-03-27T12:00:00.0000000', '2027-03-28T11:59:00.0000000', 0],
-    ['2027-03-29T00:00:00.0000000', '27-03-2027', -2],
-    // Midnight here, the evening before in UTC.
-    ['2027-03-28T22:00:00.000Z', '2027-03-30T00:00:00.0000000', 1],
-    ['2027-03-27', '', null],
-  ] as const) expect(wholeDays(from, to), `${from} to ${to}`).toBe(days)
+  for (
+    const [from, to, days] of [
+      ['2027-03-27', '2027-03-29T00:00:00.0000000', 2],
+      ['2027-03-27T12:00:00.0000000', '2027-03-28T11:59:00.0000000', 0],
+      ['2027-03-29T00:00:00.0000000', '27-03-2027', -2],
+      // Midnight here, the evening before in UTC.
+      ['2027-03-28T22:00:00.000Z', '2027-03-30T00:00:00.0000000', 1],
+      ['2027-03-27', '', null],
+    ] as const
+  ) expect(wholeDays(from, to), `${from} to ${to}`).toBe(days)
   expect(sameDay('2027-03-28T00:30:00.0000000', '28-03-2027')).toBe(true)
   expect(minusDays('2027-03-29T09:30:00.0000000', 1)).toBe('2027-03-28T09:30:00.0000000')
   expect(minusMonths('2027-03-31T09:30:00.0000000', 1)).toBe('2027-02-28T09:30:00.0000000')
   expect([dayStart('2027-03-28T09:30:00.0000000'), dayStart(null)]).toEqual(['2027-03-28T00:00:00.0000000', null])
-  expect([short('2027-03-05T23:59:00.0000000'), short('soon'), ageWords('2024-03-01', '05-03-2027'), ageWords('2027-02-17', '2027-03-05T15:00:00'), ageWords(null, '05-03-2027')]).toEqual(['05/03/27', null, '3 years', '16 days', null])
+  expect([
+    short('2027-03-05T23:59:00.0000000'),
+    short('soon'),
+    ageWords('2024-03-01', '05-03-2027'),
+    ageWords('2027-02-17', '2027-03-05T15:00:00'),
+    ageWords(null, '05-03-2027'),
+  ]).toEqual(['05/03/27', null, '3 years', '16 days', null])
 })
 
 test('the server keeps Dublin time, by the offsets of today', () => {

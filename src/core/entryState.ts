@@ -76,6 +76,7 @@ export function updateCurrentDateTime(text?: WallTime | null): void {
 export const CurrentDateNotTaskDateWarning = {
   checkAndDisplay(): void {
     const task = visitOnScreen.now()
-    if (task && chosen === 'day' && !sameDay(entryState.currentDateTimeExact, task.ActualStartDate || task.ScheduledStartDate)) toast.again('warning', res.DateIsNotSetToTaskDate)
+    if (task && chosen === 'day' && !sameDay(entryState.currentDateTimeExact, task.ActualStartDate || task.ScheduledStartDate))
+      toast.again('warning', res.DateIsNotSetToTaskDate)
   },
 }

@@ -10,7 +10,11 @@ test('a stored record has exactly these fields, with its stack cleaned, and read
   const record = new ErrorRecord({ ID: 'id', Name: 'TypeError', Message: 'no cow', Stack: 'at a.ts:1 (b/c)', EventDate: '2027-01-01T09:00:00.0000000' })
   expect(record._JSONify()).toBe('{"ID":"id","Name":"TypeError","Message":"no cow","Stack":"at a_ts_1 _b_c_","EventDate":"2027-01-01T09:00:00.0000000"}')
   expect(new ErrorRecord(JSON.parse(record._JSONify()))._JSONify()).toBe(record._JSONify())
-  expect(new ErrorRecord(new RangeError('too many'))).toMatchObject({ Name: 'RangeError', Message: 'too many', Stack: expect.stringContaining('RangeError_ too many') })
+  expect(new ErrorRecord(new RangeError('too many'))).toMatchObject({
+    Name: 'RangeError',
+    Message: 'too many',
+    Stack: expect.stringContaining('RangeError_ too many'),
+  })
   expect(new ErrorRecord('text')).toMatchObject({ Name: '', Message: 'text', Stack: expect.stringContaining('at ') })
 })
 

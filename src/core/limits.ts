@@ -16,7 +16,10 @@ export function numberProblem(value: unknown, { min = -Infinity, max = Infinity 
 }
 
 /** The same for several fields of a record. */
-export function numberProblems<Field extends string>(record: Readonly<Record<NoInfer<Field>, unknown>>, limits: Readonly<Record<Field, Limits>>): Partial<Record<string, string>> {
+export function numberProblems<Field extends string>(
+  record: Readonly<Record<NoInfer<Field>, unknown>>,
+  limits: Readonly<Record<Field, Limits>>,
+): Partial<Record<string, string>> {
   const fields = Object.keys(limits) as Field[]
   return Object.fromEntries(fields.flatMap((field) => {
     const problem = numberProblem(record[field], limits[field])

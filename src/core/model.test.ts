@@ -25,7 +25,9 @@ class Farm extends Model {
 const farm = () => new Farm({ Sheds: [{ Name: 'North', Animals: 3 }, { Name: 'South', Animals: 4 }] })
 
 test('fields and worked-out values are written in the order in which they stand, without the dropped names at any depth', () => {
-  expect(JSON.stringify(farm())).toBe('{"ID":"f","Sheds":[{"Name":"North","Animals":3,"Label":"North (3)"},{"Name":"South","Animals":4,"Label":"South (4)"}],"Total":7}')
+  expect(JSON.stringify(farm())).toBe(
+    '{"ID":"f","Sheds":[{"Name":"North","Animals":3,"Label":"North (3)"},{"Name":"South","Animals":4,"Label":"South (4)"}],"Total":7}',
+  )
   expect(JSON.stringify(farm(), dropNames(['Label', 'ID']))).toBe('{"Sheds":[{"Name":"North","Animals":3},{"Name":"South","Animals":4}],"Total":7}')
 })
 

@@ -97,7 +97,7 @@ function copyOf<V>(value: V): V {
 }
 
 /** A record of the same kind. */
-const another = <V extends object>(record: V, data: object): V => new (record.constructor as new (stored: object) => V)(data)
+const another = <V extends object>(record: V, data: object): V => new (record.constructor as new(stored: object) => V)(data)
 
 /** Tells the new value and the one before, at once after each change. */
-export const subscribeChanged = <T>(read: () => T, told: (now: T, before: T) => void): (() => void) => watch(read, told, { flush: 'sync' })
+export const subscribeChanged = <T>(read: () => T, told: (now: T, before: T) => void): () => void => watch(read, told, { flush: 'sync' })

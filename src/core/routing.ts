@@ -36,7 +36,13 @@ export function addRoute(hash: string, route: Route): void {
 export const allRoutes = (): string[] => [...routes.keys()]
 
 /** The page on screen, and where the user was before. Its key changes with every visit, so that each starts afresh. */
-export const current = shallowRef<{ page: Component | null; hash: string; parameter: string | null; visit: number; from: string }>({ page: null, hash: '', parameter: null, visit: 0, from: '' })
+export const current = shallowRef<{ page: Component | null; hash: string; parameter: string | null; visit: number; from: string }>({
+  page: null,
+  hash: '',
+  parameter: null,
+  visit: 0,
+  from: '',
+})
 
 let visits = 0
 

@@ -15,7 +15,10 @@ test.each([
   [1200, 800, 'lg', 'lg', 'landscape'],
   [800, 1200, 'xs', 'xls', 'landscape'],
   [1024, 1366, 'lg', 'lg', 'landscape'],
-])('%i x %i is %s/%s, held %s', (width, height, deviceType, _deviceType, orientation) => expect(layoutFor(width, height)).toMatchObject({ deviceType, _deviceType, orientation }))
+])(
+  '%i x %i is %s/%s, held %s',
+  (width, height, deviceType, _deviceType, orientation) => expect(layoutFor(width, height)).toMatchObject({ deviceType, _deviceType, orientation }),
+)
 
 test('only small tablets are shown smaller', () => {
   expect(layoutFor(960, 600).zoom).toBeCloseTo(0.7791, 4)

@@ -14,8 +14,9 @@ beforeEach(() => {
   outlets.feedback = feedback.mockClear()
 })
 
-test.each([['DE', 'de-de'], ['de-AT', 'de-at'], ['nl', 'nl-be'], ['en-us', 'en-gb'], ['fr-ca', 'en-gb'], ['pt-br', 'en-gb'], ['', 'en-gb'], [null, 'en-gb']])('a device set to %j gets %s', (code, locale) =>
-  expect(getDefaultLanguageCode(code)).toBe(locale),
+test.each([['DE', 'de-de'], ['de-AT', 'de-at'], ['nl', 'nl-be'], ['en-us', 'en-gb'], ['fr-ca', 'en-gb'], ['pt-br', 'en-gb'], ['', 'en-gb'], [null, 'en-gb']])(
+  'a device set to %j gets %s',
+  (code, locale) => expect(getDefaultLanguageCode(code)).toBe(locale),
 )
 
 test('the practice’s own dictionary wins over the shipped one, a damaged one is passed over', async () => {

@@ -31,9 +31,24 @@ export interface Language {
 
 export const availableLanguages: readonly Language[] = [
   { Name: 'Dutch', OwnName: 'Nederlands', Code: 'nl', Countries: [{ ID: 'nl-be', Name: 'Belgium' }, { ID: 'nl-nl', Name: 'Netherlands' }] },
-  { Name: 'English', OwnName: 'English', Code: 'en', Countries: [{ ID: 'en-gb', Name: 'UK' }, { ID: 'en-ie', Name: 'Ireland' }, { ID: 'en-au', Name: 'Australia' }, { ID: 'en-nz', Name: 'NewZealand' }] },
-  { Name: 'French', OwnName: 'Français', Code: 'fr', Countries: [{ ID: 'fr-fr', Name: 'France' }, { ID: 'fr-ch', Name: 'Switzerland' }, { ID: 'fr-be', Name: 'Belgium' }] },
-  { Name: 'German', OwnName: 'Deutsch', Code: 'de', Countries: [{ ID: 'de-de', Name: 'Germany' }, { ID: 'de-at', Name: 'Austria' }, { ID: 'de-ch', Name: 'Switzerland' }] },
+  {
+    Name: 'English',
+    OwnName: 'English',
+    Code: 'en',
+    Countries: [{ ID: 'en-gb', Name: 'UK' }, { ID: 'en-ie', Name: 'Ireland' }, { ID: 'en-au', Name: 'Australia' }, { ID: 'en-nz', Name: 'NewZealand' }],
+  },
+  {
+    Name: 'French',
+    OwnName: 'Français',
+    Code: 'fr',
+    Countries: [{ ID: 'fr-fr', Name: 'France' }, { ID: 'fr-ch', Name: 'Switzerland' }, { ID: 'fr-be', Name: 'Belgium' }],
+  },
+  {
+    Name: 'German',
+    OwnName: 'Deutsch',
+    Code: 'de',
+    Countries: [{ ID: 'de-de', Name: 'Germany' }, { ID: 'de-at', Name: 'Austria' }, { ID: 'de-ch', Name: 'Switzerland' }],
+  },
   { Name: 'Portuguese', OwnName: 'Português', Code: 'pt', Countries: [{ ID: 'pt-pt', Name: 'Portugal' }] },
   { Name: 'Spanish', OwnName: 'Español', Code: 'es', Countries: [{ ID: 'es-es', Name: 'Spain' }] },
 ]
@@ -49,7 +64,8 @@ export function getDefaultLanguageCode(code: string | null | undefined): string 
 export const libraryCulture = (code = resCode): string => (code.startsWith('en') ? 'en' : code)
 
 /** Every culture in which the practice keeps its libraries, joined by ",". */
-export const getAllResCodes = (): string => [...new Set(availableLanguages.flatMap((language) => language.Countries.map((country) => libraryCulture(country.ID))))].join(',')
+export const getAllResCodes = (): string =>
+  [...new Set(availableLanguages.flatMap((language) => language.Countries.map((country) => libraryCulture(country.ID))))].join(',')
 
 const afterChange = new Set<(code: string) => void>()
 /** Runs after every change of language, for what keeps translated texts of its own. */
@@ -102,11 +118,15 @@ async function shippedTexts(culture: string): Promise<Record<string, string>> {
 
 /** Puts the values into the text's placeholders, {0} for the first. Of "{0:day|days}", the word that fits the first value. */
 export const format = (text: string, ...values: (string | number)[]): string =>
-  text.replace(/\{(\d)(?::([^|}]*)\|([^}]*))?\}/g, (placeholder, index: string, one?: string, several?: string) =>
-    several === undefined ? String(values[Number(index)] ?? placeholder) : Number(values[Number(index)]) === 1 ? one! : several)
+  text.replace(
+    /\{(\d)(?::([^|}]*)\|([^}]*))?\}/g,
+    (placeholder, index: string, one?: string, several?: string) =>
+      several === undefined ? String(values[Number(index)] ?? placeholder) : Number(values[Number(index)]) === 1 ? one! : several,
+  )
 
 /** "1 Day", "3 Days" */
-export const counted = (count: string | number, noun: 'Animal' | 'Day', texts: Texts = res): string => `${count} ${texts[Number(count) === 1 ? noun : (`${noun}s` as const)]}`
+export const counted = (count: string | number, noun: 'Animal' | 'Day', texts: Texts = res): string =>
+  `${count} ${texts[Number(count) === 1 ? noun : (`${noun}s` as const)]}`
 
 /** One of these texts that was stored as it stood on the screen, in another language. Anything else stays as it is. */
 export function restated(stored: string, keys: readonly TextKey[], texts: Texts): string {
@@ -129,7 +149,8 @@ export interface Xlation {
 export function translateXlation(xlation: Xlation | null | undefined, strict = false): string {
   if (!xlation) return ''
   if (xlation.Type === 'Value') return xlation.Value
-  if (xlation.Type === 'KeyValue' && hasText(xlation.Value)) return format(res[xlation.Value], ...(xlation.Xlations ?? []).map((part) => translateXlation(part, strict)))
+  if (xlation.Type === 'KeyValue' && hasText(xlation.Value))
+    return format(res[xlation.Value], ...(xlation.Xlations ?? []).map((part) => translateXlation(part, strict)))
   if (xlation.Type !== 'KeyValue') RecordError(`Type attribute on Xlation object should be Value or KeyValue ${new Error().stack}`)
   if (strict) throw new Error('invalid')
   return xlation.Type === 'KeyValue' ? '' : xlation.Value

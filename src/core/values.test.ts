@@ -19,7 +19,14 @@ test('a typed number keeps its fraction', () => expect(TryParseFloat('2.75', nul
 test('addresses come back last first, or not at all', () => {
   expect(validateEmails(['one@farm.ie; two@farm.ie', 'three@farm.co.uk', ''])).toBe('three@farm.co.uk;two@farm.ie;one@farm.ie')
   expect(validateEmails(['one@farm.ie', 'two@farm'])).toBeNull()
-  expect(['a.b-c@x.farm.ie', "o'brien+cows@hill.company", 'a..b@farm.ie', 'a@farm.ie b', '.a@farm.ie', 'a@-farm.ie'].map(validateEmail)).toEqual([true, true, false, false, false, false])
+  expect(['a.b-c@x.farm.ie', "o'brien+cows@hill.company", 'a..b@farm.ie', 'a@farm.ie b', '.a@farm.ie', 'a@-farm.ie'].map(validateEmail)).toEqual([
+    true,
+    true,
+    false,
+    false,
+    false,
+    false,
+  ])
 })
 
 test('IDs sort as in the practice’s database', () => {

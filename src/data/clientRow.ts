@@ -14,7 +14,8 @@ export const fullName = ({ Forename, Surname }: Partial<Named>): string => (Surn
 
 /** Visits repeat what their client is called, some with the farms that they are about behind it. What the practice has complete stays as it is there. */
 export const renameOnVisits = (clientID: string, from: string, to: string): Statement => ({
-  sql: `UPDATE Tasks SET Data = json_set(Data, '$.ClientName', ?3 || substr(Data ->> 'ClientName', length(?2) + 1)) WHERE ClientID = ?1 AND coalesce(SyncDate, '') = '' AND ?2 <> '' AND substr(Data ->> 'ClientName', 1, length(?2)) = ?2`,
+  sql:
+    `UPDATE Tasks SET Data = json_set(Data, '$.ClientName', ?3 || substr(Data ->> 'ClientName', length(?2) + 1)) WHERE ClientID = ?1 AND coalesce(SyncDate, '') = '' AND ?2 <> '' AND substr(Data ->> 'ClientName', 1, length(?2)) = ?2`,
   params: [upper(clientID), from, to],
 })
 

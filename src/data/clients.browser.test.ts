@@ -16,27 +16,44 @@ beforeAll(async () => {
 })
 beforeEach(() => write([{ sql: 'DELETE FROM Clients', params: [] }], ''))
 
-interface Given { forename?: string; surname: string; holding?: string; line1?: string; animals?: number; favourite?: boolean }
+interface Given {
+  forename?: string
+  surname: string
+  holding?: string
+  line1?: string
+  animals?: number
+  favourite?: boolean
+}
 
-const store = (clients: Given[]) => inBatch('', (batch) => clients.forEach(({ forename = '', surname, holding, line1 = '', animals = 0, favourite = false }, index) => {
-  const client = { Forename: forename, Surname: surname, Address: { Line1: line1 }, Holdings: holding ? [{ ID: `h${index}`, Name: holding, Animals: animals }] : [], Animals: animals, Favourite: favourite, Phone: '' } as never
-  const row = { ...clientColumns(client), PracticeID: 'P', ID: `C${index}`, Data: JSON.stringify(client), DateModified: '', Dirty: false }
-  Clients.put(Clients.columns.map((column) => row[column as keyof typeof row]) as never, batch)
-}))
+const store = (clients: Given[]) =>
+  inBatch('', (batch) => clients.forEach(({ forename = '', surname, holding, line1 = '', animals = 0, favourite = false }, index) => {
+    const client = {
+      Forename: forename,
+      Surname: surname,
+      Address: { Line1: line1 },
+      Holdings: holding ? [{ ID: `h${index}`, Name: holding, Animals: animals }] : [],
+      Animals: animals,
+      Favourite: favourite,
+      Phone: '',
+    } as never
+    const row = { ...clientColumns(client), PracticeID: 'P', ID: `C${index}`, Data: JSON.stringify(client), DateModified: '', Dirty: false }
+    Clients.put(Clients.columns.map((column) => row[column as keyof typeof row]) as never, batch)
+  }))
 
 const find = async (search: Partial<ClientSearch>) => {
   const { lines, count, letter } = await searchClients({ text: '', category: ClientCats.All, letter: 'a', parts: ['', '', '', ''], ...search })
   return { names: lines.map((line) => line.FullName), count, letter }
 }
 
-const many = (count: number, surname: (index: number) => string): Given[] => Array.from({ length: count }, (_, index) => ({ forename: `F${index}`, surname: surname(index) }))
+const many = (count: number, surname: (index: number) => string): Given[] =>
+  Array.from({ length: count }, (_, index) => ({ forename: `F${index}`, surname: surname(index) }))
 
 test('a long list shows one letter, a short one everybody, and a search looks through all', async () => {
   await store(many(250, (index) => `${'abcde'[index % 5]}x`))
   expect(await find({ letter: 'c' })).toMatchObject({ count: 250, letter: 'c', names: { length: 50 } })
   expect(await find({ letter: 'z' })).toMatchObject({ letter: 'a', names: { length: 50 } })
   expect(await find({ letter: 'c', text: 'ex' })).toMatchObject({ count: 50, names: { length: 50 } })
-  await write([{ sql: "DELETE FROM Clients WHERE CAST(substr(ID, 2) AS INTEGER) >= 80", params: [] }], '')
+  await write([{ sql: 'DELETE FROM Clients WHERE CAST(substr(ID, 2) AS INTEGER) >= 80', params: [] }], '')
   expect(await find({ letter: 'c' })).toMatchObject({ count: 80, names: { length: 80 } })
   await store(many(150, () => 'Walsh'))
   expect(await find({ letter: 'c', text: 'walsh' })).toMatchObject({ count: 150, names: { length: 100 } })

@@ -81,7 +81,10 @@ async function listClients({ category, letter, parts }: ClientSearch): Promise<F
   const patterns = parts.flatMap(patternOf)
   const fits = `PracticeID = ?${categories[category]}${" AND Search LIKE ? ESCAPE '\\'".repeat(patterns.length)}`
   const params: Value[] = [session.currentPractice, ...patterns]
-  const initials = await read<{ letter: string; count: number }>(`SELECT substr(Search, 2, 1) AS letter, count(*) AS count FROM Clients WHERE ${fits} GROUP BY 1 ORDER BY 1`, params)
+  const initials = await read<{ letter: string; count: number }>(
+    `SELECT substr(Search, 2, 1) AS letter, count(*) AS count FROM Clients WHERE ${fits} GROUP BY 1 ORDER BY 1`,
+    params,
+  )
   const count = initials.reduce((sum, initial) => sum + initial.count, 0)
   const letters = count > enoughClients ? initials.map((initial) => initial.letter) : []
   const chosen = letters.includes(searchText(letter)) ? searchText(letter) : (letters[0] ?? '')
@@ -99,10 +102,13 @@ function patternOf(text: string, part: number): string[] {
 
 /** `found` reads the index alone; only the rows that will be shown are looked up. */
 const readLines = (found: string, order: string, params: Value[]): Promise<(ClientLine & { count?: number })[]> =>
-  read(`SELECT found.*, ID, FullName, Favourite, Dirty, Data ->> 'Forename' AS Forename, Data ->> 'Surname' AS Surname, Data ->> 'Phone' AS Phone,
+  read(
+    `SELECT found.*, ID, FullName, Favourite, Dirty, Data ->> 'Forename' AS Forename, Data ->> 'Surname' AS Surname, Data ->> 'Phone' AS Phone,
     concat_ws(', ', nullif(Data ->> '$.Address.Line1', ''), nullif(Data ->> '$.Address.Postcode', '')) AS Address,
     (SELECT group_concat((value ->> 'Name') || ' (' || (value ->> 'Animals') || ')', ', ') FROM json_each(Data, '$.Holdings')) AS Holdings
-    FROM (${found}) AS found CROSS JOIN Clients ON Clients.rowid = found.row ORDER BY ${order}`, params)
+    FROM (${found}) AS found CROSS JOIN Clients ON Clients.rowid = found.row ORDER BY ${order}`,
+    params,
+  )
 
 /** How many clients the practice has on this device. */
 export async function countClients(): Promise<number> {

@@ -124,7 +124,7 @@ function isDue(kind: Incoming<unknown>): boolean {
 /** Sends everything that waits. By hand, the user is told what keeps their records here. */
 export async function sendAll(byHand = false): Promise<void> {
   const left: [Queue, Run][] = []
-  if (byHand) for (const queue of outgoing) await queue.gather?.()
+  if (byHand) { for (const queue of outgoing) await queue.gather?.() }
   for (const queue of outgoing) {
     const run = await drainQuietly(queue, byHand)
     if (run.stopped && queue.count) left.push([queue, run])
@@ -141,7 +141,9 @@ export interface Unsent {
 
 /** What waits in the queues of everybody who uses this device. */
 export async function unsentOfAll(): Promise<Unsent[]> {
-  const lists = await Promise.all(outgoing.map(async (queue) => ((await queue.everybodys?.()) ?? []).map((row) => ({ user: row.Owner, name: queue.name?.(row) ?? queue.operation }))))
+  const lists = await Promise.all(
+    outgoing.map(async (queue) => ((await queue.everybodys?.()) ?? []).map((row) => ({ user: row.Owner, name: queue.name?.(row) ?? queue.operation }))),
+  )
   return lists.flat()
 }
 

@@ -15,11 +15,19 @@ export const editsOf = (parts: readonly string[] = ['']): string => {
  * Writes the changed parts of a record, given with the fields that hold them, and the columns that repeat them. What others
  * have written to the record in the meantime stays, which a row that was read and written back would undo.
  */
-export function editRecord(table: Table, id: Value, fields: object, parts: readonly string[], columns: Readonly<Record<string, Value>> = {}, DateModified: string = localText()): Statement {
+export function editRecord(
+  table: Table,
+  id: Value,
+  fields: object,
+  parts: readonly string[],
+  columns: Readonly<Record<string, Value>> = {},
+  DateModified: string = localText(),
+): Statement {
   const edits = editsOf(parts)
   const copies = Object.keys(columns).map((column) => `, ${column} = ?`).join('')
   return {
-    sql: `UPDATE ${table.name} SET Data = merge_record(?, json(Data), ?), Edited = json_patch(COALESCE(Edited, '{}'), ?), DateModified = ?, Dirty = 'true'${copies} WHERE UPPER(ID) = UPPER(?)`,
+    sql:
+      `UPDATE ${table.name} SET Data = merge_record(?, json(Data), ?), Edited = json_patch(COALESCE(Edited, '{}'), ?), DateModified = ?, Dirty = 'true'${copies} WHERE UPPER(ID) = UPPER(?)`,
     params: [JSON.stringify({ ...fields, DateModified, Dirty: true }), edits, edits, DateModified, ...Object.values(columns), id],
   }
 }
@@ -28,10 +36,18 @@ export function editRecord(table: Table, id: Value, fields: object, parts: reado
  * Puts an edited record into the queue of its table, with the parts of it that wait there already, whoever edited them.
  * Everything else of it is as the table has it.
  */
-export function queueEdits(table: Table, queue: Table, [user, id]: readonly [user: string, id: string], record: string, parts: readonly string[], DateModified: string): Statement[] {
+export function queueEdits(
+  table: Table,
+  queue: Table,
+  [user, id]: readonly [user: string, id: string],
+  record: string,
+  parts: readonly string[],
+  DateModified: string,
+): Statement[] {
   return [
     {
-      sql: `INSERT OR REPLACE INTO ${queue.name} (UserID, ID, Data, DateModified, Edited) VALUES (?, ?, ?, ?, json_patch(COALESCE((SELECT Edited FROM ${queue.name} WHERE UPPER(ID) = UPPER(?)), '{}'), ?))`,
+      sql:
+        `INSERT OR REPLACE INTO ${queue.name} (UserID, ID, Data, DateModified, Edited) VALUES (?, ?, ?, ?, json_patch(COALESCE((SELECT Edited FROM ${queue.name} WHERE UPPER(ID) = UPPER(?)), '{}'), ?))`,
       params: [user, id, record, DateModified, id, editsOf(parts)],
     },
     { sql: `DELETE FROM ${queue.name} WHERE UPPER(ID) = UPPER(?) AND UserID <> ?`, params: [id, user] },
@@ -41,15 +57,23 @@ export function queueEdits(table: Table, queue: Table, [user, id]: readonly [use
 
 /** Brings a record and its copy in the queue to the same state: the queue's edits, and the rest from the table. */
 export const applyQueued = (table: Table, queue: Table, id: string): Statement[] => [
-  { sql: `UPDATE ${table.name} SET Data = merge_record(json(own.Data), json(${table.name}.Data), own.Edited) FROM ${queue.name} AS own WHERE UPPER(own.ID) = UPPER(?1) AND UPPER(${table.name}.ID) = UPPER(?1)`, params: [id] },
-  { sql: `UPDATE ${queue.name} SET Data = merged.Data FROM ${table.name} AS merged WHERE UPPER(merged.ID) = UPPER(?1) AND UPPER(${queue.name}.ID) = UPPER(?1)`, params: [id] },
+  {
+    sql:
+      `UPDATE ${table.name} SET Data = merge_record(json(own.Data), json(${table.name}.Data), own.Edited) FROM ${queue.name} AS own WHERE UPPER(own.ID) = UPPER(?1) AND UPPER(${table.name}.ID) = UPPER(?1)`,
+    params: [id],
+  },
+  {
+    sql: `UPDATE ${queue.name} SET Data = merged.Data FROM ${table.name} AS merged WHERE UPPER(merged.ID) = UPPER(?1) AND UPPER(${queue.name}.ID) = UPPER(?1)`,
+    params: [id],
+  },
 ]
 
 /** The practice has the parts that were sent with this row. Those edited again since then still have to go. */
 export function editsAccepted(table: Table, { ID, Edited }: { ID: Value; Edited: Value }): Statement[] {
   return [
     {
-      sql: `UPDATE ${table.name} SET Edited = (SELECT json_group_object(key, value) FROM json_each(${table.name}.Edited) AS part WHERE NOT EXISTS (SELECT 1 FROM json_each(?) AS sent WHERE sent.key = part.key AND sent.value = part.value)) WHERE ID = ?`,
+      sql:
+        `UPDATE ${table.name} SET Edited = (SELECT json_group_object(key, value) FROM json_each(${table.name}.Edited) AS part WHERE NOT EXISTS (SELECT 1 FROM json_each(?) AS sent WHERE sent.key = part.key AND sent.value = part.value)) WHERE ID = ?`,
       params: [Edited, ID],
     },
     table.columns.includes('Dirty')

@@ -37,8 +37,17 @@ let chosen: (() => void) | null = null
  * Opens the edition's database, repairs it if it has to, and brings it up to date. While `storeState.phase` isn't
  * "open", the page StoreState tells the user what goes on and what to do.
  */
-export async function openStore(edition: Edition, progress: (percent: number) => void = () => {}, servers: Servers = { base: myBase(), live: getBaseUrl('live') }): Promise<Opened> {
-  const settings: OpenSettings = { edition, ...servers, culture: libraryCulture(getDefaultLanguageCode(platform.language)), takeOver: !!sessionStorage.getItem(goOn) }
+export async function openStore(
+  edition: Edition,
+  progress: (percent: number) => void = () => {},
+  servers: Servers = { base: myBase(), live: getBaseUrl('live') },
+): Promise<Opened> {
+  const settings: OpenSettings = {
+    edition,
+    ...servers,
+    culture: libraryCulture(getDefaultLanguageCode(platform.language)),
+    takeOver: !!sessionStorage.getItem(goOn),
+  }
   sessionStorage.removeItem(goOn)
   repair.start = (report) => void recover(settings, report)
   storeState.phase = 'opening'

@@ -101,8 +101,11 @@ export function explain<Row extends SentRow>(queue: Queue<Row>, { stopped, failu
   else commsErrorHandler(failure, true)
 }
 
-const isPermitted = ({ operation, permission, permissionByHand }: Pick<Queue, 'operation' | 'permission' | 'permissionByHand'>, byHand: boolean, told = false): boolean =>
-  !!permissions?.getPermission(operation, permissions[(byHand && permissionByHand?.()) || permission], told)
+const isPermitted = (
+  { operation, permission, permissionByHand }: Pick<Queue, 'operation' | 'permission' | 'permissionByHand'>,
+  byHand: boolean,
+  told = false,
+): boolean => !!permissions?.getPermission(operation, permissions[(byHand && permissionByHand?.()) || permission], told)
 
 function begin<Row extends SentRow>(queue: Queue<Row>, line: Line): Promise<Run> {
   clearTimeout(line.retry)
@@ -144,7 +147,7 @@ async function sendWaiting<Row extends SentRow>(queue: Queue<Row>, line: Line, r
 async function sendRows<Row extends SentRow>(queue: Queue<Row>, line: Line, run: Run): Promise<void> {
   const refused = new Set<SentRow['ID']>()
   let { news } = queue
-  for (let again = false; ; ) {
+  for (let again = false;;) {
     const rows = await queue.next([...refused])
     if (!rows.length || rows.some(({ ID }) => refused.has(ID))) break
     if (news) {
@@ -228,7 +231,10 @@ export function waitingRows<Columns extends readonly string[]>(table: Table<Colu
   return {
     next(refused: readonly SentRow['ID'][]): Promise<StoredRow<Columns>[]> {
       const { sql, params } = select(table)
-      return read(`SELECT * FROM ${table.name} WHERE (${sql}) AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ${most}`, [...params, JSON.stringify(refused)])
+      return read(`SELECT * FROM ${table.name} WHERE (${sql}) AND ID NOT IN (SELECT value FROM json_each(?)) ORDER BY rowid LIMIT ${most}`, [
+        ...params,
+        JSON.stringify(refused),
+      ])
     },
     async count(): Promise<number> {
       const { sql, params } = select(table)
@@ -245,7 +251,10 @@ export const rowsOfAll = <Columns extends readonly string[]>(table: Table<Column
 /** Removes sent rows, but keeps one that was written again while its request was out. */
 export function removeSent(table: Table, rows: readonly (SentRow & Record<string, Value>)[]): Promise<void> {
   const conditions = [...table.key, 'DateModified'].map((column) => `${column} IS ?`).join(' AND ')
-  return write(rows.map((row) => ({ sql: `DELETE FROM ${table.name} WHERE ${conditions}`, params: [...table.key.map((column) => row[column]), row.DateModified] })), '')
+  return write(
+    rows.map((row) => ({ sql: `DELETE FROM ${table.name} WHERE ${conditions}`, params: [...table.key.map((column) => row[column]), row.DateModified] })),
+    '',
+  )
 }
 
 // ---------------------------------------------------------------- what waits

@@ -31,17 +31,26 @@ export const moveOwned = (table: Table, from: string, to: string): Statement[] =
   below(table, 'NULL').flatMap((part) => [renaming(part.table, part.table.owner, from, to), renaming(part.table, 'ID', from, to)])
 
 /** A record that is there under the new key already is older. */
-const renaming = ({ name }: Table, column: string, from: string, to: string): Statement => ({ sql: `UPDATE OR REPLACE ${name} SET ${column} = ? WHERE UPPER(${column}) = UPPER(?)`, params: [to, from] })
+const renaming = ({ name }: Table, column: string, from: string, to: string): Statement => ({
+  sql: `UPDATE OR REPLACE ${name} SET ${column} = ? WHERE UPPER(${column}) = UPPER(?)`,
+  params: [to, from],
+})
 
 /** A condition that holds for what belongs to one row, also through a row between them. Its parameter is that row's key in capitals. */
 export const belongsTo = (top: Table, { owner, options }: Table): string => {
   const parent = tables.find(({ name }) => name === options.parent)
-  return !parent || parent.name === top.name ? `UPPER(${owner}) = ?` : `UPPER(${owner}) IN (SELECT UPPER(ID) FROM ${parent.name} WHERE ${belongsTo(top, parent)})`
+  return !parent || parent.name === top.name
+    ? `UPPER(${owner}) = ?`
+    : `UPPER(${owner}) IN (SELECT UPPER(ID) FROM ${parent.name} WHERE ${belongsTo(top, parent)})`
 }
 
 /** A condition that holds for rows to which anything belongs that somebody has recorded. */
 export const ownsAnything = (table: Table): string =>
-  `(${childrenOf(table).map((child) => `EXISTS (SELECT 1 FROM ${child.name} WHERE UPPER(${child.owner}) = UPPER(${table.name}.ID)${onlyIfMade(child)})`).join(' OR ')})`
+  `(${
+    childrenOf(table).map((child) => `EXISTS (SELECT 1 FROM ${child.name} WHERE UPPER(${child.owner}) = UPPER(${table.name}.ID)${onlyIfMade(child)})`).join(
+      ' OR ',
+    )
+  })`
 
 const onlyIfMade = (table: Table): string => (table.options.made ? ` AND (${ownsAnything(table)} OR ${table.options.made})` : '')
 
@@ -49,7 +58,11 @@ const onlyIfMade = (table: Table): string => (table.options.made ? ` AND (${owns
 export type OwnedRows = Readonly<Record<string, readonly Readonly<Record<string, Value>>[]>>
 
 export async function readWithOwned(table: Table, key: string): Promise<OwnedRows> {
-  const found = await Promise.all(partsOf(table).map(async (part) => [part.table.name, (await connection.read(`SELECT * FROM ${part.table.name} WHERE ${part.where}`, [key])) as OwnedRows[string]] as const))
+  const found = await Promise.all(
+    partsOf(table).map(async (part) =>
+      [part.table.name, (await connection.read(`SELECT * FROM ${part.table.name} WHERE ${part.where}`, [key])) as OwnedRows[string]] as const
+    ),
+  )
   return Object.fromEntries(found.filter(([, rows]) => rows.length))
 }
 

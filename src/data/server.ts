@@ -108,20 +108,29 @@ export async function exchange<A extends Action>(action: A, address: string, req
 }
 
 /** The answer as it came, for the worker to read: parsing a whole herd would hold up the screen. */
-export const postForBytes = async <A extends Action>(action: A, fields: ActionRequest<A>, options?: Options): Promise<ArrayBuffer> => join(await postForPieces(action, fields, options)).buffer
+export const postForBytes = async <A extends Action>(action: A, fields: ActionRequest<A>, options?: Options): Promise<ArrayBuffer> =>
+  join(await postForPieces(action, fields, options)).buffer
 
-async function postForPieces<A extends Action>(action: A, fields: ActionRequest<A>, { timeout = longTimeout, signal }: Options = {}): Promise<Received['pieces']> {
+async function postForPieces<A extends Action>(
+  action: A,
+  fields: ActionRequest<A>,
+  { timeout = longTimeout, signal }: Options = {},
+): Promise<Received['pieces']> {
   const answer = await reach(action, myURL(action), sending(fields), { timeout, signal })
   return answer.ok && answer.isJson ? answer.pieces : refuse(action, answer.status, readJson(answer))
 }
 
 /** An answer in which the members with these names stay as they came. */
-export type InParts<Whole, Name extends string> = Whole extends string | number | boolean | null | undefined | readonly unknown[]
-  ? Whole
+export type InParts<Whole, Name extends string> = Whole extends string | number | boolean | null | undefined | readonly unknown[] ? Whole
   : { [Key in keyof Whole]: Key extends Name ? ArrayBuffer : InParts<Whole[Key], Name> }
 
 /** The answer with its large parts as bytes, for the worker to read. The small rest is for the screen. */
-export async function postInParts<A extends Action, Name extends string>(action: A, fields: ActionRequest<A>, names: readonly Name[], options?: Options): Promise<InParts<ActionAnswer<A>, Name>> {
+export async function postInParts<A extends Action, Name extends string>(
+  action: A,
+  fields: ActionRequest<A>,
+  names: readonly Name[],
+  options?: Options,
+): Promise<InParts<ActionAnswer<A>, Name>> {
   const [answer] = await work('takeAnswerApart', await postForPieces(action, fields, options), names)
   return isAnswer(answer) ? (answer as unknown as InParts<ActionAnswer<A>, Name>) : refuse(action, 200, answer)
 }

@@ -22,7 +22,7 @@ beforeEach(() => told.mockClear())
 
 const idsOf = async (owner: string) => (await DataEntries.load(owner)).map(({ ID }) => ID)
 
-test('a table gives an owner\'s rows, the one written last first, whatever the case of the keys', async () => {
+test("a table gives an owner's rows, the one written last first, whatever the case of the keys", async () => {
   for (const id of ['a', 'b', 'c', 'a']) await DataEntries.put(['Task1', id, '{}', true])
   await DataEntries.put(['Task2', 'd', '{}', undefined])
   expect(await idsOf('TASK1')).toEqual(['a', 'c', 'b'])
@@ -116,13 +116,20 @@ test('an upload succeeds only when the server says so', async () => {
   expect(await GlobalInfo.find(['BaseUrl'])).not.toBeNull()
 })
 
-test.each([
-  ['an iPhone\'s browser', 'iOS', false, true, 'not installed'],
-  ['an iPhone\'s home screen', 'iOS', true, true, null],
-  ['a browser that keeps the data', 'Android', false, true, null],
-  ['one that doesn\'t', 'Android', false, false, 'refused'],
-] as const)('on %s the user hears whether records are safe', async (_where, system, installed, keeps, expected) => {
-  usePlatform(scriptedPlatform({ device: { ...phone.device, platform: system }, storage: { keep: async () => keeps, installer: () => null, installed: () => installed, free: async () => 1 } }))
+test.each(
+  [
+    ["an iPhone's browser", 'iOS', false, true, 'not installed'],
+    ["an iPhone's home screen", 'iOS', true, true, null],
+    ['a browser that keeps the data', 'Android', false, true, null],
+    ["one that doesn't", 'Android', false, false, 'refused'],
+  ] as const,
+)('on %s the user hears whether records are safe', async (_where, system, installed, keeps, expected) => {
+  usePlatform(
+    scriptedPlatform({
+      device: { ...phone.device, platform: system },
+      storage: { keep: async () => keeps, installer: () => null, installed: () => installed, free: async () => 1 },
+    }),
+  )
   expect(await storageWarning()).toBe(expected)
   usePlatform(phone)
 })

@@ -79,7 +79,10 @@ export class Table<const Columns extends readonly string[] = readonly string[]> 
   }
 
   insertion(values: Values<Columns>): Statement {
-    return { sql: `INSERT OR REPLACE INTO ${this.name} (${this.columns.join(', ')}) VALUES (${this.columns.map(() => '?').join(', ')})`, params: values as readonly Value[] }
+    return {
+      sql: `INSERT OR REPLACE INTO ${this.name} (${this.columns.join(', ')}) VALUES (${this.columns.map(() => '?').join(', ')})`,
+      params: values as readonly Value[],
+    }
   }
 
   deletion(columns: readonly string[], keys: readonly Value[]): Statement {
@@ -123,7 +126,11 @@ export const Tasks = new Table(
   'Tasks',
   ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty', 'Due', 'Edited', 'Copies', 'Withdrawn'],
   // After each save somebody asks for completed tasks that haven't gone: without an index of their own, all the user's would be read.
-  { ...userRecord, copies: true, indexes: ['TaskManagerID, Scheduled', 'TaskManagerID, Due', 'Dirty, Complete', 'UPPER(TaskID)', "TaskManagerID, Complete, coalesce(SyncDate, '')"] },
+  {
+    ...userRecord,
+    copies: true,
+    indexes: ['TaskManagerID, Scheduled', 'TaskManagerID, Due', 'Dirty, Complete', 'UPPER(TaskID)', "TaskManagerID, Complete, coalesce(SyncDate, '')"],
+  },
 )
 export const DataEntries = new Table('DataEntries', ofTask, taskRecord)
 /** What was chosen for a herd visit. Without animals nobody has recorded anything. */
@@ -135,7 +142,10 @@ export const DeliveryNote = new Table('DeliveryNote', ofTask, taskRecord)
 export const DeliveryNote_Products = new Table('DeliveryNote_Products', ofNote, { parent: 'DeliveryNote', cascade: true })
 export const DeliveryNote_Advice = new Table('DeliveryNote_Advice', ofNote, { parent: 'DeliveryNote', cascade: true })
 export const Prescriptions = new Table('Prescriptions', ofTask, taskRecord)
-export const Prescriptions_Products = new Table('Prescriptions_Products', ['PrescriptionID', 'ID', 'Data', 'DateModified'], { parent: 'Prescriptions', cascade: true })
+export const Prescriptions_Products = new Table('Prescriptions_Products', ['PrescriptionID', 'ID', 'Data', 'DateModified'], {
+  parent: 'Prescriptions',
+  cascade: true,
+})
 export const LabTests = new Table('LabTests', ofTask, taskRecord)
 export const LabTests_Samples = new Table('LabTests_Samples', ['LabTestID', 'ID', 'Data', 'DateModified'], { parent: 'LabTests', cascade: true })
 export const ExamTreat = new Table('ExamTreat', ofTask, taskRecord)
@@ -154,7 +164,25 @@ export const NewDeliveryNote_ClinicalNote = new Table('NewDeliveryNote_ClinicalN
 export const Errors = new Table('Errors', ofUser, userRecord)
 export const Alerts = new Table(
   'Alerts',
-  ['TaskManagerID', 'ID', 'Data', 'DateModified', 'IsAlert', 'IsLab', 'IsPre', 'IsOpp', 'IsTre', 'IsDoc', 'IsArchive', 'Complete', 'Date', 'Dirty', 'ClientID', 'Type', 'Edited'],
+  [
+    'TaskManagerID',
+    'ID',
+    'Data',
+    'DateModified',
+    'IsAlert',
+    'IsLab',
+    'IsPre',
+    'IsOpp',
+    'IsTre',
+    'IsDoc',
+    'IsArchive',
+    'Complete',
+    'Date',
+    'Dirty',
+    'ClientID',
+    'Type',
+    'Edited',
+  ],
   { ...userRecord, copies: true },
 )
 export const Alerts_Data = new Table('Alerts_Data', ['AlertID', 'ID', 'Data', 'DateModified'], { parent: 'Alerts', cascade: true })
@@ -166,7 +194,10 @@ export const UserSettings = new Table('UserSettings', perUser)
 export const UserPermissions = new Table('UserPermissions', perUser)
 export const MobilityGroups = new Table('MobilityGroups', perUser, { stays: true })
 export const ClientSheds = new Table('ClientSheds', ['UserID', 'ClientID', 'Data', 'DateModified'], { key: ['UserID', 'ClientID'], stays: true })
-export const BatchHistory = new Table('BatchHistory', ['UserID', 'ProductID', 'BatchNo', 'Expiration', 'DateModified'], { key: ['UserID', 'ProductID', 'BatchNo'], stays: true })
+export const BatchHistory = new Table('BatchHistory', ['UserID', 'ProductID', 'BatchNo', 'Expiration', 'DateModified'], {
+  key: ['UserID', 'ProductID', 'BatchNo'],
+  stays: true,
+})
 /** `Maker`: who saved the group here, or to whom the practice gave it. */
 export const Management_Groups = new Table('Management_Groups', [...queue, 'Maker'], { ...queued, uniqueID: true })
 export const Sync_Management_Groups = new Table('Sync_Management_Groups', edits, { ...queued, uniqueID: true })
@@ -179,16 +210,51 @@ export const Deleted_Feedings = new Table('Deleted_Feedings', ofUser, userRecord
 
 export const Clients = new Table(
   'Clients',
-  ['PracticeID', 'ID', 'Data', 'DateModified', 'Forename', 'Surname', 'Holdings', 'Address', 'Favourite', 'Animals', 'FullName', 'HoldingIDs', 'Dirty', 'Search', 'Edited'],
+  [
+    'PracticeID',
+    'ID',
+    'Data',
+    'DateModified',
+    'Forename',
+    'Surname',
+    'Holdings',
+    'Address',
+    'Favourite',
+    'Animals',
+    'FullName',
+    'HoldingIDs',
+    'Dirty',
+    'Search',
+    'Edited',
+  ],
   // Searches read this index alone: the rows are long, and thousands are looked through at each key.
   { copies: true, indexes: ['PracticeID, Search, Holdings, Animals, Favourite, Dirty'] },
 )
 export const Animals = new Table(
   'Animals',
-  ['ClientID', 'HoldingID', 'ID', 'Data', 'Historic', 'DateModified', 'AnimalID', 'ManagementID', 'DOB', 'BreedCode', 'Status', 'Johnes', 'Culture', 'SaveDate'],
+  [
+    'ClientID',
+    'HoldingID',
+    'ID',
+    'Data',
+    'Historic',
+    'DateModified',
+    'AnimalID',
+    'ManagementID',
+    'DOB',
+    'BreedCode',
+    'Status',
+    'Johnes',
+    'Culture',
+    'SaveDate',
+  ],
   { parent: 'Clients', cascade: true },
 )
-export const AnimalSummaries = new Table('AnimalSummaries', ['ClientID', 'HoldingID', 'Data', 'DateModified'], { key: ['HoldingID'], parent: 'Clients', cascade: true })
+export const AnimalSummaries = new Table('AnimalSummaries', ['ClientID', 'HoldingID', 'Data', 'DateModified'], {
+  key: ['HoldingID'],
+  parent: 'Clients',
+  cascade: true,
+})
 export const ClientData = new Table('ClientData', ['ClientID', 'HoldingID', 'Data', 'DateModified'], { key: ['HoldingID'], parent: 'Clients', cascade: true })
 
 export const Telemetry = new Table('Telemetry', perUser, { silent: true })

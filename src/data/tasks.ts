@@ -20,20 +20,27 @@ const recorded = {
 } as const satisfies Record<string, readonly [table: string, only: string, others?: string]>
 
 const counts: Readonly<Record<keyof typeof recorded | '_DeliveryNotes', string>> = {
-  ...(Object.fromEntries(Object.entries(recorded).map(([name, [table, only, others = '']]) => [name, `FROM ${table} ${others} WHERE UPPER(${table}.TaskID) = Tasks.ID ${only}`])) as Record<keyof typeof recorded, string>),
+  ...(Object.fromEntries(
+    Object.entries(recorded).map(([name, [table, only, others = '']]) => [name, `FROM ${table} ${others} WHERE UPPER(${table}.TaskID) = Tasks.ID ${only}`]),
+  ) as Record<keyof typeof recorded, string>),
   _DeliveryNotes: 'FROM DeliveryNote_Products WHERE UPPER(DeliveryNoteID) = Tasks.ID',
 }
 
 /** A deleted service may stay hidden on the note. */
 const shown = { Product: '', Service: " AND iif(json_valid(Data), Data ->> 'IsHidden', 0) IS NOT 1", ClinicalNote: '' }
-const noteLines = Object.entries(shown).map(([kind, only]) => `(SELECT count(*) FROM NewDeliveryNote_${kind} WHERE UPPER(DeliveryNoteID) = Tasks.ID${only})`).join(' + ')
+const noteLines = Object.entries(shown).map(([kind, only]) => `(SELECT count(*) FROM NewDeliveryNote_${kind} WHERE UPPER(DeliveryNoteID) = Tasks.ID${only})`)
+  .join(' + ')
 
 const dated = [...Object.values(recorded).map(([table]) => table), 'NewDeliveryNote']
 /** Of what still has to go: only that can have been forgotten. */
-const latestRecord = `iif(coalesce(Tasks.SyncDate, '') = '', (SELECT max(DateModified) FROM (${dated.map((table) => `SELECT DateModified FROM ${table} WHERE UPPER(TaskID) = Tasks.ID`).join(' UNION ALL ')})), NULL)`
+const latestRecord = `iif(coalesce(Tasks.SyncDate, '') = '', (SELECT max(DateModified) FROM (${
+  dated.map((table) => `SELECT DateModified FROM ${table} WHERE UPPER(TaskID) = Tasks.ID`).join(' UNION ALL ')
+})), NULL)`
 
 /** How much lies in a task's tables, by the names that screens use. */
-const countsJSON = `json_object(${Object.entries(counts).map(([name, from]) => `'${name}', (SELECT count(*) ${from})`).join(', ')}, '_NewDeliveryNotes', ${noteLines}, '_LastRecorded', ${latestRecord})`
+const countsJSON = `json_object(${
+  Object.entries(counts).map(([name, from]) => `'${name}', (SELECT count(*) ${from})`).join(', ')
+}, '_NewDeliveryNotes', ${noteLines}, '_LastRecorded', ${latestRecord})`
 
 export type TaskCounts = Record<keyof typeof counts | '_NewDeliveryNotes', number>
 /** As the database gives them, with the time of the latest record. */
@@ -48,13 +55,27 @@ export async function countRecords(key: string): Promise<ReturnType<typeof split
 }
 
 const fields = [
-  'UserID', 'ClientName', 'ClientAddress', 'Title', 'ScheduledStartDate', 'OverdueDateTime', 'ActualStartDate', 'ActualFinishDate', 'DurationType', 'DurationValue',
-  'DateTimeComplete', 'Notes', 'Brisvo', 'Type',
+  'UserID',
+  'ClientName',
+  'ClientAddress',
+  'Title',
+  'ScheduledStartDate',
+  'OverdueDateTime',
+  'ActualStartDate',
+  'ActualFinishDate',
+  'DurationType',
+  'DurationValue',
+  'DateTimeComplete',
+  'Notes',
+  'Brisvo',
+  'Type',
 ] as const satisfies (keyof TaskFields)[]
 const flags = ['Unscheduled', 'Complete', 'IsServerCompletePending', 'IsReported'] as const satisfies (keyof TaskFields)[]
 
 /** A task as lists and the calendar show it: plain data from its row, without its records. */
-export interface TaskLine extends Pick<TaskFields, (typeof fields)[number] | (typeof flags)[number] | 'ID' | 'SyncDate' | 'DateModified' | 'ClientID' | 'Dirty'> {
+export interface TaskLine
+  extends Pick<TaskFields, (typeof fields)[number] | (typeof flags)[number] | 'ID' | 'SyncDate' | 'DateModified' | 'ClientID' | 'Dirty'>
+{
   key: string
   counts: TaskCounts
   lastRecorded: WallTime | null
@@ -76,11 +97,21 @@ const valuesOf = (data: string, paths: readonly string[]): string => `json_extra
 /** A line in one value: a month of a large practice with a column for each field takes six times as long. */
 const lineJSON = `json_array(
   Tasks.ID, Tasks.TaskID, Tasks.SyncDate, Tasks.DateModified, Tasks.ClientID, Tasks.Dirty, ${countsJSON},
-  ${valuesOf('Tasks.Data', [...fields, ...flags])}, Clients.Animals, ${valuesOf('Clients.Data', ['LastGetAnimals', 'Phone', 'Address.Line1', 'Address.Postcode', 'Address.Latitude', 'Address.Longitude'])})`
+  ${valuesOf('Tasks.Data', [...fields, ...flags])}, Clients.Animals, ${
+    valuesOf('Clients.Data', ['LastGetAnimals', 'Phone', 'Address.Line1', 'Address.Postcode', 'Address.Latitude', 'Address.Longitude'])
+  })`
 
 type LineValues = [
-  key: string, ID: string, SyncDate: WallTime | null, DateModified: WallTime, ClientID: string, Dirty: 'true' | 'false', counts: Counted,
-  values: unknown[], Animals: number, client: [WallTime | null, string, string, string, string | number, string | number] | null,
+  key: string,
+  ID: string,
+  SyncDate: WallTime | null,
+  DateModified: WallTime,
+  ClientID: string,
+  Dirty: 'true' | 'false',
+  counts: Counted,
+  values: unknown[],
+  Animals: number,
+  client: [WallTime | null, string, string, string, string | number, string | number] | null,
 ]
 
 function lineOf(text: string): TaskLine {
@@ -134,14 +165,21 @@ export interface UnfinishedTask extends Pick<TaskFields, 'Title' | 'ClientName' 
 
 const open = "Complete = 'false' AND coalesce(SyncDate, '') = ''"
 /** From the records to their tasks: there are many more tasks than records. */
-const unfinishedTasks = `SELECT Tasks.ID AS key, Tasks.Data ->> 'Title' AS Title, Tasks.Data ->> 'ClientName' AS ClientName, Scheduled AS ScheduledStartDate, sum(records.count) AS count
-  FROM (${Object.values(recorded).map(([table, only, others = '']) => `SELECT UPPER(${table}.TaskID) AS task, count(*) AS count FROM ${table} ${others} WHERE TRUE ${only} GROUP BY 1`).join(' UNION ALL ')}) AS records
+const unfinishedTasks =
+  `SELECT Tasks.ID AS key, Tasks.Data ->> 'Title' AS Title, Tasks.Data ->> 'ClientName' AS ClientName, Scheduled AS ScheduledStartDate, sum(records.count) AS count
+  FROM (${
+    Object.values(recorded).map(([table, only, others = '']) =>
+      `SELECT UPPER(${table}.TaskID) AS task, count(*) AS count FROM ${table} ${others} WHERE TRUE ${only} GROUP BY 1`
+    ).join(' UNION ALL ')
+  }) AS records
   CROSS JOIN Tasks ON Tasks.ID = records.task WHERE Tasks.TaskManagerID = ?1 AND ${open} GROUP BY Tasks.ID ORDER BY Scheduled`
 /** Who has not got to it in a month will not find it here. */
 const overdueDays = 30
 
 export async function taskOverview(now = dayjs(), most = 5): Promise<TaskOverview> {
-  const [today, tomorrow, monthAgo, moment] = [now.startOf('day'), now.add(1, 'day').startOf('day'), now.subtract(overdueDays, 'day'), now].map((date) => localText(date))
+  const [today, tomorrow, monthAgo, moment] = [now.startOf('day'), now.add(1, 'day').startOf('day'), now.subtract(overdueDays, 'day'), now].map((date) =>
+    localText(date)
+  )
   const ofDay = eitherOf('Scheduled >= ?2 AND Scheduled < ?3', "Due >= ?2 AND Due < ?3 AND (Complete = 'true' OR Due >= ?4)")
   const late = eitherOf(`Scheduled >= ?2 AND Scheduled < ?3 AND ${open}`, `Due < ?4 AND ${open}`)
   const lateParams = [monthAgo!, today!, moment!]

@@ -26,7 +26,7 @@ const kinds = (['LastGetClientsDate', 'LastGetAnimalsDate'] as const).map((date)
       return { practice: 1, time: utcText() }
     },
     store: async () => {},
-  }),
+  })
 )
 
 beforeAll(async () => {
@@ -40,7 +40,11 @@ beforeAll(async () => {
 test('a row with a wrong byte counts as missing: everything else works, and the practice sends it again', async () => {
   await write([
     ...['Clients', 'Animals'].map((table) => ({ sql: `DELETE FROM ${table}`, params: [] })),
-    { sql: `INSERT INTO Clients (PracticeID, Search, ID, Data) VALUES ('P', char(10) || 'byrne', 'A', '{"Surname":"Byrne"}'), ('P', char(10) || 'byrne', 'B', '{"Surname":"Byrne}')`, params: [] },
+    {
+      sql:
+        `INSERT INTO Clients (PracticeID, Search, ID, Data) VALUES ('P', char(10) || 'byrne', 'A', '{"Surname":"Byrne"}'), ('P', char(10) || 'byrne', 'B', '{"Surname":"Byrne}')`,
+      params: [],
+    },
     { sql: `INSERT INTO Animals (ClientID, ID, Data) VALUES ('A', '1', '{}'), ('A', '2', '{"ID":"2"')`, params: [] },
   ])
   await GlobalInfo.put(['Animals A en', 'then'])

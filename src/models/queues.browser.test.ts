@@ -83,7 +83,10 @@ test('a decision that changes while the old one is out goes too', async () => {
     return accepted()
   }
   await drain(treatmentQueue)
-  expect(requests.map((_, index) => recordsOf(index, 'treatments').Treatments[0])).toEqual([{ TreatmentID: 'T', Confirmed: false }, { TreatmentID: 'T', Confirmed: true }])
+  expect(requests.map((_, index) => recordsOf(index, 'treatments').Treatments[0])).toEqual([
+    { TreatmentID: 'T', Confirmed: false },
+    { TreatmentID: 'T', Confirmed: true },
+  ])
   expect(await Treatments.load('ANN')).toEqual([])
 })
 
@@ -93,10 +96,10 @@ test('errors go in an envelope of the practice’s own form, without their stack
   const envelope = recordsOf(0, 'errors')
   expect(envelope.Errors).toEqual([{ ID: 'e1', Name: 'TypeError', Message: 'no cow', EventDate: '2027' }])
   expect(Object.keys(envelope).join(' ')).toBe(
-    'ID Version OfficeEmails BranchID SubAccountRequired MapUnchargedTreatments PracticeID UserID Username FullName OfficialVetID Device UserType Emails DateModified ' +
-      'PrescriptionPrefix PrescriptionRev Tasks Errors DeletedTasks Alerts FarmEvents Territories FavouriteLocation FavouriteLocationID InStockSaved UnexpiredStockSaved ' +
-      'SameProductAsBranch TaskOrder TaskView AlertType AlertDuration Animals TamselAnimals TamselGroups LastLoggedIn _Tasks _UncompletedTasks _CompletedTasks CalendarStart ' +
-      'CalendarEnd _Alerts MenuType SubMenuType Hash Res IsBot UncompletedTasks UncompletedAlerts DataEntryMenuItems AlertStart AlertEnd SolutionVersion',
+    'ID Version OfficeEmails BranchID SubAccountRequired MapUnchargedTreatments PracticeID UserID Username FullName OfficialVetID Device UserType Emails DateModified '
+      + 'PrescriptionPrefix PrescriptionRev Tasks Errors DeletedTasks Alerts FarmEvents Territories FavouriteLocation FavouriteLocationID InStockSaved UnexpiredStockSaved '
+      + 'SameProductAsBranch TaskOrder TaskView AlertType AlertDuration Animals TamselAnimals TamselGroups LastLoggedIn _Tasks _UncompletedTasks _CompletedTasks CalendarStart '
+      + 'CalendarEnd _Alerts MenuType SubMenuType Hash Res IsBot UncompletedTasks UncompletedAlerts DataEntryMenuItems AlertStart AlertEnd SolutionVersion',
   )
 })
 
@@ -117,10 +120,12 @@ test('a colleague’s e-mails wait for the colleague’s log-in', async () => {
   expect(sent()).toEqual(['A', 'B'])
 })
 
-test.each([
-  ['cellular', 'WaitsForWIFI'],
-  ['none', 'NoSignalSavedOnThisDevice'],
-] as const)('without permission for "%s" nothing goes; only who asked for it is told', async (network, told) => {
+test.each(
+  [
+    ['cellular', 'WaitsForWIFI'],
+    ['none', 'NoSignalSavedOnThisDevice'],
+  ] as const,
+)('without permission for "%s" nothing goes; only who asked for it is told', async (network, told) => {
   phone.network = network
   await queueEmails('A')
   expect(await drain(emailQueue)).toEqual({ sent: 0, stopped: 'permission' })

@@ -55,7 +55,15 @@ export const emailQueue = registerOutgoing<Row<typeof Emails.columns>>({
 })
 
 const plainEmail = {
-  refID: null, attachment: null, clientID: null, sendToClient: false, payloadData: null, incOriginal: false, secondaryAttachment: null, sendDeliveryNote: false, sendAdviceScript: false,
+  refID: null,
+  attachment: null,
+  clientID: null,
+  sendToClient: false,
+  payloadData: null,
+  incOriginal: false,
+  secondaryAttachment: null,
+  sendDeliveryNote: false,
+  sendAdviceScript: false,
 } satisfies Partial<EmailRecord>
 
 export type NewEmail = Omit<EmailRecord, 'ID' | 'userID' | 'isBrisvo' | keyof typeof plainEmail> & Partial<EmailRecord>

@@ -39,11 +39,17 @@ export function browserPlatform(): Platform {
       lockable?.lock?.(orientation).catch(() => {})
     },
     scalePage(width) {
-      document.querySelector('meta[name=viewport]')?.setAttribute('content', `width=${width ? Math.round(width) : 'device-width'}, ${width ? '' : 'initial-scale=1, '}viewport-fit=cover, interactive-widget=resizes-content`)
+      document.querySelector('meta[name=viewport]')?.setAttribute(
+        'content',
+        `width=${width ? Math.round(width) : 'device-width'}, ${width ? '' : 'initial-scale=1, '}viewport-fit=cover, interactive-widget=resizes-content`,
+      )
     },
     position: () =>
       new Promise((resolve, reject) => {
-        navigator.geolocation.getCurrentPosition(({ coords: { latitude, longitude } }) => resolve({ latitude, longitude }), reject, { enableHighAccuracy: true, timeout: 30_000 })
+        navigator.geolocation.getCurrentPosition(({ coords: { latitude, longitude } }) => resolve({ latitude, longitude }), reject, {
+          enableHighAccuracy: true,
+          timeout: 30_000,
+        })
       }),
     mayLocate: async () => (await navigator.permissions.query({ name: 'geolocation' })).state === 'granted',
     openWeb: (address) => void window.open(address, '_blank', 'noopener'),

@@ -4,7 +4,7 @@ import type { PlatformEvent } from './types'
 export class Events {
   private handlers = new Map<PlatformEvent, Set<() => void>>()
 
-  on = (event: PlatformEvent, handler: () => void): (() => void) => {
+  on = (event: PlatformEvent, handler: () => void): () => void => {
     const known = this.handlers.get(event) ?? new Set()
     this.handlers.set(event, known.add(handler))
     return () => known.delete(handler)

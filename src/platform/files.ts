@@ -45,7 +45,7 @@ export function browserFiles(root: string): Files {
       inOrder(async () => {
         const names: string[] = []
         const parent = await folder(namesIn(path)).catch(missing(null))
-        if (parent) for await (const [name, entry] of parent.entries()) if (entry.kind === 'file') names.push(name)
+        if (parent) { for await (const [name, entry] of parent.entries()) if (entry.kind === 'file') names.push(name) }
         return names.sort()
       }),
   }

@@ -41,7 +41,8 @@ export function scriptedPlatform(settings: Partial<Platform> = {}): ScriptedPlat
       append: async (path, text) => void files.set(path, new Blob([files.get(path) ?? '', text])),
       remove: async (path) => void files.delete(path),
       list: async (folder) =>
-        [...files.keys()].filter((path) => path.startsWith(`${folder}/`)).map((path) => path.slice(folder.length + 1)).filter((name) => !name.includes('/')).sort(),
+        [...files.keys()].filter((path) => path.startsWith(`${folder}/`)).map((path) => path.slice(folder.length + 1)).filter((name) => !name.includes('/'))
+          .sort(),
     },
     secrets: {
       encrypt: async (text) => `sealed ${btoa(text)}`,

@@ -4,8 +4,23 @@ import { choices, type Choice, type OneOf } from './options'
 
 /** The categories by which the alert inbox is filtered. */
 export const AlertCats = {
-  All: 0, Read: 1, Unread: 2, Complete: 3, Uncomplete: 4, Client: 5, NoClient: 6, Vet: 7, NoVet: 8,
-  Contacted: 9, NotContacted: 10, Reported: 11, NotReported: 12, Signed: 13, NotSigned: 14, Mine: 15, NotMine: 16,
+  All: 0,
+  Read: 1,
+  Unread: 2,
+  Complete: 3,
+  Uncomplete: 4,
+  Client: 5,
+  NoClient: 6,
+  Vet: 7,
+  NoVet: 8,
+  Contacted: 9,
+  NotContacted: 10,
+  Reported: 11,
+  NotReported: 12,
+  Signed: 13,
+  NotSigned: 14,
+  Mine: 15,
+  NotMine: 16,
 } as const
 
 /** How far back the alert inbox looks. */

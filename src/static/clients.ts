@@ -7,7 +7,10 @@ export const ClientCats = { All: 0, Holdings: 1, NoHoldings: 2, Animals: 3, NoAn
 export const ANIMALLOAD = { NONE: 1, UPDATE: 2, AFTER_WITH_SPINNER: 3 } as const
 
 /** The kinds of animals that a holding can keep. `Name` is the key of the text. */
-export const holdingSpeciesJSON = (['Camelids', 'Cattle', 'Goats', 'Horses', 'Pigs', 'Poultry', 'Sheep'] as const satisfies TextKey[]).map((name) => ({ ID: name as string, Name: name }))
+export const holdingSpeciesJSON = (['Camelids', 'Cattle', 'Goats', 'Horses', 'Pigs', 'Poultry', 'Sheep'] as const satisfies TextKey[]).map((name) => ({
+  ID: name as string,
+  Name: name,
+}))
 
 export const holdingTypeJSON: readonly { ID: string; Name: TextKey }[] = [
   { ID: 'dd733d24-4698-4b1e-9c89-737ad4b920ee', Name: 'BeefUnit' },
@@ -30,7 +33,13 @@ export const holdingTypeJSON: readonly { ID: string; Name: TextKey }[] = [
 ]
 
 /** The other species say nothing about the type. */
-const usualHoldingType: Readonly<Record<string, TextKey>> = { Cattle: 'DairyHerd', Horses: 'DairyHerd', Pigs: 'PigHerd', Poultry: 'PoultryUnit', Sheep: 'SheepFlock' }
+const usualHoldingType: Readonly<Record<string, TextKey>> = {
+  Cattle: 'DairyHerd',
+  Horses: 'DairyHerd',
+  Pigs: 'PigHerd',
+  Poultry: 'PoultryUnit',
+  Sheep: 'SheepFlock',
+}
 
 /** The ID of the type that a holding of this species usually has. */
 export const holdingTypeOf = (species: string): string | undefined => holdingTypeJSON.find(({ Name }) => Name === usualHoldingType[species])?.ID

@@ -26,18 +26,28 @@ export interface ConditionField {
   step?: number
 }
 
-const field = (Type: FieldType, label: TextKey, path: string, more: Partial<ConditionField> = {}): ConditionField => ({ ID: `$.${path}`, label, Type, Template: `${Type}-template`, path, ...more })
+const field = (Type: FieldType, label: TextKey, path: string, more: Partial<ConditionField> = {}): ConditionField => ({
+  ID: `$.${path}`,
+  label,
+  Type,
+  Template: `${Type}-template`,
+  path,
+  ...more,
+})
 
 const number = (label: TextKey, path: string, ID?: string) => field('int', label, path, ID ? { ID } : {})
 const text = (label: TextKey, path: string) => field('string', label, path)
 const date = (label: TextKey, path: string) => field('date', label, path)
 const yesNo = (label: TextKey, path: string, ID?: string) => field('bool', label, path, ID ? { ID } : {})
-const choice = (label: TextKey, path: string, options: readonly FieldOption[], ID = `$.${path}`) => field('string', label, path, { ID, options, Template: 'dropdown-template-2' })
+const choice = (label: TextKey, path: string, options: readonly FieldOption[], ID = `$.${path}`) =>
+  field('string', label, path, { ID, options, Template: 'dropdown-template-2' })
 const plainChoice = (label: TextKey, path: string, options: readonly FieldOption[]) => field('string', label, path, { options, Template: 'dropdown-template' })
 
 const named = (...keys: readonly (TextKey & string)[]): FieldOption[] => keys.map((key) => ({ Value: key, label: key }))
 
-type Counted = { [Key in TextKey]: Key extends `${infer Base}Days` ? (`${Base}Weeks` extends TextKey ? (`${Base}Months` extends TextKey ? Base : never) : never) : never }[TextKey]
+type Counted = {
+  [Key in TextKey]: Key extends `${infer Base}Days` ? (`${Base}Weeks` extends TextKey ? (`${Base}Months` extends TextKey ? Base : never) : never) : never
+}[TextKey]
 
 const counts = (until: boolean) => (base: Counted, path: string): ConditionField[] =>
   (['days', 'weeks', 'months'] as const).map((unit) => {
@@ -54,7 +64,11 @@ export const conditionFields: readonly ConditionField[] = [
   field('int', 'AgeYears', 'DOB', { ID: 'moment().diff(moment($.DOB), "years")', count: { unit: 'years', until: false } }),
   field('autocomplete', 'AnimalID', 'ID'),
   text('BreedCode', 'BreedCode'),
-  choice('BreedType', 'BreedType', [{ Value: 'Dairy', label: 'Dairy' }, { Value: 'Suckler/Beef', label: 'SucklerBeef' }, { Value: 'Unknown', label: 'Unknown' }]),
+  choice('BreedType', 'BreedType', [
+    { Value: 'Dairy', label: 'Dairy' },
+    { Value: 'Suckler/Beef', label: 'SucklerBeef' },
+    { Value: 'Unknown', label: 'Unknown' },
+  ]),
   text('Colour', 'Colour'),
   date('DateIn', 'DateIn'),
   number('DaysPregnant', 'FertilityStats', 'getDaysPregnant($)'),
@@ -116,7 +130,21 @@ export const conditionFields: readonly ConditionField[] = [
   number('Services', 'FertilityStats.Services'),
   choice('SCCCategory', 'SCCCategory', [...named('Chronic', 'NewInfection', 'Cured'), { Value: 'Clear', label: 'FreeOfInfection' }]),
   choice('Sex', 'Sex', named('Bull', 'Female', 'Male')),
-  plainChoice('Tag', 'Tag', (['Involution1', 'Involution2', 'DiagnosisOfGestation', 'ConfirmationOfGestation1', 'ConfirmationOfGestation2', 'NonSeenBulling', 'RepeatBreeder', 'Recheck', 'Other'] as const).map((label) => ({ label }))),
+  plainChoice(
+    'Tag',
+    'Tag',
+    ([
+      'Involution1',
+      'Involution2',
+      'DiagnosisOfGestation',
+      'ConfirmationOfGestation1',
+      'ConfirmationOfGestation2',
+      'NonSeenBulling',
+      'RepeatBreeder',
+      'Recheck',
+      'Other',
+    ] as const).map((label) => ({ label })),
+  ),
 ]
 
 export type Comparison = '==' | '!=' | '<' | '<=' | '>' | '>=' | '(>= x && <= y)' | 'indexOf'

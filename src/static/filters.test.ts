@@ -18,13 +18,18 @@ const listed = (choices: readonly { ID: unknown; Name: string }[]) => choices.ma
 describe('what the lists can be filtered by', () => {
   it.each([
     {
-      edition: 'vet', isBrisvo: true, screen: phone,
+      edition: 'vet',
+      isBrisvo: true,
+      screen: phone,
       types: 'ALL AllTypes, LAB LabResults, ALE Alerts, PRE Prescriptions, ARC Archive, DOC Documents',
-      alerts: '0 AllCategories, 1 Read, 2 Unread, 3 Completed, 4 Uncompleted, 5 ClientAttached, 6 NoClient, 9 Contacted, 10 NotContacted, 7 VetAttached, 8 NoVet, 11 Reported, 12 NotReported, 13 Signed, 14 NotSigned, 15 Mine, 16 NotMine',
+      alerts:
+        '0 AllCategories, 1 Read, 2 Unread, 3 Completed, 4 Uncompleted, 5 ClientAttached, 6 NoClient, 9 Contacted, 10 NotContacted, 7 VetAttached, 8 NoVet, 11 Reported, 12 NotReported, 13 Signed, 14 NotSigned, 15 Mine, 16 NotMine',
       tasks: '0 All, 2 Completed, 3 Uncompleted, 4 Overdue, 5 Unscheduled, 6 Data, 7 NoData, 8 Reported, 9 NotReported, 10 Synced, 11 NotSynced',
     },
     {
-      edition: 'farm', isBrisvo: false, screen: tablet,
+      edition: 'farm',
+      isBrisvo: false,
+      screen: tablet,
       types: 'ALL All, TAA Treatments, DOC Documents',
       alerts: '0 All, 1 Read, 2 Unread, 3 Completed, 4 Uncompleted',
       tasks: '0 All, 6 Data, 7 NoData, 8 Reported, 9 NotReported, 10 Synced, 11 NotSynced',

@@ -40,6 +40,9 @@ const groups: readonly Omit<SystemGroup, 'ID'>[] = [
   { name: 'ServedLastMonth', rules: [[['LastServiceDays', '<=', 31]]] },
 ]
 
-export const systemGroups: readonly SystemGroup[] = groups.map((group, index) => ({ ...group, ID: `00000000-0000-0000-0000-0000000000${String(index + 1).padStart(2, '0')}` }))
+export const systemGroups: readonly SystemGroup[] = groups.map((group, index) => ({
+  ...group,
+  ID: `00000000-0000-0000-0000-0000000000${String(index + 1).padStart(2, '0')}`,
+}))
 
 export const _defaultGroups: readonly string[] = systemGroups.map(({ ID }) => ID)

@@ -47,40 +47,58 @@ const soreAreas: readonly Area[] = [
 export const allAreas = [...dirtyAreas, ...soreAreas]
 
 export const StandardCleanlinessScoring: HoldingScale = {
-  titleRes: 'Cleanliness', outOf: 2, areas: dirtyAreas,
+  titleRes: 'Cleanliness',
+  outOf: 2,
+  areas: dirtyAreas,
   scores: scoresFrom(0, [green, 'CleanOrSplashes'], [amber, 'DirtAsLargeAsAHand'], [red, 'DirtAsLongAsAForearm']),
 }
 export const InternationalCleanlinessScoring: HoldingScale = {
-  titleRes: 'Cleanliness', outOf: 4, areas: dirtyAreas,
+  titleRes: 'Cleanliness',
+  outOf: 4,
+  areas: dirtyAreas,
   scores: scoresFrom(1, [green, 'CleanCow'], [lightGreen, 'SplashesOfDirt'], [amber, 'SeparatePlaques'], [red, 'OneSolidCrust']),
 }
 export const StandardHairLossAndLesionsScoring: HoldingScale = {
-  titleRes: 'HairLossAndLesions', outOf: 2, areas: soreAreas,
+  titleRes: 'HairLossAndLesions',
+  outOf: 2,
+  areas: soreAreas,
   scores: scoresFrom(0, [green, 'NoHairLoss'], [amber, 'BaldPatchSkinWhole'], [red, 'BrokenSkinOrSwelling']),
 }
 /** Here the highest score is the best. */
 export const InternationalHairLossAndLesionsScoring: HoldingScale = {
-  titleRes: 'HairLossAndLesions', outOf: 5, areas: [],
+  titleRes: 'HairLossAndLesions',
+  outOf: 5,
+  areas: [],
   scores: scoresFrom(1, [red, 'OpenWound'], [amber, 'SwellingOrScab'], [sand, 'BaldPatch'], [lightGreen, 'ThinHair'], [green, 'NoHairLoss']),
 }
 export const StandardRumenFillScoring: HoldingScale = {
-  titleRes: 'RumenFillScore', outOf: 5, areas: [],
+  titleRes: 'RumenFillScore',
+  outOf: 5,
+  areas: [],
   scores: scoresFrom(1, [red, 'HollowDeeperThanAHand'], [amber, 'HollowAHandDeep'], [green, 'HollowJustVisible'], [amber, 'NoHollow'], [red, 'BulgingFlank']),
 }
 export const StandardManureScoring: HoldingScale = {
-  titleRes: 'ManureScoring', outOf: 5, areas: [],
+  titleRes: 'ManureScoring',
+  outOf: 5,
+  areas: [],
   scores: scoresFrom(1, [red, 'LikeWater'], [amber, 'LikeCustard'], [green, 'LikePorridge'], [amber, 'StiffHighPat'], [red, 'HardBalls']),
 }
 
 const isInternational = (): boolean => isAccessible(solutions.InternationalComfortHygiene)
 
 export const getCleanlinessScoringToUse = (): HoldingScale => (isInternational() ? InternationalCleanlinessScoring : StandardCleanlinessScoring)
-export const getHairLossAndLesionsScoringToUse = (): HoldingScale => (isInternational() ? InternationalHairLossAndLesionsScoring : StandardHairLossAndLesionsScoring)
+export const getHairLossAndLesionsScoringToUse =
+  (): HoldingScale => (isInternational() ? InternationalHairLossAndLesionsScoring : StandardHairLossAndLesionsScoring)
 export const getRumenFillScoringToUse = (): HoldingScale => StandardRumenFillScoring
 export const getManureScoringToUse = (): HoldingScale => StandardManureScoring
 
 const buttonStyles: Readonly<Record<string, string>> = {
-  [red]: 'btn-danger', [amber]: 'btn-warning', [green]: 'btn-success', [lightGreen]: 'btn-light-success', [sand]: 'btn-mellow', '#5bc0de': 'btn-info',
+  [red]: 'btn-danger',
+  [amber]: 'btn-warning',
+  [green]: 'btn-success',
+  [lightGreen]: 'btn-light-success',
+  [sand]: 'btn-mellow',
+  '#5bc0de': 'btn-info',
 }
 
 /** Records keep the scale that they were made with. */

@@ -55,16 +55,28 @@ export const fd_Treatments: readonly Named[] = [
   { ID: '8858DDE8-35FF-4243-B2B3-30DAC2A4E166', Name: 'NSAID' },
 ]
 
-export const fd_LimbComments: readonly Pick<Named, 'Name'>[] = [{ Name: 'Existing Block' }, { Name: 'Stretched Tendon' }, { Name: 'Leg Problem' }, { Name: 'Injury' }]
+export const fd_LimbComments: readonly Pick<Named, 'Name'>[] = [
+  { Name: 'Existing Block' },
+  { Name: 'Stretched Tendon' },
+  { Name: 'Leg Problem' },
+  { Name: 'Injury' },
+]
 
 /** Why a hoof was trimmed, kept among its treatments: one of the two. */
 export const fd_routineTrim: Named = { ID: '1B073711-0CFB-4E5D-A202-F085EDBFEA88', Name: 'Routine Trim' }
 export const fd_lameTrim: Named = { ID: '14D1D322-C60A-414C-BA41-B0F237C2619E', Name: 'Lame Trim' }
 
 /** How far digital dermatitis has got, as who trims sees it. */
-export const fd_DermatitisStages = [{ Name: 'Active', colour: '#ff0000' }, { Name: 'Healing', colour: '#61210b' }, { Name: 'Dormant', colour: '#000000' }, { Name: 'Recurring', colour: '#444444' }] as const
+export const fd_DermatitisStages = [
+  { Name: 'Active', colour: '#ff0000' },
+  { Name: 'Healing', colour: '#61210b' },
+  { Name: 'Dormant', colour: '#000000' },
+  { Name: 'Recurring', colour: '#444444' },
+] as const
 
-const listed = [fd_CommonDiagnoses, fd_OtherDiagnoses, fd_Treatments, fd_LimbComments, [fd_routineTrim, fd_lameTrim], fd_DermatitisStages].flat().map(({ Name }) => Name)
+const listed = [fd_CommonDiagnoses, fd_OtherDiagnoses, fd_Treatments, fd_LimbComments, [fd_routineTrim, fd_lameTrim], fd_DermatitisStages].flat().map((
+  { Name },
+) => Name)
 
 /** Records hold the English names of these lists. Any other text is somebody's own. */
 export function hoofText(name: string, texts: Texts = res): string {

@@ -5,7 +5,14 @@ export const ketoUnits: Readonly<Record<string, string>> = { Blood: 'mmol/l', Mi
 export const ketoThresholds = ['1.0', '1.2', '1.4'] as const
 
 /** What the strip for milk can show, with its colours. */
-export const milkStrip: Readonly<Record<string, `#${string}`>> = { 0: '#f8f1f6', 50: '#eed6e8', 100: '#deb3d5', 200: '#c683ba', 500: '#a2519a', 1000: '#74296f' }
+export const milkStrip: Readonly<Record<string, `#${string}`>> = {
+  0: '#f8f1f6',
+  50: '#eed6e8',
+  100: '#deb3d5',
+  200: '#c683ba',
+  500: '#a2519a',
+  1000: '#74296f',
+}
 
 /** Milk has no threshold to choose. */
 const milkThreshold = 200

@@ -46,7 +46,11 @@ export const InternationalMobilityScoring: MobilityScale = {
     { dataKey: '5', res: 'Score5', color: '#d9534f', button: '#d9534f' },
   ],
   categories: [
-    category('StayedSound', '#5bc0de', 2), category('RepeatLame', '#ec971f', 3), category('NewLame', '#337ab7', 2), category('Chronic', '#d9534f', 2), category('Recovered', '#5cb85c', 2),
+    category('StayedSound', '#5bc0de', 2),
+    category('RepeatLame', '#ec971f', 3),
+    category('NewLame', '#337ab7', 2),
+    category('Chronic', '#d9534f', 2),
+    category('Recovered', '#5cb85c', 2),
   ],
   showsUnknown: false,
   calculateFromScores(scores) {
@@ -69,7 +73,11 @@ export const StandardMobilityScoring: MobilityScale = {
     { dataKey: '3', res: 'Score3', color: '#ec971f', button: '#d9534f' },
   ],
   categories: [
-    category('StayedSound', '#5bc0de', 5), category('Recovered', '#5cb85c', 5), category('NewLame', '#337ab7', 5), category('RepeatLame', '#ec971f', 5), category('Chronic', '#d9534f', 5),
+    category('StayedSound', '#5bc0de', 5),
+    category('Recovered', '#5cb85c', 5),
+    category('NewLame', '#337ab7', 5),
+    category('RepeatLame', '#ec971f', 5),
+    category('Chronic', '#d9534f', 5),
   ],
   showsUnknown: true,
   calculateFromScores(scores) {
@@ -82,4 +90,5 @@ export const StandardMobilityScoring: MobilityScale = {
 }
 
 /** The scale of the practice, for every form that takes a mobility score. */
-export const getMobilityScoringToUse = (): MobilityScale => (isAccessible(solutions.InternationalMobility) ? InternationalMobilityScoring : StandardMobilityScoring)
+export const getMobilityScoringToUse =
+  (): MobilityScale => (isAccessible(solutions.InternationalMobility) ? InternationalMobilityScoring : StandardMobilityScoring)

@@ -13,7 +13,10 @@ export function optionText(options: readonly Option[], value: string, texts: Tex
 }
 
 /** The key of a stored answer's text, which records keep beside it: null without an answer, none for one that the list doesn't know. */
-export const keyOf = (options: readonly Option[], value: string): TextKey | null | undefined => (value ? options.find((option) => option.value === value)?.keyValue : null)
+export const keyOf = (
+  options: readonly Option[],
+  value: string,
+): TextKey | null | undefined => (value ? options.find((option) => option.value === value)?.keyValue : null)
 
 /** An entry of a picker that shows its name and gives its ID. */
 export interface Choice<ID extends string | number> {
@@ -22,7 +25,8 @@ export interface Choice<ID extends string | number> {
 }
 
 /** Picker entries, named in the language on screen. */
-export const choices = <const ID extends string | number>(...entries: readonly (readonly [ID, TextKey])[]): Choice<ID>[] => entries.map(([id, key]) => ({ ID: id, Name: res[key] }))
+export const choices = <const ID extends string | number>(...entries: readonly (readonly [ID, TextKey])[]): Choice<ID>[] =>
+  entries.map(([id, key]) => ({ ID: id, Name: res[key] }))
 
 /** Any of the numbers that a table names. */
 export type OneOf<Table> = Table[keyof Table]

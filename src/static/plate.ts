@@ -36,15 +36,22 @@ export const growths: Readonly<Record<Exclude<Organism, 'NoGrowth'>, Growth>> = 
     agar: '#2a1512',
     title: 'AesculinPositiveBacteria',
     signs: [
-      ['ColonyColour', 'Black'], ['AgarColour', 'Black'],
-      ['AdditionalInfo', 'Streptococci95PEROfCasesEnterococci5PEROfCasesDifferentiationBetweenSUberisAndEnterococciEnterococciWillAlsoCauseAYellowDiscolourationOnSector2After48HoursLessObviousThanTheOneCausedBySAureus'],
+      ['ColonyColour', 'Black'],
+      ['AgarColour', 'Black'],
+      [
+        'AdditionalInfo',
+        'Streptococci95PEROfCasesEnterococci5PEROfCasesDifferentiationBetweenSUberisAndEnterococciEnterococciWillAlsoCauseAYellowDiscolourationOnSector2After48HoursLessObviousThanTheOneCausedBySAureus',
+      ],
     ],
   },
   OtherStreptococci: {
     colonies: ['#e9c9b4'],
     title: 'AesculinNegativeStreptococci',
     signs: [
-      ['ColonyColour', 'ColourlessColonies'], ['AgarColour', 'RedBrown'], ['AlphaHaemolysis', 'GreenColouredCoronaAroundTheColonies'], ['BetaHaemolysis', 'ClearBrightCoronaAroundTheColonies'],
+      ['ColonyColour', 'ColourlessColonies'],
+      ['AgarColour', 'RedBrown'],
+      ['AlphaHaemolysis', 'GreenColouredCoronaAroundTheColonies'],
+      ['BetaHaemolysis', 'ClearBrightCoronaAroundTheColonies'],
       ['AdditionalInfo', 'IfNecessaryRepeatTheIdentificationOfHaemolysisAfter48HoursOrSendForPcrToConfirmSpeciesIdentification'],
     ],
   },
@@ -61,10 +68,24 @@ interface Sector {
 
 /** Each has an agar of its own. They stand clockwise, the first one from 8 to 12 o'clock. */
 export const sectors = [
-  { field: 'Sector1', title: 'Sector1SelectiveForGramNegativeBacteria', hints: ['GenerallyDetectableInLessThan18Hours'], agar: '#d3d1a0', organisms: ['NoGrowth', 'EColi', 'OtherColiforms'] },
-  { field: 'Sector2', title: 'Sector2SelectiveForStaphylococci', hints: ['GenerallyDetectableAfter24Hours'], agar: '#f09485', organisms: ['NoGrowth', 'StaphylococcusAureus', 'CnsOtherStaphlococci'] },
   {
-    field: 'Sector3', title: 'Sector3SelectiveForStreptococciAndEnterococci', agar: '#9f1e18',
+    field: 'Sector1',
+    title: 'Sector1SelectiveForGramNegativeBacteria',
+    hints: ['GenerallyDetectableInLessThan18Hours'],
+    agar: '#d3d1a0',
+    organisms: ['NoGrowth', 'EColi', 'OtherColiforms'],
+  },
+  {
+    field: 'Sector2',
+    title: 'Sector2SelectiveForStaphylococci',
+    hints: ['GenerallyDetectableAfter24Hours'],
+    agar: '#f09485',
+    organisms: ['NoGrowth', 'StaphylococcusAureus', 'CnsOtherStaphlococci'],
+  },
+  {
+    field: 'Sector3',
+    title: 'Sector3SelectiveForStreptococciAndEnterococci',
+    agar: '#9f1e18',
     hints: ['AesculinPositiveBacteriaAreClearlyDetectableAfter24Hours', 'AesculinNegativeBacteriaAreUsuallyMoreVisibleAfter48Hours'],
     organisms: ['NoGrowth', 'StreptococcusUberisEnterococci', 'OtherStreptococci'],
   },

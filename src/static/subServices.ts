@@ -11,7 +11,10 @@ const therapeutic: Service = { ID: 'B5D171E2-09CE-4F8F-699D-55C27C300BB9', text:
 const preventativeTrim: Service = { ID: '434B3223-0600-47AA-B0B8-CE2723D71F4F', text: (texts) => texts.PreventativeTrim }
 /** By their number, from one on. */
 const feet: readonly Service[] = [
-  '897AF1E4-8D3A-4435-DA77-D5EB41C30366', '148D4956-1D68-4DD6-187E-9B31D875B5CC', '5DCAEB1C-475F-4242-EB7D-26AB81CFDDED', 'C7EAC760-EFF0-49F7-4135-F333BA7AB54D',
+  '897AF1E4-8D3A-4435-DA77-D5EB41C30366',
+  '148D4956-1D68-4DD6-187E-9B31D875B5CC',
+  '5DCAEB1C-475F-4242-EB7D-26AB81CFDDED',
+  'C7EAC760-EFF0-49F7-4135-F333BA7AB54D',
 ].map((ID, place) => ({ ID, text: (texts) => `${place + 1} ${place ? texts.Feet : texts.Foot}` }))
 
 const totalFeet: Service = { ID: '147EB876-6D15-4952-8263-890314D38E27', text: (texts) => texts.TotalFeet }

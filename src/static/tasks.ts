@@ -3,8 +3,18 @@ import { choices, type Choice, type OneOf } from './options'
 
 /** The categories by which the task list is filtered. */
 export const TaskCats = {
-  All: 0, Today: 1, Complete: 2, Uncomplete: 3, Overdue: 4, Unscheduled: 5,
-  DataEntries: 6, NoDataEntries: 7, Reported: 8, NotReported: 9, Synced: 10, NotSynced: 11,
+  All: 0,
+  Today: 1,
+  Complete: 2,
+  Uncomplete: 3,
+  Overdue: 4,
+  Unscheduled: 5,
+  DataEntries: 6,
+  NoDataEntries: 7,
+  Reported: 8,
+  NotReported: 9,
+  Synced: 10,
+  NotSynced: 11,
 } as const
 
 export interface TaskChoices {

@@ -16,7 +16,8 @@ export type UdderSection = keyof typeof udderSections
 export const quarterTexts = { FL: 'QuarterFL', FR: 'QuarterFR', BL: 'QuarterBL', BR: 'QuarterBR' } as const satisfies Record<Limb, TextKey>
 
 /** "FL,BR" */
-export const quartersIn = (record: Readonly<Record<Limb, unknown>>, texts: Texts = res): string => limbs.filter((quarter) => record[quarter]).map((quarter) => texts[quarterTexts[quarter]]).join(',')
+export const quartersIn = (record: Readonly<Record<Limb, unknown>>, texts: Texts = res): string =>
+  limbs.filter((quarter) => record[quarter]).map((quarter) => texts[quarterTexts[quarter]]).join(',')
 
 export const mastitisTypes: readonly Option[] = [
   { value: 'Mastitis', keyValue: 'Mastitis' },

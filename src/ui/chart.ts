@@ -72,7 +72,8 @@ export const seriesColour = (index: number): (typeof usual)[number] => usual[ind
 type Themed = (colour: string) => string
 
 /** The colours as an element has them: the page's root always has those for white paper. */
-export const coloursOf = (element: Element): Themed => (colour) => (colour.startsWith('--') ? getComputedStyle(element).getPropertyValue(colour).trim() : colour)
+export const coloursOf =
+  (element: Element): Themed => (colour) => (colour.startsWith('--') ? getComputedStyle(element).getPropertyValue(colour).trim() : colour)
 
 interface Drawn {
   chart: { width: number }
@@ -93,19 +94,23 @@ const wordTicks = (words: readonly string[]) => ({
   },
 })
 
-const axis = (themed: Themed, { title, min, max, step, words }: Axis, hasGrid: boolean) => ({
-  min: min ?? (words && 0.5), max: max ?? (words && words.length + 0.5),
-  title: { display: !!title, text: title, color: themed('--muted'), font: { size: 15 } },
-  ticks: {
-    stepSize: step, color: themed('--muted'), font: { size: 14 },
-    // Otherwise a quarter would show as 0.3, and to some readers "1,000" is 1.
-    format: { minimumFractionDigits: 0, maximumFractionDigits: 2, useGrouping: false },
-    ...(words && wordTicks(words)),
-  },
-  ...(words && { afterBuildTicks: (scale: { ticks: { value: number }[] }) => void (scale.ticks = words.map((_, index) => ({ value: index + 1 }))) }),
-  grid: { display: hasGrid, color: themed('--line') },
-  border: { color: themed('--line') },
-}) as unknown as ScaleOptionsByType<'linear'>
+const axis = (themed: Themed, { title, min, max, step, words }: Axis, hasGrid: boolean) =>
+  ({
+    min: min ?? (words && 0.5),
+    max: max ?? (words && words.length + 0.5),
+    title: { display: !!title, text: title, color: themed('--muted'), font: { size: 15 } },
+    ticks: {
+      stepSize: step,
+      color: themed('--muted'),
+      font: { size: 14 },
+      // Otherwise a quarter would show as 0.3, and to some readers "1,000" is 1.
+      format: { minimumFractionDigits: 0, maximumFractionDigits: 2, useGrouping: false },
+      ...(words && wordTicks(words)),
+    },
+    ...(words && { afterBuildTicks: (scale: { ticks: { value: number }[] }) => void (scale.ticks = words.map((_, index) => ({ value: index + 1 }))) }),
+    grid: { display: hasGrid, color: themed('--line') },
+    border: { color: themed('--line') },
+  }) as unknown as ScaleOptionsByType<'linear'>
 
 /** No larger than a fingertip, or forty cows of one day would cover the others. */
 const radiusOf = ({ of }: Point): number => Math.min(16, 5 * Math.sqrt(of?.length || 1))
@@ -128,12 +133,21 @@ const spotColour = (points: readonly Point[], ink: string): string => (points.so
 function datasetOf(kind: Drawing['kind'], { label = '', colour, points, values, colours, shows }: Series, index: number, themed: Themed): object {
   const ink = themed(colour ?? seriesColour(index))
   const fill = colours?.map(themed)
-  if (kind === 'doughnut') return { label, data: [...(values ?? [])], borderColor: themed('--card'), backgroundColor: fill ?? usual.map(themed), borderWidth: 2 }
+  if (kind === 'doughnut')
+    return { label, data: [...(values ?? [])], borderColor: themed('--card'), backgroundColor: fill ?? usual.map(themed), borderWidth: 2 }
   if (kind === 'bar') return { label, data: [...(values ?? [])], backgroundColor: fill ?? ink, borderWidth: 0 }
   const hasSpots = !!points?.some(({ of }) => of)
   return {
-    label, data: [...(points ?? [])], borderColor: ink, backgroundColor: spotColour(points ?? [], ink), borderWidth: 2, showLine: shows !== 'points',
-    pointRadius: shows === 'line' ? 0 : hasSpots ? points!.map(radiusOf) : 3, pointBorderWidth: 1, pointHitRadius: 16, clip: spill,
+    label,
+    data: [...(points ?? [])],
+    borderColor: ink,
+    backgroundColor: spotColour(points ?? [], ink),
+    borderWidth: 2,
+    showLine: shows !== 'points',
+    pointRadius: shows === 'line' ? 0 : hasSpots ? points!.map(radiusOf) : 3,
+    pointBorderWidth: 1,
+    pointHitRadius: 16,
+    clip: spill,
     // The last one lies on top.
     order: -index,
   }
@@ -153,10 +167,30 @@ export function configure({ kind, series, categories, bars, x, y, legend = true,
       responsive: true,
       maintainAspectRatio: false,
       ...(isLying && { indexAxis: 'y' }),
-      ...(kind !== 'doughnut' && { scales: { x: { ...axis(themed, x ?? { title: '' }, isLying), stacked }, ...((y ?? isLying) && { y: { ...axis(themed, y ?? { title: '' }, !isLying), stacked } }) } }),
+      ...(kind !== 'doughnut'
+        && {
+          scales: {
+            x: { ...axis(themed, x ?? { title: '' }, isLying), stacked },
+            ...((y ?? isLying) && { y: { ...axis(themed, y ?? { title: '' }, !isLying), stacked } }),
+          },
+        }),
       plugins: {
-        legend: { display: legend && (kind === 'doughnut' || (series.length > 1 && series.some(({ label }) => label))), reverse: kind === 'scatter', labels: { filter: ({ text }) => !!text, color: themed('--ink'), font: { size: 15 }, boxWidth: 14, boxHeight: 14 } },
-        tooltip: { displayColors: false, ...(tip && { callbacks: { title: () => '', label: (item) => withItsComma(tip(kind === 'scatter' ? item.parsed.x! : item.label, isLying ? item.parsed.x! : item.parsed.y!, series[item.datasetIndex]!)) } }) },
+        legend: {
+          display: legend && (kind === 'doughnut' || (series.length > 1 && series.some(({ label }) => label))),
+          reverse: kind === 'scatter',
+          labels: { filter: ({ text }) => !!text, color: themed('--ink'), font: { size: 15 }, boxWidth: 14, boxHeight: 14 },
+        },
+        tooltip: {
+          displayColors: false,
+          ...(tip
+            && {
+              callbacks: {
+                title: () => '',
+                label: (item) =>
+                  withItsComma(tip(kind === 'scatter' ? item.parsed.x! : item.label, isLying ? item.parsed.x! : item.parsed.y!, series[item.datasetIndex]!)),
+              },
+            }),
+        },
       },
     },
   } as ChartConfiguration

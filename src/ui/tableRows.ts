@@ -53,7 +53,13 @@ interface Shown<T> {
 type CellField<T> = { [K in keyof T]-?: T[K] extends Cell ? K : never }[keyof T] & string
 
 /** A column over a field of the rows, or over a value worked out from them. One list serves the screen and the documents. */
-export type Column<T> = Shown<T> & ({ key: CellField<T>; value?: undefined } | { key: string; value: (row: T) => Cell } | { key: string; value?: undefined; feet: NonNullable<Shown<T>['feet']> })
+export type Column<T> =
+  & Shown<T>
+  & ({ key: CellField<T>; value?: undefined } | { key: string; value: (row: T) => Cell } | {
+    key: string
+    value?: undefined
+    feet: NonNullable<Shown<T>['feet']>
+  })
 
 export interface Order {
   key: string
@@ -73,7 +79,8 @@ export interface Arrangement {
 const valueOf = <T>(column: Column<T>, row: T): Cell => (column.value ? column.value(row) : (row[column.key as keyof T] as Cell))
 
 /** "LF 3, RH 1": for searches, and where there is no room for the cell. */
-const feetText = (marks: readonly (Mark | null)[]): string => limbs.flatMap((limb, place) => (marks[place] ? `${shortLimb(limb)} ${marks[place].text}` : [])).join(', ')
+const feetText = (marks: readonly (Mark | null)[]): string =>
+  limbs.flatMap((limb, place) => (marks[place] ? `${shortLimb(limb)} ${marks[place].text}` : [])).join(', ')
 
 /** The worst foot decides where the row stands. */
 function worstOf(marks: readonly (Mark | null)[]): number | null {
@@ -107,7 +114,10 @@ export function sortRows<T>(rows: readonly T[], columns: readonly Column<T>[], o
     return column ? [{ column, sign: order.descending ? -1 : 1 }] : []
   })
   const keyed = rows.map((row) => ({ row, keys: used.map(({ column }) => sortValue(column, row)) }))
-  const compare = (one: string | number, other: string | number) => (typeof one === 'number' && typeof other === 'number' ? one - other : collator.compare(String(one), String(other)))
+  const compare = (
+    one: string | number,
+    other: string | number,
+  ) => (typeof one === 'number' && typeof other === 'number' ? one - other : collator.compare(String(one), String(other)))
   keyed.sort((one, other) => {
     for (const [index, { sign }] of used.entries()) {
       const a = one.keys[index] ?? null
@@ -133,8 +143,12 @@ const headingOf = <T>(column: Column<T>, row: T, count: number): string => cellT
 export const groupKeyOf = <T>(column: Column<T>, row: T): string => column.groupKey?.(row) ?? cellText(column, row)
 
 /** Those of one group, under their heading. */
-export const groupLines = <T>(column: Column<T>, rows: readonly T[]): Line<T>[] =>
-  [{ heading: headingOf(column, rows[0]!, rows.length), colour: column.colour?.(rows[0]!) ?? null, count: rows.length, first: rows[0]! }, ...rows.map((row) => ({ row }))]
+export const groupLines = <T>(column: Column<T>, rows: readonly T[]): Line<T>[] => [{
+  heading: headingOf(column, rows[0]!, rows.length),
+  colour: column.colour?.(rows[0]!) ?? null,
+  count: rows.length,
+  first: rows[0]!,
+}, ...rows.map((row) => ({ row }))]
 
 /** The rows in order, those of a group together under its heading. */
 export function arrange<T>(rows: readonly T[], columns: readonly Column<T>[], { orders = [], groupBy }: Arrangement): Line<T>[] {

@@ -140,7 +140,11 @@ test.each<[string, Component, object, unknown, () => Promise<void>]>([
 
 test('an exact name counts although its answer comes after the user has left', async () => {
   let answer = (_: LookupItem[]) => {}
-  const state = show<LookupItem | string | null>(TypeAhead, { label: 'Client', onlyFromList: true, search: () => new Promise<LookupItem[]>((found) => (answer = found)) }, null)
+  const state = show<LookupItem | string | null>(TypeAhead, {
+    label: 'Client',
+    onlyFromList: true,
+    search: () => new Promise<LookupItem[]>((found) => (answer = found)),
+  }, null)
   await userEvent.type(page.getByLabelText('Client'), 'chill')
   await userEvent.tab()
   answer(farms)
@@ -206,7 +210,12 @@ test('what was done on another day counts from its end until an hour is tapped',
     return state.value!.slice(0, 16)
   }
   await page.getByLabelText('Given').click()
-  expect([await pick('first', '5 March 2027'), await pick('first', '4 March 2027'), await pick('last', '14'), await pick('first', '3 March 2027')]).toEqual(['2027-03-05T09:41', '2027-03-04T23:59', '2027-03-04T14:00', '2027-03-03T14:00'])
+  expect([await pick('first', '5 March 2027'), await pick('first', '4 March 2027'), await pick('last', '14'), await pick('first', '3 March 2027')]).toEqual([
+    '2027-03-05T09:41',
+    '2027-03-04T23:59',
+    '2027-03-04T14:00',
+    '2027-03-03T14:00',
+  ])
 })
 
 test('a time without a day counts for the nearest day on offer', async () => {
@@ -245,7 +254,14 @@ test('a number keeps its comma where the language writes one, and is stored as a
   await expect.element(page.getByLabelText('Gewicht')).toHaveValue('3.50')
 })
 
-test.each([['2,340', 2340, '2340'], ['1.250', 1250, '1250'], ['1,234,567', 1234567, '1234567'], ['2.34', NaN, '2.34'], ['0,250', NaN, '0,250'], ['12', 12, '12']])('of a whole number, %s is %s', async (typed, value, shown) => {
+test.each([
+  ['2,340', 2340, '2340'],
+  ['1.250', 1250, '1250'],
+  ['1,234,567', 1234567, '1234567'],
+  ['2.34', NaN, '2.34'],
+  ['0,250', NaN, '0,250'],
+  ['12', 12, '12'],
+])('of a whole number, %s is %s', async (typed, value, shown) => {
   const state = show<number | null>(NumberField, { label: 'Cells', decimals: 0 }, null)
   await userEvent.type(page.getByLabelText('Cells'), typed)
   await userEvent.tab()
@@ -285,7 +301,11 @@ test('a number shows as it is stored; text that is none is told to the form, and
   expect(state.value).toBe(50)
 })
 
-interface Row { tag: string; group: string; seen: string | null }
+interface Row {
+  tag: string
+  group: string
+  seen: string | null
+}
 const rows: Row[] = [
   { tag: '10', group: 'Dry', seen: '2027-01-02T00:00:00.0000000' },
   { tag: '9', group: 'Milking', seen: '01-02-2027' },
@@ -334,7 +354,10 @@ test.each([
 test('rows stand by several columns, groups by what their value means', () => {
   const stages = ['Dry', 'Fresh', 'dry']
   const scored = [[2, 3], [1, 2], [0, 3], [1, 4], [0, 1]].map(([stage, score]) => ({ stage: stage!, score: score! }))
-  const by: Column<(typeof scored)[number]>[] = [{ key: 'Stage', label: 'Stage', kind: 'number', value: ({ stage }) => -stage, text: ({ stage }) => stages[stage]! }, { key: 'score', label: 'Score', kind: 'number' }]
+  const by: Column<(typeof scored)[number]>[] = [
+    { key: 'Stage', label: 'Stage', kind: 'number', value: ({ stage }) => -stage, text: ({ stage }) => stages[stage]! },
+    { key: 'score', label: 'Score', kind: 'number' },
+  ]
   const told = (lines: Line<(typeof scored)[number]>[]) => lines.map(({ heading, row }) => heading ?? `${row.stage}:${row.score}`)
   expect(told(arrange(scored, by, { orders: [{ key: 'score', descending: true }, { key: 'Stage' }] }))).toEqual(['1:4', '2:3', '0:3', '1:2', '0:1'])
   expect(told(arrange(scored, by, { orders: [{ key: 'score' }], groupBy: 'Stage' }))).toEqual(['dry', '2:3', 'Fresh', '1:2', '1:4', 'Dry', '0:1', '0:3'])
@@ -342,10 +365,18 @@ test('rows stand by several columns, groups by what their value means', () => {
 
 test('in a locked record a table is searched and opened, and its buttons change nothing', async () => {
   const removed = vi.fn()
-  mount(() => h(LockBlock, { locked: true }, () => h(DataTable as Component, { rows, columns, search: true }, {
-    child: ({ row }: { row: Row }) => `Born in ${row.group}`,
-    actions: () => h('button', { onClick: removed }, 'Remove'),
-  })))
+  mount(() =>
+    h(
+      LockBlock,
+      { locked: true },
+      () =>
+        h(
+          DataTable as Component,
+          { rows, columns, search: true },
+          { child: ({ row }: { row: Row }) => `Born in ${row.group}`, actions: () => h('button', { onClick: removed }, 'Remove') },
+        ),
+    )
+  )
   await userEvent.type(page.getByRole('searchbox'), 'milking')
   await page.getByRole('button', { name: 'Details' }).click()
   await expect.element(page.getByText('Born in Milking')).toBeVisible()
@@ -360,7 +391,17 @@ test('a signature is written, read back stroke for stroke, and undone', async ()
     const { left, top } = canvas.getBoundingClientRect()
     points.forEach(([x, y], index) => {
       const type = index === 0 ? 'pointerdown' : index === points.length - 1 ? 'pointerup' : 'pointermove'
-      canvas.dispatchEvent(new PointerEvent(type, { clientX: left + x, clientY: top + y, buttons: type === 'pointerup' ? 0 : 1, isPrimary: true, pointerId: 1, bubbles: true, cancelable: true }))
+      canvas.dispatchEvent(
+        new PointerEvent(type, {
+          clientX: left + x,
+          clientY: top + y,
+          buttons: type === 'pointerup' ? 0 : 1,
+          isPrimary: true,
+          pointerId: 1,
+          bubbles: true,
+          cancelable: true,
+        }),
+      )
     })
   }
   const ink = () => canvas.getContext('2d')!.getImageData(0, 0, canvas.width, canvas.height).data.reduce((sum, part) => sum + part, 0)

@@ -49,7 +49,10 @@ export interface Actions {
   AutoSyncAnimal: { request: User & Edited & { animal: AnimalRecord }; answer: Accepted }
   AutoSyncTasks: { request: User & Edited & { tasks: TaskRecord[]; culture: string }; answer: Accepted }
   /** Completed tasks, deleted task IDs, or farm events, each in an envelope. */
-  SyncAllCompleted: { request: User & Edited & Copied & { taskList: Envelope; known?: Record<string, string[]>; culture: string }; answer: Accepted & { KeptTasks?: (number | string)[] } }
+  SyncAllCompleted: {
+    request: User & Edited & Copied & { taskList: Envelope; known?: Record<string, string[]>; culture: string }
+    answer: Accepted & { KeptTasks?: (number | string)[] }
+  }
   ResetSync: { request: User & Copied & { taskList: Envelope; practiceID: string; deviceID: string; culture: string; version: string }; answer: Accepted }
   SendEmails: { request: { emails: { Emails: EmailRecord[] } }; answer: Accepted }
   SyncErrors: { request: { errors: Envelope }; answer: Accepted }
@@ -93,5 +96,22 @@ export interface CopyName {
 
 /** Fields that are percent-encoded once more before the form encoding: all that hold JSON, and free text. */
 export const encodedFields: ReadonlySet<string> = new Set([
-  'alerts', 'animal', 'clients', 'comments', 'copies', 'device', 'deviceID', 'edits', 'emails', 'error', 'errors', 'groups', 'known', 'signature', 'taskList', 'tasks', 'telemetry', 'treatments',
+  'alerts',
+  'animal',
+  'clients',
+  'comments',
+  'copies',
+  'device',
+  'deviceID',
+  'edits',
+  'emails',
+  'error',
+  'errors',
+  'groups',
+  'known',
+  'signature',
+  'taskList',
+  'tasks',
+  'telemetry',
+  'treatments',
 ])

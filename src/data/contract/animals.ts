@@ -163,7 +163,17 @@ export interface FertilityStats {
 }
 
 type TransitionTrouble =
-  | 'Twins' | 'DifficultCalving' | 'Abortion' | 'MilkFever' | 'RetainedPlacenta' | 'Metritis' | 'Mastitis' | 'DisplacedAbomasum' | 'ClinicalKetosis' | 'Lameness' | 'DigestiveUpset'
+  | 'Twins'
+  | 'DifficultCalving'
+  | 'Abortion'
+  | 'MilkFever'
+  | 'RetainedPlacenta'
+  | 'Metritis'
+  | 'Mastitis'
+  | 'DisplacedAbomasum'
+  | 'ClinicalKetosis'
+  | 'Lameness'
+  | 'DigestiveUpset'
 
 /** A trouble is on record when its `Historic_` field is there. */
 export interface TCMStats extends Partial<Record<`Historic_${TransitionTrouble}`, unknown>> {
@@ -237,7 +247,25 @@ export interface ScheduledTreatment {
 }
 
 /** What a vet has said of a scheduled treatment during a visit. */
-export interface TrackedTreatmentDTO extends Pick<ScheduledTreatment, 'AnimalID' | 'TreatmentID' | 'Route' | 'Volume' | 'ProdProcName' | 'ProdProcCode' | 'StandardProductID' | 'BatchNo' | 'Expiration' | 'WithdrawalMeat' | 'WithdrawalMilk' | 'Dispensed' | 'IsProduct' | 'PersonAdministered'> {
+export interface TrackedTreatmentDTO extends
+  Pick<
+    ScheduledTreatment,
+    | 'AnimalID'
+    | 'TreatmentID'
+    | 'Route'
+    | 'Volume'
+    | 'ProdProcName'
+    | 'ProdProcCode'
+    | 'StandardProductID'
+    | 'BatchNo'
+    | 'Expiration'
+    | 'WithdrawalMeat'
+    | 'WithdrawalMilk'
+    | 'Dispensed'
+    | 'IsProduct'
+    | 'PersonAdministered'
+  >
+{
   TreatmentText: string
   /** The day of the record, not the one on which it was due. */
   StartDate: WallTime

@@ -101,7 +101,16 @@ export interface ClientDeliveryNote {
   Task: string
   TaskType: string
   VetName: string
-  Items: { Type: string; Position: number; Description: string; DeliveredQty: string; BatchNo: string; ExpiryDateParsed: WallTime | null; TreatedQty: string; AnimalCount: number | null }[]
+  Items: {
+    Type: string
+    Position: number
+    Description: string
+    DeliveredQty: string
+    BatchNo: string
+    ExpiryDateParsed: WallTime | null
+    TreatedQty: string
+    AnimalCount: number | null
+  }[]
   /** Base64 documents. */
   MedicineBookPDF?: string
   ConsentFormPDF?: string

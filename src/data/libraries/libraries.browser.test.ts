@@ -26,8 +26,23 @@ const former = ['ProductsServices_Library', 'DorVex_Symptoms']
 function libraryIn(text: string): Library {
   const one = [{ ID: 'a', Name: text, IsArchived: false, Species: 'Cattle', HoldingTypes: [], Categories: [], Tests: [] }]
   const products = [{ productId: 'p', itemName: text }]
-  const billing = { StandardProducts: products, StandardServices: products, PracticeProducts: products, PracticeServices: products, DeliveryNoteServices: products }
-  const items = { StandardProductsActiveSubstances: one, PracticeProductBatches: one, StockLocations: one, StockLocationsBranchLocations: one, Units: one, Route: one, StandardProductPresentations: one, ServiceUnits: one }
+  const billing = {
+    StandardProducts: products,
+    StandardServices: products,
+    PracticeProducts: products,
+    PracticeServices: products,
+    DeliveryNoteServices: products,
+  }
+  const items = {
+    StandardProductsActiveSubstances: one,
+    PracticeProductBatches: one,
+    StockLocations: one,
+    StockLocationsBranchLocations: one,
+    Units: one,
+    Route: one,
+    StandardProductPresentations: one,
+    ServiceUnits: one,
+  }
   return {
     VetQuarvelSupportEmail: 'help@practice.example',
     Mobility: { Comments: one },
@@ -38,7 +53,16 @@ function libraryIn(text: string): Library {
     Billing: { ...billing, ...items, StandardProductRouteWithdrawals: [{ StdProductID: 'p', RouteID: 'r', Comment: text }] } as unknown as Library['Billing'],
     Animal: { DisposalMethods: one },
     HeightsWeights: { Stages: one },
-    LabTest: { SampleReasons: one, MastitisProtocols: one, DryOffProtocols: one, Packages: one.map((item) => JSON.stringify(item)), Labs: one, Protocols: [{ ID: 'g', Key: 'k', Name: text, Protocols: [] }], Samples: one, Categories: one },
+    LabTest: {
+      SampleReasons: one,
+      MastitisProtocols: one,
+      DryOffProtocols: one,
+      Packages: one.map((item) => JSON.stringify(item)),
+      Labs: one,
+      Protocols: [{ ID: 'g', Key: 'k', Name: text, Protocols: [] }],
+      Samples: one,
+      Categories: one,
+    },
     Task: { Types: [{ ID: 1, Name: text }] },
     DorVex: { DorVexData: [{ dxId: 'd', dxName: text, symptoms: [] }] },
     Diagnoses: { Peverel: one, Treatments: one, Diagnoses: one, CalfHealth: one },
@@ -57,11 +81,18 @@ const withoutEntries = (library: Library): Library => JSON.parse(JSON.stringify(
 
 /** The text of everything that screens can read, by its name. */
 const onOffer = (): Record<string, string> =>
-  Object.fromEntries(Object.entries(lookups).flatMap(([name, lookup]) => (isRef(lookup) ? [[name, JSON.stringify(lookup.value, (_, value: unknown) => (value instanceof Map ? [...value] : value))]] : [])))
+  Object.fromEntries(
+    Object.entries(lookups).flatMap((
+      [name, lookup],
+    ) => (isRef(lookup) ? [[name, JSON.stringify(lookup.value, (_, value: unknown) => (value instanceof Map ? [...value] : value))]] : [])),
+  )
 
 const inLanguage = (text: string): string[] => Object.entries(onOffer()).filter(([, content]) => content.includes(text)).map(([name]) => name)
 
-const rows = async (): Promise<Record<string, unknown>[]> => [...(await read('SELECT * FROM Static ORDER BY ID, Culture')), ...(await read('SELECT * FROM Users_Static ORDER BY ID, Culture'))]
+const rows = async (): Promise<Record<string, unknown>[]> => [
+  ...(await read('SELECT * FROM Static ORDER BY ID, Culture')),
+  ...(await read('SELECT * FROM Users_Static ORDER BY ID, Culture')),
+]
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
@@ -147,14 +178,19 @@ test('a damaged language changes nothing, and costs no other', async () => {
 test('each download asks for its languages, and its date counts only once everything is stored', async () => {
   await _getPermissions()
   const time = '2027-01-01T00:00:00.000Z'
-  const answers = [{ Libraries: { en: libraryIn('a stranger’s') } }, { practice: 1, time, Libraries: { en: { LabTest: { Packages: ['{'] } } } }, { practice: 1, time, Libraries: { en: libraryIn('english') } }]
+  const answers = [
+    { Libraries: { en: libraryIn('a stranger’s') } },
+    { practice: 1, time, Libraries: { en: { LabTest: { Packages: ['{'] } } } },
+    { practice: 1, time, Libraries: { en: libraryIn('english') } },
+  ]
   const asked: (string | null)[] = []
   const network = vi.spyOn(globalThis, 'fetch').mockImplementation(async (_, request) => {
     asked.push((request?.body as URLSearchParams).get('cultures'))
     return Response.json(answers.shift() ?? { practice: 1, time, Libraries: {} })
   })
   try {
-    for (const answer of ['a stranger’s', 'damaged']) expect([await download(GetLibrary), settings.LastGetLibraryDate, await rows()], answer).toEqual([false, null, []])
+    for (const answer of ['a stranger’s', 'damaged'])
+      expect([await download(GetLibrary), settings.LastGetLibraryDate, await rows()], answer).toEqual([false, null, []])
     expect([await download(GetLibrary), settings.LastGetLibraryDate]).toEqual([true, time])
     expect(await GetReportingLanguageLibraries()).toBe(true)
     expect(asked).toEqual(['en', 'en', 'en'])
@@ -172,7 +208,7 @@ test('each download asks for its languages, and its date counts only once everyt
   }
 })
 
-test('entries of the user\'s own are added in every language, also two at once, and stay until the practice has them', async () => {
+test("entries of the user's own are added in every language, also two at once, and stay until the practice has them", async () => {
   const id = staticData.LabTest_DryOffProtocols
   const names = () => lookups.labTestDryOffProtocols.value.map((protocol) => protocol.Name)
   const english = libraryIn('english')
@@ -185,7 +221,10 @@ test('entries of the user\'s own are added in every language, also two at once, 
   await receive({ en: libraryIn('new'), 'fr-fr': libraryIn('français') })
   await write([withoutOwnEntry(id, 'Y'), ...withOwnEntry(id, { ...one, Name: 'Corrected' })])
   await _getStaticData([id], true)
-  expect([names(), await read("SELECT Data ->> '$[1].Name' AS Name FROM Users_Static WHERE ID = ? AND Culture = 'fr-fr'", [id])]).toEqual([['new', 'Corrected'], [{ Name: 'Corrected' }]])
+  expect([names(), await read("SELECT Data ->> '$[1].Name' AS Name FROM Users_Static WHERE ID = ? AND Culture = 'fr-fr'", [id])]).toEqual([
+    ['new', 'Corrected'],
+    [{ Name: 'Corrected' }],
+  ])
   expect(lookups.labTestProtocols.value.flatMap(({ Protocols }) => Protocols.map(({ Name, Steps }) => [Name, Steps.length].join()))).toContain('Corrected,1')
   await _setRes('nl-be')
   await _getStaticData([id])

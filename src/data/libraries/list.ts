@@ -32,7 +32,12 @@ export type ListedProtocol = Own<Archivable & { Steps?: ProtocolStep[] }>
 type Source<Item> = StaticLibrary<Item>['from']
 
 const shared = <Item>(id: number, from: Source<Item>): StaticLibrary<Item> => ({ id, shared: true, from })
-const user = <Item>(id: number, from: Source<Item>, options?: Pick<StaticLibrary, 'atOnce' | 'listed' | 'named'>): StaticLibrary<Item> => ({ id, shared: false, from, ...options })
+const user = <Item>(id: number, from: Source<Item>, options?: Pick<StaticLibrary, 'atOnce' | 'listed' | 'named'>): StaticLibrary<Item> => ({
+  id,
+  shared: false,
+  from,
+  ...options,
+})
 
 const withSteps = ({ LabTest }: Library): Named[] | undefined => LabTest?.Protocols?.flatMap(({ Protocols }) => Protocols)
 const packages = ({ LabTest }: Library): LabPackage[] | undefined => LabTest?.Packages?.map((text) => JSON.parse(text) as LabPackage)

@@ -33,10 +33,12 @@ export async function _getStaticData(ids: readonly number[], again = false): Pro
   const wanted = again ? ids : removeRedundantStaticData(ids)
   if (!wanted.length) return true
   const [asked, culture] = [owner, libraryCulture()]
-  const rows = await read<{ ID: number; Data: string }>(queryFor(wanted), [culture, ...wanted, session.currentUser, ...wanted, culture]).catch((failure: unknown) => {
-    RecordError(failure)
-    throw failure
-  })
+  const rows = await read<{ ID: number; Data: string }>(queryFor(wanted), [culture, ...wanted, session.currentUser, ...wanted, culture]).catch(
+    (failure: unknown) => {
+      RecordError(failure)
+      throw failure
+    },
+  )
   // The language has changed meanwhile.
   if (asked !== present()) return _getStaticData(ids, again)
   for (const row of rows) mapLibrary(row.ID, row.Data)
@@ -64,7 +66,11 @@ const namesQuery = ({ id = 'ID', name = 'Name', inner }: Naming): string => `
     SELECT Data FROM Static WHERE Culture = ?1 AND ID = ?2 UNION ALL SELECT Data FROM Users_Static WHERE Culture = ?1 AND ID = ?2 AND UPPER(UserID) = ?3
   ), entries AS (
     SELECT value ->> '${id}' AS ID, value ->> '${name}' AS Name FROM lists, json_each(Data)
-    ${inner ? `UNION ALL SELECT part.value ->> 'ID', part.value ->> 'Name' FROM lists, json_each(Data) AS entry, json_each(entry.value, '$.${inner}') AS part` : ''}
+    ${
+      inner
+        ? `UNION ALL SELECT part.value ->> 'ID', part.value ->> 'Name' FROM lists, json_each(Data) AS entry, json_each(entry.value, '$.${inner}') AS part`
+        : ''
+    }
   )
   SELECT json_group_object(coalesce(upper(ID), ''), Name) AS Names FROM entries`
 
@@ -89,22 +95,30 @@ const append = `INSERT INTO Users_Static (UserID, ID, Culture, Data, DateModifie
   ON CONFLICT DO UPDATE SET Data = json_insert(Data, '$[#]', excluded.Data -> 0), DateModified = excluded.DateModified
   WHERE NOT EXISTS (SELECT 1 FROM json_each(Users_Static.Data) WHERE upper(value ->> 'ID') = upper(?4 ->> 'ID'))`
 
-const remove = `UPDATE Users_Static SET Data = (SELECT json_group_array(json(value)) FROM json_each(Data) WHERE value ->> 'IsOwn' IS NULL OR upper(value ->> 'ID') <> ?), DateModified = ?
+const remove =
+  `UPDATE Users_Static SET Data = (SELECT json_group_array(json(value)) FROM json_each(Data) WHERE value ->> 'IsOwn' IS NULL OR upper(value ->> 'ID') <> ?), DateModified = ?
   WHERE UserID = ? AND ID = ?`
 
 /** Takes an entry of the user's own out of a library, in every language. */
 export const withoutOwnEntry = (id: number, entry: string): Statement => ({ sql: remove, params: [upper(entry), localText(), session.currentUser, id] })
 
-const archiveNamesakes = `UPDATE Users_Static SET Data = (SELECT json_group_array(json(CASE WHEN value ->> 'IsOwn' IS NULL OR upper(value ->> 'ID') = ?1 OR trim(value ->> 'Name') <> trim(?2) COLLATE NOCASE THEN value
+const archiveNamesakes =
+  `UPDATE Users_Static SET Data = (SELECT json_group_array(json(CASE WHEN value ->> 'IsOwn' IS NULL OR upper(value ->> 'ID') = ?1 OR trim(value ->> 'Name') <> trim(?2) COLLATE NOCASE THEN value
   ELSE json_set(value, '$.IsArchived', json('true')) END)) FROM json_each(Data)), DateModified = ?3 WHERE UserID = ?4 AND ID = ?5`
 
 /** Archives the user's own entries that have the name of this one: they stay replaced when this one is deleted. */
-export const withoutNamesakes = (id: number, { ID, Name }: Named): Statement => ({ sql: archiveNamesakes, params: [upper(ID), Name, localText(), session.currentUser, id] })
+export const withoutNamesakes = (id: number, { ID, Name }: Named): Statement => ({
+  sql: archiveNamesakes,
+  params: [upper(ID), Name, localText(), session.currentUser, id],
+})
 
 /** Puts one in, in place of what it was before. One that the practice lists itself by now stays as it is there. */
 export function withOwnEntry(id: number, entry: Named): Statement[] {
   const [data, now] = [JSON.stringify({ ...entry, IsOwn: true }), localText()]
-  return [withoutOwnEntry(id, entry.ID), ...getAllResCodes().split(',').map((culture) => ({ sql: append, params: [session.currentUser, id, culture, data, now] }))]
+  return [
+    withoutOwnEntry(id, entry.ID),
+    ...getAllResCodes().split(',').map((culture) => ({ sql: append, params: [session.currentUser, id, culture, data, now] })),
+  ]
 }
 
 /** The same at once, on screen too. */

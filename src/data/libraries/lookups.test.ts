@@ -1,8 +1,19 @@
 import { expect, test } from 'vitest'
 import { staticData } from './list'
 import {
-  clearStaleLibraryGlobals, labTestProtocols, mapLibrary, practiceProductsJSON, practiceProductsLookup, practiceProductVersion, removeRedundantStaticData,
-  staleLibraries, stdProductRouteWithdrawalsJSONUpperMap, stdProductsJSON, stdProductsJSONUpperMap, stdProductsLookup, stdProductsLookupUpperMap,
+  clearStaleLibraryGlobals,
+  labTestProtocols,
+  mapLibrary,
+  practiceProductsJSON,
+  practiceProductsLookup,
+  practiceProductVersion,
+  removeRedundantStaticData,
+  staleLibraries,
+  stdProductRouteWithdrawalsJSONUpperMap,
+  stdProductsJSON,
+  stdProductsJSONUpperMap,
+  stdProductsLookup,
+  stdProductsLookupUpperMap,
 } from './lookups'
 import { mergeLookupComments } from './names'
 
@@ -31,7 +42,9 @@ test('a renewed library is empty until it is read again, while its names stay kn
   expect(practiceProductsJSON.value).toEqual([])
   expect(practiceProductsLookup.value).toHaveLength(3)
   expect(practiceProductVersion).toBe(before + 1)
-  expect(removeRedundantStaticData([staticData.PracticeProducts_Library, staticData.StandardProducts_Library, 52])).toEqual([staticData.PracticeProducts_Library])
+  expect(removeRedundantStaticData([staticData.PracticeProducts_Library, staticData.StandardProducts_Library, 52])).toEqual([
+    staticData.PracticeProducts_Library,
+  ])
   expect(clearStaleLibraryGlobals()).toEqual([])
 })
 

@@ -73,7 +73,9 @@ class Held<Item> {
   }
 }
 
-const held = Object.fromEntries(libraryNames.map((name) => [name, new Held(libraries[name].named || {})])) as unknown as { readonly [Name in LibraryName]: Held<ItemOf<Name>> }
+const held = Object.fromEntries(libraryNames.map((name) => [name, new Held(libraries[name].named || {})])) as unknown as {
+  readonly [Name in LibraryName]: Held<ItemOf<Name>>
+}
 const nameOf = new Map(libraryNames.map((name) => [staticData[name], name]))
 
 /** What a library calls an entry, by its ID in upper case. */
@@ -225,19 +227,35 @@ const unfilled = { BN: '', Exp: '', ChildPrescription: '', Administer: '' }
 export type LibraryStep = ProtocolStep & typeof unfilled
 type WithSteps = Omit<ProtocolGroup, 'Protocols'> & { Protocols: (Omit<ProtocolGroup['Protocols'][number], 'Steps'> & { Steps: LibraryStep[] })[] }
 
-const withSteps = <Protocol extends { Steps: readonly ProtocolStep[] }>(protocol: Protocol) => ({ ...protocol, Steps: protocol.Steps.map((step): LibraryStep => ({ ...step, ...unfilled })) })
+const withSteps = <Protocol extends { Steps: readonly ProtocolStep[] }>(protocol: Protocol) => ({
+  ...protocol,
+  Steps: protocol.Steps.map((step): LibraryStep => ({ ...step, ...unfilled })),
+})
 
 /** Those that users have written themselves, in the group to which they belong. */
 const ownProtocols = computed((): WithSteps[] => {
   const { Mastitis, DryOff } = ownProtocolGroups
-  const lists = [{ ID: Mastitis, Name: res.Mastitis, listed: labTestMastitisProtocols.value }, { ID: DryOff, Name: res.DryOff, listed: labTestDryOffProtocols.value }]
-  return lists.map(({ ID, Name, listed }) => ({ ID, Name, Key: '', Protocols: listed.flatMap(({ Steps, ...protocol }) => (Steps ? withSteps({ ...protocol, Steps, WithdrawalMeat: '', WithdrawalMilk: '' }) : [])) }))
+  const lists = [
+    { ID: Mastitis, Name: res.Mastitis, listed: labTestMastitisProtocols.value },
+    { ID: DryOff, Name: res.DryOff, listed: labTestDryOffProtocols.value },
+  ]
+  return lists.map(({ ID, Name, listed }) => ({
+    ID,
+    Name,
+    Key: '',
+    Protocols: listed.flatMap(({ Steps, ...protocol }) => (Steps ? withSteps({ ...protocol, Steps, WithdrawalMeat: '', WithdrawalMilk: '' }) : [])),
+  }))
 })
 
 export const labTestProtocols = computed((): WithSteps[] => {
   const groups = held.LabTest_Protocols.list.value
   const known = new Set(groups.flatMap(({ Protocols }) => Protocols.map(({ ID }) => upper(ID))))
-  const own = ownProtocols.value.map((group) => ({ ...group, Protocols: group.Protocols.filter(({ ID }) => !known.has(upper(ID))) })).filter(({ Protocols }) => Protocols.length)
+  const own = ownProtocols.value.map((group) => ({ ...group, Protocols: group.Protocols.filter(({ ID }) => !known.has(upper(ID))) })).filter(({ Protocols }) =>
+    Protocols.length
+  )
   const ownOf = (id: string): WithSteps['Protocols'] => own.find(({ ID }) => sameId(ID, id))?.Protocols ?? []
-  return [...groups.map((group) => ({ ...group, Protocols: [...group.Protocols.map(withSteps), ...ownOf(group.ID)] })), ...own.filter(({ ID }) => !groups.some((group) => sameId(group.ID, ID)))]
+  return [
+    ...groups.map((group) => ({ ...group, Protocols: [...group.Protocols.map(withSteps), ...ownOf(group.ID)] })),
+    ...own.filter(({ ID }) => !groups.some((group) => sameId(group.ID, ID))),
+  ]
 })

@@ -28,7 +28,11 @@ export const getNamesFromIds = (lists: Lists, ids: Chosen = [], stored: Chosen =
   Array.from({ length: Math.max(ids.length, stored.length) }, (_, place) => getNameFromId(lists, ids[place], texts) ?? stored[place] ?? '').filter(Boolean)
 
 /** Of an entry that a record has by its name alone, from the list on the screen. */
-export const getNameFromName = (list: LibraryName, name: string, texts: Texts = res): string => (texts === res || !name ? name : (getNameFromId(list, idInMemory(list, name), texts) ?? name))
+export const getNameFromName = (
+  list: LibraryName,
+  name: string,
+  texts: Texts = res,
+): string => (texts === res || !name ? name : (getNameFromId(list, idInMemory(list, name), texts) ?? name))
 
 /** The names of the chosen comments and the typed note, joined by ",". IDs that the list doesn't hold are left out. */
 export const mergeLookupComments = (ids: readonly string[], note: string, list: LibraryName, texts: Texts = res): string =>

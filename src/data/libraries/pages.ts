@@ -4,10 +4,21 @@ import { clearStaleLibraryGlobals } from './lookups'
 
 const products = [library.StandardProducts_Library, library.PracticeProducts_Library, library.Route]
 const services = [library.StandardServices_Library, library.PracticeServices_Library, library.DeliveryNote_Services, library.ServiceUnits]
-const stock = [library.PracticeProducts_Batches, library.Practice_StockLocations, library.Practice_StockLocationsBranchLocations, library.StandardProducts_Presentations]
+const stock = [
+  library.PracticeProducts_Batches,
+  library.Practice_StockLocations,
+  library.Practice_StockLocationsBranchLocations,
+  library.StandardProducts_Presentations,
+]
 const protocols = [library.LabTest_Protocols, library.LabTest_MastitisProtocols, library.LabTest_DryOffProtocols]
 const treating = [...products, ...services, ...stock, library.StandardProducts_RouteWithdrawals, ...protocols]
-const fertility = [library.Fertility_Ovaries, library.Fertility_UterusVagina, library.Fertility_CowComments, library.Fertility_TreatmentProtocols, library.LabTest_Protocols]
+const fertility = [
+  library.Fertility_Ovaries,
+  library.Fertility_UterusVagina,
+  library.Fertility_CowComments,
+  library.Fertility_TreatmentProtocols,
+  library.LabTest_Protocols,
+]
 const laboratory = [library.LabTest_Packages, library.LabTest_SampleReasons]
 
 /** The libraries that each kind of screen reads. A new screen adds its line. */
@@ -24,7 +35,13 @@ export const pageTypes = {
   HerdVisit: [...fertility, ...treating, library.Mobility_Comments, library.Diagnoses_Diagnoses],
   LabCase: [...laboratory, ...treating],
   LabReport: [library.LabReport_CategoriesOne, library.LabReport_CategoriesTwo, library.LabReport_CategoriesThree, library.LabReport_CategoriesFour],
-  Lameness: [library.Lameness_CommonDiagnosis, library.Lameness_OtherDiagnosis, library.Lameness_Treatments, library.Lameness_CowComments, library.Lameness_LimbComments],
+  Lameness: [
+    library.Lameness_CommonDiagnosis,
+    library.Lameness_OtherDiagnosis,
+    library.Lameness_Treatments,
+    library.Lameness_CowComments,
+    library.Lameness_LimbComments,
+  ],
   MedicineCupboard: [library.StandardProducts_Library],
   Mobility: [library.Mobility_Comments],
   Syndromic: [library.SyndromicSurveillance_Stages, library.SyndromicSurveillance_Syndromes, library.SpeciesHoldingTypes],

@@ -80,7 +80,7 @@ const otherLanguages = (['GetLibrary', 'GetBillingLibrary'] as const).map((actio
     action,
     date: action === 'GetLibrary' ? 'LastGetMultiLanguageLibraryDate' : 'LastGetMultiLanguageBillingLibraryDate',
     cultures: () => settings.getReportLanguageCodes(true),
-  }),
+  })
 )
 
 /** True when the libraries of all report languages are on the device. */

@@ -92,7 +92,10 @@ async function offerChange(reason: string): Promise<void> {
   if (await ask(reason, res.Change, res.OK)) await appRouting.run('#Permissions')
 }
 
-export type PermissionField = Exclude<{ [Field in keyof PermissionsModel]: PermissionsModel[Field] extends PermissionValue ? Field : never }[keyof PermissionsModel], undefined>
+export type PermissionField = Exclude<
+  { [Field in keyof PermissionsModel]: PermissionsModel[Field] extends PermissionValue ? Field : never }[keyof PermissionsModel],
+  undefined
+>
 
 function lines(): [PermissionField, TextKey][] {
   const vet = session.isBrisvo

@@ -30,12 +30,49 @@ beforeEach(async () => {
 })
 
 const vetFields = [
-  'ID', 'UserID', 'LastSyncDate', 'LastGetTasksDate', 'LastGetClientsDate', 'LastGetAlertsDate', 'LastSyncAlertDate', 'LastGetCurrentAnimalsDate',
-  'LastSyncTelemetryDate', 'LastGetLibraryDate', 'LastGetBillingLibraryDate', 'LastGetMultiLanguageLibraryDate', 'LastGetMultiLanguageBillingLibraryDate',
-  'LastLoggedIn', 'LastUnsyncedDate', 'LastGetAbsencesDate', 'LastSyncSettings', 'LastSyncGroups', 'LastGetAnimalsDate', 'LastGetBranchDate',
-  'LastUserDetailsDate', 'SignatureModifiedServerDate', 'ProductImportTime', 'BackupExpiration', 'AlertExpiration', 'LabExpiration', 'PreExpiration',
-  'TasksExpiration', 'TaskExpiration', 'EmptyTasksExpiration', 'AnimalTasksExpiration', 'Signature', 'SignatureImage', 'SignatureUnsent', 'Title', 'ReportFooter', 'DateModified',
-  'ReleaseNotes', 'Version', 'VetQuarvelSupportEmail', 'Theme', 'Res', 'ReportLanguages',
+  'ID',
+  'UserID',
+  'LastSyncDate',
+  'LastGetTasksDate',
+  'LastGetClientsDate',
+  'LastGetAlertsDate',
+  'LastSyncAlertDate',
+  'LastGetCurrentAnimalsDate',
+  'LastSyncTelemetryDate',
+  'LastGetLibraryDate',
+  'LastGetBillingLibraryDate',
+  'LastGetMultiLanguageLibraryDate',
+  'LastGetMultiLanguageBillingLibraryDate',
+  'LastLoggedIn',
+  'LastUnsyncedDate',
+  'LastGetAbsencesDate',
+  'LastSyncSettings',
+  'LastSyncGroups',
+  'LastGetAnimalsDate',
+  'LastGetBranchDate',
+  'LastUserDetailsDate',
+  'SignatureModifiedServerDate',
+  'ProductImportTime',
+  'BackupExpiration',
+  'AlertExpiration',
+  'LabExpiration',
+  'PreExpiration',
+  'TasksExpiration',
+  'TaskExpiration',
+  'EmptyTasksExpiration',
+  'AnimalTasksExpiration',
+  'Signature',
+  'SignatureImage',
+  'SignatureUnsent',
+  'Title',
+  'ReportFooter',
+  'DateModified',
+  'ReleaseNotes',
+  'Version',
+  'VetQuarvelSupportEmail',
+  'Theme',
+  'Res',
+  'ReportLanguages',
 ]
 
 it('stores what lasts, for each edition', async () => {
@@ -46,8 +83,16 @@ it('stores what lasts, for each edition', async () => {
   settings.Wand = { DefaultDevice: { Name: 'Wand 1' }, IsConnecting: true }
   await settings.save()
   expect(Object.keys(stored())).toEqual([
-    ...vetFields, 'Wand', 'Expiration', 'LastGetMedicineCupboardDate', 'LastSyncMedicineCupboardDate', 'LastSyncGroupManagementDate', 'LastGetFeedStoreDate',
-    'LastSyncFeedStoreDate', 'FeedingExpiration', 'AutoSync',
+    ...vetFields,
+    'Wand',
+    'Expiration',
+    'LastGetMedicineCupboardDate',
+    'LastSyncMedicineCupboardDate',
+    'LastSyncGroupManagementDate',
+    'LastGetFeedStoreDate',
+    'LastSyncFeedStoreDate',
+    'FeedingExpiration',
+    'AutoSync',
   ])
   expect(stored().Wand).toEqual({ DefaultDevice: { Name: 'Wand 1' } })
 })
@@ -61,7 +106,13 @@ it('comes back as it was, and fetches the libraries anew after an upgrade', asyn
   await settings.save()
 
   expect(await _getSettings()).toBe(at(8))
-  expect(settings).toMatchObject({ LastGetTasksDate: '2027-01-31T09:05:00.000Z', LastGetLibraryDate: '2027-01-31T09:05:37.123Z', Wand: { DefaultDevice: 'W1' }, ReportLanguages: ['de-de'], TasksExpiration: 0 })
+  expect(settings).toMatchObject({
+    LastGetTasksDate: '2027-01-31T09:05:00.000Z',
+    LastGetLibraryDate: '2027-01-31T09:05:37.123Z',
+    Wand: { DefaultDevice: 'W1' },
+    ReportLanguages: ['de-de'],
+    TasksExpiration: 0,
+  })
   expect([look.mock.lastCall, resCode, res.Tasks]).toEqual([['light'], 'fr-fr', 'Tâches'])
   expect(stored().LastLoggedIn).not.toBe(at(8))
 
@@ -121,11 +172,13 @@ it('counts title and footer only once they are confirmed', () => {
 })
 
 it('offers reports in the chosen languages that are on the device', () => {
-  for (const [chosen, current, all, others] of [
-    [['de-de', 'en-ie'], 'fr-fr', 'de-de,en-ie,fr-fr,', 'de-de,en-ie,'],
-    [['en-gb', 'en-ie', 'fr-ch'], 'en-gb', 'en-ie,fr-ch,en-gb,', 'fr-ch,'],
-    [[], 'de-ch', 'de-ch,', ''],
-  ] as const) {
+  for (
+    const [chosen, current, all, others] of [
+      [['de-de', 'en-ie'], 'fr-fr', 'de-de,en-ie,fr-fr,', 'de-de,en-ie,'],
+      [['en-gb', 'en-ie', 'fr-ch'], 'en-gb', 'en-ie,fr-ch,en-gb,', 'fr-ch,'],
+      [[], 'de-ch', 'de-ch,', ''],
+    ] as const
+  ) {
     Object.assign(settings, { ReportLanguages: [...chosen], Res: current })
     expect([settings.getReportLanguageCodes(), settings.getReportLanguageCodes(true)]).toEqual([all, others])
   }

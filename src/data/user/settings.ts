@@ -116,7 +116,8 @@ export class SettingsModel extends Model {
     const known = Object.entries(stored ?? {}).filter(([name]) => !(session.firstTime && (libraryDates as readonly string[]).includes(name)))
     load(this, Object.fromEntries(known))
     // An older version told it by the dates.
-    if (stored && !('SignatureUnsent' in stored)) this.SignatureUnsent = !!this.Signature && (this.SignatureModifiedServerDate ?? '') > (tryConvertToServerString(this.LastSyncSettings) ?? '')
+    if (stored && !('SignatureUnsent' in stored))
+      this.SignatureUnsent = !!this.Signature && (this.SignatureModifiedServerDate ?? '') > (tryConvertToServerString(this.LastSyncSettings) ?? '')
     this.ReportRes = this.Res
     this.Cancel()
   }
@@ -295,10 +296,25 @@ export type SyncDate = Extract<keyof SettingsModel, `Last${string}` | 'Signature
 
 const multiLanguageDates = ['LastGetMultiLanguageLibraryDate', 'LastGetMultiLanguageBillingLibraryDate'] as const satisfies SyncDate[]
 const libraryDates = ['LastGetLibraryDate', 'LastGetBillingLibraryDate', ...multiLanguageDates] as const satisfies SyncDate[]
-const farmDates = ['LastGetMedicineCupboardDate', 'LastSyncMedicineCupboardDate', 'LastSyncGroupManagementDate', 'LastGetFeedStoreDate', 'LastSyncFeedStoreDate'] as const satisfies SyncDate[]
+const farmDates = [
+  'LastGetMedicineCupboardDate',
+  'LastSyncMedicineCupboardDate',
+  'LastSyncGroupManagementDate',
+  'LastGetFeedStoreDate',
+  'LastSyncFeedStoreDate',
+] as const satisfies SyncDate[]
 const exchangeDates = [
-  'LastSyncDate', 'LastGetTasksDate', 'LastGetClientsDate', 'LastGetAlertsDate', 'LastSyncAlertDate', ...libraryDates,
-  'LastUnsyncedDate', 'LastGetAbsencesDate', 'LastSyncSettings', 'LastSyncGroups', ...farmDates,
+  'LastSyncDate',
+  'LastGetTasksDate',
+  'LastGetClientsDate',
+  'LastGetAlertsDate',
+  'LastSyncAlertDate',
+  ...libraryDates,
+  'LastUnsyncedDate',
+  'LastGetAbsencesDate',
+  'LastSyncSettings',
+  'LastSyncGroups',
+  ...farmDates,
 ] as const satisfies SyncDate[]
 
 const expiryDefaults = {
@@ -320,10 +336,35 @@ const farmOnly: readonly string[] = [...farmDates, 'FeedingExpiration', 'AutoSyn
 
 /** Left out of the stored row at every depth: also what a wand and a printer only know while they are connected. */
 const notStored = [
-  'Backups', 'Position', 'CurrentBackup', 'MaxLength', 'dirtyFlag', 'LastWandTag', 'IsRefreshingDevices', 'IsConnecting', 'PairedDevices', 'UnpairedDevices',
-  'AvailableReportLanguages', 'ConnectedConfig', 'IsAndroid', 'IsRevertingRes', 'ReportRes', 'ResCodeToRevert', 'SetReportRes', 'AvailableReportLanguagesSafe',
-  'BluetoothConnection', 'PrinterInfo', 'PrinterErrors', 'MediaType', 'ZebraStatus', 'BluetoothProxy', 'PrintDarknessOptions', 'PrintSpeedOptions', 'PrinterOK',
-  '_PrintSpeed', '_PrintDarkness',
+  'Backups',
+  'Position',
+  'CurrentBackup',
+  'MaxLength',
+  'dirtyFlag',
+  'LastWandTag',
+  'IsRefreshingDevices',
+  'IsConnecting',
+  'PairedDevices',
+  'UnpairedDevices',
+  'AvailableReportLanguages',
+  'ConnectedConfig',
+  'IsAndroid',
+  'IsRevertingRes',
+  'ReportRes',
+  'ResCodeToRevert',
+  'SetReportRes',
+  'AvailableReportLanguagesSafe',
+  'BluetoothConnection',
+  'PrinterInfo',
+  'PrinterErrors',
+  'MediaType',
+  'ZebraStatus',
+  'BluetoothProxy',
+  'PrintDarknessOptions',
+  'PrintSpeedOptions',
+  'PrinterOK',
+  '_PrintSpeed',
+  '_PrintDarkness',
 ]
 
 /** The date cut to its minute, in the form that it has. */
@@ -334,7 +375,9 @@ const narrowed = (offered: (country: { ID: string }) => boolean): Language[] =>
   availableLanguages.map((language) => ({ ...language, Countries: language.Countries.filter(offered) })).filter((language) => language.Countries.length)
 
 /** Libraries have one English for all its countries. */
-export const convertEnLanguages = (codes: readonly (string | null | undefined)[]): string[] => [...new Set(codes.filter((code) => !!code).map((code) => libraryCulture(code!)))]
+export const convertEnLanguages = (codes: readonly (string | null | undefined)[]): string[] => [
+  ...new Set(codes.filter((code) => !!code).map((code) => libraryCulture(code!))),
+]
 
 /** Grows whenever exchanges are forgotten: what was under way then doesn't count as the fresh start. */
 export let forgotten = 0

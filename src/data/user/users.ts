@@ -63,7 +63,10 @@ export const setActive = (id: string | null): Promise<void> =>
   write([{ sql: "UPDATE Users SET Active = CASE WHEN UPPER(ID) = ? THEN 'true' ELSE 'false' END", params: [upper(id)] }])
 
 /** Keeps a user whom the practice has let in. They are the only active one, if they want to stay logged in. */
-export async function _logUserIn([ID, Name, Username, password, Active]: readonly [string, string, string, string, boolean], modules: ModuleLists): Promise<void> {
+export async function _logUserIn(
+  [ID, Name, Username, password, Active]: readonly [string, string, string, string, boolean],
+  modules: ModuleLists,
+): Promise<void> {
   const hash = await hashPassword(password)
   await inBatch('', (batch) => {
     batch.add({ sql: "UPDATE Users SET Active = 'false'", params: [] })

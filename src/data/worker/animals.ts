@@ -72,7 +72,10 @@ export function* mergeAnimals(database: TaskDatabase, answer: ArrayBuffer, merge
   for (const client of answered) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [groupsMark(client), merge.user])
   if (merge.full) changed += removeUnseen(database, merge)
   const counts = countAnimals(database, payload, merge)
-  if (payload.time) for (const client of merge.clients) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [animalsMark(client, payload.Culture), payload.time])
+  if (payload.time) {
+    for (const client of merge.clients)
+      database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [animalsMark(client, payload.Culture), payload.time])
+  }
   return { changed, counts }
 }
 
@@ -94,7 +97,8 @@ function* readPayload(answer: ArrayBuffer, isPart = false): Generator<void, Payl
   const payload: unknown = JSON.parse(rest)
   if (!isPart && !isAnswer(payload)) throw new Error('Not an answer of the practice')
   const { AnimalsList, HistoricList, ...others } = payload as unknown as AnimalsPayload
-  const filled = (list: HoldingEntry[]): Entry[] => (list ?? []).map((entry) => ({ ...entry, Animals: (entry.Animals as unknown as number[]).map((place) => pieces[place]!) }))
+  const filled = (list: HoldingEntry[]): Entry[] =>
+    (list ?? []).map((entry) => ({ ...entry, Animals: (entry.Animals as unknown as number[]).map((place) => pieces[place]!) }))
   return { ...others, AnimalsList: filled(AnimalsList), HistoricList: filled(HistoricList) }
 }
 
@@ -115,16 +119,20 @@ interface Write {
 }
 
 function* writes({ AnimalsList, HistoricList, PreviousHistoricAnimals, Culture }: Payload, { saveDate, now }: AnimalsMerge): Generator<Write> {
-  for (const { ID } of PreviousHistoricAnimals ?? []) yield { sql: 'DELETE FROM Animals WHERE UPPER(ID) = ? AND Historic = 0', params: [ID.toUpperCase()], animal: ID.toUpperCase(), leaves: true }
+  for (const { ID } of PreviousHistoricAnimals ?? [])
+    yield { sql: 'DELETE FROM Animals WHERE UPPER(ID) = ? AND Historic = 0', params: [ID.toUpperCase()], animal: ID.toUpperCase(), leaves: true }
   for (const entry of HistoricList) for (const animal of entry.Animals) yield row(entry, animal, 1, Culture, saveDate)
   for (const entry of AnimalsList) {
-    if (entry.Animals.length) yield { ...AnimalSummaries.insertion([entry.ClientID.toUpperCase(), entry.HoldingID.toUpperCase(), JSON.stringify(entry.Summary), now]), animal: '' }
+    if (entry.Animals.length)
+      yield { ...AnimalSummaries.insertion([entry.ClientID.toUpperCase(), entry.HoldingID.toUpperCase(), JSON.stringify(entry.Summary), now]), animal: '' }
     for (const animal of entry.Animals) yield row(entry, animal, 0, Culture, saveDate)
   }
 }
 
 const decoder = new TextDecoder()
-const insertion = `INSERT OR REPLACE INTO Animals (${Animals.columns.join(', ')}) VALUES (${Animals.columns.map((column) => (column === 'Data' ? 'CAST(? AS TEXT)' : '?')).join(', ')})`
+const insertion = `INSERT OR REPLACE INTO Animals (${Animals.columns.join(', ')}) VALUES (${
+  Animals.columns.map((column) => (column === 'Data' ? 'CAST(? AS TEXT)' : '?')).join(', ')
+})`
 
 /** The columns that repeat fields of the record. */
 const copies = ['AnimalID', 'ManagementID', 'DOB', 'BreedCode', 'Status', 'Johnes'] as const
@@ -132,7 +140,21 @@ const copies = ['AnimalID', 'ManagementID', 'DOB', 'BreedCode', 'Status', 'Johne
 function row({ ClientID, HoldingID }: Entry, data: Uint8Array, historic: 0 | 1, culture: string, saveDate: DublinTime): Write {
   const record = JSON.parse(decoder.decode(data)) as AnimalRecord
   const animal = record.ID.toUpperCase()
-  return { sql: insertion, params: [ClientID.toUpperCase(), HoldingID.toUpperCase(), animal, data, historic, record.DateModified, ...copies.map((field) => record[field] ?? ''), culture, saveDate], animal }
+  return {
+    sql: insertion,
+    params: [
+      ClientID.toUpperCase(),
+      HoldingID.toUpperCase(),
+      animal,
+      data,
+      historic,
+      record.DateModified,
+      ...copies.map((field) => record[field] ?? ''),
+      culture,
+      saveDate,
+    ],
+    animal,
+  }
 }
 
 /** For an animal whose record was changed in its row. */
@@ -148,20 +170,27 @@ function mergeGroups(database: TaskDatabase, entries: readonly Entry[], user: st
     const group = JSON.parse(Criteria) as GroupRecord
     const id = group.id.toUpperCase()
     if (waiting.has(id) && group.Historic) continue
-    const { sql, params } = group.Historic ? leaving(id, user) : Management_Groups.insertion([group.UserID.toUpperCase(), id, Criteria, group.DateModified, user])
+    const { sql, params } = group.Historic
+      ? leaving(id, user)
+      : Management_Groups.insertion([group.UserID.toUpperCase(), id, Criteria, group.DateModified, user])
     database.run(sql, params)
-    if (waiting.has(id)) for (const own of applyQueued(Management_Groups, Sync_Management_Groups, id)) database.run(own.sql, own.params)
+    if (waiting.has(id)) { for (const own of applyQueued(Management_Groups, Sync_Management_Groups, id)) database.run(own.sql, own.params) }
   }
 }
 
 /** What a colleague keeps to themselves is gone for everybody else, and stays for them. */
-const leaving = (id: string, user: string): Statement => ({ sql: "DELETE FROM Management_Groups WHERE UPPER(ID) = ? AND (Maker IS NULL OR Maker = ? OR Data ->> 'Visible')", params: [id, user] })
+const leaving = (id: string, user: string): Statement => ({
+  sql: "DELETE FROM Management_Groups WHERE UPPER(ID) = ? AND (Maker IS NULL OR Maker = ? OR Data ->> 'Visible')",
+  params: [id, user],
+})
 
 const marks = (list: readonly unknown[]): string => list.map(() => '?').join(', ')
 
 function removeUnseen(database: TaskDatabase, { clients, saveDate }: AnimalsMerge): number {
   database.run(
-    `DELETE FROM Animals WHERE UPPER(ClientID) IN (${marks(clients)}) AND Historic = 0 AND SaveDate IS NOT ? AND UPPER(ID) NOT IN (SELECT UPPER(ID) FROM Modified_Animals)`,
+    `DELETE FROM Animals WHERE UPPER(ClientID) IN (${
+      marks(clients)
+    }) AND Historic = 0 AND SaveDate IS NOT ? AND UPPER(ID) NOT IN (SELECT UPPER(ID) FROM Modified_Animals)`,
     [...clients, saveDate],
   )
   return database.query<{ count: number }>('SELECT changes() AS count')[0]!.count
@@ -171,7 +200,10 @@ function removeUnseen(database: TaskDatabase, { clients, saveDate }: AnimalsMerg
 function countAnimals(database: TaskDatabase, { AnimalsList, HistoricList, Culture }: Payload, { clients, now }: AnimalsMerge): MergedAnimals['counts'] {
   const all = [...new Set([...clients, ...[...AnimalsList, ...HistoricList].map((entry) => entry.ClientID.toUpperCase())])]
   return all.map((ClientID) => {
-    const [live] = database.query<{ count: number }>('SELECT COUNT(*) AS count FROM Animals WHERE UPPER(ClientID) = ? AND Historic = 0 AND Culture = ?', [ClientID, Culture])
+    const [live] = database.query<{ count: number }>('SELECT COUNT(*) AS count FROM Animals WHERE UPPER(ClientID) = ? AND Historic = 0 AND Culture = ?', [
+      ClientID,
+      Culture,
+    ])
     const Count = live!.count
     database.run("UPDATE Clients SET Animals = ?1, Data = json_set(Data, '$.Animals', ?1, '$.LastGetAnimals', ?2) WHERE UPPER(ID) = ?3", [Count, now, ClientID])
     return { ClientID, Animals: Count }

@@ -6,7 +6,8 @@ export type Json = Record<string, unknown>
 
 export const isRecord = (value: unknown): value is Json => typeof value === 'object' && value !== null && !Array.isArray(value)
 
-const saysNothing = (value: unknown): boolean => value === undefined || value === null || value === '' || value === false || (Array.isArray(value) && !value.length)
+const saysNothing = (value: unknown): boolean =>
+  value === undefined || value === null || value === '' || value === false || (Array.isArray(value) && !value.length)
 
 export const isSame = (one: unknown, other: unknown): boolean => (saysNothing(one) && saysNothing(other)) || JSON.stringify(one) === JSON.stringify(other)
 
@@ -26,7 +27,9 @@ function changedLines(held: unknown[], sent: unknown[], base: unknown[], line: s
   const keyOf = (item: unknown): string => (isRecord(item) ? upper(String(item.DataID ?? item[line] ?? item.ID ?? JSON.stringify(item))) : JSON.stringify(item))
   const byKey = (list: unknown[]): ReadonlyMap<string, unknown> => new Map(list.map((item) => [keyOf(item), item]))
   const [there, now, before] = [byKey(held), byKey(sent), byKey(base)]
-  return [...new Set([...there.keys(), ...now.keys()])].map((key) => changedLine(there.get(key), now.get(key), before.get(key), line)).filter((item) => item !== undefined)
+  return [...new Set([...there.keys(), ...now.keys()])].map((key) => changedLine(there.get(key), now.get(key), before.get(key), line)).filter((item) =>
+    item !== undefined
+  )
 }
 
 const changedLine = (held: unknown, sent: unknown, base: unknown, line: string): unknown =>

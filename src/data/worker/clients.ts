@@ -14,7 +14,12 @@ export interface ClientsMerge {
 }
 
 /** Takes over the practice's copies. A client that left the practice stays until what was edited here is sent. */
-export function* mergeClients(database: TaskDatabase, list: ArrayBuffer, { practice, left, isComplete }: ClientsMerge, blank: ClientRecord): Generator<void, void> {
+export function* mergeClients(
+  database: TaskDatabase,
+  list: ArrayBuffer,
+  { practice, left, isComplete }: ClientsMerge,
+  blank: ClientRecord,
+): Generator<void, void> {
   const listed = yield* mergeRows(database, Clients, list, blank, { owner: practice, keep: (client, before) => keepOwn(database, client, before) })
   // A list without anybody is a mistake.
   const known = isComplete && listed.size ? database.query<{ ID: string }>('SELECT ID FROM Clients WHERE PracticeID = ?', [practice]) : []

@@ -14,7 +14,11 @@ export interface Corrections {
 }
 
 export function leaveCorrections(database: TaskDatabase, { ID, TaskManagerID, Data, Copies }: Row<(typeof Tasks)['columns']>, now: string): void {
-  const left: Corrections = { task: JSON.parse(Data) as TaskFields, recorded: readRecorded(database, String(ID)), copy: { name: newGuid(), follows: Object.keys(copiesIn(Copies)) } }
+  const left: Corrections = {
+    task: JSON.parse(Data) as TaskFields,
+    recorded: readRecorded(database, String(ID)),
+    copy: { name: newGuid(), follows: Object.keys(copiesIn(Copies)) },
+  }
   database.run('INSERT INTO GlobalInfo (ID, Value) VALUES (?, ?)', [`${correctionMark}${TaskManagerID} ${now} ${left.copy.name}`, JSON.stringify(left)])
 }
 

@@ -1,4 +1,13 @@
-const [quote, backslash, openBrace, closeBrace, openBracket, closeBracket, colon, comma] = [...'"\\{}[]:,'].map((letter) => letter.charCodeAt(0)) as [number, number, number, number, number, number, number, number]
+const [quote, backslash, openBrace, closeBrace, openBracket, closeBracket, colon, comma] = [...'"\\{}[]:,'].map((letter) => letter.charCodeAt(0)) as [
+  number,
+  number,
+  number,
+  number,
+  number,
+  number,
+  number,
+  number,
+]
 const blanks = [9, 10, 13, 32]
 
 /** The place after the string, object or list that begins here. Bytes beyond ASCII never look like a sign of JSON. */
@@ -47,7 +56,7 @@ export function* cutOut(json: Uint8Array, name: string): Generator<void, { rest:
     if (!isList) continue
     const first = pieces.length
     rest.push(decoder.decode(json.subarray(done, list + 1)))
-    for (done = skip(json, list + 1); json[done] === openBrace; ) {
+    for (done = skip(json, list + 1); json[done] === openBrace;) {
       const after = afterValue(json, done)
       pieces.push(json.subarray(done, after))
       done = skip(json, after, comma)
@@ -72,7 +81,7 @@ export function join(pieces: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
 
 /** The values of a list one after the other, not yet parsed. */
 export function* itemsOf(list: Uint8Array): Generator<Uint8Array> {
-  for (let place = skip(list, skip(list, 0) + 1); list[place] !== closeBracket; ) {
+  for (let place = skip(list, skip(list, 0) + 1); list[place] !== closeBracket;) {
     const after = afterValue(list, place)
     yield list.subarray(place, after)
     place = skip(list, after, comma)

@@ -1,4 +1,10 @@
-import sqlite3InitModule, { type Database as Connection, type PreparedStatement, type SAHPoolUtil, type SqlValue, type Sqlite3Static } from '@sqlite.org/sqlite-wasm'
+import sqlite3InitModule, {
+  type Database as Connection,
+  type PreparedStatement,
+  type SAHPoolUtil,
+  type SqlValue,
+  type Sqlite3Static,
+} from '@sqlite.org/sqlite-wasm'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { StoreFailure } from '../failures'
 import type { Statement, Value } from '../statements'

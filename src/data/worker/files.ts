@@ -79,8 +79,9 @@ export class Files {
 /** A window that was just closed may hold its files a moment longer than its lock. */
 async function openPool(edition: Edition): Promise<SAHPoolUtil> {
   const engine = await loadEngine()
-  if (typeof FileSystemFileHandle === 'undefined' || !('createSyncAccessHandle' in FileSystemFileHandle.prototype)) throw new StoreFailure('unsupported', 'This browser has no private files')
-  for (let attempt = 1; ; attempt++) {
+  if (typeof FileSystemFileHandle === 'undefined' || !('createSyncAccessHandle' in FileSystemFileHandle.prototype))
+    throw new StoreFailure('unsupported', 'This browser has no private files')
+  for (let attempt = 1;; attempt++) {
     try {
       return await engine.installOpfsSAHPoolVfs({
         name: `store-${edition}`,

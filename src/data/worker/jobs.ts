@@ -38,7 +38,10 @@ function* rewriteRows(database: TaskDatabase): Generator<void, number> {
       for (const row of rows) {
         const values = rewrite(JSON.parse(String(row.Data)), row)
         // In place: a row that is written anew would become the newest of its list.
-        database.run(`UPDATE ${table} SET ${Object.keys(values).map((column) => `${column} = ?`).join(', ')} WHERE rowid = ?`, [...Object.values(values), row.row])
+        database.run(`UPDATE ${table} SET ${Object.keys(values).map((column) => `${column} = ?`).join(', ')} WHERE rowid = ?`, [
+          ...Object.values(values),
+          row.row,
+        ])
         last = row.row
       }
       database.run('UPDATE GlobalInfo SET Value = ? WHERE ID = ?', [last, rewriteMark(table)])
@@ -69,6 +72,20 @@ function* takeAnswerApart(_database: TaskDatabase, answer: readonly Uint8Array[]
 }
 
 /** Every task under the name by which `work` starts it. */
-export const tasks = { rewriteRows, checkTables, mergeClients, mergeAnimals, mergeTasks, cleanTasks, restoreTask, encodeTasks, nameCopies, unsentVisits, visitsTaken, storeLibraries, takeAnswerApart } satisfies Record<string, Task>
+export const tasks = {
+  rewriteRows,
+  checkTables,
+  mergeClients,
+  mergeAnimals,
+  mergeTasks,
+  cleanTasks,
+  restoreTask,
+  encodeTasks,
+  nameCopies,
+  unsentVisits,
+  visitsTaken,
+  storeLibraries,
+  takeAnswerApart,
+} satisfies Record<string, Task>
 
 export type WorkerTasks = typeof tasks

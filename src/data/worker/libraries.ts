@@ -51,11 +51,22 @@ export function* storeLibraries(database: TaskDatabase, source: ArrayBuffer, own
 }
 
 /** What the user has added to a list stays in it until the practice has it itself. What the practice has archived there already is no longer offered. */
-function withOwn(database: TaskDatabase, name: LibraryName, list: readonly unknown[], payload: Library, culture: Culture, { user }: LibraryOwner): readonly unknown[] {
+function withOwn(
+  database: TaskDatabase,
+  name: LibraryName,
+  list: readonly unknown[],
+  payload: Library,
+  culture: Culture,
+  { user }: LibraryOwner,
+): readonly unknown[] {
   const { id, listed } = libraries[name]
   if (!listed) return list
   const known = new Set(listed(payload)?.map(({ ID }) => upper(ID)))
-  const rows = database.query<{ Data: string }>('SELECT Data FROM Users_Static WHERE UserID = ? AND ID = ? AND Culture = ? AND json_valid(Data)', [user, id, culture])
+  const rows = database.query<{ Data: string }>('SELECT Data FROM Users_Static WHERE UserID = ? AND ID = ? AND Culture = ? AND json_valid(Data)', [
+    user,
+    id,
+    culture,
+  ])
   const own = rows.flatMap(({ Data }) => JSON.parse(Data) as Own<Named>[]).filter(({ ID, IsOwn }) => IsOwn && !known.has(upper(ID)))
   const sent = list as readonly (Named & { IsArchived?: boolean })[]
   return [

@@ -28,7 +28,13 @@ interface Settling<T> {
  * Takes over the practice's copies, less what was edited here and not sent yet. What is stored has exactly the fields of
  * `blank`, in their order; a list there shows by its only item what those of the record have. Gives the IDs that came.
  */
-export function* mergeRows<T extends Stored>(database: TaskDatabase, table: Table, items: ArrayBuffer, blank: T, { owner, keep }: Settling<T>): Generator<void, ReadonlySet<string>> {
+export function* mergeRows<T extends Stored>(
+  database: TaskDatabase,
+  table: Table,
+  items: ArrayBuffer,
+  blank: T,
+  { owner, keep }: Settling<T>,
+): Generator<void, ReadonlySet<string>> {
   const came = new Set<string>()
   for (const item of itemsOf(new Uint8Array(items))) {
     const theirs = { ...filled(blank, JSON.parse(decoder.decode(item)) as T), Dirty: false }
@@ -48,7 +54,9 @@ export function* mergeRows<T extends Stored>(database: TaskDatabase, table: Tabl
 
 /** Passwords never come from the practice. */
 const filled = <T extends object>(blank: T, record: T): T =>
-  Object.fromEntries(Object.entries(blank).map(([name, value]) => [name, passwordFields.includes(name) ? value : filledField(value, record[name as keyof T])])) as T
+  Object.fromEntries(
+    Object.entries(blank).map(([name, value]) => [name, passwordFields.includes(name) ? value : filledField(value, record[name as keyof T])]),
+  ) as T
 
 function filledField(blank: unknown, value: unknown): unknown {
   if (!Array.isArray(blank) || !blank.length) return value ?? blank

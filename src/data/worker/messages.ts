@@ -38,14 +38,18 @@ export type Message =
   /** Rows couldn't be read and are gone; these downloads bring them back. */
   | { event: 'lost'; dates: SyncDate[] }
 
-const bytesOf = (value: unknown): ArrayBuffer[] | null => (value instanceof ArrayBuffer ? [value] : value instanceof Uint8Array ? [value.buffer as ArrayBuffer] : null)
+const bytesOf = (
+  value: unknown,
+): ArrayBuffer[] | null => (value instanceof ArrayBuffer ? [value] : value instanceof Uint8Array ? [value.buffer as ArrayBuffer] : null)
 
 /**
  * The bytes among these values, in their lists and in the records there. They change hands: copying the tasks of a large
  * practice would hold up the screen for more than a second.
  */
 export const bytesIn = (...values: unknown[]): ArrayBuffer[] => {
-  const found = values.flat(2).flatMap((value) => bytesOf(value) ?? (value instanceof Object ? Object.values(value).flatMap((inner) => bytesOf(inner) ?? []) : []))
+  const found = values.flat(2).flatMap((value) =>
+    bytesOf(value) ?? (value instanceof Object ? Object.values(value).flatMap((inner) => bytesOf(inner) ?? []) : [])
+  )
   // An answer may hold the same bytes twice, which the browser refuses.
   return [...new Set(found)]
 }

@@ -180,7 +180,7 @@ function decode(payload: Uint8Array): Cell[] {
   const header = readNumber(payload, 0)
   const values: Cell[] = []
   let at = header.value
-  for (let position = header.end; position < header.value; ) {
+  for (let position = header.end; position < header.value;) {
     const type = readNumber(payload, position)
     position = type.end
     const length = lengthOf(type.value)

@@ -16,11 +16,20 @@ const dated = { UdderDateModified: now }
 const visit: Recorded = {
   DataEntries: [],
   Udder: {
-    Examinations: [{ DataID: 'a', Diagnosis: 'Mastitis', ...dated }], ICSCCs: [], CMTs: [{ DataID: 'c', FL: 2, ...dated }, { DataID: 'b', FL: 'T', ...dated }], Treatments: [], DryOffs: [],
+    Examinations: [{ DataID: 'a', Diagnosis: 'Mastitis', ...dated }],
+    ICSCCs: [],
+    CMTs: [{ DataID: 'c', FL: 2, ...dated }, { DataID: 'b', FL: 'T', ...dated }],
+    Treatments: [],
+    DryOffs: [],
     Lab: { DataID: 'l', Tests: [{ ID: 't' }], ...dated, Results: [{ DataID: 'r', SampleID: '1', ...dated }] },
     Protocols: [{ DataID: 'p', ...dated, Steps: [{ DataID: 's', ParentID: 'P', ...dated }] }, { DataID: 'q', ...dated, Steps: [] }],
   },
-  LabTest: { DataID: 'k', Tests: [{ ID: 't' }], LabCaseDataDateModified: now, Results: [{ DataID: 'm', LabCaseDataDateModified: now }, { DataID: 'n', LabCaseDataDateModified: now }] },
+  LabTest: {
+    DataID: 'k',
+    Tests: [{ ID: 't' }],
+    LabCaseDataDateModified: now,
+    Results: [{ DataID: 'm', LabCaseDataDateModified: now }, { DataID: 'n', LabCaseDataDateModified: now }],
+  },
   VetTech: { ID: 'V', EventDate: now, AllVetTechs: [{ ID: 'W', VetTechDateModified: now }] },
   SyndromicCases: [{ ID: 'D', Name: 'Case 1', Data: { ID: 'D', Name: 'Case 1', Animals: [{ AnimalID: 'Pen 3', Quantity: 5 }] } }],
   DeliveryNotes: null,
@@ -30,14 +39,21 @@ test('records with a table of their own go up by their kinds, and come back as t
   expect(readRecorded(database, 'VISIT')).toEqual({ DataEntries: [], Udder: null, LabTest: null, VetTech: null, SyndromicCases: [], DeliveryNotes: null })
   for (const key of ['VISIT', 'OTHER']) storeRecorded(database, key, visit, now)
   expect([readRecorded(database, 'OTHER'), readRecorded(database, 'VISIT').Udder], 'each lies on one visit').toEqual([visit, null])
-  expect(database.query('SELECT Type, ID FROM Udder_Data WHERE Type IN (0, 2) ORDER BY ID')).toEqual([{ Type: 0, ID: 'A' }, { Type: 2, ID: 'B' }, { Type: 2, ID: 'C' }])
+  expect(database.query('SELECT Type, ID FROM Udder_Data WHERE Type IN (0, 2) ORDER BY ID')).toEqual([
+    { Type: 0, ID: 'A' },
+    { Type: 2, ID: 'B' },
+    { Type: 2, ID: 'C' },
+  ])
   expect([...entriesIn(visit).keys()]).toEqual(['A', 'C', 'B', 'L', 'R', 'P', 'Q', 'K', 'M', 'N', 'V', 'W', 'D'])
 })
 
 test('new results go on in a case of their own, with the tests that they name', () => {
   storeRecorded(database, 'VISIT', visit, now)
   expect(newSince(visit, visit, true)).toBe(null)
-  const more = { ...visit, LabTest: { ...(visit.LabTest as object), Results: [{ DataID: 'm', LabCaseDataDateModified: now }, { DataID: 'new', LabCaseDataDateModified: now }] } }
+  const more = {
+    ...visit,
+    LabTest: { ...(visit.LabTest as object), Results: [{ DataID: 'm', LabCaseDataDateModified: now }, { DataID: 'new', LabCaseDataDateModified: now }] },
+  }
   storeRecorded(database, 'OWN', newSince(visit, more)!, now)
   expect(readRecorded(database, 'OWN').LabTest).toMatchObject({ Tests: [{ ID: 't' }], Results: [{ DataID: 'new' }] })
   expect(readRecorded(database, 'VISIT').LabTest, 'the others stay').toEqual(visit.LabTest)
@@ -54,6 +70,7 @@ test('a line that was added to a known disease case goes on with a copy of it, i
 })
 
 test('the cows of two visits that became one go up together', () => {
-  for (const [ID, cow] of [['V1', 'A'], ['V2', 'B']] as const) storeRecorded(database, 'VISIT', { VetTech: { ID, AllVetTechs: [{ ID: cow, VetTechDateModified: now }] } }, now)
+  for (const [ID, cow] of [['V1', 'A'], ['V2', 'B']] as const)
+    storeRecorded(database, 'VISIT', { VetTech: { ID, AllVetTechs: [{ ID: cow, VetTechDateModified: now }] } }, now)
   expect(readRecorded(database, 'VISIT').VetTech).toMatchObject({ ID: 'V2', AllVetTechs: [{ ID: 'A' }, { ID: 'B' }] })
 })

@@ -42,10 +42,15 @@ interface Rows {
 
 function readRows(database: TaskDatabase, { table, type, dated, lists = {} }: Rows, key: string): Line[] {
   const ofType = type === undefined ? '' : ` AND Type = ${type}`
-  const rows = database.query<{ ID: string; Data: string; DateModified: string }>(`SELECT ID, Data, DateModified FROM ${table.name} WHERE ${belongsTo(Tasks, table)} AND json_valid(Data)${ofType} ORDER BY rowid`, [key])
+  const rows = database.query<{ ID: string; Data: string; DateModified: string }>(
+    `SELECT ID, Data, DateModified FROM ${table.name} WHERE ${belongsTo(Tasks, table)} AND json_valid(Data)${ofType} ORDER BY rowid`,
+    [key],
+  )
   return rows.map(({ ID, Data, DateModified }) => {
     const record = { ...(JSON.parse(Data) as Line), ...(dated ? { [dated]: DateModified } : {}) }
-    const within = Object.entries(lists).map(([list, { of, ...held }]) => [list, readRows(database, held, key).filter((line) => !of || sameId(String(line[of]), ID))] as const)
+    const within = Object.entries(lists).map(([list, { of, ...held }]) =>
+      [list, readRows(database, held, key).filter((line) => !of || sameId(String(line[of]), ID))] as const
+    )
     return { ...record, ...Object.fromEntries(within) }
   })
 }
@@ -124,7 +129,8 @@ export const recordedKinds: readonly RecordedKind[] = [
 /** All that was recorded on a visit, by its slots. */
 export type Recorded = Partial<TaskRecord>
 
-export const readRecorded = (database: TaskDatabase, key: string): Recorded => Object.fromEntries(recordedKinds.map(({ slot, read }) => [slot, read(database, key)]))
+export const readRecorded = (database: TaskDatabase, key: string): Recorded =>
+  Object.fromEntries(recordedKinds.map(({ slot, read }) => [slot, read(database, key)]))
 
 /** A copy that was noted by an older version lacks the kinds that came later. */
 export const isSameRecorded = (one: Recorded, other: Recorded): boolean => recordedKinds.every(({ slot }) => isSame(one[slot], other[slot]))
@@ -138,7 +144,11 @@ export const workIn = (recorded: Recorded): Recorded =>
 
 /** Everything but the delivery note, by its IDs: what the note charges comes from there. */
 export const entriesIn = (recorded: Recorded): Entries =>
-  new Map(recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes').flatMap((kind) => recordsIn(recorded[kind.slot], kind).map((record) => [upper(String(record[kind.line])), tellersIn(record)] as const)))
+  new Map(
+    recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes').flatMap((kind) =>
+      recordsIn(recorded[kind.slot], kind).map((record) => [upper(String(record[kind.line])), tellersIn(record)] as const)
+    ),
+  )
 
 function recordsIn(found: unknown, kind: RecordedKind): Line[] {
   if (Array.isArray(found)) return found.flatMap((one) => recordsIn(one, kind))

@@ -35,10 +35,15 @@ beforeAll(async () => {
   database.run("DELETE FROM DataEntries WHERE UPPER(TaskID) = 'TASK 7' OR rowid BETWEEN 5000 AND 5200")
   database.run(...(Object.values(Tasks.insertion(['U', 'T', '{"a":"é"}', '', -5, 1.5, 2 ** 40, null, '', false, null, null, null, null])) as [string, []]))
   all = database.query<{ row: number }>('SELECT rowid AS row FROM DataEntries ORDER BY rowid').map(({ row }) => row)
-  const stat = database.query<{ name: string; pagetype: string; pageno: number; ncell: number }>('SELECT name, pagetype, pageno, ncell FROM dbstat ORDER BY name, path')
+  const stat = database.query<{ name: string; pagetype: string; pageno: number; ncell: number }>(
+    'SELECT name, pagetype, pageno, ncell FROM dbstat ORDER BY name, path',
+  )
   pagesOf = (table, kind) => stat.filter(({ name, pagetype }) => name === table && pagetype === kind).map(({ pageno }) => pageno)
   let from = 0
-  leaves = stat.filter(({ name, pagetype }) => name === 'DataEntries' && pagetype === 'leaf').map(({ pageno, ncell }) => ({ page: pageno, rowids: all.slice(from, (from += ncell)) }))
+  leaves = stat.filter(({ name, pagetype }) => name === 'DataEntries' && pagetype === 'leaf').map(({ pageno, ncell }) => ({
+    page: pageno,
+    rowids: all.slice(from, from += ncell),
+  }))
   sound = engine.capi.sqlite3_js_db_export(database.connection.pointer!) as Uint8Array<ArrayBuffer>
 })
 

@@ -107,6 +107,7 @@ export async function recover(files: Files, settings: OpenSettings, progress: (p
 function insert(database: Database, table: Table, rows: Record[]): void {
   const sql = `INSERT OR REPLACE INTO ${table.name} (rowid, ${table.columns.join(', ')}) VALUES (?${', ?'.repeat(table.columns.length)})`
   database.transaction(() => {
-    for (const { rowid, values } of rows) database.run(sql, [rowid, ...table.columns.map((_, index) => (values[index] instanceof Uint8Array ? null : values[index] as string))])
+    for (const { rowid, values } of rows)
+      database.run(sql, [rowid, ...table.columns.map((_, index) => (values[index] instanceof Uint8Array ? null : values[index] as string))])
   })
 }

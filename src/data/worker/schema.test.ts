@@ -60,8 +60,15 @@ test('whatever a table loads, finds or deletes goes through an index and needs n
 test.each(['vet', 'farm'] as const)('an older file of the %s edition gets its columns and keeps what waits to be sent', (edition) => {
   database.run('CREATE TABLE Tasks (TaskManagerID, ID UNIQUE, Data json, DateModified, Scheduled, Complete, SyncDate, TaskID, ClientID, PRIMARY KEY (ID))')
   database.run("INSERT INTO Tasks (ID, Data) VALUES ('T', '{}')")
-  database.run('CREATE TABLE Alerts (TaskManagerID, ID UNIQUE, Data json, DateModified, IsAlert, IsLab, IsPre, IsOpp, IsTre, IsDoc, IsArchive, Complete, Date, Dirty, PRIMARY KEY (ID))')
-  for (let index = 0; index < 250; index++) database.run('INSERT INTO Alerts (ID, Data, Dirty) VALUES (?, ?, ?)', [`A${index}`, JSON.stringify({ IsLabResult: true, ClientID: `C${index}` }), index === 3])
+  database.run(
+    'CREATE TABLE Alerts (TaskManagerID, ID UNIQUE, Data json, DateModified, IsAlert, IsLab, IsPre, IsOpp, IsTre, IsDoc, IsArchive, Complete, Date, Dirty, PRIMARY KEY (ID))',
+  )
+  for (let index = 0; index < 250; index++)
+    database.run('INSERT INTO Alerts (ID, Data, Dirty) VALUES (?, ?, ?)', [
+      `A${index}`,
+      JSON.stringify({ IsLabResult: true, ClientID: `C${index}` }),
+      index === 3,
+    ])
   database.run('CREATE TABLE Clients (PracticeID, ID UNIQUE, Data json, DateModified, PRIMARY KEY (ID))')
   database.run('CREATE TABLE UserSettings (ID UNIQUE, Data json, DateModified, PRIMARY KEY (ID))')
   put(UserSettings.insertion(['U', '{"LastGetClientsDate":"2027-01-01","Theme":1}', '']))

@@ -12,7 +12,9 @@ const createTable = (table: Table): string => {
   const columns = table.columns.map((column) => (column === 'Data' ? 'Data json' : column))
   const cascade = table.options.cascade ? ' ON DELETE CASCADE ON UPDATE CASCADE' : ''
   const parent = table.options.parent && `FOREIGN KEY (${table.owner}) REFERENCES ${table.options.parent} (ID)${cascade}`
-  return `CREATE TABLE IF NOT EXISTS ${table.name} (${[...columns, table.options.uniqueID && 'UNIQUE (ID)', `PRIMARY KEY (${table.key.join(', ')})`, parent].filter(Boolean).join(', ')})`
+  return `CREATE TABLE IF NOT EXISTS ${table.name} (${
+    [...columns, table.options.uniqueID && 'UNIQUE (ID)', `PRIMARY KEY (${table.key.join(', ')})`, parent].filter(Boolean).join(', ')
+  })`
 }
 
 function createIndexes(table: Table): string[] {
@@ -20,7 +22,9 @@ function createIndexes(table: Table): string[] {
   const keys = new Set([table.owner, ...(table.options.exact ? [] : [table.key.at(-1)!])])
   return [
     ...[...keys].map((column) => `CREATE INDEX IF NOT EXISTS upper_${table.name}_${column} ON ${table.name} (UPPER(${column}))`),
-    ...(table.options.indexes ?? []).map((columns) => `CREATE INDEX IF NOT EXISTS by_${table.name}_${columns.replace(/\W+/g, '_')} ON ${table.name} (${columns})`),
+    ...(table.options.indexes ?? []).map((columns) =>
+      `CREATE INDEX IF NOT EXISTS by_${table.name}_${columns.replace(/\W+/g, '_')} ON ${table.name} (${columns})`
+    ),
   ]
 }
 
@@ -32,12 +36,16 @@ export function applySchema(database: Database, settings: OpenSettings): void {
     if (settings.edition === 'vet' && changed.includes(Clients)) fetchAllClients(database)
     database.run('CREATE INDEX IF NOT EXISTS idx_PracticeID ON Clients (PracticeID)')
     // A file that has users but names no server is from before it was written down.
-    database.run("INSERT INTO GlobalInfo (ID, Value) SELECT 'BaseUrl', ? WHERE NOT EXISTS (SELECT 1 FROM Users) AND NOT EXISTS (SELECT 1 FROM GlobalInfo WHERE ID = 'BaseUrl')", [settings.base])
+    database.run(
+      "INSERT INTO GlobalInfo (ID, Value) SELECT 'BaseUrl', ? WHERE NOT EXISTS (SELECT 1 FROM Users) AND NOT EXISTS (SELECT 1 FROM GlobalInfo WHERE ID = 'BaseUrl')",
+      [settings.base],
+    )
     saveCatalog(database)
   })
 }
 
-const setInfo = (database: Database, id: string, value: string | number): void => database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [id, value])
+const setInfo = (database: Database, id: string, value: string | number): void =>
+  database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [id, value])
 
 /** True when a table that was there has gained columns. */
 function bringUpToDate(database: Database, table: Table, settings: OpenSettings): boolean {
@@ -55,7 +63,8 @@ function addColumns(database: Database, table: Table, missing: string[]): void {
   // A flag that the file had is kept: it tells what still has to be sent.
   if (missing.includes('Dirty')) database.run(`UPDATE ${table.name} SET Dirty = 'false'`)
   // Nobody knows any more what was edited in records that wait: they go as they are.
-  if (missing.includes('Edited')) database.run(`UPDATE ${table.name} SET Edited = json_object('', hex(randomblob(16)))${table.columns.includes('Dirty') ? " WHERE Dirty = 'true'" : ''}`)
+  if (missing.includes('Edited'))
+    database.run(`UPDATE ${table.name} SET Edited = json_object('', hex(randomblob(16)))${table.columns.includes('Dirty') ? " WHERE Dirty = 'true'" : ''}`)
 }
 
 /** Without the date of the last download, the next one brings every client. */
@@ -64,7 +73,9 @@ function fetchAllClients(database: Database): void {
 }
 
 function saveCatalog(database: Database): void {
-  const roots = database.query<{ name: string; rootpage: number }>("SELECT name, rootpage FROM sqlite_schema WHERE type = 'table' OR name LIKE 'sqlite_autoindex%' ORDER BY rowid")
+  const roots = database.query<{ name: string; rootpage: number }>(
+    "SELECT name, rootpage FROM sqlite_schema WHERE type = 'table' OR name LIKE 'sqlite_autoindex%' ORDER BY rowid",
+  )
   const catalog = JSON.stringify(Object.fromEntries(roots.map(({ name, rootpage }) => [name, rootpage])))
   const [known] = database.query<{ Value: string }>('SELECT Value FROM GlobalInfo WHERE ID = ?', [catalogKey])
   if (known?.Value !== catalog) setInfo(database, catalogKey, catalog)

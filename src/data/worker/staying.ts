@@ -16,7 +16,10 @@ export type Staying = readonly (readonly [table: Table, row: Row])[]
 /** Of everybody who uses the device, in their old order. */
 export const readStaying = (pages: Pages): Staying =>
   [...readRows(pages, tables.filter(({ options }) => options.stays))].flatMap(({ table, rows }) =>
-    rows.toSorted((one, other) => one.rowid - other.rowid).map(({ values }) => [table, Object.fromEntries(table.columns.map((column, index) => [column, values[index] as Value]))] as const))
+    rows.toSorted((one, other) => one.rowid - other.rowid).map(({ values }) =>
+      [table, Object.fromEntries(table.columns.map((column, index) => [column, values[index] as Value]))] as const
+    )
+  )
 
 /** Adds them to another file. The practice's entries of a list stay as they are there. */
 export function bringAlong(database: Database, staying: Staying): void {

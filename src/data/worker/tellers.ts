@@ -38,8 +38,12 @@ export function tellersIn(record: Json): ReadonlyMap<string, Teller> {
   const next = (name: string): number => counts.set(name, (counts.get(name) ?? -1) + 1).get(name)!
   const placeOf = ({ IsProduct }: Json): Place => (IsProduct === false ? [ofEntry, String(next(ofEntry))] : [getTreatmentFakeProtocolID(next('')), ''])
   return new Map([
-    ...listIn(record, 'Treatments').map((one) => [upper(String(one.ID)), { says: JSON.stringify(one), places: one.IsTreated && one.Description ? [placeOf(one)] : [] }] as const),
-    ...scans.flatMap((list) => listIn(record, list)).map((scan) => [upper(String(scan.DataID)), { says: JSON.stringify(scan), places: protocolsIn(scan).map((id) => [id, courseEnding(next(upper(id)))] as const) }] as const),
+    ...listIn(record, 'Treatments').map((one) =>
+      [upper(String(one.ID)), { says: JSON.stringify(one), places: one.IsTreated && one.Description ? [placeOf(one)] : [] }] as const
+    ),
+    ...scans.flatMap((list) => listIn(record, list)).map((scan) =>
+      [upper(String(scan.DataID)), { says: JSON.stringify(scan), places: protocolsIn(scan).map((id) => [id, courseEnding(next(upper(id)))] as const) }] as const
+    ),
   ])
 }
 

@@ -27,7 +27,8 @@ interface Share {
 }
 
 /** Applications that differ in this never share a line. */
-const kindOf = ({ GroupKey, Dispensed, ChildPrescription }: NoteLine): string => JSON.stringify([GroupKey, Dispensed, ChildPrescription].map((value) => value ?? ''))
+const kindOf = ({ GroupKey, Dispensed, ChildPrescription }: NoteLine): string =>
+  JSON.stringify([GroupKey, Dispensed, ChildPrescription].map((value) => value ?? ''))
 
 const partsOn = (line: NoteLine | undefined, name: Charging): [string, unknown][] => Object.entries((line?.[charging[name]] ?? {}) as Json)
 
@@ -35,7 +36,9 @@ function sharesIn(lines: readonly NoteLine[], name: Charging, entries: Entries):
   const shares = lines.flatMap((line) => partsOn(line, name).flatMap(([entry, part]): Share[] => {
     const share = { entry, line: upper(line.ID), kind: kindOf(line) }
     const tellers = entries.get(upper(entry))
-    return isParted(tellers) ? toldApart(tellers, part as Json).map((told) => ({ ...share, teller: told.teller, part: told })) : [{ ...share, teller: whole, part }]
+    return isParted(tellers)
+      ? toldApart(tellers, part as Json).map((told) => ({ ...share, teller: told.teller, part: told }))
+      : [{ ...share, teller: whole, part }]
   }))
   return groupBy(shares, ({ entry, teller }) => `${upper(entry)}|${teller}`)
 }
@@ -70,8 +73,10 @@ function joinedShare(name: Charging, shares: readonly Share[], now: Entries): Sh
 }
 
 /** Lines name each edited field a second time, with "_" before it. */
-const withFields = (line: NoteLine, fields: Json): NoteLine =>
-  ({ ...line, ...Object.fromEntries(Object.entries(fields).flatMap(([name, value]) => [name, `_${name}`].filter((one) => one in line).map((one) => [one, value]))) })
+const withFields = (line: NoteLine, fields: Json): NoteLine => ({
+  ...line,
+  ...Object.fromEntries(Object.entries(fields).flatMap(([name, value]) => [name, `_${name}`].filter((one) => one in line).map((one) => [one, value]))),
+})
 
 function unitedLines(name: Charging, lists: States<readonly NoteLine[]>, entries: Records): NoteLine[] {
   const shares = groupBy(countedShares(name, lists, entries), ({ line }) => line)
@@ -85,11 +90,18 @@ function unitedLines(name: Charging, lists: States<readonly NoteLine[]>, entries
 /** One device may have given the line another batch, while the other one has added to it from the former. */
 function splitLine(name: Charging, line: NoteLine | undefined, states: States<NoteLine | undefined>, shares: readonly Share[]): NoteLine[] {
   const isByHand = !!line && (!!line.Manual || !states.some((state) => partsOn(state, name).length))
-  const kinds = new Map([...(line && (isByHand || shares.some(({ kind }) => kind === kindOf(line))) ? [[kindOf(line), [] as Share[]] as const] : []), ...groupBy(shares, ({ kind }) => kind)])
+  const kinds = new Map([
+    ...(line && (isByHand || shares.some(({ kind }) => kind === kindOf(line))) ? [[kindOf(line), [] as Share[]] as const] : []),
+    ...groupBy(shares, ({ kind }) => kind),
+  ])
   return [...kinds].map(([kind, parts], index) => {
     const from = [line, states[1], states[0]].find((one) => one && kindOf(one) === kind)!
     const own = index ? withFields({ ...from, ID: newGuid() }, { Manual: false }) : from
-    return withFields(own, { ID: own.ID, [charging[name]]: Object.fromEntries(parts.map(({ entry, part }) => [entry, part])), DataEntries: parts.map(({ entry }) => entry) })
+    return withFields(own, {
+      ID: own.ID,
+      [charging[name]]: Object.fromEntries(parts.map(({ entry, part }) => [entry, part])),
+      DataEntries: parts.map(({ entry }) => entry),
+    })
   })
 }
 
@@ -108,10 +120,21 @@ const charged = (recorded: number, [held, sent, base]: States<number>): number =
 const isDelivered = ({ Dispensed }: NoteLine): boolean => Dispensed === 'Dispensed' || Dispensed === 'Administered'
 
 /** The fields that say how much is charged, worked out anew. `recorded` gives how much of it records tell. */
-function withQuantities(line: NoteLine, names: readonly string[], recorded: (list: readonly NoteLine[]) => number, lines: readonly NoteLine[], states: States<readonly NoteLine[]>): NoteLine {
+function withQuantities(
+  line: NoteLine,
+  names: readonly string[],
+  recorded: (list: readonly NoteLine[]) => number,
+  lines: readonly NoteLine[],
+  states: States<readonly NoteLine[]>,
+): NoteLine {
   const beyond = (list: readonly NoteLine[], name: string): number => (list[0] ? sum([Number(list[0][name]) || 0, -recorded(list)]) : 0)
   const isSaid = (name: string): boolean => line[name] !== null && line[name] !== undefined && line[name] !== ''
-  return withFields(line, Object.fromEntries(names.filter(isSaid).map((name) => [name, charged(recorded(lines), states.map((list) => beyond(list, name)) as unknown as States<number>)])))
+  return withFields(
+    line,
+    Object.fromEntries(
+      names.filter(isSaid).map((name) => [name, charged(recorded(lines), states.map((list) => beyond(list, name)) as unknown as States<number>)]),
+    ),
+  )
 }
 
 function productsOf(lists: States<readonly NoteLine[]>, entries: Records): NoteLine[] {
@@ -121,7 +144,15 @@ function productsOf(lists: States<readonly NoteLine[]>, entries: Records): NoteL
     const groupIn = (list: readonly NoteLine[]): NoteLine[] => list.filter(({ GroupKey }) => GroupKey === line.GroupKey)
     const own = withFields(line, { Quantity: quantityOn(line, 'Products') })
     // Each line names what is charged for its whole group.
-    return line.GroupKey ? withQuantities(own, ['GroupDeliveredQuantity', 'AutoFullPackGroupDeliveredQuantity'], delivered, groupIn(lines), lists.map(groupIn) as unknown as States<NoteLine[]>) : own
+    return line.GroupKey
+      ? withQuantities(
+        own,
+        ['GroupDeliveredQuantity', 'AutoFullPackGroupDeliveredQuantity'],
+        delivered,
+        groupIn(lines),
+        lists.map(groupIn) as unknown as States<NoteLine[]>,
+      )
+      : own
   })
 }
 
@@ -129,7 +160,13 @@ const servicesOf = (lists: States<readonly NoteLine[]>, entries: Records): NoteL
   unitedLines('Services', lists, entries).map((line) => {
     const same = (list: readonly NoteLine[]): NoteLine[] => list.filter(({ ID }) => upper(ID) === upper(line.ID))
     const states = lists.map(same) as unknown as States<NoteLine[]>
-    return withQuantities(withParts(line, states, entries), ['Quantity', 'AutoQuantity'], (list) => sum(list.map((one) => quantityOn(one, 'Services'))), [line], states)
+    return withQuantities(
+      withParts(line, states, entries),
+      ['Quantity', 'AutoQuantity'],
+      (list) => sum(list.map((one) => quantityOn(one, 'Services'))),
+      [line],
+      states,
+    )
   })
 
 const partsIn = ([line]: readonly NoteLine[]): NoteLine[] => (line?.SubServices ?? []) as NoteLine[]
@@ -170,7 +207,9 @@ function joinedText(held: string, sent: string, base: string): string {
 
 export function unitedNote(notes: States<Note>, entries: Records): DeliveryNoteRecord {
   const note = changed(...notes, 'ID') as DeliveryNoteRecord
-  const joined = texts.filter((name) => note[name]).map((name) => [name, joinedText(...(notes.map((one) => String(one?.[name] ?? '')) as unknown as States<string>))])
+  const joined = texts.filter((name) => note[name]).map((
+    name,
+  ) => [name, joinedText(...(notes.map((one) => String(one?.[name] ?? '')) as unknown as States<string>))])
   const linesIn = (name: Charging): States<readonly NoteLine[]> => notes.map((one) => one?.[name] ?? []) as unknown as States<NoteLine[]>
   return { ...note, ...Object.fromEntries(joined), Products: productsOf(linesIn('Products'), entries), Services: servicesOf(linesIn('Services'), entries) }
 }

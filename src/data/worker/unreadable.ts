@@ -42,7 +42,8 @@ function dropFrom(database: TaskDatabase, table: string): boolean {
   return rows.length > 0
 }
 
-const forgetHerd = (database: TaskDatabase, client: string): void => database.run("DELETE FROM GlobalInfo WHERE ID LIKE 'Animals ' || UPPER(?) || ' %'", [client])
+const forgetHerd = (database: TaskDatabase, client: string): void =>
+  database.run("DELETE FROM GlobalInfo WHERE ID LIKE 'Animals ' || UPPER(?) || ' %'", [client])
 
 /** The restored data are older than the last exchanges, of everybody who uses the device. */
 export const backupRestored = (database: Database): void =>

@@ -56,7 +56,14 @@ export interface MergedTasks {
  * if its task went to somebody else meanwhile, it gets a task of its own.
  */
 export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayload, 'Tasks'>, merge: TasksMerge): Generator<void, MergedTasks> {
-  const result = { changed: 0, moved: {} as Record<string, { key: string; why: Reason }>, planned: null as WallTime | null, kept: [] as string[], finished: [] as string[], isLeaving: false }
+  const result = {
+    changed: 0,
+    moved: {} as Record<string, { key: string; why: Reason }>,
+    planned: null as WallTime | null,
+    kept: [] as string[],
+    finished: [] as string[],
+    isLeaving: false,
+  }
   const copiesOf = (key: string): string[] => payload.Copies?.[key] ?? []
   const move: Move = (row, why = 'reassigned', copies = copiesOf(String(row.ID))) => {
     const key = giveOwnTask(database, row, merge, copies, why)
@@ -114,7 +121,8 @@ const isTaken = (row: TaskRow, copies: string[]): boolean => row.Complete === 't
 
 /** Somebody may have done the visit without recording anything else: the practice has to hear of it once. */
 const holdsUnsent = (database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[]): boolean =>
-  !row.SyncDate && !isTaken(row, copies) && (row.ID === merge.open || holdsRecords(database, row, copies) || (row.Complete === 'true' && !completedCopies(row.Copies, copies).length))
+  !row.SyncDate && !isTaken(row, copies)
+  && (row.ID === merge.open || holdsRecords(database, row, copies) || (row.Complete === 'true' && !completedCopies(row.Copies, copies).length))
 
 /** What was recorded when device and practice last had the same of a task. */
 function sharedRecords({ Copies }: TaskRow, copies: string[]): Recorded | null {
@@ -140,7 +148,10 @@ function withdraw(database: TaskDatabase, { ID }: TaskRow): string {
 /** True when another device has completed a task that is open on the screen, or was complete here too. */
 function mergeTask(database: TaskDatabase, incoming: TaskRecord, copies: string[], merge: TasksMerge, move: Move): boolean {
   const key = taskKey(incoming)
-  const rows = database.query<TaskRow>('SELECT * FROM Tasks WHERE UPPER(TaskID) = ?1 OR ID = ?2 ORDER BY UPPER(TaskID) = ?1 DESC', [upper(String(incoming.ID)), key])
+  const rows = database.query<TaskRow>('SELECT * FROM Tasks WHERE UPPER(TaskID) = ?1 OR ID = ?2 ORDER BY UPPER(TaskID) = ?1 DESC', [
+    upper(String(incoming.ID)),
+    key,
+  ])
   const row = rows.find(({ TaskManagerID }) => TaskManagerID === merge.user)
   // Another user of this device had it before.
   const former = rows.find(({ ID }) => ID === key && ID !== row?.ID)
@@ -163,7 +174,13 @@ function meet(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies
   if (word === 'others') {
     move(row, 'completed')
     add(database, taskKey(incoming), incoming, copies, merge)
-  } else update(database, word === 'none' && isCorrectedElsewhere(database, row, incoming, copies, merge) ? takeRecords(database, row, incoming, copies, merge) : row, incoming, word)
+  } else
+    update(
+      database,
+      word === 'none' && isCorrectedElsewhere(database, row, incoming, copies, merge) ? takeRecords(database, row, incoming, copies, merge) : row,
+      incoming,
+      word,
+    )
   return false
 }
 
@@ -171,7 +188,8 @@ function meet(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies
 function isCorrectedElsewhere(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], { open }: TasksMerge): boolean {
   const known = copiesIn(row.Copies)
   const shared = sharedRecords(row, copies)
-  return !!shared && !incoming.SyncDate && row.Complete === 'false' && row.ID !== open && copies.some((name) => !(name in known)) && isSameRecorded(shared, readRecorded(database, String(row.ID)))
+  return !!shared && !incoming.SyncDate && row.Complete === 'false' && row.ID !== open && copies.some((name) => !(name in known))
+    && isSameRecorded(shared, readRecorded(database, String(row.ID)))
 }
 
 function takeRecords(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], { now }: TasksMerge): TaskRow {
@@ -188,7 +206,11 @@ function takeOver(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, co
   // An open form may still correct what it shows.
   if (!isCorrected && row.ID !== merge.open) remove(database, row)
   // Whether the note counts was decided there: a draft would go up as discarded, and charge no correction.
-  if (incoming.DeliveryNotes) database.run("UPDATE NewDeliveryNote SET Data = json_set(Data, '$.IsFinalised', json(?)) WHERE UPPER(ID) = ?", [String(!!incoming.DeliveryNotes.IsFinalised), row.ID])
+  if (incoming.DeliveryNotes)
+    database.run("UPDATE NewDeliveryNote SET Data = json_set(Data, '$.IsFinalised', json(?)) WHERE UPPER(ID) = ?", [
+      String(!!incoming.DeliveryNotes.IsFinalised),
+      row.ID,
+    ])
   update(database, row, incoming, 'others', isCorrected || row.ID === merge.open)
   if (isCorrected) sendAgain(database, row, merge)
   return row.Complete === 'true' || row.ID === merge.open
@@ -200,7 +222,10 @@ function update(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, word
   // What the practice holds is older: the device's state stays, and its next completion brings what has changed.
   const news = word === 'older' ? { ...incoming, Complete: own.Complete, DateTimeComplete: own.DateTimeComplete, SyncDate: null } : incoming
   // A report may have gone out while the completed task was on its way: the practice has still to hear of it.
-  const unheard = [...(own.IsReported && !incoming.IsReported ? ['IsReported'] : []), ...Object.keys(JSON.parse(String(row.Edited ?? '{}')) as Edits).filter((part) => part.startsWith(ofNote))]
+  const unheard = [
+    ...(own.IsReported && !incoming.IsReported ? ['IsReported'] : []),
+    ...Object.keys(JSON.parse(String(row.Edited ?? '{}')) as Edits).filter((part) => part.startsWith(ofNote)),
+  ]
   // The practice took the other edits with the completed task, whose answer was lost.
   const waiting = word !== 'current' ? String(row.Edited ?? '{}') : unheard.length ? editsOf(unheard) : '{}'
   const isStaying = word === 'none' && staysOnItsDay(database, row, own, incoming)
@@ -217,7 +242,15 @@ function update(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, word
     remove(database, row)
     storeRecorded(database, String(row.ID), incoming, task.DateModified)
   }
-  put(database, { ...row, ...taskColumns(task), Data: JSON.stringify(task), DateModified: task.DateModified, Edited: edited, Copies: word === 'current' ? namesAlone(row) : row.Copies, Withdrawn: null })
+  put(database, {
+    ...row,
+    ...taskColumns(task),
+    Data: JSON.stringify(task),
+    DateModified: task.DateModified,
+    Edited: edited,
+    Copies: word === 'current' ? namesAlone(row) : row.Copies,
+    Withdrawn: null,
+  })
 }
 
 function noteHost(database: TaskDatabase, { ID }: TaskRow, before: TaskFields, { ScheduledStartDate }: TaskRecord): void {
@@ -232,10 +265,12 @@ function noteHost(database: TaskDatabase, { ID }: TaskRow, before: TaskFields, {
 const staysOnItsDay = (database: TaskDatabase, row: TaskRow, own: TaskFields, incoming: TaskRecord): boolean =>
   !row.SyncDate && !incoming.SyncDate && isLater(incoming.ScheduledStartDate, own.ScheduledStartDate) && holdsAnything(database, row)
 
-const holdsAnything = (database: TaskDatabase, { ID }: TaskRow): boolean => database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [ID]).length > 0
+const holdsAnything = (database: TaskDatabase, { ID }: TaskRow): boolean =>
+  database.query(`SELECT 1 FROM Tasks WHERE ID = ? AND ${ownsAnything(table)}`, [ID]).length > 0
 
 /** Nobody compares a settled task's records any more. */
-const namesAlone = ({ Copies }: TaskRow): string => JSON.stringify(Object.fromEntries(Object.entries(copiesIn(Copies)).map(([name, { completed }]) => [name, { completed }])))
+const namesAlone = ({ Copies }: TaskRow): string =>
+  JSON.stringify(Object.fromEntries(Object.entries(copiesIn(Copies)).map(([name, { completed }]) => [name, { completed }])))
 
 /** New records go on in a task of their own. Gives its key; null without any. */
 function moveNew(database: TaskDatabase, row: TaskRow, shared: Recorded, merge: TasksMerge, why: Reason): string | null {
@@ -300,9 +335,32 @@ const fill = (blank: TaskFields, incoming: TaskRecord): TaskFields =>
 
 /** What the practice decides. The other fields are the device's. */
 const decided = [
-  'ClientID', 'ClientName', 'HoldingID', 'HoldingName', 'Title', 'Notes', 'ScheduledStartDate', 'DurationType', 'DurationValue', 'FlexabilityType', 'FlexabilityValue',
-  'CreatedByUserID', 'CreatedByUserName', 'OverdueDateTime', 'Unscheduled', 'ClientAddress', 'Type', 'Location', 'ManagementGroup',
-  'Repeat', 'RecurrenceType', 'RecurrenceIncrement', 'Expiration', 'Alert', 'AlertType', 'AlertIncrement',
+  'ClientID',
+  'ClientName',
+  'HoldingID',
+  'HoldingName',
+  'Title',
+  'Notes',
+  'ScheduledStartDate',
+  'DurationType',
+  'DurationValue',
+  'FlexabilityType',
+  'FlexabilityValue',
+  'CreatedByUserID',
+  'CreatedByUserName',
+  'OverdueDateTime',
+  'Unscheduled',
+  'ClientAddress',
+  'Type',
+  'Location',
+  'ManagementGroup',
+  'Repeat',
+  'RecurrenceType',
+  'RecurrenceIncrement',
+  'Expiration',
+  'Alert',
+  'AlertType',
+  'AlertIncrement',
 ]
 
 function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
@@ -351,7 +409,16 @@ function giveOwnTask(database: TaskDatabase, row: TaskRow, merge: TasksMerge, co
 
 function putOwnTask(database: TaskDatabase, before: TaskFields, { marks, now }: TasksMerge, why: Reason): string {
   const key = upper(newGuid())
-  const task: TaskFields = { ...before, ID: key, Brisvo: key, Title: `(${marks[why]}) ${before.Title}`, SyncDate: null, IsServerCompletePending: false, DateModified: now, Dirty: true }
+  const task: TaskFields = {
+    ...before,
+    ID: key,
+    Brisvo: key,
+    Title: `(${marks[why]}) ${before.Title}`,
+    SyncDate: null,
+    IsServerCompletePending: false,
+    DateModified: now,
+    Dirty: true,
+  }
   put(database, { ...taskColumns(task), TaskManagerID: upper(task.UserID), ID: key, Data: JSON.stringify(task), DateModified: now, Edited: editsOf() })
   return key
 }

@@ -20,7 +20,12 @@ export interface Going {
  * The body of an upload of whole tasks. A visit with hundreds of entries has megabytes, which are encoded twice: far from the
  * screen's thread.
  */
-export function* encodeTasks(database: TaskDatabase, envelope: Envelope, going: readonly Going[], fields: Readonly<Record<string, string>>): Generator<void, ArrayBuffer> {
+export function* encodeTasks(
+  database: TaskDatabase,
+  envelope: Envelope,
+  going: readonly Going[],
+  fields: Readonly<Record<string, string>>,
+): Generator<void, ArrayBuffer> {
   const copies: Record<string, CopyName> = {}
   const Tasks = going.map((one) => {
     const { recorded, copy } = one.corrections ? readCorrections(database, one.corrections) : ownCopy(database, one)
@@ -30,7 +35,9 @@ export function* encodeTasks(database: TaskDatabase, envelope: Envelope, going: 
   yield
   const taskList = encodeURIComponent(JSON.stringify({ ...envelope, Tasks }))
   yield
-  const body = Object.entries({ taskList, copies: encodeURIComponent(JSON.stringify(copies)), ...fields }).map(([name, value]) => `${name}=${encodeURIComponent(value)}`)
+  const body = Object.entries({ taskList, copies: encodeURIComponent(JSON.stringify(copies)), ...fields }).map(([name, value]) =>
+    `${name}=${encodeURIComponent(value)}`
+  )
   return new TextEncoder().encode(body.join('&')).buffer
 }
 

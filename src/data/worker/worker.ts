@@ -43,7 +43,9 @@ function letGo(): void {
 
 function whileReplacing<T>(work: (files: Files, settings: OpenSettings) => Promise<T>): Promise<T> {
   const [present, settings] = [files, lastSettings]
-  return !present || !settings || replacing ? Promise.reject(new StoreFailure('closed', 'The files are not at hand')) : undisturbed(() => work(present, settings))
+  return !present || !settings || replacing
+    ? Promise.reject(new StoreFailure('closed', 'The files are not at hand'))
+    : undisturbed(() => work(present, settings))
 }
 
 /** A window that wants the database meanwhile gets it right afterwards. */

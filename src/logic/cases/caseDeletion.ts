@@ -16,7 +16,11 @@ function isCharged(note: Note, id: string): boolean {
 
 /** A colleague may have charged something, too. */
 export const deletionOf = ({ ID, Name }: Pick<SyndromicCase, 'ID' | 'Name'>, note = taskModel.value?.Note): string =>
-  `${Name}\n${hasCaseDeliverables() || (note && isCharged(note, ID)) ? res.AreYouSureYouWantToDeleteTheCaseAndAllItsAssociatedDeliverables : res.AreYouSureYouWishToDeleteThisCase}`
+  `${Name}\n${
+    hasCaseDeliverables() || (note && isCharged(note, ID))
+      ? res.AreYouSureYouWantToDeleteTheCaseAndAllItsAssociatedDeliverables
+      : res.AreYouSureYouWishToDeleteThisCase
+  }`
 
 function withoutCase(note: Note, id: string): Note {
   const stays = ({ CaseID }: { CaseID: string }): boolean => !sameId(CaseID, id)

@@ -83,7 +83,9 @@ async function readRows(): Promise<void> {
 const offered = computed<readonly AnimalRow[]>(() => {
   const { statuses, holdingIDs } = clientAnimals
   const holdings = new Set(holdingIDs.map(upper))
-  return (rows.value ?? []).filter(({ Status, HoldingID }) => (!statuses.length || statuses.includes(String(Status))) && (!holdings.size || holdings.has(upper(String(HoldingID)))))
+  return (rows.value ?? []).filter(({ Status, HoldingID }) =>
+    (!statuses.length || statuses.includes(String(Status))) && (!holdings.size || holdings.has(upper(String(HoldingID))))
+  )
 })
 
 /** Those of them that fit what is typed, found by their management ID before those found by their official one. */

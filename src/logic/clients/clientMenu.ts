@@ -32,7 +32,9 @@ export const registerClientAction = (action: ClientAction): void => void actions
 
 /** What can be done for the client now, in the order of the menu. */
 export const ClientActions = (client: Client): ClientAction[] =>
-  [...actions.values()].filter((action) => (!action.hash || hasRoute(action.hash)) && (action.offered?.(client) ?? true)).sort((one, other) => one.order - other.order)
+  [...actions.values()].filter((action) => (!action.hash || hasRoute(action.hash)) && (action.offered?.(client) ?? true)).sort((one, other) =>
+    one.order - other.order
+  )
 
 /** A tablet has room for the client beside the list. */
 export const isBesideList = (): boolean => session.isBrisvo && !isPhone()

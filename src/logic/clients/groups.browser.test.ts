@@ -23,7 +23,16 @@ beforeAll(async () => {
   Object.assign(session, { currentUser: 'VET', isBrisvo: true })
   // Seven live on one farm, six on the other.
   await write(cows.map((ID, index) => {
-    const animal = { ID, ClientID: 'C', HoldingID: index < 7 ? 'HOME' : 'HILL', AnimalID: `UK ${index}`, ManagementID: String(index), Sex: 'Female', Status: 'Live', BreedCode: 'HF' }
+    const animal = {
+      ID,
+      ClientID: 'C',
+      HoldingID: index < 7 ? 'HOME' : 'HILL',
+      AnimalID: `UK ${index}`,
+      ManagementID: String(index),
+      Sex: 'Female',
+      Status: 'Live',
+      BreedCode: 'HF',
+    }
     const row: Record<string, string | number> = { ...animal, Historic: 0, Data: JSON.stringify(animal) }
     return Animals.insertion(Animals.columns.map((column) => row[column] ?? null) as unknown as Parameters<typeof Animals.insertion>[0])
   }))
@@ -32,7 +41,11 @@ beforeAll(async () => {
 test('a group keeps its animals on all farms, whoever edits it on a visit to one', async () => {
   const children = [ruleOn(conditionFields.find(({ label }) => label === 'BreedCode')!, '==', 'HF')]
   const kinds = { picked: { Basic: true, animals: cows }, listed: { animals: cows }, ruled: { UptoDate: true, children } }
-  await write(Object.entries(kinds).map(([id, fields]) => Management_Groups.insertion(['FARMER', id, JSON.stringify(groupRecord({ id, name: id, UserID: 'FARMER', Visible: true, ...fields })), '', null])))
+  await write(
+    Object.entries(kinds).map(([id, fields]) =>
+      Management_Groups.insertion(['FARMER', id, JSON.stringify(groupRecord({ id, name: id, UserID: 'FARMER', Visible: true, ...fields })), '', null])
+    ),
+  )
   currentClient.value = Object.assign(new Client(), { ID: 'C', UserID: 'farmer' })
   await loadLookup('C', ['home'])
   await Promise.all([loadGroups(), readWholeHerd()])

@@ -14,7 +14,19 @@ import { lookupOwner } from '@/models/clients/animalStore'
 import type { Client } from '@/models/clients/Client'
 import { getCurrentClient } from '@/models/clients/current'
 import { deleteGroup, storeGroup } from '@/models/clients/groupExchange'
-import { findByRules, findMembers, groupRecord, groups, groupsOwner, isWholeHerdVisited, loadGroups, readWholeHerd, totals, wholeHerd, type Group } from '@/models/clients/groups'
+import {
+  findByRules,
+  findMembers,
+  groupRecord,
+  groups,
+  groupsOwner,
+  isWholeHerdVisited,
+  loadGroups,
+  readWholeHerd,
+  totals,
+  wholeHerd,
+  type Group,
+} from '@/models/clients/groups'
 import { fieldOf, fits, operatorOf, readField, ruleOn, valueText } from '@/models/clients/rules'
 import { taskModel } from '@/models/tasks/current'
 import { closeTask } from '@/models/tasks/open'
@@ -55,7 +67,14 @@ export function groupingOf(key: string): Column<Animal> | null {
   const now = localText()
   const value = (animal: Animal) => readField(key, animal, now)
   const kind = field.Type === 'int' ? 'number' : field.Type === 'date' ? 'date' : 'text'
-  return { key: 'group', label: res[field.label], hidden: true, kind, value: (animal) => String(value(animal) ?? ''), text: (animal) => valueText(key, value(animal)) }
+  return {
+    key: 'group',
+    label: res[field.label],
+    hidden: true,
+    kind,
+    value: (animal) => String(value(animal) ?? ''),
+    text: (animal) => valueText(key, value(animal)),
+  }
 }
 
 /** What decides who belongs to a group. */
@@ -102,7 +121,13 @@ export class GroupEditor {
     if (byHand === pending.Basic) return
     const isEmpty = !pending.animals.length && !fits(pending, localText())
     if (!isEmpty && !(await ask(res.AreYouSureThisWillRemoveTheCurrentCriteria, res.OK, res.Cancel))) return
-    Object.assign(pending, { Basic: byHand, UptoDate: false, animals: [], children: byHand ? [] : [newRule()], selectedLogicalOperator: operatorOf(byHand ? '||' : '&&') })
+    Object.assign(pending, {
+      Basic: byHand,
+      UptoDate: false,
+      animals: [],
+      children: byHand ? [] : [newRule()],
+      selectedLogicalOperator: operatorOf(byHand ? '||' : '&&'),
+    })
   }
 
   add(animals: readonly Pick<Animal, 'ID'>[]): void {
@@ -165,7 +190,9 @@ export function useGroups(first: string) {
     chosen,
     edits,
     /** How many animals of the client each group has. */
-    totals: computed(() => (isWholeHerdVisited() ? totals.value : new Map(groups.value.map(({ ID, record }) => [ID, findMembers(record, wholeHerd.value).length])))),
+    totals: computed(
+      () => (isWholeHerdVisited() ? totals.value : new Map(groups.value.map(({ ID, record }) => [ID, findMembers(record, wholeHerd.value).length]))),
+    ),
     async choose(group: Group | null): Promise<void> {
       if (await mayLeave([edits])) show(group)
     },

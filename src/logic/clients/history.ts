@@ -23,15 +23,44 @@ export const historyViews = {
   AnimalDetails: { label: 'AnimalDetails' },
   Scoring: { label: 'Scoring', table: (animal) => animal.ScoringResults, count: (animal) => animal.ScoringCount, forms: [forms.BCS, forms.BackFat] },
   Welfare: { label: 'Welfare', table: (animal) => animal.WelfareResults, count: (animal) => animal.WelfareCount },
-  HeightsAndWeights: { label: 'HeightsWeights', table: (animal) => animal.HWResults, count: (animal) => animal.HeightWeights?.length, forms: [forms.HeightsWeights, forms.CalfWatch] },
-  DigitalDermatitisScoring: { label: 'DigitalDermatitisScoring', table: (animal) => animal.DDSResults, count: (animal) => animal.DDS?.length, forms: [forms.Dermatitis] },
+  HeightsAndWeights: {
+    label: 'HeightsWeights',
+    table: (animal) => animal.HWResults,
+    count: (animal) => animal.HeightWeights?.length,
+    forms: [forms.HeightsWeights, forms.CalfWatch],
+  },
+  DigitalDermatitisScoring: {
+    label: 'DigitalDermatitisScoring',
+    table: (animal) => animal.DDSResults,
+    count: (animal) => animal.DDS?.length,
+    forms: [forms.Dermatitis],
+  },
   Milk: { label: 'Milk', table: (animal) => animal.ICSCCResults, count: (animal) => animal.ICSCCStats?.length },
   HoofTrimming: { label: 'HoofTrimming', table: (animal) => animal.LameResults, forms: [forms.Lameness, forms.FarmDynamic] },
-  MobilityScoring: { label: 'MobilityScoring', table: (animal) => animal.MobResults, count: (animal) => animal.MobilityScores?.length, forms: [forms.Mobility] },
-  Fertility: { label: 'Fertility', table: (animal) => animal.ScanResults, count: (animal) => animal.FertilityStats?.FertilityEvents?.length ?? 0, forms: [forms.Fertility, forms.HeatService, forms.BeefFertility, forms.NewBeefFertility] },
+  MobilityScoring: {
+    label: 'MobilityScoring',
+    table: (animal) => animal.MobResults,
+    count: (animal) => animal.MobilityScores?.length,
+    forms: [forms.Mobility],
+  },
+  Fertility: {
+    label: 'Fertility',
+    table: (animal) => animal.ScanResults,
+    count: (animal) => animal.FertilityStats?.FertilityEvents?.length ?? 0,
+    forms: [forms.Fertility, forms.HeatService, forms.BeefFertility, forms.NewBeefFertility],
+  },
   TransitionCowMonitoring: { label: 'TransitionCowMonitoring', table: (animal) => animal.TCMResults, forms: [forms.TCM] },
-  ClinicalExaminations: { label: 'ClinicalExaminations', table: (animal) => animal.ClinicalExaminationResults, count: (animal) => animal.ClinicalExaminations?.length },
-  ExaminationTreatments: { label: 'ExaminationTreatments', table: (animal) => animal.TreatResults, count: (animal) => animal.Treatments?.length, forms: [forms.Treatments] },
+  ClinicalExaminations: {
+    label: 'ClinicalExaminations',
+    table: (animal) => animal.ClinicalExaminationResults,
+    count: (animal) => animal.ClinicalExaminations?.length,
+  },
+  ExaminationTreatments: {
+    label: 'ExaminationTreatments',
+    table: (animal) => animal.TreatResults,
+    count: (animal) => animal.Treatments?.length,
+    forms: [forms.Treatments],
+  },
   LabResults: { label: 'LabResults', table: (animal) => animal.LabResults, count: (animal) => animal.Labs?.length },
   Notes: { label: 'Notes', table: (animal) => animal.NoteResults, count: (animal) => animal.Notes?.length },
 } satisfies Record<string, View>
@@ -42,7 +71,9 @@ const names = Object.keys(historyViews) as ViewName[]
 const view = (name: ViewName): View => historyViews[name]
 
 /** The views in the order of this device: a phone lists the dermatitis scores near the end. */
-export const viewOrder = (): ViewName[] => (isPhone() ? [...names.filter((name) => !['DigitalDermatitisScoring', 'Notes'].includes(name)), 'DigitalDermatitisScoring', 'Notes'] : names)
+export const viewOrder = (): ViewName[] => (isPhone()
+  ? [...names.filter((name) => !['DigitalDermatitisScoring', 'Notes'].includes(name)), 'DigitalDermatitisScoring', 'Notes']
+  : names)
 
 export const tableOf = (name: ViewName, animal: Client_Animal): HistoryTable | undefined => view(name).table?.(animal)
 

@@ -20,7 +20,8 @@ export async function getGeoPosition(): Promise<Position | null> {
     return await platform.position()
   } catch (failure) {
     RecordError(failure)
-    if (careful && !(await mayLocate())) await tell(res.PreciseLocationPermissionWasNotGrantedToChangeThisn1CloseTheAppn2GoToTheSettingsAppn3SelectApps.replaceAll('\\n', '\n'), res.OK)
+    if (careful && !(await mayLocate()))
+      await tell(res.PreciseLocationPermissionWasNotGrantedToChangeThisn1CloseTheAppn2GoToTheSettingsAppn3SelectApps.replaceAll('\\n', '\n'), res.OK)
     else toast.warning(res.ThePositionIsNotKnown)
     return null
   } finally {

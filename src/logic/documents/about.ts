@@ -19,5 +19,9 @@ export interface About {
 export const aboutOpenTask = (): About => aboutClient(getCurrentClient(), taskModel.value)
 
 /** About a client, with or without a visit. */
-export const aboutClient = (client: Client | null, task: Task | null): About =>
-  ({ client, date: task ? visitDate(task) : localText(), ref: task && (task.Brisvo || String(task.ID)), task })
+export const aboutClient = (client: Client | null, task: Task | null): About => ({
+  client,
+  date: task ? visitDate(task) : localText(),
+  ref: task && (task.Brisvo || String(task.ID)),
+  task,
+})

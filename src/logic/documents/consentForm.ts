@@ -13,7 +13,12 @@ import { picture } from './produce'
 
 /** What the client has confirmed, in the words that were read on the screen. */
 const statements = ({ HasServiceConsent, IsOver18, HasOwnersConsent }: Header['ConsentResponse'], texts: Texts): string[] => [
-  ...(HasServiceConsent ? [texts.IGiveConsentForTheAdministrationOfAnaestheticAndTheSurgicalProcedureExplainedToMeDuringThisVisitTheRisksAndPossibleComplicationsHaveBeenExplainedToMe] : []),
+  ...(HasServiceConsent
+    ? [
+      texts
+        .IGiveConsentForTheAdministrationOfAnaestheticAndTheSurgicalProcedureExplainedToMeDuringThisVisitTheRisksAndPossibleComplicationsHaveBeenExplainedToMe,
+    ]
+    : []),
   ...(IsOver18 ? [texts.IConfirmIAm18YearsOfAgeOrOlder] : []),
   ...(HasOwnersConsent ? [texts.IConfirmIHaveTheAuthorityToActOnBehalfOfTheOwnerOfTheAnimalDescribedAbove] : []),
 ]
@@ -27,15 +32,22 @@ function nameOf({ name, isTyped, line }: Consented, texts: Texts): string {
 function pageOf(consented: Consented, task: Task, { ConsentResponse, VetSignatureImage, ClientSignatureImage }: Header, texts: Texts): Section[] {
   return [
     { kind: 'facts', facts: visitFacts(task, texts) },
-    paperTable<Consented>([
-      { key: 'name', label: texts.Procedure, text: (one) => nameOf(one, texts) },
-      { key: 'animals', label: texts.Animal, value: ({ animals }) => animals.join(', ') },
-    ], [{ row: consented }], { title: texts.Procedures }),
+    paperTable<Consented>(
+      [
+        { key: 'name', label: texts.Procedure, text: (one) => nameOf(one, texts) },
+        { key: 'animals', label: texts.Animal, value: ({ animals }) => animals.join(', ') },
+      ],
+      [{ row: consented }],
+      { title: texts.Procedures },
+    ),
     ...statements(ConsentResponse, texts).map((text): Section => ({ kind: 'text', text })),
-    { kind: 'signatures', signatures: [
-      { name: viewModel.FullName, title: texts.StampAndSignature, image: VetSignatureImage && picture(VetSignatureImage) },
-      { name: task.ClientName, title: texts.ClientSignature, image: ClientSignatureImage && picture(ClientSignatureImage) },
-    ] },
+    {
+      kind: 'signatures',
+      signatures: [
+        { name: viewModel.FullName, title: texts.StampAndSignature, image: VetSignatureImage && picture(VetSignatureImage) },
+        { name: task.ClientName, title: texts.ClientSignature, image: ClientSignatureImage && picture(ClientSignatureImage) },
+      ],
+    },
     // The client hasn't seen it before signing.
     ...(consented.line?.Advice ? [{ kind: 'text' as const, text: `${texts.Advice}: ${consented.line.Advice}` }] : []),
   ]

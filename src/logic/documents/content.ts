@@ -130,7 +130,8 @@ export function paperTable<T>(columns: readonly Column<T>[], lines: readonly Lin
     lines: lines.map((line): PaperLine =>
       line.heading === undefined
         ? { cells: visible.map((column) => cellOf(column, line.row)) }
-        : { heading: line.heading, colour: paint(line.colour) }),
+        : { heading: line.heading, colour: paint(line.colour) }
+    ),
     totals: totalsOf(rows, visible),
   }
 }

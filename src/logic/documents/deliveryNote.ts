@@ -31,10 +31,14 @@ function timeFacts({ ActualStartDate, ActualFinishDate }: Task, texts: Texts): {
 
 const withAdvice = (name: string, advice: string, texts: Texts): string => (advice ? `${name}\n${texts.Advice}: ${advice}` : name)
 
-const inWords = (row: NoteRow, texts: Texts): NoteRow => ({ ...row, name: withAdvice(row.kind === 'clinicalNote' ? `${texts.ClinicalNote}\n${row.name}` : row.name, row.advice, texts) })
+const inWords = (row: NoteRow, texts: Texts): NoteRow => ({
+  ...row,
+  name: withAdvice(row.kind === 'clinicalNote' ? `${texts.ClinicalNote}\n${row.name}` : row.name, row.advice, texts),
+})
 
 /** What the client reads of a note, or of one disease case on it. */
-export const clientRows = (note: Note, texts: Texts, caseID?: string, withoutBatch?: Doses): NoteRow[] => rowsOf(note, caseID, texts, withoutBatch).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, texts))
+export const clientRows = (note: Note, texts: Texts, caseID?: string, withoutBatch?: Doses): NoteRow[] =>
+  rowsOf(note, caseID, texts, withoutBatch).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, texts))
 
 const treated = (row: NoteRow, texts: Texts): string => (prescribed(row) ? amount(prescribed(row), row.unit, texts) : '')
 
@@ -55,14 +59,20 @@ function byOrder(row: NoteRow): Ordered[] {
   const beyond = sum([row.quantity, ...ways.map((way) => -delivered(way))])
   const main = ways.find((way) => way === 'Dispensed') ?? ways.find(delivered) ?? ways[0]
   if (!main) return [{ ...row, order: '' }]
-  return ways.map((way) => ({ ...row, order: way, quantities: { [way]: row.quantities[way]! }, quantity: sum([delivered(way), way === main ? beyond : 0]) || null }))
+  return ways.map((way) => ({
+    ...row,
+    order: way,
+    quantities: { [way]: row.quantities[way]! },
+    quantity: sum([delivered(way), way === main ? beyond : 0]) || null,
+  }))
 }
 
 /** Everything in one table, in the order and with the names that the user gave it. */
 const asOne = (rows: readonly NoteRow[], texts: Texts, level: number): Section[] => [
   paperTable<NoteRow & { place: number }>(
     [{ key: 'place', label: '#', kind: 'number' }, { key: 'name', label: texts.ProductsServices }, ...productColumns(texts, level > 1)],
-    rows.map((row, index) => ({ row: { ...row, place: index + 1 } })), {},
+    rows.map((row, index) => ({ row: { ...row, place: index + 1 } })),
+    {},
   ),
 ]
 
@@ -72,13 +82,31 @@ function byKind(rows: readonly NoteRow[], task: Task, texts: Texts): Section[] {
   const orderName = ({ order, prescription }: Ordered): string => orderTypeName(order, prescription, texts)
   const procedures = proceduresOf(task, texts)
   return [
-    paperTable<Ordered>([{ key: 'name', label: texts.Product }, ...productColumns(texts, true), { key: 'order', label: texts.OrderType, text: orderName }], linesOf(of('product').flatMap(byOrder)), { title: texts.Products }),
-    paperTable<NoteRow>([{ key: 'name', label: texts.DeliveryNoteService }, { key: 'quantity', label: texts.Quantity, align: 'right', text: (row) => charged(row, texts) }], linesOf(of('service')), { title: texts.DeliveryNoteServices }),
-    ...(procedures.length ? [paperTable<Done>([
-      { key: 'animal', label: texts.Animal },
-      { key: 'name', label: texts.Procedure, text: ({ name, advice, isAgreed }) => withAdvice(isAgreed ? `${name}\n${texts.SurgicalConsent}` : name, advice, texts) },
-      { key: 'quantity', label: texts.Quantity, align: 'right', text: ({ quantity }) => amount(quantity, '') },
-    ], linesOf(procedures), { title: texts.Procedures })] : []),
+    paperTable<Ordered>(
+      [{ key: 'name', label: texts.Product }, ...productColumns(texts, true), { key: 'order', label: texts.OrderType, text: orderName }],
+      linesOf(of('product').flatMap(byOrder)),
+      { title: texts.Products },
+    ),
+    paperTable<NoteRow>(
+      [{ key: 'name', label: texts.DeliveryNoteService }, { key: 'quantity', label: texts.Quantity, align: 'right', text: (row) => charged(row, texts) }],
+      linesOf(of('service')),
+      { title: texts.DeliveryNoteServices },
+    ),
+    ...(procedures.length
+      ? [paperTable<Done>(
+        [
+          { key: 'animal', label: texts.Animal },
+          {
+            key: 'name',
+            label: texts.Procedure,
+            text: ({ name, advice, isAgreed }) => withAdvice(isAgreed ? `${name}\n${texts.SurgicalConsent}` : name, advice, texts),
+          },
+          { key: 'quantity', label: texts.Quantity, align: 'right', text: ({ quantity }) => amount(quantity, '') },
+        ],
+        linesOf(procedures),
+        { title: texts.Procedures },
+      )]
+      : []),
     ...of('clinicalNote').map(({ name }): Section => ({ kind: 'text', text: name })),
   ]
 }

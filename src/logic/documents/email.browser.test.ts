@@ -42,7 +42,10 @@ beforeAll(async () => {
   await _getPermissions()
   branch.value = { Name: 'Fell Vets' } as BranchRecord
   const fetching = globalThis.fetch
-  vi.spyOn(globalThis, 'fetch').mockImplementation((address, options) => (String(address).startsWith('/scripts/') ? fetching(address, options) : Promise.reject(new TypeError('offline'))))
+  vi.spyOn(globalThis, 'fetch').mockImplementation((
+    address,
+    options,
+  ) => (String(address).startsWith('/scripts/') ? fetching(address, options) : Promise.reject(new TypeError('offline'))))
 })
 
 beforeEach(async () => {
@@ -73,8 +76,20 @@ test('a letter about a visit waits in the outbox, in the language chosen for rep
   email.subject = ''
   expect(await emailDataReport(letter)).toBe(true)
   expect(await outbox()).toEqual([{
-    refID: taskModel.value!.Brisvo, emails: 'office@example.org;hill@example.org', subject: 'Fell Vets Bericht', attachment: `data:application/pdf;base64,${btoa('%PDF')}`, clientID: 'HILL',
-    userID: 'VET', sendToClient: true, notes: 'Hello', reportType: 'Client', payloadData: null, incOriginal: false, isBrisvo: true, secondaryAttachment: null, sendDeliveryNote: false,
+    refID: taskModel.value!.Brisvo,
+    emails: 'office@example.org;hill@example.org',
+    subject: 'Fell Vets Bericht',
+    attachment: `data:application/pdf;base64,${btoa('%PDF')}`,
+    clientID: 'HILL',
+    userID: 'VET',
+    sendToClient: true,
+    notes: 'Hello',
+    reportType: 'Client',
+    payloadData: null,
+    incOriginal: false,
+    isBrisvo: true,
+    secondaryAttachment: null,
+    sendDeliveryNote: false,
     sendAdviceScript: false,
   }])
   expect([papers[0]!.page, papers[0]!.sections, resCode]).toEqual(['Seite', [{ kind: 'text', text: 'Hello' }], 'en-gb'])
@@ -84,12 +99,31 @@ test('a letter about a visit waits in the outbox, in the language chosen for rep
 
 test.each<[string, () => void, { sent?: string; client?: string; office?: string; isPublished?: boolean }]>([
   ['one of two copies has no valid address', () => (email.copy.address = 'x@example.org;bad'), { isPublished: false }],
-  ['only the office is ticked, without an address', () => Object.assign(email, { client: { ticked: false, address: '' }, copy: { ticked: false, address: '' }, office: { ticked: true, address: '' } }), { isPublished: true }],
+  [
+    'only the office is ticked, without an address',
+    () => Object.assign(email, { client: { ticked: false, address: '' }, copy: { ticked: false, address: '' }, office: { ticked: true, address: '' } }),
+    { isPublished: true },
+  ],
   ['the client has a new address', () => (email.client.address = 'new@example.org'), { sent: 'office@example.org;new@example.org', client: 'new@example.org' }],
-  ['a new address isn’t ticked', () => (email.client = { ticked: false, address: 'new@example.org' }), { sent: 'office@example.org', client: 'new@example.org' }],
-  ['what isn’t ticked isn’t valid', () => Object.assign(email, { client: { ticked: false, address: 'new@' }, office: { ticked: false, address: 'off' }, copy: { ticked: true, address: 'x@example.org' } }), { sent: 'x@example.org' }],
+  ['a new address isn’t ticked', () => (email.client = { ticked: false, address: 'new@example.org' }), {
+    sent: 'office@example.org',
+    client: 'new@example.org',
+  }],
+  [
+    'what isn’t ticked isn’t valid',
+    () =>
+      Object.assign(email, {
+        client: { ticked: false, address: 'new@' },
+        office: { ticked: false, address: 'off' },
+        copy: { ticked: true, address: 'x@example.org' },
+      }),
+    { sent: 'x@example.org' },
+  ],
   ['the client’s address was emptied', () => (email.client.address = ''), { sent: 'office@example.org' }],
-  ['the office has two', () => (email.office.address = 'a@example.org; b@example.org'), { sent: 'b@example.org;a@example.org;hill@example.org', office: 'a@example.org; b@example.org' }],
+  ['the office has two', () => (email.office.address = 'a@example.org; b@example.org'), {
+    sent: 'b@example.org;a@example.org;hill@example.org',
+    office: 'a@example.org; b@example.org',
+  }],
 ])('%s', async (_name, type, { sent, client = 'hill@example.org', office = 'office@example.org', isPublished }) => {
   type()
   expect(await emailDataReport(letter)).toBe(!!sent)
@@ -139,7 +173,16 @@ test('a visit stays reported when the practice’s older copy comes, and the pra
   const { Brisvo } = taskModel.value!
   await emailDataReport(letter)
   const older = { ID: 7, Brisvo, UserID: 'vet', ClientID: 'HILL', Title: 'Routine visit', IsReported: false }
-  const receive = () => tasksDownload.store({ DeletedTasks: [], ReassignedTasks: [], Copies: { [taskModel.value!.getID()]: ['copy'] }, Tasks: new TextEncoder().encode(JSON.stringify([older])).buffer } as never, null)
+  const receive = () =>
+    tasksDownload.store(
+      {
+        DeletedTasks: [],
+        ReassignedTasks: [],
+        Copies: { [taskModel.value!.getID()]: ['copy'] },
+        Tasks: new TextEncoder().encode(JSON.stringify([older])).buffer,
+      } as never,
+      null,
+    )
   await receive()
   // Once the practice has the edit, only the merge keeps it.
   await write([{ sql: "UPDATE Tasks SET Edited = '{}', Dirty = 'false'", params: [] }], '')
@@ -158,12 +201,23 @@ test('documents go together in one e-mail, and the note knows of each from the s
   session.myAccessibleSolutions = [solutions.NewDeliveryNotes]
   const task = taskModel.value!
   await openNote(task)
-  const [first, second] = ['A', 'B'].map((name): DocumentKind => ({ ...letter, name, onNote: (file, isSent) => (name === 'A' ? { DeliveryNoteReportPdf: file } : { IsConsentFormSent: isSent }) })) as [DocumentKind, DocumentKind]
-  const noted = async () => [task.Note!, (await _getTaskModel(task.getID()))!.Note!].map(({ header }) => [header.DeliveryNoteReportPdf.slice(0, 20), header.IsConsentFormSent])
+  const [first, second] = ['A', 'B'].map((name): DocumentKind => ({
+    ...letter,
+    name,
+    onNote: (file, isSent) => (name === 'A' ? { DeliveryNoteReportPdf: file } : { IsConsentFormSent: isSent }),
+  })) as [DocumentKind, DocumentKind]
+  const noted = async () =>
+    [task.Note!, (await _getTaskModel(task.getID()))!.Note!].map(({ header }) => [header.DeliveryNoteReportPdf.slice(0, 20), header.IsConsentFormSent])
   await exportReport(second)
   expect(await noted()).toEqual([['', false], ['', false]])
   Object.assign(email, { subject: '', client: { ticked: false, address: '' } })
   expect(await emailDataReport(first, second)).toBe(true)
-  expect(await outbox()).toMatchObject([{ reportType: ['A', 'B'], attachment: [expect.stringMatching('^data:'), expect.stringMatching('^data:')], subject: 'Fell Vets Report', emails: 'office@example.org', sendToClient: false }])
+  expect(await outbox()).toMatchObject([{
+    reportType: ['A', 'B'],
+    attachment: [expect.stringMatching('^data:'), expect.stringMatching('^data:')],
+    subject: 'Fell Vets Report',
+    emails: 'office@example.org',
+    sendToClient: false,
+  }])
   expect(await noted()).toEqual([['data:application/pdf', true], ['data:application/pdf', true]])
 })

@@ -61,7 +61,10 @@ export function initEmailClient(kind: DocumentKind, { client, ref }: About, subj
 }
 
 /** Opens the dialog that e-mails a document. */
-export function openEmailModal(kind: DocumentKind, { subject, notes, about = aboutOpenTask(), ...dialog }: Partial<Omit<EmailDialog, 'kind'>> & { subject?: string; notes?: string } = {}): void {
+export function openEmailModal(
+  kind: DocumentKind,
+  { subject, notes, about = aboutOpenTask(), ...dialog }: Partial<Omit<EmailDialog, 'kind'>> & { subject?: string; notes?: string } = {},
+): void {
   initEmailClient(kind, about, subject, notes)
   documentDialog.value = { for: 'email', kind, about, ...dialog }
 }
@@ -79,7 +82,8 @@ export function openExportDialog(kind: DocumentKind, about = aboutOpenTask()): v
 const aboutNow = (): About => documentDialog.value?.about ?? aboutOpenTask()
 
 /** Where it goes, joined by ";". Null when one of the addresses is not valid. */
-export const recipients = (): string | null => validateEmails([email.client, email.office, email.copy].filter(({ ticked }) => ticked).map(({ address }) => address))
+export const recipients = (): string | null =>
+  validateEmails([email.client, email.office, email.copy].filter(({ ticked }) => ticked).map(({ address }) => address))
 
 export const isValid = ({ ticked, address }: Recipient): boolean => !ticked || validateEmails([address]) !== null
 
@@ -123,7 +127,11 @@ const notedOf = (kinds: readonly DocumentKind[], files: readonly string[], isSen
   Object.assign({}, ...kinds.map(({ onNote }, index) => onNote?.(files[index]!, isSent))) as Partial<Header>
 
 /** They tell of the note as it was when they were begun. */
-const withDocuments = (told: Note | null, note: Note, noted: Partial<Header>): Note => (Object.keys(noted).length ? withoutOldDocuments(told, withHeader(note, noted)) : note)
+const withDocuments = (
+  told: Note | null,
+  note: Note,
+  noted: Partial<Header>,
+): Note => (Object.keys(noted).length ? withoutOldDocuments(told, withHeader(note, noted)) : note)
 
 interface Message {
   about: About

@@ -21,7 +21,9 @@ export function setClientReport(): void {
   const task = taskModel.value
   let kept = task?.Notes
   openEmailModal(letter, {
-    title: 'WriteReport', subject: task?.Title, notes: kept,
+    title: 'WriteReport',
+    subject: task?.Title,
+    notes: kept,
     written(notes) {
       // Newer notes of a colleague may have come while the letter was open.
       if (notes === kept) return

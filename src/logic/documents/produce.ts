@@ -29,7 +29,8 @@ function headOf({ client }: About, texts: Texts): Head {
 
 const dated = (title: string, { date }: About): string => `${title} (${long(date)})`
 
-const titleOf = ({ title, undated }: DocumentKind, about: About, texts: Texts): string | undefined => title && (undated ? title(texts) : dated(title(texts), about))
+const titleOf = ({ title, undated }: DocumentKind, about: About, texts: Texts): string | undefined =>
+  title && (undated ? title(texts) : dated(title(texts), about))
 
 /** What stands above a document on screen, and the name of its file: among others it has to be found again. */
 export async function nameOf(kind: DocumentKind, about: About): Promise<string> {

@@ -15,7 +15,17 @@ const phone = layoutFor(412, 915)
 const tablet = layoutFor(1280, 800)
 
 const enterHerd = (...numbers: (number | string)[]): void =>
-  updateLookup(numbers.map((number, index) => structuredClone<AnimalRecord>({ ...blankAnimal, ID: `a${index}`, ManagementID: String(number), AnimalID: `UK 1 ${700_000 + index}`, Sex: index % 2 ? 'Bull' : 'Female' })))
+  updateLookup(
+    numbers.map((number, index) =>
+      structuredClone<AnimalRecord>({
+        ...blankAnimal,
+        ID: `a${index}`,
+        ManagementID: String(number),
+        AnimalID: `UK 1 ${700_000 + index}`,
+        Sex: index % 2 ? 'Bull' : 'Female',
+      })
+    ),
+  )
 
 const malesAndBulls = '00000000-0000-0000-0000-000000000005'
 const current = ref(nobody)
@@ -86,12 +96,13 @@ it('offers the ten after the animal recorded last, what the next digit may bring
 it('puts the tiles of a divided group under its headings, and in one list otherwise', () => {
   enterHerd(100, 12, 7, 1, 2)
   const { animals } = open()
-  const shown = (key: string) => tileRows(animals.value, 2, groupingOf(key)).map((row) => (typeof row === 'string' ? row : row.map(({ ManagementID }) => ManagementID).join(' ')))
+  const shown = (key: string) =>
+    tileRows(animals.value, 2, groupingOf(key)).map((row) => (typeof row === 'string' ? row : row.map(({ ManagementID }) => ManagementID).join(' ')))
   expect(shown('$.Sex')).toEqual(['Bull', '1 12', 'Female', '2 7', '100'])
   expect(shown('')).toEqual(['1 2', '7 12', '100'])
 })
 
-it('records an unknown ID when it is nobody else\'s; a tablet says why not', () => {
+it("records an unknown ID when it is nobody else's; a tablet says why not", () => {
   const warnings: string[] = []
   speaker.toast = (_kind, text) => void warnings.push(text)
   enterHerd(45)

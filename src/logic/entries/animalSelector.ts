@@ -171,7 +171,9 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   /** What to tap when the typed number has chosen nobody. */
   const hint = computed(() => {
     if (!isUnknownOffered.value) return ''
-    return animals.value.length || elsewhere.value.length ? format(res.TapTheRightAnimalOrFORMATO0FORMATC, res.UnknownId) : format(res.NoAnimalFORMATO0FORMATCTapFORMATO1FORMATC, typed.value, res.UnknownId)
+    return animals.value.length || elsewhere.value.length
+      ? format(res.TapTheRightAnimalOrFORMATO0FORMATC, res.UnknownId)
+      : format(res.NoAnimalFORMATO0FORMATCTapFORMATO1FORMATC, typed.value, res.UnknownId)
   })
 
   const queued = computed(() => new Set(picking.queue?.map(({ UID }) => upper(UID))))

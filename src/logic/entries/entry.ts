@@ -41,7 +41,23 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   const isMoving = shallowRef(false)
   /** What a new record starts with. */
   let carried = {}
-  const { record, part, attempts, problems, animal, isChanged, isDefault, isBlank, hasContent, isWorthKeeping, adjust, goesAlong, joinPart, isValid: isComplete, startOver } = useRecord(blank)
+  const {
+    record,
+    part,
+    attempts,
+    problems,
+    animal,
+    isChanged,
+    isDefault,
+    isBlank,
+    hasContent,
+    isWorthKeeping,
+    adjust,
+    goesAlong,
+    joinPart,
+    isValid: isComplete,
+    startOver,
+  } = useRecord(blank)
 
   const first = id ? findDataEntry(task, id) : recordOf(animal.value)
   if (first) show(first)
@@ -182,7 +198,9 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     if (!isFilled()) return true
     if (isMeant()) return save()
     const whom = numberFor(animal.value)
-    const question = isBlank() ? format(res.NothingEnteredForFORMATO0FORMATCRecordHerAllTheSame, whom) : format(res.FORMATO0FORMATCForFORMATO1FORMATCToo, words(false), whom)
+    const question = isBlank()
+      ? format(res.NothingEnteredForFORMATO0FORMATCRecordHerAllTheSame, whom)
+      : format(res.FORMATO0FORMATCForFORMATO1FORMATCToo, words(false), whom)
     const answer = await choose(question, [res.Record, res.DontRecord])
     if (answer === 0) return save()
     if (answer === 1) discard()
@@ -270,11 +288,15 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     if (!left) return skipped ? tellSkipped(skipped) : withdraw()
     const { entry, isNew } = left
     const isFree = isNew && !edited.value && isSomebody(animal.value) && !record.value.isToldByChoice
-    tell(format(res.SavedForFORMATO0FORMATC, numberFor(animalOf(entry))), isFree ? { label: format(res.ItWasForFORMATO0FORMATC, numberFor(animal.value)), go: () => claim(entry) } : null)
+    tell(
+      format(res.SavedForFORMATO0FORMATC, numberFor(animalOf(entry))),
+      isFree ? { label: format(res.ItWasForFORMATO0FORMATC, numberFor(animal.value)), go: () => claim(entry) } : null,
+    )
   }
 
   /** She may have been treated like the one before, or tapped by mistake. */
-  const tellSkipped = (entry: DataEntry): void => tell(format(res.NotSavedForFORMATO0FORMATC, numberFor(animalOf(entry))), { label: res.Save, go: () => put(entry) })
+  const tellSkipped = (entry: DataEntry): void =>
+    tell(format(res.NotSavedForFORMATO0FORMATC, numberFor(animalOf(entry))), { label: res.Save, go: () => put(entry) })
 
   /** The animal on screen takes over what was saved for another one. */
   function claim({ ID, Payload }: DataEntry): void {

@@ -49,7 +49,8 @@ visit.tells = (animal, kind, besides) =>
 export const treatingOf = (entry: DataEntry): readonly Treating[] => formOf(entry)?.treating?.(entry) ?? []
 
 /** Everything of a task that treats an animal, on whichever form it was recorded. */
-export const treatingRecords = (task: Task): Treating[] => task.DataEntries.toSorted((one, other) => one.DataEntryType - other.DataEntryType).flatMap(treatingOf)
+export const treatingRecords = (task: Task): Treating[] =>
+  task.DataEntries.toSorted((one, other) => one.DataEntryType - other.DataEntryType).flatMap(treatingOf)
 
 /** Every dose and every procedure in an entry. */
 export const applicationsIn = (entry: DataEntry): readonly Application[] => formOf(entry)?.applications?.(entry) ?? treatingOf(entry).flatMap(applicationsOf)

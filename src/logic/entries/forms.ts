@@ -208,11 +208,12 @@ function begin({ type, title }: Pick<AnyForm, 'type' | 'title'>): void {
 const placeOf = ({ order }: AnyForm): number => order?.[session.isBrisvo ? 0 : 1] ?? 10
 
 /** The forms used most first, then by the keys of their titles: a place is the same in every language. */
-const sorted = (): AnyForm[] => forms.toSorted((one, other) => placeOf(one) - placeOf(other) || Number(one.title > other.title) - Number(one.title < other.title))
+const sorted = (): AnyForm[] =>
+  forms.toSorted((one, other) => placeOf(one) - placeOf(other) || Number(one.title > other.title) - Number(one.title < other.title))
 
 export const itemsOf = (form: AnyForm, task: Task): Item<object>[] =>
   form.kinds?.().flatMap((one) => itemsOf(one, task).map((item) => ({ ...item, form: one })))
-  ?? form.items?.(task) ?? entriesOf(task, form.type, form.kind?.row).map((entry) => ({ ID: entry.ID, payload: payloadOf<object>(entry) }))
+    ?? form.items?.(task) ?? entriesOf(task, form.type, form.kind?.row).map((entry) => ({ ID: entry.ID, payload: payloadOf<object>(entry) }))
 
 export function formOf({ DataEntryType, Row }: Pick<DataEntry, 'DataEntryType' | 'Row'>): AnyForm | undefined {
   const form = forms.find(({ type }) => type === DataEntryType)
@@ -220,7 +221,11 @@ export function formOf({ DataEntryType, Row }: Pick<DataEntry, 'DataEntryType' |
 }
 
 /** What View Data says of a record beside its animal and its day. `labelled`: "Score 3.25", not "3.25" alone. Sentences say themselves what they are about. */
-export function wordsOf<Payload extends object>({ title, kind, columns }: Pick<EntryForm<Payload>, 'title' | 'kind' | 'columns'>, payload: Readonly<Payload>, labelled: boolean): string {
+export function wordsOf<Payload extends object>(
+  { title, kind, columns }: Pick<EntryForm<Payload>, 'title' | 'kind' | 'columns'>,
+  payload: Readonly<Payload>,
+  labelled: boolean,
+): string {
   if (kind) return [res[title], kind.details(payload)].filter(Boolean).join(' · ')
   const words = columns().map((column) => ({ label: column.wide ? '' : column.label, text: cellText(column, { ID: '', payload }).replaceAll('\n', ', ') }))
   return words.flatMap(({ label, text }) => (!text ? [] : labelled ? `${label} ${text}`.trim() : text)).join(', ')

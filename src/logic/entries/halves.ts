@@ -38,7 +38,9 @@ export function useHalves(preparation: Preparation | undefined, { isCorrection, 
   return {
     half,
     errand,
-    tabs: computed(() => (isTitled && !isCorrection ? [{ ID: 'prepare' as const, Name: res[preparation!.title!] }, { ID: 'record' as const, Name: res.Record }] : [])),
+    tabs: computed(
+      () => (isTitled && !isCorrection ? [{ ID: 'prepare' as const, Name: res[preparation!.title!] }, { ID: 'record' as const, Name: res.Record }] : []),
+    ),
     /** Done leads here first. */
     back: isTitled || !preparation ? undefined : (): void => {
       restoreGroup()

@@ -23,7 +23,7 @@ export interface Kind<Form extends PartedForm = PartedForm> {
   /** They are given the part as `record`, and its `problems`. */
   fields: Component
   /** Of what a list consists. */
-  listOf?: new () => Part
+  listOf?: new() => Part
   /** Of a list with several things, such as products, each of which stands by itself in the menu: which of them this is. */
   thing?: Named
   /** What an animal's first ones begin with, if they aren't blank. They count once one of them was saved or changed. */
@@ -101,7 +101,10 @@ export const eventsOf = (record: PartedForm, kind: Kind): readonly Part[] => (ki
 /** Those of a list that one entry of the menu stands for. */
 const isOf = ({ thing }: Kind) => (part: Part): boolean => !thing || (part as Part & Partial<Named>).ID === thing.ID
 
-export const holdsSomething = (record: PartedForm, kind: Kind): boolean => (kind.listOf ? eventsOf(record, kind).some(isOf(kind)) : !(valueOf(record, kind) as Part).isBlank())
+export const holdsSomething = (
+  record: PartedForm,
+  kind: Kind,
+): boolean => (kind.listOf ? eventsOf(record, kind).some(isOf(kind)) : !(valueOf(record, kind) as Part).isBlank())
 
 /** Those that the kind stands for. */
 const partsOf = (record: PartedForm, kind: Kind): readonly Part[] => (kind.listOf ? eventsOf(record, kind).filter(isOf(kind)) : [valueOf(record, kind) as Part])
@@ -109,7 +112,8 @@ const partsOf = (record: PartedForm, kind: Kind): readonly Part[] => (kind.listO
 const isWrong = (part: Part): boolean => Object.keys(problemsIn(part)).length > 0
 
 /** What has to be corrected in it before the record can be saved. */
-export const problemOf = (record: PartedForm, kind: Kind): string | undefined => Object.values(Object.assign({}, ...partsOf(record, kind).map((part) => record.problemsIn(part))) as Problems)[0]
+export const problemOf = (record: PartedForm, kind: Kind): string | undefined =>
+  Object.values(Object.assign({}, ...partsOf(record, kind).map((part) => record.problemsIn(part))) as Problems)[0]
 
 export const nameOf = ({ thing, title }: Kind): string => thing?.Name ?? res[title]
 

@@ -15,15 +15,25 @@ import type { Laboratory } from './laboratory'
 import { animalColumn, animalName, labName } from './results'
 
 const table = <Row>(title: string, rows: readonly Row[], columns: readonly Column<Row>[], group?: string): Section =>
-  paperTable(columns.filter(({ key }) => key !== group), arrange(rows, columns, { groupBy: group, orders: [{ key: columns[0]!.key }, { key: 'SampleID' }] }), { title })
+  paperTable(columns.filter(({ key }) => key !== group), arrange(rows, columns, { groupBy: group, orders: [{ key: columns[0]!.key }, { key: 'SampleID' }] }), {
+    title,
+  })
 
 /** An animal's numbers stay on one line. */
 const nameIn = (result: LabResult, texts: Texts): string => (result.IsPooled ? animalName(result, texts) : whole(animalName(result, texts)))
 
 /** Each animal with everything that was tested on her. */
 function animalsTable(results: readonly LabResult[], texts: Texts): Section {
-  const animals = [...groupBy(results, ownerOf).values()].map((own) => ({ animal: nameIn(own[0]!, texts), tests: [...new Set(own.map(({ Test }) => labName(Test, texts)))].join(', '), note: own[0]!.Note }))
-  return table(texts.Animals, animals, [{ key: 'animal', label: texts.Animal }, { key: 'tests', label: texts.Tests, wide: true }, { key: 'note', label: texts.Notes, wide: true }])
+  const animals = [...groupBy(results, ownerOf).values()].map((own) => ({
+    animal: nameIn(own[0]!, texts),
+    tests: [...new Set(own.map(({ Test }) => labName(Test, texts)))].join(', '),
+    note: own[0]!.Note,
+  }))
+  return table(texts.Animals, animals, [
+    { key: 'animal', label: texts.Animal },
+    { key: 'tests', label: texts.Tests, wide: true },
+    { key: 'note', label: texts.Notes, wide: true },
+  ])
 }
 
 function testTable(results: readonly LabResult[], test: string, texts: Texts): Section {
@@ -57,7 +67,14 @@ export function submissionForm(laboratory: Laboratory, { lab }: Submission): Doc
       const samples = samplesFor(laboratory.results.value, laboratory.labCase, submission())
       const tests = groupBy(submission().tests, ({ Test }) => upper(Test?.ID))
       return [
-        { kind: 'facts', facts: [{ label: texts.LabCaseId, value: CaseID }, { label: texts.SampleDate, value: long(EventDate) ?? '' }, { label: texts.ReasonForSampling, value: getNameFromId('LabTest_SampleReasons', Reason, texts) ?? '' }] },
+        {
+          kind: 'facts',
+          facts: [
+            { label: texts.LabCaseId, value: CaseID },
+            { label: texts.SampleDate, value: long(EventDate) ?? '' },
+            { label: texts.ReasonForSampling, value: getNameFromId('LabTest_SampleReasons', Reason, texts) ?? '' },
+          ],
+        },
         ...(History ? [{ kind: 'text' as const, text: `${texts.CaseHistory}: ${History}` }] : []),
         animalsTable(samples, texts),
         ...[...tests].map(([id, [test]]) => testTable(samples.filter(({ Test }) => upper(Test?.ID) === id), labName(test!.Test, texts), texts)),
@@ -91,11 +108,13 @@ export const resultsDocument = ({ results }: Laboratory): DocumentKind => ({
         { key: 'Result', label: texts.Result, wide: true, value: ({ Data }) => resultLines(Data, texts).join('\n') },
         { key: 'Comment', label: texts.Comment, value: ({ Comment }) => Comment },
       ], 'animal'),
-      ...(treated.length ? [table<Treated>(texts.Treatments, treated, [
-        { key: 'animal', label: texts.Animal, value: (result) => nameIn(result, texts) },
-        { key: 'date', label: texts.TreatedOn, value: ({ Treatment }) => long(startOf(Treatment)) },
-        { key: 'treatment', label: texts.Treatment, wide: true, value: ({ Treatment }) => treatmentText(Treatment, texts) },
-      ])] : []),
+      ...(treated.length
+        ? [table<Treated>(texts.Treatments, treated, [
+          { key: 'animal', label: texts.Animal, value: (result) => nameIn(result, texts) },
+          { key: 'date', label: texts.TreatedOn, value: ({ Treatment }) => long(startOf(Treatment)) },
+          { key: 'treatment', label: texts.Treatment, wide: true, value: ({ Treatment }) => treatmentText(Treatment, texts) },
+        ])]
+        : []),
     ]
   },
 })

@@ -31,11 +31,25 @@ export interface LaboratorySetup {
   reportLine?: (result: LabResult) => readonly string[]
 }
 
-const lineOf = ({ UID, ID, SampleID, Sample, Category, Test, Data }: LabResult): string[] =>
-  [UID, ID, SampleID, ...[Sample, Category, Test].map((one) => one?.Name ?? ''), resultLines(Data).join(',')]
+const lineOf = ({ UID, ID, SampleID, Sample, Category, Test, Data }: LabResult): string[] => [
+  UID,
+  ID,
+  SampleID,
+  ...[Sample, Category, Test].map((one) => one?.Name ?? ''),
+  resultLines(Data).join(','),
+]
 
-export const caseSetup: LaboratorySetup = { type: DataEntryFormTypes.LabCase, rows: { case: labCaseDataTypes.Lab, result: labCaseDataTypes.Lab_Result }, hasLabs: true }
-export const udderSetup: LaboratorySetup = { type: DataEntryFormTypes.Udder, rows: { case: udderDataTypes.Lab, result: udderDataTypes.Lab_Result }, hasLabs: false, reportLine: lineOf }
+export const caseSetup: LaboratorySetup = {
+  type: DataEntryFormTypes.LabCase,
+  rows: { case: labCaseDataTypes.Lab, result: labCaseDataTypes.Lab_Result },
+  hasLabs: true,
+}
+export const udderSetup: LaboratorySetup = {
+  type: DataEntryFormTypes.Udder,
+  rows: { case: udderDataTypes.Lab, result: udderDataTypes.Lab_Result },
+  hasLabs: false,
+  reportLine: lineOf,
+}
 
 /** The laboratory's work on a visit. It is stored with the first thing that is asked for. */
 export class Laboratory {
@@ -77,7 +91,10 @@ export class Laboratory {
 
   /** Adds and corrects results by their IDs, and deletes others, with the case that they belong to. */
   changeResults(now: readonly LabResult[], gone: readonly LabResult[] = [], fields: Partial<LabCase> = {}): Promise<void> {
-    return this.store({ ...this.begun, ...fields }, () => [...now.map((result) => this.changeOf(result)), ...gone.map((result) => ({ before: this.entryOf(result) }))])
+    return this.store(
+      { ...this.begun, ...fields },
+      () => [...now.map((result) => this.changeOf(result)), ...gone.map((result) => ({ before: this.entryOf(result) }))],
+    )
   }
 
   /** The same in a batch of somebody else's, within the task's turn. */
@@ -108,7 +125,10 @@ export class Laboratory {
   private changeOf(result: LabResult): EntryChange {
     const { type, rows, reportLine } = this.setup
     const stored = { ...result, ...(reportLine ? { ReportDT: reportLine(result) } : { Treatment: result.Treatment ?? noTreatment }) }
-    return { before: this.entryOf(result), after: dataEntry(type, { UID: result.UID, ID: result.ID, Row: rows.result, toPayload: () => JSON.stringify(stored) }, result.DataID) }
+    return {
+      before: this.entryOf(result),
+      after: dataEntry(type, { UID: result.UID, ID: result.ID, Row: rows.result, toPayload: () => JSON.stringify(stored) }, result.DataID),
+    }
   }
 
   private entryOf({ DataID }: LabResult): DataEntry | undefined {

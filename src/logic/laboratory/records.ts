@@ -23,7 +23,11 @@ export const sampleRecords = (setup: LaboratorySetup): Pick<EntryForm<TakenSampl
     return entriesOf(task, setup.type, setup.rows.result).map((entry) => ({
       ID: entry.ID,
       get payload() {
-        return { ...payloadOf<LabResult>(entry), EventDate: labCase ? payloadOf<LabCase>(labCase).EventDate : entry.DateTimeStamp, ManagementID: _getAnimal(entry.UID)?.ManagementID ?? '' }
+        return {
+          ...payloadOf<LabResult>(entry),
+          EventDate: labCase ? payloadOf<LabCase>(labCase).EventDate : entry.DateTimeStamp,
+          ManagementID: _getAnimal(entry.UID)?.ManagementID ?? '',
+        }
       },
     }))
   },

@@ -24,7 +24,8 @@ const lists = ['LabTest_Samples', 'LabTest_Categories'] as const
 export const labName = (entry: Named | '' | undefined, texts: Texts): string => (entry && (getNameFromId(lists, entry.ID, texts) ?? entry.Name)) || ''
 
 /** Puts the results of an animal together. */
-export const animalColumn = (texts: Texts) => ({ key: 'animal', label: texts.Animal, value: (result) => animalName(result, texts), groupKey: ownerOf }) satisfies Column<LabResult>
+export const animalColumn = (texts: Texts) =>
+  ({ key: 'animal', label: texts.Animal, value: (result) => animalName(result, texts), groupKey: ownerOf }) satisfies Column<LabResult>
 
 /** What a final document tells of can't be changed any more. */
 export const isFinal = ({ task }: Laboratory, result: LabResult): boolean => isTreated(result) && isHeldByDocument(task)
@@ -50,7 +51,8 @@ export async function deleteTreatment(laboratory: Laboratory, result: LabResult)
   return true
 }
 
-const without = ({ results }: Laboratory, gone: readonly LabResult[]): LabResult[] => results.value.filter(({ DataID }) => !gone.some((one) => one.DataID === DataID))
+const without = ({ results }: Laboratory, gone: readonly LabResult[]): LabResult[] =>
+  results.value.filter(({ DataID }) => !gone.some((one) => one.DataID === DataID))
 
 /** Another result of the animal takes over how she is treated: she was. */
 async function removeResults(laboratory: Laboratory, gone: readonly LabResult[], tests: readonly RequestedTest[] = laboratory.labCase.Tests): Promise<void> {
@@ -78,5 +80,6 @@ export async function deleteTest(laboratory: Laboratory, test: RequestedTest): P
   if (!gone.length) return laboratory.change({ Tests: others() })
   if (gone.some((result) => isFinal(laboratory, result))) return toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
   const samples = gone.map((result) => [animalName(result), result.SampleID].join(' · '))
-  if (await askToDelete([test.Test?.Name, ...samples, ...lostWith(laboratory, gone), res.AreYouSureYouWantToDeleteThis].join('\n'))) await removeResults(laboratory, gone, others())
+  if (await askToDelete([test.Test?.Name, ...samples, ...lostWith(laboratory, gone), res.AreYouSureYouWantToDeleteThis].join('\n')))
+    await removeResults(laboratory, gone, others())
 }

@@ -37,7 +37,12 @@ export function useSampling(laboratory: Laboratory) {
   const typedNote = ref<string | null>(null)
   const attempts = ref(0)
 
-  const sampled = computed((): Sampled => ({ UID: opened.value?.UID ?? (pool.value ? '' : animal.value.UID), ID: animal.value.ID, ManagementID: _getAnimal(animal.value.UID)?.ManagementID ?? '', pool: pool.value }))
+  const sampled = computed((): Sampled => ({
+    UID: opened.value?.UID ?? (pool.value ? '' : animal.value.UID),
+    ID: animal.value.ID,
+    ManagementID: _getAnimal(animal.value.UID)?.ManagementID ?? '',
+    pool: pool.value,
+  }))
 
   const taken = computed((): LabResult[] => {
     if (pool.value || !isKnown(animal.value)) return results.value.filter((one) => opened.value && ownerOf(one) === ownerOf(opened.value))
@@ -47,10 +52,13 @@ export function useSampling(laboratory: Laboratory) {
   const knownNote = (): string => taken.value[0]?.Note ?? ''
   const note = computed({ get: () => typedNote.value ?? knownNote(), set: (text?: string | null) => (typedNote.value = text ?? '') })
 
-  const tests = computed(() => laboratory.labCase.Tests.filter(isChosen).map((test) => ({ ...inPresentWords(test), IsChecked: ticks.get(test.ID) ?? test.IsChecked })))
+  const tests = computed(() =>
+    laboratory.labCase.Tests.filter(isChosen).map((test) => ({ ...inPresentWords(test), IsChecked: ticks.get(test.ID) ?? test.IsChecked }))
+  )
 
   const samples = computed((): Sample[] =>
-    samplesOf(tests.value, taken.value, sampleIDBy(method.value, sampled.value, next.value)).map((sample) => ({ ...sample, ...typed.get(sample.key) })))
+    samplesOf(tests.value, taken.value, sampleIDBy(method.value, sampled.value, next.value)).map((sample) => ({ ...sample, ...typed.get(sample.key) }))
+  )
 
   const isPoolTyped = (): boolean => !!pool.value && JSON.stringify(pool.value) !== JSON.stringify(opened.value ? poolOf(opened.value) : newPool())
   const isNoteTyped = (): boolean => note.value !== knownNote()
@@ -112,7 +120,10 @@ export function useSampling(laboratory: Laboratory) {
   async function store(changed: readonly Sample[], whose: Sampled, Note: string | null): Promise<void> {
     const isNumbered = method.value === 'SEQUENTIAL' && changed.some(({ result }) => !result)
     const after = isNumbered ? String(following(next.value)) : next.value
-    const Tests = withoutForm(laboratory.labCase.Tests, changed.map(({ test }) => test)).map((test) => ({ ...test, IsChecked: ticks.get(test.ID) ?? test.IsChecked }))
+    const Tests = withoutForm(laboratory.labCase.Tests, changed.map(({ test }) => test)).map((test) => ({
+      ...test,
+      IsChecked: ticks.get(test.ID) ?? test.IsChecked,
+    }))
     await laboratory.changeResults(resultsFor(changed, whose, Note), [], { Tests, Method: method.value, Sequential: after })
     next.value = after
   }
@@ -125,7 +136,10 @@ export function useSampling(laboratory: Laboratory) {
   function tellSkipped(): void {
     if (!isWaiting() || samples.value.some(({ IsChecked, SampleID }) => IsChecked && !SampleID)) return
     const whose = sampled.value
-    tell(format(res.NotSavedForFORMATO0FORMATC, numberFor(whose)), { label: res.Save, go: () => void inTurn(() => storeSkipped(whose)).catch(BrisvoErrorHandler) })
+    tell(format(res.NotSavedForFORMATO0FORMATC, numberFor(whose)), {
+      label: res.Save,
+      go: () => void inTurn(() => storeSkipped(whose)).catch(BrisvoErrorHandler),
+    })
   }
 
   async function storeSkipped(whose: Sampled): Promise<void> {

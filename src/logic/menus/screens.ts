@@ -1,6 +1,16 @@
 import {
-  symRoundedBiotech, symRoundedCalendarMonth, symRoundedCottage, symRoundedDescription, symRoundedFence, symRoundedGrass, symRoundedGroups, symRoundedMedication,
-  symRoundedNotifications, symRoundedPets, symRoundedPrescriptions, symRoundedScience,
+  symRoundedBiotech,
+  symRoundedCalendarMonth,
+  symRoundedCottage,
+  symRoundedDescription,
+  symRoundedFence,
+  symRoundedGrass,
+  symRoundedGroups,
+  symRoundedMedication,
+  symRoundedNotifications,
+  symRoundedPets,
+  symRoundedPrescriptions,
+  symRoundedScience,
 } from '@quasar/extras/material-symbols-rounded'
 import { hasRoute } from '@/core/routing'
 import { isPhone } from '@/core/screen'
@@ -37,7 +47,13 @@ const vet = (): Screen[] => [
 
 const farm = (): Screen[] => [
   { label: 'Events', icon: symRoundedCalendarMonth, hash: '#TaskManager', count: () => viewModel.UncompletedTasks },
-  { label: 'Alerts', icon: symRoundedNotifications, hash: isPhone() ? '#AlertsAll' : '#Alerts', count: () => viewModel._Alerts.Alerts, module: solutions.Alerts },
+  {
+    label: 'Alerts',
+    icon: symRoundedNotifications,
+    hash: isPhone() ? '#AlertsAll' : '#Alerts',
+    count: () => viewModel._Alerts.Alerts,
+    module: solutions.Alerts,
+  },
   { label: 'Documents', icon: symRoundedDescription, hash: '#Documents', count: () => viewModel._Alerts.Documents, module: solutions.Alerts },
   { label: 'Animals', icon: symRoundedPets, hash: '#Animals', count: () => viewModel.TamselAnimals, module: solutions.Animals },
   { label: 'AnimalGroups', icon: symRoundedFence, hash: '', open: openGroups, count: () => groups.value.length, module: solutions.ManagementGroups },

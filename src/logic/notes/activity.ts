@@ -16,7 +16,10 @@ import { editNote, recordedIn } from './follow'
 type Choice = LookupPair & Partial<StockedProduct>
 
 /** What an item can be charged as. */
-export const choicesFor = ({ Type, Standard }: ActivityItem, header: Header): readonly Choice[] => (Type === 'Product' ? productChoices(header, Standard) : serviceChoices(Standard))
+export const choicesFor = (
+  { Type, Standard }: ActivityItem,
+  header: Header,
+): readonly Choice[] => (Type === 'Product' ? productChoices(header, Standard) : serviceChoices(Standard))
 
 /** Those that fit on buttons. More are found faster by typing. */
 export const fewChoices = (choices: readonly Choice[]): readonly Choice[] => (choices.length > 4 ? [] : choices)
@@ -36,7 +39,10 @@ function corrections(task: Task, items: readonly ActivityItem[], type: string): 
     const entry = findDataEntry(task, id)
     if (!entry) return []
     const payload = payloadOf<Parameters<typeof rewritten>[1]>(entry)
-    const corrected = items.filter(({ DataEntryID }) => sameId(DataEntryID, id)).reduce((now, { TreatmentProtocolID, StepID }) => withOrderType(now, TreatmentProtocolID, StepID, type), payload)
+    const corrected = items.filter(({ DataEntryID }) => sameId(DataEntryID, id)).reduce(
+      (now, { TreatmentProtocolID, StepID }) => withOrderType(now, TreatmentProtocolID, StepID, type),
+      payload,
+    )
     return corrected === payload ? [] : [rewritten(entry, corrected)]
   })
 }

@@ -23,7 +23,10 @@ interface Dose {
 
 const dosesOn = ({ AnimalTreatMap }: DN_Product, ofEntry = ''): Dose[] =>
   Object.entries(AnimalTreatMap).filter(([entry]) => !ofEntry || upper(entry) === upper(ofEntry)).flatMap(([entry, protocols]) =>
-    Object.entries(protocols).flatMap(([protocol, steps]) => Object.entries(steps).map(([step, { quantity }]) => ({ key: doseKey({ entry, protocol, step }), quantity }))))
+    Object.entries(protocols).flatMap(([protocol, steps]) =>
+      Object.entries(steps).map(([step, { quantity }]) => ({ key: doseKey({ entry, protocol, step }), quantity }))
+    )
+  )
 
 /** Those that have none of their own, on lines whose batch comes from others. One that was typed on the line holds for all of it. */
 export function dosesWithoutBatch({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>): Doses {
@@ -36,7 +39,11 @@ export function dosesWithoutBatch({ DataEntries, Note }: Pick<Task, 'DataEntries
 /** How much of some lines that is, by order type. */
 export function quantitiesWithout(lines: readonly DN_Product[], doses: Doses): Record<string, number> {
   const quantities: Record<string, number> = {}
-  for (const line of lines) quantities[line.Dispensed ?? ''] = sum([quantities[line.Dispensed ?? ''], ...dosesOn(line).filter(({ key }) => doses.has(key)).map(({ quantity }) => quantity)])
+  for (const line of lines)
+    quantities[line.Dispensed ?? ''] = sum([
+      quantities[line.Dispensed ?? ''],
+      ...dosesOn(line).filter(({ key }) => doses.has(key)).map(({ quantity }) => quantity),
+    ])
   return quantities
 }
 
@@ -61,10 +68,15 @@ const without = ({ quantities, unbatched }: Batched): number => sum(Object.keys(
 const hasBatch = (row: Batched): boolean => !without(row) || without(row) < sum(Object.values(row.quantities))
 
 /** "A7", and below it "6 ml without batch". */
-export const batchColumns = (texts: Texts) => [
-  {
-    key: 'batch', label: texts.BatchNo,
-    value: (row: Batched): string => [hasBatch(row) && row.batch, without(row) > 0 && format(texts.FORMATO0FORMATCWithoutBatch, amount(without(row), row.unit, texts))].filter(Boolean).join('\n'),
-  },
-  { key: 'expiry', label: texts.Expiration, kind: 'date', value: (row: Batched): WallTime => (hasBatch(row) ? row.expiry : '') },
-] as const satisfies readonly Column<Batched>[]
+export const batchColumns = (texts: Texts) =>
+  [
+    {
+      key: 'batch',
+      label: texts.BatchNo,
+      value: (row: Batched): string =>
+        [hasBatch(row) && row.batch, without(row) > 0 && format(texts.FORMATO0FORMATCWithoutBatch, amount(without(row), row.unit, texts))].filter(Boolean).join(
+          '\n',
+        ),
+    },
+    { key: 'expiry', label: texts.Expiration, kind: 'date', value: (row: Batched): WallTime => (hasBatch(row) ? row.expiry : '') },
+  ] as const satisfies readonly Column<Batched>[]

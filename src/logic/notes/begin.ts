@@ -15,7 +15,10 @@ export function begin(task: Task, note: Note, batch: Batch): Note {
   const { PrescriptionNo, SubAccount, VetSignatureImage } = note.header
   if (PrescriptionNo) return note
   const header: Header = {
-    ...note.header, PrescriptionNo: viewModel.generatePrescriptionNo(batch), SubAccount: SubAccount ?? subAccountOf(task), VetSignatureImage: VetSignatureImage ?? (settings?.SignatureImage || null),
+    ...note.header,
+    PrescriptionNo: viewModel.generatePrescriptionNo(batch),
+    SubAccount: SubAccount ?? subAccountOf(task),
+    VetSignatureImage: VetSignatureImage ?? (settings?.SignatureImage || null),
   }
   return { ...note, header }
 }

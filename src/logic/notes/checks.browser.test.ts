@@ -50,14 +50,33 @@ const location = 'The delivery note requires a default location'
 test.each<[string, Occasion, number[], Note, string[], { answers: string[]; asked: string[]; goesOn: boolean; accounts?: string[] }]>([
   ['what is not mapped keeps a visit open', 'completion', practice, bad, [], { answers: ['Cancel'], asked: [mapping], goesOn: false }],
   ['a question that is dismissed means no', 'completion', practice, mapped, [], { answers: [], asked: [consent], goesOn: false }],
-  ['a discarded note needs no more', 'completion', practice, mapped, [], { answers: ['Never', 'Discard Delivery Note'], asked: [consent, draft], goesOn: true }],
+  ['a discarded note needs no more', 'completion', practice, mapped, [], {
+    answers: ['Never', 'Discard Delivery Note'],
+    asked: [consent, draft],
+    goesOn: true,
+  }],
   ['zero quantities come before the rest', 'completion', practice, finalised, [], { answers: ['Cancel'], asked: [zero], goesOn: false }],
-  ['no visit without the account that the office has to open', 'completion', practice, { ...finalised, Products: [newProduct({ GroupDeliveredQuantity: 1 })], Services: [] }, [], { answers: ['OK'], asked: [account], goesOn: false }],
+  [
+    'no visit without the account that the office has to open',
+    'completion',
+    practice,
+    { ...finalised, Products: [newProduct({ GroupDeliveredQuantity: 1 })], Services: [] },
+    [],
+    { answers: ['OK'], asked: [account], goesOn: false },
+  ],
   ['a standard note may say 0 and come from anywhere', 'completion', standard, finalised, [], { answers: [], asked: [], goesOn: true }],
   ['an untouched note is no draft', 'completion', practice, newNote(), [], { answers: [], asked: [], goesOn: true }],
-  ['who leaves the note may put everything off', 'done', practice, bad, [], { answers: [], asked: [mapping, consent, draft, account, location, zero], goesOn: true }],
+  ['who leaves the note may put everything off', 'done', practice, bad, [], {
+    answers: [],
+    asked: [mapping, consent, draft, account, location, zero],
+    goesOn: true,
+  }],
   ['where only disease cases have deliverables, nothing else is asked about', 'completion', cases, bad, [], { answers: [], asked: [], goesOn: true }],
-  ['what a disease case got has a quantity', 'completion', cases, { ...bad, Products: [newProduct({ CaseID: 'C', GroupDeliveredQuantity: 0 })] }, [], { answers: ['Cancel'], asked: [zero], goesOn: false }],
+  ['what a disease case got has a quantity', 'completion', cases, { ...bad, Products: [newProduct({ CaseID: 'C', GroupDeliveredQuantity: 0 })] }, [], {
+    answers: ['Cancel'],
+    asked: [zero],
+    goesOn: false,
+  }],
   ['an account that is there has to be chosen', 'done', standard, finalised, ['Dairy', 'Beef'], { answers: ['OK'], asked: [account], goesOn: false }],
 ])('%s', async (_name, at, modules, note, accounts, expected) => {
   session.myAccessibleSolutions = modules
@@ -76,5 +95,7 @@ test('the question names what is charged as nothing, as it was typed', async () 
   task.Note = finalised
   answers = ['Cancel']
   await isInOrder(task, 'completion')
-  expect(asked).toEqual([`${res.TheFollowingDeliveryNoteItemsHaveZeroQuantityPleaseAdjustTheQuantityOrDeleteThem}\n\n- <b>Iodine</b> Batch: B7 Exp. 01/03/2028\n- LDA surgery`])
+  expect(asked).toEqual([
+    `${res.TheFollowingDeliveryNoteItemsHaveZeroQuantityPleaseAdjustTheQuantityOrDeleteThem}\n\n- <b>Iodine</b> Batch: B7 Exp. 01/03/2028\n- LDA surgery`,
+  ])
 })

@@ -61,8 +61,14 @@ const finalise = (): Answer => ({ label: res.Finalise, act: (task) => editNote(t
 export const draft: Check = {
   fails: (note) => !note.header.IsFinalised && !isUntouched(note),
   text: (_note, _task, at) =>
-    [res.YouHaveADraftDeliveryNoteThatWillBeDiscardedIfYouDoNotMarkItAsFinalised, ...(at === 'done' ? [res.NoteItCanStillBeEditedWhileFinalised] : [])].join('\n'),
-  buttons: (_note, _task, at) => (at === 'completion' ? [finalise(), view(), { label: res.DiscardDeliveryNote, then: 'end' }, later(at)] : [finalise(), later(at)]),
+    [res.YouHaveADraftDeliveryNoteThatWillBeDiscardedIfYouDoNotMarkItAsFinalised, ...(at === 'done' ? [res.NoteItCanStillBeEditedWhileFinalised] : [])].join(
+      '\n',
+    ),
+  buttons: (
+    _note,
+    _task,
+    at,
+  ) => (at === 'completion' ? [finalise(), view(), { label: res.DiscardDeliveryNote, then: 'end' }, later(at)] : [finalise(), later(at)]),
 }
 
 interface Nothing {
@@ -73,21 +79,38 @@ interface Nothing {
   caseID: string
 }
 
-const withBatch = ({ name, batch, expiry }: Group): string => [name, batch && `${res.BN}: ${batch}`, expiry && `${res.Exp} ${long(expiry)}`].filter(Boolean).join(' ')
+const withBatch = ({ name, batch, expiry }: Group): string =>
+  [name, batch && `${res.BN}: ${batch}`, expiry && `${res.Exp} ${long(expiry)}`].filter(Boolean).join(' ')
 
 const chargedAsNothing = (note: Note): Nothing[] => [
-  ...groupsOf(note).filter(({ delivered }) => !delivered).map((group): Nothing => ({ name: withBatch(group), kind: 'Product', id: group.key, caseID: group.lines[0]!.CaseID })),
-  ...note.Services.filter(({ IsProcedure, Quantity }) => IsProcedure && !Number(Quantity)).map(({ ID, Service, CaseID }): Nothing => ({ name: Service?.value ?? '', kind: 'Procedure', id: ID, caseID: CaseID })),
+  ...groupsOf(note).filter(({ delivered }) => !delivered).map((group): Nothing => ({
+    name: withBatch(group),
+    kind: 'Product',
+    id: group.key,
+    caseID: group.lines[0]!.CaseID,
+  })),
+  ...note.Services.filter(({ IsProcedure, Quantity }) => IsProcedure && !Number(Quantity)).map(({ ID, Service, CaseID }): Nothing => ({
+    name: Service?.value ?? '',
+    kind: 'Procedure',
+    id: ID,
+    caseID: CaseID,
+  })),
 ]
 
 /** `hashOf` tells where a quantity is set. */
 const quantities = (linesOf: (note: Note) => Note, hashOf: (one: Nothing) => string): Check => ({
   fails: (note) => isPractice() && chargedAsNothing(linesOf(note)).length > 0,
-  text: (note) => `${res.TheFollowingDeliveryNoteItemsHaveZeroQuantityPleaseAdjustTheQuantityOrDeleteThem}\n\n${chargedAsNothing(linesOf(note)).map(({ name }) => `- ${name}`).join('\n')}`,
+  text: (note) =>
+    `${res.TheFollowingDeliveryNoteItemsHaveZeroQuantityPleaseAdjustTheQuantityOrDeleteThem}\n\n${
+      chargedAsNothing(linesOf(note)).map(({ name }) => `- ${name}`).join('\n')
+    }`,
   buttons: (note, _task, at) => [show(hashOf(chargedAsNothing(linesOf(note))[0]!)), later(at)],
 })
 
-export const zeroQuantities = quantities((note) => note, ({ kind, id }) => `#DeliveryNote${kind === 'Product' ? 'Product' : 'Service'}/${encodeURIComponent(id)}`)
+export const zeroQuantities = quantities(
+  (note) => note,
+  ({ kind, id }) => `#DeliveryNote${kind === 'Product' ? 'Product' : 'Service'}/${encodeURIComponent(id)}`,
+)
 
 /** Of what was delivered for disease cases. Whoever leaves these is asked about nothing else. */
 export const caseQuantities = quantities(ofCases, ({ caseID, kind, id }) => `#SyndromicSurveillance/${caseID}/${kind}/${encodeURIComponent(id)}`)
@@ -97,7 +120,9 @@ const hasSubAccounts = ({ Client }: Task): boolean => !!Client?.AnimalReferences
 export const subAccount: Check = {
   fails: (note, task) => hasLines(note) && !note.header.SubAccount && viewModel.SubAccountRequired && (isPractice() || hasSubAccounts(task)),
   text: (_note, task) =>
-    [res.DeliveryNoteRequiresASubAccount, ...(hasSubAccounts(task) ? [] : [res.YouWillNotBeAbleToCompleteThisTaskUntilSubAccountsAreSetupForTheClient])].join(' '),
+    [res.DeliveryNoteRequiresASubAccount, ...(hasSubAccounts(task) ? [] : [res.YouWillNotBeAbleToCompleteThisTaskUntilSubAccountsAreSetupForTheClient])].join(
+      ' ',
+    ),
   buttons: (_note, task, at) => {
     // Only the office can give the client one.
     if (!hasSubAccounts(task)) return [{ ...later(at), label: res.OK }]

@@ -32,11 +32,16 @@ test('with the visit the client gets what was signed, once, and never without th
   task.setClient(new Client({ ID: 'HILL', Email: 'hill@example.org' }))
   await addTask(task)
   await openNote(task)
-  await editNote(task, (note) => signed(
-    withHeader(note, { IsFinalised: true, ServiceConsentDataEntries: ['E'] }), { ClientSignatureImage: 'data:image/png;base64,AA==' },
-    { HasServiceConsent: true, IsOver18: true, HasOwnersConsent: false, HasCascadeWithdrawalConsent: false },
-  ))
-  const outbox = async () => (await Emails.load('SIGNED')).map(({ Data }) => JSON.parse(Data) as EmailRecord).map(({ reportType, clientID, emails, notes }) => [reportType, clientID, emails, notes])
+  await editNote(task, (note) =>
+    signed(
+      withHeader(note, { IsFinalised: true, ServiceConsentDataEntries: ['E'] }),
+      { ClientSignatureImage: 'data:image/png;base64,AA==' },
+      { HasServiceConsent: true, IsOver18: true, HasOwnersConsent: false, HasCascadeWithdrawalConsent: false },
+    ))
+  const outbox = async () =>
+    (await Emails.load('SIGNED')).map(({ Data }) => JSON.parse(Data) as EmailRecord).map((
+      { reportType, clientID, emails, notes },
+    ) => [reportType, clientID, emails, notes])
   const stored = async () => {
     const { Complete, Note } = (await _getTaskModel(task.getID()))!
     return [Complete, Note!.header.IsConsentFormSent]

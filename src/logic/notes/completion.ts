@@ -19,7 +19,8 @@ async function publishConsent(task: Task): Promise<boolean> {
 
 /** What was delivered for disease cases alone is never a draft. */
 async function finaliseCases(task: Task): Promise<void> {
-  if (rulesOf()?.isForCasesAlone) await editNote(task, (note) => ({ ...note, header: { ...note.header, IsFinalised: note.Products.length + note.Services.length > 0 } }))
+  if (rulesOf()?.isForCasesAlone)
+    await editNote(task, (note) => ({ ...note, header: { ...note.header, IsFinalised: note.Products.length + note.Services.length > 0 } }))
 }
 
 /** A visit is complete with its delivery note. */

@@ -24,7 +24,11 @@ export const needsServiceConsent = ({ isConsentRequired }: Application): boolean
 export const needsCascadeConsent = ({ isCascade }: Application): boolean => isCascade
 
 /** Everything on a visit that needs a consent of this kind. What was typed by hand goes by its name. */
-export function consentsOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>, needsConsent: (one: Application) => boolean, texts: Texts = res): Consented[] {
+export function consentsOf(
+  { DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>,
+  needsConsent: (one: Application) => boolean,
+  texts: Texts = res,
+): Consented[] {
   const found = new Map<string, Consented>()
   for (const treating of DataEntries.flatMap(treatingOf)) {
     const animal = getAnimalIDString(treating.ID, treating.ManagementID)
@@ -56,7 +60,13 @@ export function proceduresOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | '
       const [first] = same as [Application]
       const line = serviceOf(Note, first)
       const isAgreed = same.some(needsServiceConsent) && !!Note && hasAgreed(Note.header, entry.ID)
-      return { animal: animal(first), name: line?.Service ? nameOfService(line, texts) : applicationName(first, texts), advice: line?.Advice ?? '', quantity: sum(same.map(({ totalQuantity }) => totalQuantity)), isAgreed }
+      return {
+        animal: animal(first),
+        name: line?.Service ? nameOfService(line, texts) : applicationName(first, texts),
+        advice: line?.Advice ?? '',
+        quantity: sum(same.map(({ totalQuantity }) => totalQuantity)),
+        isAgreed,
+      }
     })
   })
 }

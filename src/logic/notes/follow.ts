@@ -31,8 +31,16 @@ export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undef
   if (!entry || !isCounted(entry) || entry.DataEntryType === DataEntryFormTypes.SyndromicSurveillance) return undefined
   const [treating] = treatingOf(entry)
   return {
-    ID: entry.ID, DateTimeStamp: entry.DateTimeStamp, AnimalID: treating?.ID ?? entry.Name, ManagementID: treating?.ManagementID ?? '', applications: applicationsIn(entry),
-    form: { type: entry.DataEntryType as never, name: DataEntryFormTypeNames[entry.DataEntryType] ?? '', subServices: formOf(entry)?.subServices?.(payloadOf(entry)) },
+    ID: entry.ID,
+    DateTimeStamp: entry.DateTimeStamp,
+    AnimalID: treating?.ID ?? entry.Name,
+    ManagementID: treating?.ManagementID ?? '',
+    applications: applicationsIn(entry),
+    form: {
+      type: entry.DataEntryType as never,
+      name: DataEntryFormTypeNames[entry.DataEntryType] ?? '',
+      subServices: formOf(entry)?.subServices?.(payloadOf(entry)),
+    },
   }
 }
 
@@ -50,14 +58,22 @@ function placeEntry(note: Note, { before, after }: EntryChange, rules: NoteRules
   try {
     const [was, is] = [recordedIn(before), recordedIn(after)]
     if (!rules.isDecided) return place(note, entry, was, is, rules)
-    return placeDecided(note, entry, was, is, is ? decide(is, activityOf(note, entry), listsFor({ ...note.header, ...defaultLocation(note.header) })) : [], rules)
+    return placeDecided(
+      note,
+      entry,
+      was,
+      is,
+      is ? decide(is, activityOf(note, entry), listsFor({ ...note.header, ...defaultLocation(note.header) })) : [],
+      rules,
+    )
   } catch (failure) {
     RecordError(failure)
     return { ...note, header: { ...note.header, Stale: [...note.header.Stale.filter((id) => !sameId(id, entry)), entry] } }
   }
 }
 
-export const placeEntries = (note: Note, made: readonly EntryChange[], rules: NoteRules): Note => made.reduce((now, change) => placeEntry(now, change, rules), note)
+export const placeEntries = (note: Note, made: readonly EntryChange[], rules: NoteRules): Note =>
+  made.reduce((now, change) => placeEntry(now, change, rules), note)
 
 /** The note that a task's entries give. */
 const noteFrom = (entries: readonly DataEntry[], rules: NoteRules): Note =>
@@ -66,9 +82,22 @@ const noteFrom = (entries: readonly DataEntry[], rules: NoteRules): Note =>
 /** What somebody did on a note by hand: lines that were added, without what was recorded. */
 const addedByHand = (note: Note): Pick<Note, 'Products' | 'Services'> => ({
   Products: note.Products.filter(({ Manual }) => Manual).map((line) => ({
-    ...line, AnimalTreatMap: {}, DataEntries: [], GroupDeliveredQuantity: sum([line.GroupDeliveredQuantity, -line.AutoFullPackGroupDeliveredQuantity, line.Allotted]), AutoFullPackGroupDeliveredQuantity: 0, Allotted: 0,
+    ...line,
+    AnimalTreatMap: {},
+    DataEntries: [],
+    GroupDeliveredQuantity: sum([line.GroupDeliveredQuantity, -line.AutoFullPackGroupDeliveredQuantity, line.Allotted]),
+    AutoFullPackGroupDeliveredQuantity: 0,
+    Allotted: 0,
   })),
-  Services: note.Services.filter(({ Manual }) => Manual).map((line) => ({ ...line, AnimalServiceMap: {}, SubServices: [], DataEntries: [], Quantity: sum([line.Quantity, -Number(line.AutoQuantity), line.Allotted]), AutoQuantity: 0, Allotted: 0 })),
+  Services: note.Services.filter(({ Manual }) => Manual).map((line) => ({
+    ...line,
+    AnimalServiceMap: {},
+    SubServices: [],
+    DataEntries: [],
+    Quantity: sum([line.Quantity, -Number(line.AutoQuantity), line.Allotted]),
+    AutoQuantity: 0,
+    Allotted: 0,
+  })),
 })
 
 /**
@@ -91,19 +120,32 @@ function currentNote({ Note, DataEntries, SyncDate }: Task, rules: NoteRules): N
 
 /** What the documents say of it, together with the note. */
 function toldOf(entry: DataEntry | undefined, note: Note): Told[] {
-  if (entry?.DataEntryType === DataEntryFormTypes.SyndromicSurveillance) return casesOf({ DataEntries: [entry] }).map((one) => ({ animal: [], applications: applicationsOfCase(one, note), lines: [] }))
+  if (entry?.DataEntryType === DataEntryFormTypes.SyndromicSurveillance)
+    return casesOf({ DataEntries: [entry] }).map((one) => ({ animal: [], applications: applicationsOfCase(one, note), lines: [] }))
   const record = recordedIn(entry)
-  return record ? [{ animal: [record.AnimalID, record.ManagementID], applications: record.applications, lines: treatingOf(entry!).flatMap(({ MultiTreatments }) => MultiTreatments) }] : []
+  return record
+    ? [{
+      animal: [record.AnimalID, record.ManagementID],
+      applications: record.applications,
+      lines: treatingOf(entry!).flatMap(({ MultiTreatments }) => MultiTreatments),
+    }]
+    : []
 }
 
 /** Adds to a batch what turns the task's note into another one. Gives what brings the task up to date once that is on disk. */
 export function changeNote(task: Task, changed: Note, batch: Batch, made: readonly EntryChange[] = []): () => void {
-  const current = withoutOldDocuments(task.Note, changed, { before: () => made.flatMap(({ before }) => toldOf(before, task.Note!)), after: () => made.flatMap(({ after }) => toldOf(after, changed)) })
+  const current = withoutOldDocuments(task.Note, changed, {
+    before: () => made.flatMap(({ before }) => toldOf(before, task.Note!)),
+    after: () => made.flatMap(({ after }) => toldOf(after, changed)),
+  })
   const note = begin(task, current, batch)
   for (const statement of changes(task.getID(), task.Note, note)) batch.add(statement)
   return () => {
     task.Note = freeze(note)
-    task.otherRecords = { ...task.otherRecords, _NewDeliveryNotes: note.Products.length + note.Services.filter(({ IsHidden }) => !IsHidden).length + note.ClinicalNotes.length }
+    task.otherRecords = {
+      ...task.otherRecords,
+      _NewDeliveryNotes: note.Products.length + note.Services.filter(({ IsHidden }) => !IsHidden).length + note.ClinicalNotes.length,
+    }
     // The user's other devices go on from this number.
     if (note !== current) void syncAndGetUserDetails().catch(RecordError)
   }

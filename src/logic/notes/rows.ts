@@ -43,17 +43,52 @@ export interface NoteRow {
   caseID: string
 }
 
-const plain = { batch: '', expiry: '', quantity: null, unit: '', records: 0, quantities: {}, unbatched: {}, prescription: '', advice: '', forClient: false, caseID: '' }
+const plain = {
+  batch: '',
+  expiry: '',
+  quantity: null,
+  unit: '',
+  records: 0,
+  quantities: {},
+  unbatched: {},
+  prescription: '',
+  advice: '',
+  forClient: false,
+  caseID: '',
+}
 
 /** What the tables show, and the menu counts; of one disease case alone, if it is named. Hidden services have a number and no row. */
 export function rowsOf(all: Note, caseID = '', texts: Texts = res, withoutBatch: Doses = new Set()): NoteRow[] {
   const note = caseID ? ofCases(all, caseID) : all
   const numbers = new Map(inOrder(note).map((id, index) => [id, index + 1]))
   const rows: Omit<NoteRow, 'number'>[] = [
-    ...groupsOf(note, texts).map(({ key, name, batch, expiry, delivered, unit, lines, quantities, prescription, advice }) =>
-      ({ ...plain, kind: 'product' as const, id: key, name, batch, expiry, quantity: delivered, unit, records: countOf(lines), quantities, unbatched: quantitiesWithout(lines, withoutBatch), prescription, advice, caseID: lines[0]!.CaseID })),
-    ...note.Services.filter(({ IsHidden }) => !IsHidden).map((line) =>
-      ({ ...plain, kind: line.IsProcedure ? ('procedure' as const) : ('service' as const), id: line.ID, name: serviceName(line, texts), quantity: Number(line.Quantity) || 0, unit: getUnitName(line.Units, '', texts), records: countOf([line]), advice: line.Advice, caseID: line.CaseID })),
+    ...groupsOf(note, texts).map(({ key, name, batch, expiry, delivered, unit, lines, quantities, prescription, advice }) => ({
+      ...plain,
+      kind: 'product' as const,
+      id: key,
+      name,
+      batch,
+      expiry,
+      quantity: delivered,
+      unit,
+      records: countOf(lines),
+      quantities,
+      unbatched: quantitiesWithout(lines, withoutBatch),
+      prescription,
+      advice,
+      caseID: lines[0]!.CaseID,
+    })),
+    ...note.Services.filter(({ IsHidden }) => !IsHidden).map((line) => ({
+      ...plain,
+      kind: line.IsProcedure ? ('procedure' as const) : ('service' as const),
+      id: line.ID,
+      name: serviceName(line, texts),
+      quantity: Number(line.Quantity) || 0,
+      unit: getUnitName(line.Units, '', texts),
+      records: countOf([line]),
+      advice: line.Advice,
+      caseID: line.CaseID,
+    })),
     ...note.ClinicalNotes.map(({ ID, Note: text, ClientNote }) => ({ ...plain, kind: 'clinicalNote' as const, id: ID, name: text, forClient: ClientNote })),
   ]
   return rows.map((row) => ({ ...row, number: numbers.get(row.id)! })).sort((one, other) => one.number - other.number)
@@ -67,7 +102,10 @@ export const nameOfService = ({ Service }: Pick<DN_Service, 'Service'>, texts: T
   !Service ? '' : texts === res ? Service.value : getServiceName({ data: String(Service.data), value: Service.value }, texts)
 
 /** A form is called as in the menus. */
-export const serviceName = (line: DN_Service, texts: Texts = res): string => (isFormService(line) ? formName(Number(line.Service!.data), texts) : nameOfService(line, texts))
+export const serviceName = (
+  line: DN_Service,
+  texts: Texts = res,
+): string => (isFormService(line) ? formName(Number(line.Service!.data), texts) : nameOfService(line, texts))
 
 export function formName(type: number, texts: Texts = res): string {
   const form = formOf({ DataEntryType: type })
@@ -78,7 +116,9 @@ export function formName(type: number, texts: Texts = res): string {
 export const prescribed = ({ quantities }: Pick<NoteRow, 'quantities'>): number => sum(Object.values(quantities))
 
 /** What is charged beyond that. */
-export const unprescribed = (row: Pick<NoteRow, 'kind' | 'quantity' | 'quantities'>): number => (row.kind === 'product' ? Math.max(0, sum([row.quantity, -prescribed(row)])) : 0)
+export const unprescribed = (
+  row: Pick<NoteRow, 'kind' | 'quantity' | 'quantities'>,
+): number => (row.kind === 'product' ? Math.max(0, sum([row.quantity, -prescribed(row)])) : 0)
 
 /** An error takes the place of what stands below the field, and says itself how much it has to be. */
 export const withLeast = (problem: string | undefined, quantity: number | null, least: number, unit: string): string | undefined =>
@@ -119,8 +159,18 @@ export function animalRows(task: Task, lines: readonly Line[], texts: Texts = re
   const forms = new Map(entries.map((entry) => [entryKey(entry), formName(entry.DataEntryType, texts)]))
   const withoutBatch = dosesWithoutBatch(task)
   const batchOf = (line: Line, entry: string): string => (isProduct(line) && !isWithoutBatch(line, entry, withoutBatch) ? line.BatchNo : '')
-  const recorded = lines.flatMap((line) => line.DataEntries.flatMap((entry) => sharesOf(line, entry).map(({ animal, quantity }): AnimalRow =>
-    ({ ...wordsOf(line, texts), batch: batchOf(line, entry), quantity, entry, animal: animal ?? labels.get(upper(entry)) ?? '', form: forms.get(upper(entry)) ?? '' }))))
+  const recorded = lines.flatMap((line) =>
+    line.DataEntries.flatMap((entry) =>
+      sharesOf(line, entry).map(({ animal, quantity }): AnimalRow => ({
+        ...wordsOf(line, texts),
+        batch: batchOf(line, entry),
+        quantity,
+        entry,
+        animal: animal ?? labels.get(upper(entry)) ?? '',
+        form: forms.get(upper(entry)) ?? '',
+      }))
+    )
+  )
   return [...recorded, ...cases.flatMap((one) => caseRows(one, lines, labels, texts))]
 }
 
@@ -129,13 +179,25 @@ function caseRows({ ID, Animals }: SyndromicCase, lines: readonly Line[], labels
   const form = formName(DataEntryFormTypes.SyndromicSurveillance, texts)
   const services = lines.filter((line) => !isProduct(line) && sameId(line.CaseID, ID))
   return [...productsOfCase(lines.filter(isProduct), ID), ...services].flatMap((line) =>
-    sharesAmong(Animals, Number(isProduct(line) ? line.GroupDeliveredQuantity : line.Quantity) || 0).map((quantity, index): AnimalRow =>
-      ({ ...wordsOf(line, texts), quantity, entry: ID, animal: labels.get(keyify(ID, index))!, form })))
+    sharesAmong(Animals, Number(isProduct(line) ? line.GroupDeliveredQuantity : line.Quantity) || 0).map((quantity, index): AnimalRow => ({
+      ...wordsOf(line, texts),
+      quantity,
+      entry: ID,
+      animal: labels.get(keyify(ID, index))!,
+      form,
+    }))
+  )
 }
 
 const wordsOf = (line: Line, texts: Texts): Pick<AnimalRow, 'name' | 'batch' | 'unit' | 'dispensed' | 'prescription'> =>
   isProduct(line)
-    ? { name: productName(line, texts), batch: line.BatchNo, unit: getUnitName(line.Units, '', texts), dispensed: line.Dispensed ?? '', prescription: line.ChildPrescription ?? '' }
+    ? {
+      name: productName(line, texts),
+      batch: line.BatchNo,
+      unit: getUnitName(line.Units, '', texts),
+      dispensed: line.Dispensed ?? '',
+      prescription: line.ChildPrescription ?? '',
+    }
     : { name: serviceName(line, texts), batch: '', unit: getUnitName(line.Units, '', texts), dispensed: '', prescription: '' }
 
 interface Share {
@@ -156,7 +218,8 @@ function sharesOf(line: Line, entry: string): Share[] {
 }
 
 /** How many animals stand behind lines, one that was recorded twice counted twice. */
-const countOf = (lines: readonly Line[]): number => new Set(lines.flatMap((line) => line.DataEntries.flatMap((entry) => sharesOf(line, entry).map(({ animal }) => `${upper(entry)} ${animal ?? ''}`)))).size
+const countOf = (lines: readonly Line[]): number =>
+  new Set(lines.flatMap((line) => line.DataEntries.flatMap((entry) => sharesOf(line, entry).map(({ animal }) => `${upper(entry)} ${animal ?? ''}`)))).size
 
 const labelOf = (id: string, animal: { ManagementID: string } | null): string => animalName({ ManagementID: animal?.ManagementID, AnimalID: id })
 

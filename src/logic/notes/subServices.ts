@@ -17,7 +17,8 @@ interface Part {
 
 const placeOf = ({ ID }: Named): number => (orderedServices.findIndex((one) => sameId(one.ID, ID)) + 1 || orderedServices.length + 1)
 
-const nameOf = ({ ID, Name }: Named, texts: Texts): string => orderedServices.find((one) => sameId(one.ID, ID))?.text(texts) ?? getNameFromId('Lameness_Treatments', ID, texts) ?? Name
+const nameOf = ({ ID, Name }: Named, texts: Texts): string =>
+  orderedServices.find((one) => sameId(one.ID, ID))?.text(texts) ?? getNameFromId('Lameness_Treatments', ID, texts) ?? Name
 
 export function partsOf({ SubServices }: Pick<DN_Service, 'SubServices'>): Part[] {
   const totalOf = ({ Service }: DN_SubService): number => sum(SubServices.filter((one) => sameId(one.Service.ID, Service.ID)).map(({ Quantity }) => Quantity))
@@ -25,7 +26,13 @@ export function partsOf({ SubServices }: Pick<DN_Service, 'SubServices'>): Part[
 }
 
 export const partColumns = (texts: Texts): readonly Column<Part>[] => [
-  { key: 'group', label: texts.SubServices, kind: 'number', value: ({ group }) => placeOf(group), text: ({ group, total }) => `${nameOf(group, texts)} (${total})` },
+  {
+    key: 'group',
+    label: texts.SubServices,
+    kind: 'number',
+    value: ({ group }) => placeOf(group),
+    text: ({ group, total }) => `${nameOf(group, texts)} (${total})`,
+  },
   { key: 'place', label: '', kind: 'number', value: ({ name }) => placeOf(name), hidden: true },
   { key: 'name', label: texts.Name, value: ({ name }) => nameOf(name, texts) },
   { key: 'quantity', label: texts.Quantity, kind: 'number', main: true },

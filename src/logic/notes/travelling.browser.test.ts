@@ -33,12 +33,28 @@ test('a note gets a number of its own, goes up whole, and is the same when the p
     await openNote(one)
   }
   expect([task, other].map(({ Note }) => Note!.header.PrescriptionNo)).toEqual(['RX-1', 'RX-2'])
-  mapLibrary(staticData.StandardProducts_Presentations, [{ StdProductID: 'p', PresentationID: '100', Name: '100 ml' }, { StdProductID: 'q', PresentationID: '50', Name: '50 ml' }])
+  mapLibrary(staticData.StandardProducts_Presentations, [
+    { StdProductID: 'p', PresentationID: '100', Name: '100 ml' },
+    { StdProductID: 'q', PresentationID: '50', Name: '50 ml' },
+  ])
   const blank = newService({ Service: { data: 7, value: 'Hoof Trimming' } })
-  const trimming = { ...blank, SubServices: [{ ID: newGuid(), ParentID: blank.ID, Service: { ID: 'T', Name: 'Treatments' }, ChildService: null, AnimalServiceMap: { E: { quantity: 2 } }, Quantity: 2 }] }
+  const trimming = {
+    ...blank,
+    SubServices: [{
+      ID: newGuid(),
+      ParentID: blank.ID,
+      Service: { ID: 'T', Name: 'Treatments' },
+      ChildService: null,
+      AnimalServiceMap: { E: { quantity: 2 } },
+      Quantity: 2,
+    }],
+  }
   await editNote(task, (note) => ({
     ...withHeader(note, { ClientSignature: '1,2', ClientSignatureImage: 'data:image/png;base64,AA==' }),
-    Products: [newProduct({ Manual: true, Product: 'Größe "XL" & 100 %', GroupDeliveredQuantity: 25 }), newProduct({ Manual: true, Product: { data: 'P', value: 'Iodine' }, DataEntries: ['E'] })],
+    Products: [
+      newProduct({ Manual: true, Product: 'Größe "XL" & 100 %', GroupDeliveredQuantity: 25 }),
+      newProduct({ Manual: true, Product: { data: 'P', value: 'Iodine' }, DataEntries: ['E'] }),
+    ],
     Services: [trimming, newService({ Manual: true, Service: { data: 'S', value: 'Call-out' }, Quantity: 2 }), newService({ IsHidden: true })],
     ClinicalNotes: [{ ID: newGuid(), Note: 'Ring first', ClientNote: true, Position: 4 }],
   }))
@@ -48,8 +64,16 @@ test('a note gets a number of its own, goes up whole, and is the same when the p
   const fields = new URLSearchParams(new TextDecoder().decode(await encoded([task], {})))
   const [sent] = (JSON.parse(decodeURIComponent(fields.get('taskList')!)) as Envelope).Tasks as TaskRecord[]
   expect(sent!.DeliveryNotes).toMatchObject({
-    IsFinalised: false, Mode: 'Standard', Level: 1, SolutionVersion: 1, Services: [{ SubServices: trimming.SubServices }, { Quantity: 2, SubServices: [] }, {}], ClinicalNotes: [{ Note: 'Ring first' }],
-    Products: [{ Product: 'Größe "XL" & 100 %', GroupDeliveredQuantity: 25, PackSizes: [] }, { DataEntries: ['E'], PackSizes: [{ value: '100 ml', data: '100' }] }],
+    IsFinalised: false,
+    Mode: 'Standard',
+    Level: 1,
+    SolutionVersion: 1,
+    Services: [{ SubServices: trimming.SubServices }, { Quantity: 2, SubServices: [] }, {}],
+    ClinicalNotes: [{ Note: 'Ring first' }],
+    Products: [
+      { Product: 'Größe "XL" & 100 %', GroupDeliveredQuantity: 25, PackSizes: [] },
+      { DataEntries: ['E'], PackSizes: [{ value: '100 ml', data: '100' }] },
+    ],
   })
   expect(sent!.DeliveryNotes!.Products[1]).not.toHaveProperty('_DataEntries')
 

@@ -19,7 +19,11 @@ export const parts: Parts<Measured> = (cows, texts) => {
   /** One series for each colour: hundreds of them would take a chart a second. */
   const seriesFor = (shown: readonly Measured[]): Series[] => {
     const drawn = shown.filter(({ Result }) => !Number.isNaN(Number(Result)))
-    return [...new Set(drawn.map(colourOf))].map((colour) => ({ colour, shows: 'points', points: drawn.filter((cow) => colourOf(cow) === colour).map((cow) => ({ x: cow.LastCalved, y: Number(cow.Result), of: [cow] })) }))
+    return [...new Set(drawn.map(colourOf))].map((colour) => ({
+      colour,
+      shows: 'points',
+      points: drawn.filter((cow) => colourOf(cow) === colour).map((cow) => ({ x: cow.LastCalved, y: Number(cow.Result), of: [cow] })),
+    }))
   }
   return [{
     title: 'AnimalOverview',
@@ -32,7 +36,12 @@ export const parts: Parts<Measured> = (cows, texts) => {
         large: true,
         drawing: {
           ...backFatChart(seriesFor(shown), texts),
-          story: ({ of = [] }) => (of as Measured[]).map((cow) => ({ title: animalName({ ManagementID: cow.ManagementID, AnimalID: cow.ID }), headings: [texts.DaysInMilk, texts.BackFatMm, texts.BackFatTarget], lines: [[String(cow.LastCalved), cow.Result, targetOf(cow, texts)]] })),
+          story: ({ of = [] }) =>
+            (of as Measured[]).map((cow) => ({
+              title: animalName({ ManagementID: cow.ManagementID, AnimalID: cow.ID }),
+              headings: [texts.DaysInMilk, texts.BackFatMm, texts.BackFatTarget],
+              lines: [[String(cow.LastCalved), cow.Result, targetOf(cow, texts)]],
+            })),
         },
       }],
       columns: [

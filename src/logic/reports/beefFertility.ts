@@ -36,11 +36,19 @@ function scanPart({ title, isPregnant, keys }: (typeof scanTables)[number], scan
 }
 
 const answer = (key: keyof BeefEvent & string, label: string, options: readonly Option[], texts: Texts): Column<BeefEvent> => ({
-  key, label, text: (event) => optionText(options, String(event[key] ?? ''), texts),
+  key,
+  label,
+  text: (event) => optionText(options, String(event[key] ?? ''), texts),
 })
 
 /** Events stand by animal, the latest first. */
-function eventPart(title: ReportPart['title'], type: BreedingEventType, events: readonly BeefEvent[], more: readonly Column<BeefEvent>[], texts: Texts): ReportPart {
+function eventPart(
+  title: ReportPart['title'],
+  type: BreedingEventType,
+  events: readonly BeefEvent[],
+  more: readonly Column<BeefEvent>[],
+  texts: Texts,
+): ReportPart {
   const rows = events.filter(({ Type }) => Type === type)
   const columns: Column<BeefEvent>[] = [
     { key: 'Animal', label: texts.AnimalID, value: ({ ManagementID, ID }) => animalName({ ManagementID, AnimalID: ID }) },
@@ -49,7 +57,10 @@ function eventPart(title: ReportPart['title'], type: BreedingEventType, events: 
     ...more,
     { key: 'Comment', label: texts.Comments, wide: true },
   ]
-  return { title, tables: [tableOf<BeefEvent>({ rows, groupBy: 'Animal', orders: [{ key: 'Date', descending: true }], columns: filledColumns(rows, columns) })] }
+  return {
+    title,
+    tables: [tableOf<BeefEvent>({ rows, groupBy: 'Animal', orders: [{ key: 'Date', descending: true }], columns: filledColumns(rows, columns) })],
+  }
 }
 
 export const parts: Parts<Beef> = (records, texts) => {

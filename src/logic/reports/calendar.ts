@@ -73,7 +73,14 @@ function dosesOf(record: Treated, visit: WallTime, texts: Texts): Dose[] {
     const dose = [much, getRouteName(Route, texts)].filter(Boolean).join(' ')
     const moments = courseDates.length ? courseDates : [showTime ? time : day]
     const given = (due: WallTime): string | undefined => (isGiven(one, due, record, visit) ? texts.Administered : undefined)
-    return moments.filter(Boolean).map((due) => ({ day: due.slice(0, 10), time: showTime ? hour(due) : '', name: applicationName(one, texts), dose, animal: record, given: given(due) }))
+    return moments.filter(Boolean).map((due) => ({
+      day: due.slice(0, 10),
+      time: showTime ? hour(due) : '',
+      name: applicationName(one, texts),
+      dose,
+      animal: record,
+      given: given(due),
+    }))
   })
 }
 
@@ -87,13 +94,21 @@ function scheduledDoses(task: Task, texts: Texts): Dose[] {
     if (planned.confirmed || update?.Confirmed || readDate(planned.StartDate)?.isBefore(today)) return []
     return { ...planned, Route: update?.Route || planned.Route, VolumeType: update?.VolumeType ?? planned.VolumeType }
   })
-  return [...open.flatMap((treatment) => scheduledDose(treatment, texts) ?? []), ...given.flatMap((treatment) => scheduledDose(treatment, texts) ?? []).map((dose) => ({ ...dose, given: texts.Administered }))]
+  return [
+    ...open.flatMap((treatment) => scheduledDose(treatment, texts) ?? []),
+    ...given.flatMap((treatment) => scheduledDose(treatment, texts) ?? []).map((dose) => ({ ...dose, given: texts.Administered })),
+  ]
 }
 
 /** As it was planned. Only another language asks the lists. */
-const plannedName = ({ data, value }: LookupPair, texts: Texts): string => (texts === res ? value : (getNameFromId(['StandardProducts_Library', 'StandardServices_Library'], data, texts) ?? value))
+const plannedName = (
+  { data, value }: LookupPair,
+  texts: Texts,
+): string => (texts === res ? value : (getNameFromId(['StandardProducts_Library', 'StandardServices_Library'], data, texts) ?? value))
 
-type Scheduled = Pick<ScheduledTreatment, 'AnimalID' | 'TreatmentText' | 'StandardProductID' | 'StartDate' | 'Volume' | 'Route'> & { VolumeType?: string | Named }
+type Scheduled = Pick<ScheduledTreatment, 'AnimalID' | 'TreatmentText' | 'StandardProductID' | 'StartDate' | 'Volume' | 'Route'> & {
+  VolumeType?: string | Named
+}
 
 function scheduledDose({ AnimalID, TreatmentText, StandardProductID, StartDate, Volume, VolumeType, Route }: Scheduled, texts: Texts): Dose | null {
   const day = readDate(StartDate)?.format(dayKey)
@@ -101,7 +116,9 @@ function scheduledDose({ AnimalID, TreatmentText, StandardProductID, StartDate, 
   const animal = _getAnimal(AnimalID)
   const unit = typeof VolumeType === 'string' ? getNameFromName('Units', VolumeType, texts) : getUnitName(VolumeType, '', texts)
   return {
-    day, time: '', name: typeof TreatmentText === 'string' ? plannedName({ data: StandardProductID, value: TreatmentText }, texts) : plannedName(TreatmentText, texts),
+    day,
+    time: '',
+    name: typeof TreatmentText === 'string' ? plannedName({ data: StandardProductID, value: TreatmentText }, texts) : plannedName(TreatmentText, texts),
     dose: [inUnits(Volume, unit, undefined, texts), getNameFromName('Route', Route, texts)].filter(Boolean).join(' '),
     animal: { ID: animal?.AnimalID || texts.Unknown, ManagementID: animal?.ManagementID ?? '' },
   }
@@ -127,7 +144,11 @@ function calendarOf(doses: readonly Dose[]): CalendarDay[] {
 /** All that a visit has begun or dealt with, and what the practice has planned besides. */
 export function calendarPart(records: readonly Treated[], task: Task, texts: Texts): ReportPart {
   const visit = dayStart(task.ActualStartDate || task.ScheduledStartDate) ?? ''
-  return { title: 'Calendar', orientation: 'l', calendar: calendarOf([...records.flatMap((record) => dosesOf(record, visit, texts)), ...scheduledDoses(task, texts)]) }
+  return {
+    title: 'Calendar',
+    orientation: 'l',
+    calendar: calendarOf([...records.flatMap((record) => dosesOf(record, visit, texts)), ...scheduledDoses(task, texts)]),
+  }
 }
 
 // ---------------------------------------------------------------- on paper

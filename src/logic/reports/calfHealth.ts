@@ -39,7 +39,11 @@ function diagnosesOf(calf: HealthCalf, texts: Texts): string {
   const { Date, Diagnosis, Reason } = calf.TREATMENT
   const named = diseaseOf(calf)
   const found = [
-    ...(named ? [{ ID: diseaseIDs[named.disease]!, date: named.date, name: texts[named.disease] }] : Reason === 'Other' ? [{ ID: emptyGuid(), date: Date, name: texts.Other }] : []),
+    ...(named
+      ? [{ ID: diseaseIDs[named.disease]!, date: named.date, name: texts[named.disease] }]
+      : Reason === 'Other'
+      ? [{ ID: emptyGuid(), date: Date, name: texts.Other }]
+      : []),
     ...(Diagnosis ? [{ ID: String(Diagnosis.ID), date: Date, name: sameId(Diagnosis.ID, emptyGuid()) ? texts.Other : Diagnosis.Name }] : []),
   ]
   return found
@@ -100,7 +104,11 @@ const overview = (calves: readonly HealthCalf[], texts: Texts): ReportPart => ({
 const qualityColours = [colours.poor, colours.medium, colours.good, colours.excellent]
 
 function colostrum(calves: readonly HealthCalf[], texts: Texts): ReportPart {
-  const qualities = colostrumQualities.map((text, place) => ({ text, colour: qualityColours[place]!, holds: ({ COLOSTRUM }: HealthCalf) => COLOSTRUM?.InterpretationKey === text })).reverse()
+  const qualities = colostrumQualities.map((text, place) => ({
+    text,
+    colour: qualityColours[place]!,
+    holds: ({ COLOSTRUM }: HealthCalf) => COLOSTRUM?.InterpretationKey === text,
+  })).reverse()
   const answers = [...qualities, { text: 'NotCollected', colour: colours.none, holds: ({ COLOSTRUM }: HealthCalf) => !COLOSTRUM?.InterpretationKey } as const]
   return {
     title: 'Colostrum',
@@ -122,4 +130,7 @@ function colostrum(calves: readonly HealthCalf[], texts: Texts): ReportPart {
   }
 }
 
-export const parts: Parts<HealthCalf> = (calves, texts) => [overview(calves, texts), ...(calves.some(({ COLOSTRUM }) => COLOSTRUM?.Result) ? [colostrum(calves, texts)] : [])]
+export const parts: Parts<HealthCalf> = (calves, texts) => [
+  overview(calves, texts),
+  ...(calves.some(({ COLOSTRUM }) => COLOSTRUM?.Result) ? [colostrum(calves, texts)] : []),
+]

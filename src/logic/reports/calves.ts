@@ -11,10 +11,12 @@ import { doughnut, share } from './doughnuts'
 import { animalColumns, type Above } from './report'
 
 /** A record as it is stored. Older ones lack some of it. */
-export type Calf = Readonly<Pick<CalfForm, 'UID' | 'ID' | 'ManagementID' | 'EventDate' | 'DLWG' | 'First' | 'Last' | 'ZST' | 'PROTEIN' | 'DEATHS' | 'UNKNOWN' | 'CALVINGS'>> & {
-  HW: { DOB: WallTime }
-  TREATMENT: { Date: WallTime; Reason?: string }
-}
+export type Calf =
+  & Readonly<Pick<CalfForm, 'UID' | 'ID' | 'ManagementID' | 'EventDate' | 'DLWG' | 'First' | 'Last' | 'ZST' | 'PROTEIN' | 'DEATHS' | 'UNKNOWN' | 'CALVINGS'>>
+  & {
+    HW: { DOB: WallTime }
+    TREATMENT: { Date: WallTime; Reason?: string }
+  }
 
 export const colours = { excellent: '#437743', good: '#5cb85c', medium: '#ec971f', poor: '#d9534f', none: '#5bc0de' } as const satisfies Record<string, Colour>
 const judged = [colours.good, colours.medium, colours.poor]
@@ -36,7 +38,11 @@ const bands: readonly Answer[] = [
 ]
 
 const supplies = (test: 'PROTEIN' | 'ZST'): Answer[] => [
-  ...calfHealthInterpretations.map(({ value, keyValue }, place) => ({ text: keyValue, colour: judged[place]!, holds: (calf: Calf) => calf[test].Interpretation === value })),
+  ...calfHealthInterpretations.map(({ value, keyValue }, place) => ({
+    text: keyValue,
+    colour: judged[place]!,
+    holds: (calf: Calf) => calf[test].Interpretation === value,
+  })),
   { ...none, holds: (calf) => !calf[test].Interpretation },
 ]
 
@@ -44,7 +50,13 @@ const supplies = (test: 'PROTEIN' | 'ZST'): Answer[] => [
 export type Share = (count: number, all: number) => string
 
 /** Every record counts, those of dams too. */
-export function sharesOf<One>(title: string, all: readonly One[], answers: readonly { text: TextKey; colour: Colour; holds: (one: One) => boolean }[], texts: Texts, tell: Share): Shares {
+export function sharesOf<One>(
+  title: string,
+  all: readonly One[],
+  answers: readonly { text: TextKey; colour: Colour; holds: (one: One) => boolean }[],
+  texts: Texts,
+  tell: Share,
+): Shares {
   const parts = answers.map(({ text, colour, holds }) => ({ label: texts[text], colour, count: all.filter(holds).length }))
   return { kind: 'shares', title, parts: parts.map(({ count, ...part }) => ({ ...part, share: (100 * count) / all.length, text: tell(count, all.length) })) }
 }
@@ -55,7 +67,10 @@ export function figures(calves: readonly Calf[], texts: Texts, tell: Share): Abo
   const average = gains.reduce((sum, gain) => sum + gain, 0) / gains.length
   const title = gains.length ? format(texts.DailyLiveWeightGainAverageFORMATO0FORMATCKgDay, average.toFixed(2)) : texts.DailyLiveWeightGain
   return [
-    { kind: 'charts', charts: [doughnut(title, bands.map(({ text, colour, holds }) => ({ label: texts[text], colour, count: calves.filter(holds).length })), share)] },
+    {
+      kind: 'charts',
+      charts: [doughnut(title, bands.map(({ text, colour, holds }) => ({ label: texts[text], colour, count: calves.filter(holds).length })), share)],
+    },
     sharesOf(texts.TotalProtein, calves, supplies('PROTEIN'), texts, tell),
     sharesOf(texts.ZincSulphateTurbidityZst, calves, supplies('ZST'), texts, tell),
   ]
@@ -82,13 +97,18 @@ const isStillborn = ({ CalfHealth }: { CalfHealth: string }): boolean => CalfHea
 
 /** A calving gives a line for a calf that was born dead, and none for its dam. */
 export const stillbornOf = ({ ID: Dam, CALVINGS }: Calf): CalfRow[] =>
-  CALVINGS.filter(isStillborn).map(({ CalfUID, CalfID, Date: DOB }) => ({ ...(sameId(CalfUID, emptyGuid()) ? { ManagementID: CalfID, ID: '' } : { ManagementID: '', ID: CalfID }), Dam, DOB }))
+  CALVINGS.filter(isStillborn).map(({ CalfUID, CalfID, Date: DOB }) => ({
+    ...(sameId(CalfUID, emptyGuid()) ? { ManagementID: CalfID, ID: '' } : { ManagementID: '', ID: CalfID }),
+    Dam,
+    DOB,
+  }))
 
-export const calfColumns = (texts: Texts) => [
-  ...animalColumns(texts),
-  { key: 'Dam', label: texts.DamId },
-  { key: 'DOB', label: texts.Dob, kind: 'date' },
-] as const satisfies readonly Column<CalfRow>[]
+export const calfColumns = (texts: Texts) =>
+  [
+    ...animalColumns(texts),
+    { key: 'Dam', label: texts.DamId },
+    { key: 'DOB', label: texts.Dob, kind: 'date' },
+  ] as const satisfies readonly Column<CalfRow>[]
 
 export const inWeeks = (from: number, to: number, texts: Texts): string => `${from} - ${to} ${texts.Weeks}`
 

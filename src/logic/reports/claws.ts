@@ -16,7 +16,9 @@ const treatments = [
 function counted({ feet }: Trimming, texts: Texts): Named[] {
   const recorded = feet.filter(isRecorded)
   return [
-    ...recorded.flatMap(({ trim, ...foot }) => [...(trim ? [{ ID: trim, Name: texts[trimTexts[trim]] }] : []), ...treatmentsOn(foot).map((one) => ({ ID: one.ID, Name: clawText(one, texts) }))]),
+    ...recorded.flatMap((
+      { trim, ...foot },
+    ) => [...(trim ? [{ ID: trim, Name: texts[trimTexts[trim]] }] : []), ...treatmentsOn(foot).map((one) => ({ ID: one.ID, Name: clawText(one, texts) }))]),
     ...(recorded.length ? [{ ID: `${recorded.length} feet`, Name: format(texts.DataRecordedAgainstFORMATO0FORMATCFeet, recorded.length) }] : []),
   ]
 }

@@ -6,4 +6,10 @@ import { tableOf, type ReportTable } from './report'
 
 /** What was delivered for a disease case, as the delivery note says it. */
 export const deliverables = ({ Note }: Task, caseID: string, texts: Texts): ReportTable =>
-  tableOf<NoteRow>({ title: texts.CaseDeliverables, search: false, fixed: true, rows: Note ? clientRows(Note, texts, caseID) : [], columns: [{ key: 'name', label: texts.ProductsServices }, ...productColumns(texts, false)] })
+  tableOf<NoteRow>({
+    title: texts.CaseDeliverables,
+    search: false,
+    fixed: true,
+    rows: Note ? clientRows(Note, texts, caseID) : [],
+    columns: [{ key: 'name', label: texts.ProductsServices }, ...productColumns(texts, false)],
+  })

@@ -13,12 +13,21 @@ beforeAll(async () => {
 })
 
 it('tells how much of a herd is ill, counting only cows whose feet were scored', () => {
-  const cows = ['M0', 'M0', 'M1', 'M2 White', 'M4', ''].map((Score) => JSON.parse(new Dermatitis_Form({ Yield: '30', Extra: true, Total: '40', LH: { Score }, RF: { Score: Score && 'M0' } }).toPayload()) as Dermatitis_Form)
+  const cows = ['M0', 'M0', 'M1', 'M2 White', 'M4', ''].map((Score) =>
+    JSON.parse(new Dermatitis_Form({ Yield: '30', Extra: true, Total: '40', LH: { Score }, RF: { Score: Score && 'M0' } }).toPayload()) as Dermatitis_Form
+  )
   const above = parts(cows, res, {} as Task)[0]!.above!
   expect(above.flatMap((one) => (one.kind === 'shares' ? [[one.parts[0]!.text, one.parts[0]!.colour]] : []))).toEqual([['60%', '--waiting'], ['67%', '--due']])
   expect(above.flatMap((one) => (one.kind === 'facts' ? one.facts.map(({ value }) => value) : []))).toEqual(['5', '13%'])
   const [ring] = above.flatMap((one) => (one.kind === 'charts' ? one.charts : []))
   expect(legendOf(ring!).map(({ text, colour }) => (colour ? `- ${text}` : text))).toEqual([
-    'Active - 2 (40%)', '- Early - 1 (20%)', '- Acute - 1 (20%)', '- Chronic and Acute - 0 (0%)', 'Inactive - 1 (20%)', '- Healing - 0 (0%)', '- Chronic - 1 (20%)', '- Clear - 2 (40%)',
+    'Active - 2 (40%)',
+    '- Early - 1 (20%)',
+    '- Acute - 1 (20%)',
+    '- Chronic and Acute - 0 (0%)',
+    'Inactive - 1 (20%)',
+    '- Healing - 0 (0%)',
+    '- Chronic - 1 (20%)',
+    '- Clear - 2 (40%)',
   ])
 })

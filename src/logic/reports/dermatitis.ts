@@ -49,7 +49,10 @@ function scoring(cows: readonly Cow[], scored: number, texts: Texts): Above[] {
     [texts.NameOfScorer, details.Person],
   ]
   return [
-    { kind: 'facts', facts: [count, { label: texts.PercentageOfGroup, value: total >= scored && total > 0 ? `${Math.round((scored / total) * 100)}%` : texts.Unknown }] },
+    {
+      kind: 'facts',
+      facts: [count, { label: texts.PercentageOfGroup, value: total >= scored && total > 0 ? `${Math.round((scored / total) * 100)}%` : texts.Unknown }],
+    },
     { kind: 'text', text: words.flatMap(([label, value]) => (value ? `${label}: ${value}` : [])).join(' · ') },
   ]
 }
@@ -66,7 +69,9 @@ function stageBars(cows: readonly Cow[], texts: Texts): ReportChart {
       bars: 'stacked',
       categories: bars,
       series: dermatitisStages.map((stage) => ({
-        label: texts[stage.res], colour: stage.colour, values: bars.map((bar) => (bar === barOf(stage) ? all.filter((score) => score === stage.name).length : 0)),
+        label: texts[stage.res],
+        colour: stage.colour,
+        values: bars.map((bar) => (bar === barOf(stage) ? all.filter((score) => score === stage.name).length : 0)),
       })),
       x: { title: '' },
       y: { title: texts.Limbs, min: 0, step: Math.ceil(all.length / 6) },
@@ -76,7 +81,8 @@ function stageBars(cows: readonly Cow[], texts: Texts): ReportChart {
 
 /** The cows by their worst stage, those that spread the disease first, each group under its total. */
 function activityRing(worst: readonly Stage[], texts: Texts): ReportChart {
-  const slicesOf = (stages: readonly Stage[]) => stages.map((stage) => ({ label: texts[stage.category], colour: stage.colour, count: worst.filter((one) => one === stage).length }))
+  const slicesOf = (stages: readonly Stage[]) =>
+    stages.map((stage) => ({ label: texts[stage.category], colour: stage.colour, count: worst.filter((one) => one === stage).length }))
   const ill = dermatitisStages.filter(({ name }) => name !== 'M0' && name !== 'M2 White')
   const groups = [
     { title: texts.Active, slices: slicesOf(ill.filter(({ isActive }) => isActive)) },
@@ -87,13 +93,22 @@ function activityRing(worst: readonly Stage[], texts: Texts): ReportChart {
 }
 
 function mobilityDoughnut(cows: readonly Cow[], texts: Texts): ReportChart {
-  const slices = getMobilityScoringToUse().scores.map(({ dataKey, res: key, color }) => ({ label: texts[key], colour: color, count: cows.filter(({ MobilityScore }) => MobilityScore === dataKey).length }))
+  const slices = getMobilityScoringToUse().scores.map(({ dataKey, res: key, color }) => ({
+    label: texts[key],
+    colour: color,
+    count: cows.filter(({ MobilityScore }) => MobilityScore === dataKey).length,
+  }))
   return doughnut(texts.MobilityScores, slices)
 }
 
 const footColumns = (foot: (typeof feet)[number], texts: Texts): Column<Cow>[] => {
-  const column = (name: string, label: string, text: (hoof: Dermatitis_Hoof) => string, wide?: true): Column<Cow> =>
-    ({ key: `${foot} ${name}`, label, under: texts[foot], value: (cow) => text(cow[foot]), wide })
+  const column = (name: string, label: string, text: (hoof: Dermatitis_Hoof) => string, wide?: true): Column<Cow> => ({
+    key: `${foot} ${name}`,
+    label,
+    under: texts[foot],
+    value: (cow) => text(cow[foot]),
+    wide,
+  })
   return [
     column('Score', texts.Score, ({ Score }) => dermatitisScoreHelper.tryTranslateFromName(Score, texts)),
     column('Details', texts.Details, ({ Details }) => Details.map(({ Name }) => dermatitisScoreHelper.tryTranslateFromName(Name, texts)).join(', ')),
@@ -130,7 +145,11 @@ export const parts: Parts<Cow> = (cows, texts) => {
         orders: byAnimal,
         columns: [
           ...animalColumns(texts),
-          ...filledColumns(cows, [...feet.flatMap((foot) => footColumns(foot, texts)), { key: 'Yield', label: texts.Yield }, { key: 'MobilityScore', label: texts.MobilityScore }]),
+          ...filledColumns(cows, [
+            ...feet.flatMap((foot) => footColumns(foot, texts)),
+            { key: 'Yield', label: texts.Yield },
+            { key: 'MobilityScore', label: texts.MobilityScore },
+          ]),
           { key: 'EventDate', label: texts.EventDate, kind: 'date', text: ({ EventDate }) => short(EventDate) ?? '' },
         ],
       })],

@@ -34,14 +34,34 @@ export function groupedDoughnut(title: string, groups: readonly { title: string;
   const total = sum(groups.flatMap(({ slices }) => slices))
   const parts = legendOf(chart)
   let next = 0
-  const legend = groups.flatMap(({ title: name, slices }) => [...(name ? [{ text: `${name} - ${counted(sum(slices), total)}` }] : []), ...parts.slice(next, (next += slices.length))])
+  const legend = groups.flatMap((
+    { title: name, slices },
+  ) => [...(name ? [{ text: `${name} - ${counted(sum(slices), total)}` }] : []), ...parts.slice(next, next += slices.length)])
   return { ...chart, legend }
 }
 
 /** From 0.25 to 5.00 in steps of a quarter. */
 const conditionColours = [
-  '#f44336', '#e91e63', '#9c27b0', '#673ab7', '#3f51b5', '#2196f3', '#03a9f4', '#00bcd4', '#009688', '#4caf50',
-  '#8bc34a', '#cddc39', '#ffeb3b', '#ffc107', '#ff9800', '#ff5722', '#795548', '#9e9e9e', '#607d8b', '#212121',
+  '#f44336',
+  '#e91e63',
+  '#9c27b0',
+  '#673ab7',
+  '#3f51b5',
+  '#2196f3',
+  '#03a9f4',
+  '#00bcd4',
+  '#009688',
+  '#4caf50',
+  '#8bc34a',
+  '#cddc39',
+  '#ffeb3b',
+  '#ffc107',
+  '#ff9800',
+  '#ff5722',
+  '#795548',
+  '#9e9e9e',
+  '#607d8b',
+  '#212121',
 ]
 
 /** Of a score as it is stored, "2.50". */

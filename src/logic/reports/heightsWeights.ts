@@ -23,14 +23,21 @@ interface Row extends Measured {
 function weighingsOf({ UID, DOB, EventDate, Weight }: Measured): Weighing[] {
   const own = DOB && weightIn(Weight) ? [{ WeighDate: EventDate, Weight }] : []
   // The practice may have sent it back since.
-  const known = (_getAnimal(UID)?.HeightWeights ?? []).filter((weighing) => !own.some((one) => weightIn(one.Weight) === weightIn(weighing.Weight) && sameDay(one.WeighDate, weighing.WeighDate)))
+  const known = (_getAnimal(UID)?.HeightWeights ?? []).filter((weighing) =>
+    !own.some((one) => weightIn(one.Weight) === weightIn(weighing.Weight) && sameDay(one.WeighDate, weighing.WeighDate))
+  )
   return weighed<Weighing>([...known, ...own])
 }
 
 function rowsOf(found: readonly Measured[], texts: Texts): Row[] {
   const stageOf = ({ Stage, StageId }: Measured): string => (StageId || stageID(Stage ?? '') || noStage).toUpperCase()
   const order = [...new Set(found.map(stageOf))].sort()
-  return found.map((one) => ({ ...one, stage: order.indexOf(stageOf(one)) + 1, stageName: stageName(one.StageId || stageID(one.Stage), one.Stage, texts) || texts.Unknown, weighings: weighingsOf(one) }))
+  return found.map((one) => ({
+    ...one,
+    stage: order.indexOf(stageOf(one)) + 1,
+    stageName: stageName(one.StageId || stageID(one.Stage), one.Stage, texts) || texts.Unknown,
+    weighings: weighingsOf(one),
+  }))
 }
 
 const coloursInUse = 10
@@ -38,7 +45,9 @@ const coloursInUse = 10
 /** One series for each colour: a chart of thousands of series takes seconds. */
 const inColours = (rows: readonly Row[], pointsOf: (row: Row) => readonly Point[]): Series[] =>
   Array.from({ length: Math.min(coloursInUse, rows.length) }, (_, colour) => ({
-    shows: 'points', colour: seriesColour(colour), points: rows.filter((__, place) => place % coloursInUse === colour).flatMap((row) => pointsOf(row).map((point) => ({ ...point, of: [row] }))),
+    shows: 'points',
+    colour: seriesColour(colour),
+    points: rows.filter((__, place) => place % coloursInUse === colour).flatMap((row) => pointsOf(row).map((point) => ({ ...point, of: [row] }))),
   }))
 
 const inKilos = (texts: Texts) => ({ title: texts.WeightKg, min: 0, max: 1000, step: 100 })
@@ -54,9 +63,17 @@ function byAge(rows: readonly Row[], texts: Texts, task: Task): Drawing {
     series: [line, ...inColours(rows, (row) => curves.get(row)!)],
     x: { title: texts.AgeDays, min: 0 },
     y: inKilos(texts),
-    story: ({ of }, series): Story[] => series === line
-      ? [{ title: texts.TargetGrowthRate, headings: [texts.Age, texts.WeightKg], lines: [target.Birth, target.Day180, target.Day270, target.Day450, target.Day730, target.Adult].map((weight, place) => [aims[place]!, String(weight)]) }]
-      : (of as readonly Row[]).map((row) => ({ ...storyOf(row, texts), path: curves.get(row)!, colour: series.colour })),
+    story: ({ of }, series): Story[] =>
+      series === line
+        ? [{
+          title: texts.TargetGrowthRate,
+          headings: [texts.Age, texts.WeightKg],
+          lines: [target.Birth, target.Day180, target.Day270, target.Day450, target.Day730, target.Adult].map((
+            weight,
+            place,
+          ) => [aims[place]!, String(weight)]),
+        }]
+        : (of as readonly Row[]).map((row) => ({ ...storyOf(row, texts), path: curves.get(row)!, colour: series.colour })),
   }
 }
 
@@ -69,7 +86,10 @@ const storyOf = ({ ManagementID, ID, weighings }: Row, texts: Texts): Story => (
 const byStage = (rows: readonly Row[], texts: Texts): Drawing => ({
   kind: 'scatter',
   series: inColours(rows, ({ stage, Weight }) => (weightIn(Weight) ? [{ x: stage, y: weightIn(Weight) }] : [])),
-  x: { title: '', words: Array.from({ length: Math.max(...rows.map(({ stage }) => stage)) }, (_, place) => rows.find(({ stage }) => stage === place + 1)!.stageName) },
+  x: {
+    title: '',
+    words: Array.from({ length: Math.max(...rows.map(({ stage }) => stage)) }, (_, place) => rows.find(({ stage }) => stage === place + 1)!.stageName),
+  },
   y: inKilos(texts),
   story: ({ of }) => (of as readonly Row[]).map((row) => ({ ...storyOf(row, texts), lines: [[long(row.EventDate) ?? '', row.Weight]] })),
 })

@@ -11,11 +11,14 @@ import type { Above, ReportChart } from './report'
 /** How many tubes the herd has bought. */
 export const tubeSales = ({ Tubes: { LactatingTubes, DryCowTubes, TeatSealant } }: HerdData): Above[] => [
   { kind: 'text', text: res.TubesPer100Cows },
-  { kind: 'facts', facts: [
-    { label: res.LactatingCowTubes, value: String(LactatingTubes) },
-    { label: res.DryCowTubes, value: String(DryCowTubes) },
-    { label: res.TeatSealantTubes, value: String(TeatSealant) },
-  ] },
+  {
+    kind: 'facts',
+    facts: [
+      { label: res.LactatingCowTubes, value: String(LactatingTubes) },
+      { label: res.DryCowTubes, value: String(DryCowTubes) },
+      { label: res.TeatSealantTubes, value: String(TeatSealant) },
+    ],
+  },
 ]
 
 interface Figure {
@@ -25,7 +28,8 @@ interface Figure {
 
 const day = (captured: string): string => short(captured) ?? ''
 
-const inOrder = <Dated extends { Captured: string }>(figures: readonly Dated[]): Dated[] => figures.toSorted((one, other) => Number(readDate(one.Captured)) - Number(readDate(other.Captured)))
+const inOrder = <Dated extends { Captured: string }>(figures: readonly Dated[]): Dated[] =>
+  figures.toSorted((one, other) => Number(readDate(one.Captured)) - Number(readDate(other.Captured)))
 
 /** One figure after the other, with the last one in its title. */
 function course(name: string, figures: readonly Figure[], y?: Omit<Axis, 'title'>): ReportChart {
@@ -43,7 +47,11 @@ function course(name: string, figures: readonly Figure[], y?: Omit<Axis, 'title'
 }
 
 /** How the share of each range of cell counts is painted. */
-const ranges: readonly { criteria?: string; colour: string }[] = [{ criteria: 'Under200', colour: '#5cb85c' }, { criteria: 'Between200And400', colour: '#ec971f' }, { colour: '#d9534f' }]
+const ranges: readonly { criteria?: string; colour: string }[] = [
+  { criteria: 'Under200', colour: '#5cb85c' },
+  { criteria: 'Between200And400', colour: '#ec971f' },
+  { colour: '#d9534f' },
+]
 
 function breakdown(shares: HerdData['SCCRanges']): ReportChart {
   const known = inOrder(shares)
@@ -52,7 +60,9 @@ function breakdown(shares: HerdData['SCCRanges']): ReportChart {
   const series = ranges.flatMap(({ criteria, colour }) => {
     const own = known.filter(({ Criteria }) => (criteria ? Criteria === criteria : !isNamed(Criteria)))
     const name = own[0]?.Criteria
-    return name ? [{ label: hasText(name) ? res[name] : name, colour, values: days.map((one) => own.find(({ Captured }) => day(Captured) === one)?.Value ?? 0) }] : []
+    return name
+      ? [{ label: hasText(name) ? res[name] : name, colour, values: days.map((one) => own.find(({ Captured }) => day(Captured) === one)?.Value ?? 0) }]
+      : []
   })
   return { title: res.SccBreakdown, drawing: { kind: 'bar', bars: 'stacked', categories: days, series, y: { title: '%', min: 0, max: 100, step: 5 } } }
 }
@@ -64,11 +74,17 @@ export function mastitisHistory({ LatestSCC, SCCRanges, Chronics, Pathogens, Mas
   const highest = Math.max(10, Math.ceil(Math.max(0, ...Chronics.map(({ Result }) => Result)) / 10) * 10)
   return [
     { kind: 'facts', facts: [{ label: `${res.MastitisCases} (${res.Per100CowsLastYear})`, value: String(cases) }] },
-    { kind: 'charts', charts: [
-      course(res.AverageHerdScc, LatestSCC),
-      course(res.ChronicScc, Chronics, { min: 0, max: highest, step: highest / 10 }),
-      breakdown(SCCRanges),
-      doughnut(`${res.PathogenBreakdown}: ${Pathogens.length}`, Pathogens.map(({ Pathogen, Value }, place) => ({ label: Pathogen, colour: pathogenColours[place % pathogenColours.length]!, count: Value }))),
-    ] },
+    {
+      kind: 'charts',
+      charts: [
+        course(res.AverageHerdScc, LatestSCC),
+        course(res.ChronicScc, Chronics, { min: 0, max: highest, step: highest / 10 }),
+        breakdown(SCCRanges),
+        doughnut(
+          `${res.PathogenBreakdown}: ${Pathogens.length}`,
+          Pathogens.map(({ Pathogen, Value }, place) => ({ label: Pathogen, colour: pathogenColours[place % pathogenColours.length]!, count: Value })),
+        ),
+      ],
+    },
   ]
 }

@@ -23,7 +23,9 @@ const scores = (['VetTechBCS', 'Mobility', 'Cleanliness', 'HairLossAndLesions', 
 const [condition, ...byStage] = scores
 /** Without one of these, the columns of the whole herd would repeat what the other tables say. */
 const [, ...surroundings] = byStage
-const others = (['HeightWeight', 'CalvingDate', 'EnterManagement', 'HeatService', 'DryOff', 'KetoBlood', 'KetoMilk', 'ExamNotes', 'VTDiagnosis'] as const).map(kindOf)
+const others = (['HeightWeight', 'CalvingDate', 'EnterManagement', 'HeatService', 'DryOff', 'KetoBlood', 'KetoMilk', 'ExamNotes', 'VTDiagnosis'] as const).map(
+  kindOf,
+)
 
 type Scored = VisitRow<{ Score?: string }>
 type Animals = readonly StoredAnimal[]
@@ -50,7 +52,10 @@ function overview(animals: Animals, day: WallTime, texts: Texts): ReportPart {
       rows: rows.filter(({ results, comments }) => results || comments),
       groupBy: 'animal',
       columns: [
-        { key: 'animal', label: texts.Animal }, { key: 'kind', label: texts.DataTypes }, { key: 'results', label: texts.Result, wide: true }, { key: 'comments', label: texts.Comments, wide: true },
+        { key: 'animal', label: texts.Animal },
+        { key: 'kind', label: texts.DataTypes },
+        { key: 'results', label: texts.Result, wide: true },
+        { key: 'comments', label: texts.Comments, wide: true },
       ],
     })],
   }
@@ -69,7 +74,9 @@ interface StageScore {
 
 /** How many animals have which score, by their stages on the day of the visit. */
 function stageScores(kind: VisitKind, animals: Animals, texts: Texts): ReportTable {
-  const scored = animals.flatMap((animal) => toldRows(kind, animal).map((row) => ({ stage: cycleOf(animal).Stage ?? 'Unknown', score: String((row as Scored).one.Score) })))
+  const scored = animals.flatMap((animal) =>
+    toldRows(kind, animal).map((row) => ({ stage: cycleOf(animal).Stage ?? 'Unknown', score: String((row as Scored).one.Score) }))
+  )
   const rows = [...groupBy(scored, ({ stage, score }) => `${stage} ${score}`).values()].map((alike): StageScore => ({ ...alike[0]!, count: alike.length }))
   return tableOf<StageScore>({
     rows,
@@ -91,8 +98,18 @@ function wholeHerd(animals: Animals, texts: Texts): ReportPart {
   if (!surroundings.some((kind) => isScored(kind, animals))) return { title: 'HerdScoring' }
   const rows = animals.map((animal) => ({ ...animal.Animal, animal }))
   type Row = (typeof rows)[number]
-  const scoreOf = (kind: VisitKind): Column<Row> => ({ key: kind.key, label: texts[kind.title], kind: 'number', value: ({ animal }) => (animal[kind.key] as readonly { Score?: string }[] | undefined)?.[0]?.Score ?? '' })
-  return { title: 'HerdScoring', tables: [tableOf<Row>({ rows, orders: byAnimal, columns: filledColumns(rows, [...animalColumns(texts), ...scores.map(scoreOf)] as readonly Column<Row>[]) })] }
+  const scoreOf = (kind: VisitKind): Column<Row> => ({
+    key: kind.key,
+    label: texts[kind.title],
+    kind: 'number',
+    value: ({ animal }) => (animal[kind.key] as readonly { Score?: string }[] | undefined)?.[0]?.Score ?? '',
+  })
+  return {
+    title: 'HerdScoring',
+    tables: [
+      tableOf<Row>({ rows, orders: byAnimal, columns: filledColumns(rows, [...animalColumns(texts), ...scores.map(scoreOf)] as readonly Column<Row>[]) }),
+    ],
+  }
 }
 
 /** What was given, by product. */

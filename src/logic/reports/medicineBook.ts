@@ -44,9 +44,16 @@ function products(task: Task, note: Note, texts: Texts): ReportPart {
 const parts: Parts = (_rows, texts, task) => {
   const note = task.Note!
   const charged = chargedOn(note)
-  const records = treatedIn(task).map((record) => withDoses(record, record.applications.map(charged), (dose) => ({ StandardProductID: null, Name: applicationName(dose, texts) })))
+  const records = treatedIn(task).map((record) =>
+    withDoses(record, record.applications.map(charged), (dose) => ({ StandardProductID: null, Name: applicationName(dose, texts) }))
+  )
   const named = visitDate(task)
-  return [products(task, note, texts), treatmentsPart([...records, ...givenTogether(task, texts, charged)], named, texts), protocolsPart(records, named, texts), calendarPart(records, task, texts)]
+  return [
+    products(task, note, texts),
+    treatmentsPart([...records, ...givenTogether(task, texts, charged)], named, texts),
+    protocolsPart(records, named, texts),
+    calendarPart(records, task, texts),
+  ]
 }
 
 /** What the client has to keep: the medicines that a visit has left, which animal gets them, and when. */

@@ -82,7 +82,11 @@ function overview(cows: readonly JudgedCow[], { scores, categories, showsUnknown
       kind: 'charts',
       charts: [
         doughnut(texts.LamenessDynamics, showsUnknown && unknown.count ? [...dynamics, unknown] : dynamics, ofAll),
-        doughnut(texts.CurrentScoresBreakdown, scores.map((score) => ({ label: texts[score.res], colour: score.button, count: countScore(cows, score) })), ofAll),
+        doughnut(
+          texts.CurrentScoresBreakdown,
+          scores.map((score) => ({ label: texts[score.res], colour: score.button, count: countScore(cows, score) })),
+          ofAll,
+        ),
       ],
     }],
   }
@@ -111,7 +115,11 @@ function groupScores(cows: readonly ScoredCow[], { scores }: MobilityScale, text
   if (groups.length < 2) return { title: 'GroupScores' }
   const percent = (group: Group, score: MobilityScore): number => (100 * countScore(group.cows, score)) / group.cows.length
   const column = (score: MobilityScore): Column<Group> => ({
-    key: score.res, label: texts[score.res], kind: 'number', value: (group) => percent(group, score), text: (group) => share(countScore(group.cows, score), group.cows.length),
+    key: score.res,
+    label: texts[score.res],
+    kind: 'number',
+    value: (group) => percent(group, score),
+    text: (group) => share(countScore(group.cows, score), group.cows.length),
   })
   const drawing: Drawing = {
     kind: 'bar',
@@ -122,11 +130,14 @@ function groupScores(cows: readonly ScoredCow[], { scores }: MobilityScale, text
   return {
     title: 'GroupScores',
     above: [{ kind: 'charts', charts: [{ title: texts.ShareOfGroup, drawing }] }],
-    tables: [tableOf<Group>({ search: false, rows: groups, columns: [{ key: 'name', label: texts.Group, colour: ({ colour }) => colour }, ...scores.map(column)] })],
+    tables: [
+      tableOf<Group>({ search: false, rows: groups, columns: [{ key: 'name', label: texts.Group, colour: ({ colour }) => colour }, ...scores.map(column)] }),
+    ],
   }
 }
 
-const commentsOf = ({ Comments, CommentIDs, CommentNote }: ScoredCow, texts: Texts): string => Comments || mergeLookupComments(CommentIDs ?? [], CommentNote ?? '', 'Mobility_Comments', texts)
+const commentsOf = ({ Comments, CommentIDs, CommentNote }: ScoredCow, texts: Texts): string =>
+  Comments || mergeLookupComments(CommentIDs ?? [], CommentNote ?? '', 'Mobility_Comments', texts)
 
 const colourOf = ({ scores }: MobilityScale, score: unknown): Colour | null => scores.find(({ dataKey }) => dataKey === String(score))?.button ?? null
 
@@ -162,11 +173,22 @@ function historicScores(cows: readonly JudgedCow[], { day, earlier }: ScoringDay
       groupBy: 'category',
       orders: worstFirst,
       columns: [
-        { key: 'category', label: texts.LamenessDynamics, kind: 'number', value: ({ category }) => keys.indexOf(category!.dataKey), text: ({ category }) => texts[category!.res], colour: ({ category }) => category!.color },
+        {
+          key: 'category',
+          label: texts.LamenessDynamics,
+          kind: 'number',
+          value: ({ category }) => keys.indexOf(category!.dataKey),
+          text: ({ category }) => texts[category!.res],
+          colour: ({ category }) => category!.color,
+        },
         ...animalColumns(texts),
         { key: 'Score', label: short(day) ?? texts.Score, kind: 'number', main: true, colour: ({ Score }) => colourOf(scale, Score) },
         ...earlier.map((days, index): Column<JudgedCow> => ({
-          key: `before${days}`, label: short(minusDays(day, days))!, kind: 'number', value: (cow) => cow.earlier[index], colour: (cow) => colourOf(scale, cow.earlier[index]),
+          key: `before${days}`,
+          label: short(minusDays(day, days))!,
+          kind: 'number',
+          value: (cow) => cow.earlier[index],
+          colour: (cow) => colourOf(scale, cow.earlier[index]),
         })),
       ],
     })],
@@ -177,5 +199,10 @@ function historicScores(cows: readonly JudgedCow[], { day, earlier }: ScoringDay
 export const partsOn = (scale: MobilityScale): Parts<ScoredCow> => (scored, texts) => {
   const days = scoringDays(scored)
   const cows = scored.map((cow) => judge(cow, days, scale))
-  return [overview(latestOfEach(cows), scale, texts), groupScores(cows, scale, texts), currentScores(cows, scale, texts), historicScores(cows, days, scale, texts)]
+  return [
+    overview(latestOfEach(cows), scale, texts),
+    groupScores(cows, scale, texts),
+    currentScores(cows, scale, texts),
+    historicScores(cows, days, scale, texts),
+  ]
 }

@@ -57,7 +57,9 @@ const period = (value: StoredProtocolStep['WithdrawalMilk']): string => (isNullO
 
 const stepOf = (step: StoredProtocolStep, index: number, texts: Texts): Step => ({
   Step: index + 1,
-  Treatment: step.StandardServiceID ? getServiceName({ data: step.StandardServiceID, value: step.Name }, texts) : getProductName({ data: upper(step.StandardProductID), value: step.Name }, undefined, texts),
+  Treatment: step.StandardServiceID
+    ? getServiceName({ data: step.StandardServiceID, value: step.Name }, texts)
+    : getProductName({ data: upper(step.StandardProductID), value: step.Name }, undefined, texts),
   Days: Number(step.Days) || 0,
   Hours: Number(step.Hours) || 0,
   Route: getRouteName({ ID: step.RouteID, Name: step.Route }, texts),
@@ -87,7 +89,8 @@ function givenProtocols(records: readonly Treating[], texts: Texts): GivenProtoc
     for (const protocol of record.Protocols) {
       // As the screen names them: which are equal is the same in every language.
       const key = keyify(protocol.ID, ...protocol.Steps.flatMap((step, index) => Object.values(stepOf(step, index, res))))
-      const given = all.get(key) ?? { name: getProtocolName(protocol, texts), steps: protocol.Steps.map((step, index) => stepOf(step, index, texts)), animals: [] }
+      const given = all.get(key)
+        ?? { name: getProtocolName(protocol, texts), steps: protocol.Steps.map((step, index) => stepOf(step, index, texts)), animals: [] }
       given.animals.push({ ID: record.ID, ManagementID: record.ManagementID, record, protocol })
       all.set(key, given)
     }

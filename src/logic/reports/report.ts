@@ -96,10 +96,11 @@ interface Identified {
 }
 
 /** Which animal a row is about, in every table. */
-export const animalColumns = (texts: Texts) => [
-  { key: 'ManagementID', label: texts.ManagementID },
-  { key: 'ID', label: texts.AnimalID, text: ({ ID }: Identified) => whole(ID ?? '') },
-] as const satisfies readonly Column<Identified>[]
+export const animalColumns = (texts: Texts) =>
+  [
+    { key: 'ManagementID', label: texts.ManagementID },
+    { key: 'ID', label: texts.AnimalID, text: ({ ID }: Identified) => whole(ID ?? '') },
+  ] as const satisfies readonly Column<Identified>[]
 
 export const byAnimal = [{ key: 'ManagementID' }, { key: 'ID' }] as const
 
@@ -152,7 +153,11 @@ export const documentOf = (report: Report, task: Task, shown?: Shown): DocumentK
   documentFrom(report, async (texts) => partsOf(report, (await report.load()).parts, task, texts), shown)
 
 /** Parts as a document, one below the other. */
-export const documentFrom = (kind: Omit<DocumentKind, 'sections'>, partsIn: (texts: Texts, inputs: Inputs) => Promise<readonly ReportPart[]>, shown?: Shown): DocumentKind => ({
+export const documentFrom = (
+  kind: Omit<DocumentKind, 'sections'>,
+  partsIn: (texts: Texts, inputs: Inputs) => Promise<readonly ReportPart[]>,
+  shown?: Shown,
+): DocumentKind => ({
   ...kind,
   async sections(inputs) {
     // A large report leaves the screen its turns, so that the spinner goes on.
@@ -178,7 +183,8 @@ type Side = 'p' | 'l'
 export const rowsIn = <Row>(lines: readonly Line<Row>[]): Row[] => lines.flatMap(({ row }) => row ?? [])
 
 /** A large chart leaves its page as it found the others, also when nothing comes after it. */
-const withoutEmptyPages = (sections: readonly Section[]): Section[] => sections.filter(({ kind }, index) => kind !== 'page' || (index < sections.length - 1 && sections[index + 1]!.kind !== 'page'))
+const withoutEmptyPages = (sections: readonly Section[]): Section[] =>
+  sections.filter(({ kind }, index) => kind !== 'page' || (index < sections.length - 1 && sections[index + 1]!.kind !== 'page'))
 
 async function sectionsOf(part: ReportPart, side: Side, isNamed: boolean, inputs: Inputs, shown?: Shown): Promise<Section[]> {
   const { above = [], tables = [], calendar = [] } = part
@@ -187,7 +193,10 @@ async function sectionsOf(part: ReportPart, side: Side, isNamed: boolean, inputs
   const tableSections = await Promise.all(tables.map(async (table, index) => {
     const lines = linesAsShown(table, shown?.get(placeOf(part, index)))
     const charts = table.charts?.(lines ? rowsIn(lines) : table.rows) ?? []
-    return [...(await chartSections(charts.filter(({ drawing }) => !isEmptyDrawing(drawing)), side)), tableSection(table, table.title ?? (isNamed ? tabOf(part, texts).Name : ''), texts, lines)]
+    return [
+      ...(await chartSections(charts.filter(({ drawing }) => !isEmptyDrawing(drawing)), side)),
+      tableSection(table, table.title ?? (isNamed ? tabOf(part, texts).Name : ''), texts, lines),
+    ]
   }))
   return [...figures.flat(), ...tableSections.flat(), ...monthsOf(calendar, inputs)]
 }
@@ -210,12 +219,16 @@ async function plainChart({ title, drawing, large }: ReportChart, side: Side): P
 
 async function chartSections(charts: readonly ReportChart[], side: Side): Promise<Section[]> {
   const isRound = ({ drawing }: ReportChart): boolean => drawing.kind === 'doughnut'
-  const round = await Promise.all(charts.filter(isRound).map(async (chart) => ({
-    title: chart.title,
-    image: (await chartPicture({ ...chart.drawing, legend: false }, { width: 170, height: 170 }))!,
-    legend: legendOf(chart),
-  })))
-  const halves = await Promise.all(charts.filter(({ half }) => half).map(async ({ title, drawing }) => ({ title, image: (await chartPicture(drawing, halfBox))! })))
+  const round = await Promise.all(
+    charts.filter(isRound).map(async (chart) => ({
+      title: chart.title,
+      image: (await chartPicture({ ...chart.drawing, legend: false }, { width: 170, height: 170 }))!,
+      legend: legendOf(chart),
+    })),
+  )
+  const halves = await Promise.all(
+    charts.filter(({ half }) => half).map(async ({ title, drawing }) => ({ title, image: (await chartPicture(drawing, halfBox))! })),
+  )
   const others = await Promise.all(charts.filter((chart) => !isRound(chart) && !chart.half).map((chart) => plainChart(chart, side)))
   return [
     ...(round.length ? [{ kind: 'doughnuts' as const, doughnuts: round }] : []),
@@ -230,7 +243,9 @@ function linesAsShown({ rows, columns, groupBy: key }: ReportTable, shown?: Show
   const places = new Map(shown.rows.map((row, place) => [row, place]))
   const left = rowsIn(shown.lines).flatMap((row) => rows[places.get(row) ?? -1] ?? [])
   const group = columns.find((column) => column.key === key)
-  return group ? [...groupBy(left, (row) => groupKeyOf(group, row)).values()].flatMap((rowsOfGroup) => groupLines(group, rowsOfGroup)) : left.map((row) => ({ row }))
+  return group
+    ? [...groupBy(left, (row) => groupKeyOf(group, row)).values()].flatMap((rowsOfGroup) => groupLines(group, rowsOfGroup))
+    : left.map((row) => ({ row }))
 }
 
 function tableSection({ rows, columns, note, isList, ...arrangement }: ReportTable, title: string, texts: Texts, shown?: readonly Line<object>[]): Section {

@@ -49,9 +49,16 @@ const diagnosed: readonly Group[] = [
 ]
 const groups: readonly Group[] = [
   ...diagnosed,
-  { label: 'FreshCow', title: 'FreshCows', colour: statusColours.FreshCow, holds: (scan) => (isNotPregnant(scan) && scan.Status === 'FreshCow') || isLeftOut(scan, 'FreshCow') },
   {
-    label: 'NotSeenBulling', title: 'RepeatBreederNotSeenBulling', colour: statusColours.NotSeenBulling,
+    label: 'FreshCow',
+    title: 'FreshCows',
+    colour: statusColours.FreshCow,
+    holds: (scan) => (isNotPregnant(scan) && scan.Status === 'FreshCow') || isLeftOut(scan, 'FreshCow'),
+  },
+  {
+    label: 'NotSeenBulling',
+    title: 'RepeatBreederNotSeenBulling',
+    colour: statusColours.NotSeenBulling,
     holds: (scan) => (isNotPregnant(scan) && scan.Status === 'NotSeenBulling') || isLeftOut(scan, 'RepeatBreederNotSeenBulling'),
   },
 ]
@@ -62,7 +69,10 @@ const resultDoughnut = (title: string, shown: readonly Group[], scans: readonly 
 /** Without scores there is nothing to head. */
 const scoresByResult = (scans: readonly Scan[], texts: Texts): Above[] =>
   groups.some(({ holds }) => scans.some((scan) => scan.BCS && holds(scan)))
-    ? [{ kind: 'heading', text: texts.BodyConditionScoresByResult }, { kind: 'charts', charts: groups.map(({ title, holds }) => conditionDoughnut(texts[title], scans.filter(holds))) }]
+    ? [
+      { kind: 'heading', text: texts.BodyConditionScoresByResult },
+      { kind: 'charts', charts: groups.map(({ title, holds }) => conditionDoughnut(texts[title], scans.filter(holds))) },
+    ]
     : []
 
 function treatmentsUsed(scans: readonly Scan[], texts: Texts): ReportTable {
@@ -71,7 +81,10 @@ function treatmentsUsed(scans: readonly Scan[], texts: Texts): ReportTable {
     search: false,
     rows: tallyByID(scans.flatMap(protocolsOn)),
     orders: [{ key: 'name' }],
-    columns: [{ key: 'name', label: texts.TreatmentProtocol, value: (one) => getProtocolName(one, texts) }, { key: 'count', label: texts.NumberUsed, kind: 'number' }],
+    columns: [
+      { key: 'name', label: texts.TreatmentProtocol, value: (one) => getProtocolName(one, texts) },
+      { key: 'count', label: texts.NumberUsed, kind: 'number' },
+    ],
   })
 }
 
@@ -90,7 +103,9 @@ interface Listed {
 
 const lists: readonly Listed[] = [
   {
-    title: 'Pregnant', holds: isPregnant, keys: [...animal, 'Days', 'Viability', 'Multiple', 'RecheckRequired', 'Conception', 'Due'],
+    title: 'Pregnant',
+    holds: isPregnant,
+    keys: [...animal, 'Days', 'Viability', 'Multiple', 'RecheckRequired', 'Conception', 'Due'],
     note: (texts, gestation) => `*${format(texts.CalvingDueDateBasedOnFORMATO0FORMATCDaysGestation, gestation)}`,
   },
   { title: 'NotPregnant', holds: isNotPregnant, keys: ['Status', ...examination], groupBy: 'Status' },
@@ -103,7 +118,11 @@ const lists: readonly Listed[] = [
 function listed({ title, holds, keys, groupBy, note }: Listed, scans: readonly Scan[], texts: Texts, gestation: number): ReportPart {
   const rows = scans.filter(holds)
   const columns: readonly Column<Scan>[] = columnsOf(texts, gestation).filter(({ key }) => keys.includes(key))
-  return { title, orientation: 'l', tables: [tableOf<Scan>({ rows, columns: filledColumns(rows, columns), groupBy, orders: byAnimal, note: note?.(texts, gestation) })] }
+  return {
+    title,
+    orientation: 'l',
+    tables: [tableOf<Scan>({ rows, columns: filledColumns(rows, columns), groupBy, orders: byAnimal, note: note?.(texts, gestation) })],
+  }
 }
 
 /** A table for each result. */

@@ -42,31 +42,54 @@ function due({ EventDate, Days }: Scan, gestation: number): WallTime | null {
 }
 
 /** What the report's tables can show. Each chooses from it, and the order is the same in all of them. */
-export const columnsOf = (texts: Texts, gestation: number) => [
-  { key: 'Status', label: texts.Status, text: ({ Status }) => worded(Status, texts), colour: colourOf },
-  { key: 'ManagementID', label: texts.ManagementID },
-  { key: 'ID', label: texts.AnimalID, text: ({ ID = '' }) => whole(ID) },
-  { key: 'EventDate', label: texts.EventDate, kind: 'date', text: ({ EventDate }) => short(EventDate) ?? '' },
-  // A heifer hasn't calved 0 days ago.
-  { key: 'Calved', label: texts.DaysCalved, kind: 'number', value: ({ Calved, CalvedDate }) => TryParseInt(Calved, 0) || (CalvedDate ? 0 : '') },
-  { key: 'BCS', label: texts.BCS, kind: 'number' },
-  { key: 'LastHeat', label: texts.LastHeat, kind: 'number', align: 'left', text: (scan) => dayBefore(scan, scan.LastHeat, texts) },
-  { key: 'LastService', label: texts.LastService, kind: 'number', align: 'left', text: (scan) => dayBefore(scan, scan.LastService, texts) },
-  { key: 'Services', label: texts.Services, kind: 'number' },
-  { key: 'LeftOvary', label: texts.LeftOvary, value: (scan) => chosenOn(scan, 'LeftOvary', texts) },
-  { key: 'RightOvary', label: texts.RightOvary, value: (scan) => chosenOn(scan, 'RightOvary', texts) },
-  { key: 'UterusVagina', label: texts.UterusVaginalExam, value: (scan) => chosenOn(scan, 'UterusVagina', texts) },
-  { key: 'SampleType', label: texts.Ketotest, text: ({ SampleType, Threshold }) => worded(SampleType, texts) + (SampleType && Threshold ? ` (${Threshold} ${ketoUnits.Blood})` : '') },
-  { key: 'TestResult', label: texts.Result, text: ({ TestResult, SampleType }) => (isNullOrEmpty(TestResult) ? '' : `${TestResult} ${ketoUnits[SampleType ?? ''] ?? ''}`.trim()) },
-  { key: 'Protocols', label: texts.TreatmentProtocols, value: (scan) => protocols(scan, texts) },
-  { key: 'Days', label: texts.DaysPregnant, kind: 'number' },
-  { key: 'Viability', label: texts.Viability, text: ({ Viability }) => worded(Viability, texts) },
-  { key: 'Multiple', label: texts.Multiple, text: foetuses },
-  { key: 'CowComments', label: texts.CowComments, value: (scan) => chosenOn(scan, 'CowComment', texts) },
-  { key: 'Comments', label: texts.Notes, wide: true },
-  { key: 'RecheckRequired', label: texts.RecheckRequired, value: ({ RecheckRequired }) => (RecheckRequired ? texts.Yes : texts.No) },
-  { key: 'Conception', label: texts.CalvingToConception, kind: 'number', align: 'left', value: calvingToConception, text: (scan) => inDays(calvingToConception(scan), texts) },
-  { key: 'Due', label: texts.CalvingDueDateASTERIX, kind: 'date', main: true, value: (scan) => due(scan, gestation), text: (scan) => short(due(scan, gestation)) ?? '' },
-] as const satisfies readonly Column<Scan>[]
+export const columnsOf = (texts: Texts, gestation: number) =>
+  [
+    { key: 'Status', label: texts.Status, text: ({ Status }) => worded(Status, texts), colour: colourOf },
+    { key: 'ManagementID', label: texts.ManagementID },
+    { key: 'ID', label: texts.AnimalID, text: ({ ID = '' }) => whole(ID) },
+    { key: 'EventDate', label: texts.EventDate, kind: 'date', text: ({ EventDate }) => short(EventDate) ?? '' },
+    // A heifer hasn't calved 0 days ago.
+    { key: 'Calved', label: texts.DaysCalved, kind: 'number', value: ({ Calved, CalvedDate }) => TryParseInt(Calved, 0) || (CalvedDate ? 0 : '') },
+    { key: 'BCS', label: texts.BCS, kind: 'number' },
+    { key: 'LastHeat', label: texts.LastHeat, kind: 'number', align: 'left', text: (scan) => dayBefore(scan, scan.LastHeat, texts) },
+    { key: 'LastService', label: texts.LastService, kind: 'number', align: 'left', text: (scan) => dayBefore(scan, scan.LastService, texts) },
+    { key: 'Services', label: texts.Services, kind: 'number' },
+    { key: 'LeftOvary', label: texts.LeftOvary, value: (scan) => chosenOn(scan, 'LeftOvary', texts) },
+    { key: 'RightOvary', label: texts.RightOvary, value: (scan) => chosenOn(scan, 'RightOvary', texts) },
+    { key: 'UterusVagina', label: texts.UterusVaginalExam, value: (scan) => chosenOn(scan, 'UterusVagina', texts) },
+    {
+      key: 'SampleType',
+      label: texts.Ketotest,
+      text: ({ SampleType, Threshold }) => worded(SampleType, texts) + (SampleType && Threshold ? ` (${Threshold} ${ketoUnits.Blood})` : ''),
+    },
+    {
+      key: 'TestResult',
+      label: texts.Result,
+      text: ({ TestResult, SampleType }) => (isNullOrEmpty(TestResult) ? '' : `${TestResult} ${ketoUnits[SampleType ?? ''] ?? ''}`.trim()),
+    },
+    { key: 'Protocols', label: texts.TreatmentProtocols, value: (scan) => protocols(scan, texts) },
+    { key: 'Days', label: texts.DaysPregnant, kind: 'number' },
+    { key: 'Viability', label: texts.Viability, text: ({ Viability }) => worded(Viability, texts) },
+    { key: 'Multiple', label: texts.Multiple, text: foetuses },
+    { key: 'CowComments', label: texts.CowComments, value: (scan) => chosenOn(scan, 'CowComment', texts) },
+    { key: 'Comments', label: texts.Notes, wide: true },
+    { key: 'RecheckRequired', label: texts.RecheckRequired, value: ({ RecheckRequired }) => (RecheckRequired ? texts.Yes : texts.No) },
+    {
+      key: 'Conception',
+      label: texts.CalvingToConception,
+      kind: 'number',
+      align: 'left',
+      value: calvingToConception,
+      text: (scan) => inDays(calvingToConception(scan), texts),
+    },
+    {
+      key: 'Due',
+      label: texts.CalvingDueDateASTERIX,
+      kind: 'date',
+      main: true,
+      value: (scan) => due(scan, gestation),
+      text: (scan) => short(due(scan, gestation)) ?? '',
+    },
+  ] as const satisfies readonly Column<Scan>[]
 
 export type Key = ReturnType<typeof columnsOf>[number]['key']

@@ -47,7 +47,11 @@ export function scoreGraph<Cow extends GraphedCow>(graph: ScoreGraph<Cow>, texts
   const { title, x, averages, spots } = graph
   const means = meansOf(averages, all.flatMap(spots))
   const average: Series = { label: texts.LineOfBestFit, colour: '--ink', points: means.map(({ at, mean }) => ({ x: at, y: mean })) }
-  const averageStory: Story = { title: texts.LineOfBestFit, headings: [x.title, texts.AverageScore], lines: means.map(({ label, mean }) => [label, mean.toFixed(2)]) }
+  const averageStory: Story = {
+    title: texts.LineOfBestFit,
+    headings: [x.title, texts.AverageScore],
+    lines: means.map(({ label, mean }) => [label, mean.toFixed(2)]),
+  }
   const storyOf = (cow: Cow): Story => ({
     title: animalName({ ManagementID: cow.ManagementID, AnimalID: cow.ID }),
     headings: [texts.Date, texts.Event],
@@ -58,7 +62,9 @@ export function scoreGraph<Cow extends GraphedCow>(graph: ScoreGraph<Cow>, texts
     title,
     large: true,
     drawing: {
-      kind: 'scatter', x, y: scoreAxis(texts.Score),
+      kind: 'scatter',
+      x,
+      y: scoreAxis(texts.Score),
       // Quiet, so that the line of a cow that is tapped stands out.
       series: [{ colour: '--muted', shows: 'points', points: inSpots(graph, shown) }, average],
       story: ({ of }, series) => (series === average ? [averageStory] : (of as Cow[]).map(storyOf)),
@@ -91,10 +97,16 @@ function meansOf(averages: readonly Average[], spots: readonly Spot[]): (Average
 function eventsOf({ CalvedDate, DryDate, EventDate, Score, history }: GraphedCow, texts: Texts): string[][] {
   const scored = (date: WallTime, score: string | number): [WallTime | null | undefined, string] => [date, `${texts.BCS}: ${Number(score).toFixed(2)}`]
   const events = [
-    [CalvedDate, texts.Calving], [DryDate, texts.DryOff], ...(Score ? [scored(EventDate, Score)] : []),
-    [history?.Calved, texts.Calving], [history?.DryOff, texts.DryOff], ...(history?.Scores ?? []).map(({ Date, Score: score }) => scored(Date, score)),
+    [CalvedDate, texts.Calving],
+    [DryDate, texts.DryOff],
+    ...(Score ? [scored(EventDate, Score)] : []),
+    [history?.Calved, texts.Calving],
+    [history?.DryOff, texts.DryOff],
+    ...(history?.Scores ?? []).map(({ Date, Score: score }) => scored(Date, score)),
   ] as [WallTime | null | undefined, string][]
-  const inOrder = events.flatMap(([date, event]) => readDate(date) ? [{ time: readDate(date)!.valueOf(), day: long(date)!, event }] : []).sort((one, other) => one.time - other.time)
+  const inOrder = events.flatMap(([date, event]) => readDate(date) ? [{ time: readDate(date)!.valueOf(), day: long(date)!, event }] : []).sort((one, other) =>
+    one.time - other.time
+  )
   return [...new Map(inOrder.map(({ day, event }) => [`${day} ${event}`, [day, event]])).values()]
 }
 
@@ -154,7 +166,8 @@ export function scoredHerd(scores: readonly ConditionScore[]): GraphedCow[] {
   const EventDate = startOfToday()
   const cows = new Map<string, GraphedCow>()
   for (const { ID, AnimalID, ManagementID, BCSStats: history } of animalsLookup.value) {
-    if (history?.Calved && history.Scores?.length) cows.set(upper(ID), { ID: AnimalID ?? '', ManagementID: ManagementID ?? '', EventDate, Score: null, CalvedDate: '', DryDate: '', history })
+    if (history?.Calved && history.Scores?.length)
+      cows.set(upper(ID), { ID: AnimalID ?? '', ManagementID: ManagementID ?? '', EventDate, Score: null, CalvedDate: '', DryDate: '', history })
   }
   for (const { UID, ID, ManagementID, EventDate: day, Score, CalvedDate, DryDate } of scores.filter(({ Score: score }) => isScore(score))) {
     const key = sameId(UID, emptyGuid()) ? ID : upper(UID)

@@ -19,7 +19,11 @@ export const parts: Parts<Readonly<StandingIndex>> = (records, texts) => [{
       { key: 'CowsLaying', label: texts.NumberOfCowsLyingInTheBed, kind: 'number' },
       { key: 'CowsStanding', label: texts.NumberOfCowsStoodTouchingTheBed, kind: 'number' },
       {
-        key: 'StandingIndex', label: texts.Score, kind: 'number', main: true, text: ({ StandingIndex: index }) => `${index}%`,
+        key: 'StandingIndex',
+        label: texts.Score,
+        kind: 'number',
+        main: true,
+        text: ({ StandingIndex: index }) => `${index}%`,
         colour: ({ StandingIndex: index }) => {
           const light = getStandingIndexTrafficLightColor(index)
           return light && lightColours[light]

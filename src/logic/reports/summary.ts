@@ -30,7 +30,16 @@ export interface Summary {
   counts: readonly { group: string; name: TextKey; count: number }[]
 }
 
-const counted: readonly TextKey[] = ['JohnesPositive', 'HighScc', 'ExceededVwp', 'OverConditioned', 'UnderConditioned', 'CalvedLastMonth', 'ScannedLastMonth', 'ServedLastMonth']
+const counted: readonly TextKey[] = [
+  'JohnesPositive',
+  'HighScc',
+  'ExceededVwp',
+  'OverConditioned',
+  'UnderConditioned',
+  'CalvedLastMonth',
+  'ScannedLastMonth',
+  'ServedLastMonth',
+]
 
 /** As the device knows it now. */
 export const summarise = (client: Client, task: Task | null): Summary => ({
@@ -62,10 +71,20 @@ const valueOf = (animal: Animal, field: 'Sex' | 'BreedType'): string => animal[f
 const share = (count: number, total: number): string => `${exactShare(count, total)} (${count})`
 
 const doughnutOf = (title: string, herd: readonly Animal[], field: 'Sex' | 'BreedType', texts: Texts): ReportChart =>
-  doughnut(title, [...tally(herd.map((animal) => valueOf(animal, field)))].map(([value, count]) => ({ label: wordOf(value, texts), colour: colourOf(value), count })), share)
+  doughnut(
+    title,
+    [...tally(herd.map((animal) => valueOf(animal, field)))].map(([value, count]) => ({ label: wordOf(value, texts), colour: colourOf(value), count })),
+    share,
+  )
 
 /** A bar for each category, which shows how many of its animals are of each sex. */
-function barsOf(title: string, herd: readonly Animal[], categories: readonly string[], categoryOf: (animal: Animal) => string | undefined, texts: Texts): ReportChart {
+function barsOf(
+  title: string,
+  herd: readonly Animal[],
+  categories: readonly string[],
+  categoryOf: (animal: Animal) => string | undefined,
+  texts: Texts,
+): ReportChart {
   const series = [...groupBy(herd, (animal) => valueOf(animal, 'Sex'))].map(([sex, animals]) => {
     const counts = tally(animals.map(categoryOf))
     return { label: wordOf(sex, texts), colour: colourOf(sex), values: categories.map((category) => counts.get(category) ?? 0) }
@@ -108,14 +127,23 @@ const columnsAround = <Row extends { Date: WallTime; Name: string }>(texts: Text
 
 function activityOf({ Tasks, Events }: Pick<Client, 'Tasks' | 'Events'>, texts: Texts, note?: string): ReportPart[] {
   const visits = tableOf<Visit>({
-    rows: Tasks, note, orders: newestFirst, search: Tasks.length > 10,
+    rows: Tasks,
+    note,
+    orders: newestFirst,
+    search: Tasks.length > 10,
     columns: columnsAround(texts, [
       { key: 'Type', label: texts.Type, text: ({ Type }) => wordOf(Type, texts) },
       { key: 'Vet', label: texts.Vet },
       { key: 'DataEntries', label: texts.DataEntries, kind: 'number' },
     ]),
   })
-  const events = tableOf<FarmEvent>({ rows: Events, note, orders: newestFirst, search: Events.length > 10, columns: columnsAround(texts, [{ key: 'Type', label: texts.Type }]) })
+  const events = tableOf<FarmEvent>({
+    rows: Events,
+    note,
+    orders: newestFirst,
+    search: Events.length > 10,
+    columns: columnsAround(texts, [{ key: 'Type', label: texts.Type }]),
+  })
   return [{ title: 'Tasks', tables: [visits] }, { title: 'Events', tables: [events] }]
 }
 
@@ -151,7 +179,13 @@ function herdPart(summary: Summary, texts: Texts): ReportPart {
   const holdings = visitedHoldings(summary)
   const above: Above[] = [
     { kind: 'heading', text: texts.HerdOverview },
-    { kind: 'facts', facts: [{ label: texts.Animals, value: String(countAnimals(summary)) }, ...(herd.length ? counts : []).map(({ name, count }) => ({ label: texts[name], value: String(count) }))] },
+    {
+      kind: 'facts',
+      facts: [
+        { label: texts.Animals, value: String(countAnimals(summary)) },
+        ...(herd.length ? counts : []).map(({ name, count }) => ({ label: texts[name], value: String(count) })),
+      ],
+    },
     { kind: 'charts', charts: chartsOf(herd, texts) },
   ]
   return { title: 'HerdOverview', above: holdings ? above.toSpliced(1, 0, { kind: 'text', text: namesOf(holdings) }) : above }
@@ -166,11 +200,12 @@ function lastYear({ Tasks, Events }: Client): Pick<Client, 'Tasks' | 'Events'> {
 }
 
 /** The client's copy, as the herd stands now: the user may have turned to another one when it is made. */
-export const summaryDocument = (summary: Summary): DocumentKind => documentFrom(
-  { type: reportType.Summary, name: 'Summary', orientation: 'p', title: (texts) => texts.SummaryReport },
-  async (texts, inputs) => withContent([
-    ...(summary.task ? [{ title: 'Summary', above: [{ kind: 'text', text: visitLines(summary.task, inputs) }] } as const] : []),
-    herdPart(summary, texts),
-    ...activityOf(lastYear(summary.client), texts, texts.TheLast12Months),
-  ]),
-)
+export const summaryDocument = (summary: Summary): DocumentKind =>
+  documentFrom(
+    { type: reportType.Summary, name: 'Summary', orientation: 'p', title: (texts) => texts.SummaryReport },
+    async (texts, inputs) => withContent([
+      ...(summary.task ? [{ title: 'Summary', above: [{ kind: 'text', text: visitLines(summary.task, inputs) }] } as const] : []),
+      herdPart(summary, texts),
+      ...activityOf(lastYear(summary.client), texts, texts.TheLast12Months),
+    ]),
+  )

@@ -16,7 +16,8 @@ import { aroundCalving, scoredHerd, scoreGraph } from './scoreGraph'
 type Cow = TestedCow & { entry?: object }
 
 /** A cow with several tests is one animal. */
-const onceEach = (cows: readonly Cow[]): Cow[] => cows.filter(({ entry, UID, ID }, index) => cows.findIndex((other) => other.entry === entry && other.UID === UID && other.ID === ID) === index)
+const onceEach = (cows: readonly Cow[]): Cow[] =>
+  cows.filter(({ entry, UID, ID }, index) => cows.findIndex((other) => other.entry === entry && other.UID === UID && other.ID === ID) === index)
 
 const isDry = ({ DryDate, CalvedDate }: Cow): boolean => !!readDate(DryDate) && !((calendarDays(DryDate, CalvedDate) ?? -1) >= 0)
 const daysCalved = ({ CalvedDate, EventDate }: Cow): number | null => calendarDays(CalvedDate, EventDate)
@@ -89,11 +90,17 @@ const diagnoses = (cows: readonly Cow[], texts: Texts): ReportPart => ({
     orders: byAnimal,
     columns: [
       eventDate(texts),
-      ...animalColumns(texts).map((column, index): Column<Cow> => (index ? column : { ...column, total: (shown) => `${texts.Total}: ${counted(shown.length, 'Animal', texts)}` })),
+      ...animalColumns(texts).map((
+        column,
+        index,
+      ): Column<Cow> => (index ? column : { ...column, total: (shown) => `${texts.Total}: ${counted(shown.length, 'Animal', texts)}` })),
       { key: 'DaysCalved', label: texts.DaysCalved, kind: 'number', value: daysCalved },
       { key: 'BCS', label: texts.BCS, kind: 'number' },
       ...diseaseGroups.flatMap(({ title, colour, diseases }) => diseases.map(({ name, text }): Column<Cow> => ({
-        key: name, label: texts[text], under: texts[title], align: 'center',
+        key: name,
+        label: texts[text],
+        under: texts[title],
+        align: 'center',
         value: (cow) => (cow[name] ? texts.Yes : ''),
         colour: (cow) => (cow[name] ? colour : null),
         total: (shown) => String(shown.filter((cow) => cow[name]).length || ''),
@@ -104,16 +111,25 @@ const diagnoses = (cows: readonly Cow[], texts: Texts): ReportPart => ({
 
 /** Of a herd visit, the cows of which it notes a calving. */
 const isMonitored = (entry: DataEntry): boolean =>
-  entry.DataEntryType === DataEntryFormTypes.TCM || (entry.DataEntryType === DataEntryFormTypes.VetTech && findingsIn(entry, 'breedingEvents').some(({ Type }) => Type === 'Calving'))
+  entry.DataEntryType === DataEntryFormTypes.TCM
+  || (entry.DataEntryType === DataEntryFormTypes.VetTech && findingsIn(entry, 'breedingEvents').some(({ Type }) => Type === 'Calving'))
 
 export const parts: Parts<Cow> = (tests, texts, task) => {
   const cows = onceEach(tests)
   const scores = findings(task, 'conditionScores')
   const monitored = scores.filter(({ entry, CalvedDate }) => isMonitored(entry) && readDate(CalvedDate))
-  const ofVisit = session.isBrisvo ? texts.TransitionCowBodyConditionScoresForAnimalsScoredInThisTask : texts.TransitionCowBodyConditionScoresForAnimalsScoredInThisEvent
+  const ofVisit = session.isBrisvo
+    ? texts.TransitionCowBodyConditionScoresForAnimalsScoredInThisTask
+    : texts.TransitionCowBodyConditionScoresForAnimalsScoredInThisEvent
   const ofHerd = texts.TransitionCowBodyConditionScoresHistoricBcsForAnyAnimalsScoredInMostRecentTransitionPeriod
   return [
-    { title: 'Overview', above: [{ kind: 'charts', charts: [conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, cows, texts.NotScored, exactShare), ketosisDoughnut(tests, texts)] }] },
+    {
+      title: 'Overview',
+      above: [{
+        kind: 'charts',
+        charts: [conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, cows, texts.NotScored, exactShare), ketosisDoughnut(tests, texts)],
+      }],
+    },
     animalOverview(cows, texts),
     testResults('BloodKetoneResults', tests, texts),
     testResults('MilkKetoTestResults', tests, texts),

@@ -53,7 +53,8 @@ export function treatedIn(task: Task): Treated[] {
 
 /** What the practice had planned and the visit has given, and what was delivered for its disease cases: each dose as if it had been recorded for its animal alone. */
 export const givenTogether = (task: Task, texts: Texts = res, told = (one: Application): Application => one): Treated[] => [
-  ...trackerEntries(task).flatMap(applicationsOfTracker).filter(({ kind, Dispensed }) => kind === 'product' && isDelivered({ Dispensed })).map(batched(task)).map((given) => alone(told(given), DataEntryFormTypes.TreatmentTracker, texts)),
+  ...trackerEntries(task).flatMap(applicationsOfTracker).filter(({ kind, Dispensed }) => kind === 'product' && isDelivered({ Dispensed })).map(batched(task))
+    .map((given) => alone(told(given), DataEntryFormTypes.TreatmentTracker, texts)),
   ...givenToCases(task).map((given) => alone(given, DataEntryFormTypes.SyndromicSurveillance, texts)),
 ]
 
@@ -65,6 +66,14 @@ export function givenToCases(task: Task): Application[] {
 }
 
 const alone = (given: Application, DataEntryType: number, texts: Texts): Treated => ({
-  ...untreated, DataEntryType, DataEntryID: given.entry, UID: given.protocol, ID: given.animal?.AnimalID || texts.Unknown, ManagementID: given.animal?.ManagementID ?? '',
-  EventDate: given.time, ProtocolStartDate: given.time, MultiTreatments: [{ StartDate: given.time }], applications: [{ ...given, protocol: getTreatmentFakeProtocolID(0), step: 'treatment' }],
+  ...untreated,
+  DataEntryType,
+  DataEntryID: given.entry,
+  UID: given.protocol,
+  ID: given.animal?.AnimalID || texts.Unknown,
+  ManagementID: given.animal?.ManagementID ?? '',
+  EventDate: given.time,
+  ProtocolStartDate: given.time,
+  MultiTreatments: [{ StartDate: given.time }],
+  applications: [{ ...given, protocol: getTreatmentFakeProtocolID(0), step: 'treatment' }],
 })

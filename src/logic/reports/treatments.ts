@@ -13,11 +13,16 @@ import { getDxTxProtocolAdmins, getReason, protocolsPart } from './protocols'
 import { animalColumns, byAnimal, tableOf, type Parts, type ReportPart } from './report'
 import { givenTogether, isOfLine, treatedIn, type Treated } from './treated'
 
-const diagnosesOf = ({ Diagnoses }: Treating, texts: Texts): string => Diagnoses.map(({ data, value }) => getNameFromId('DxTx_Diagnoses', data, texts) ?? value).join(', ')
+const diagnosesOf = ({ Diagnoses }: Treating, texts: Texts): string =>
+  Diagnoses.map(({ data, value }) => getNameFromId('DxTx_Diagnoses', data, texts) ?? value).join(', ')
 
-const lineName = ({ PracticeProduct, Product }: StoredLine, texts: Texts): string => (PracticeProduct ? getPracticeProductName(PracticeProduct, undefined, texts) : getProductName(Product, undefined, texts))
+const lineName = (
+  { PracticeProduct, Product }: StoredLine,
+  texts: Texts,
+): string => (PracticeProduct ? getPracticeProductName(PracticeProduct, undefined, texts) : getProductName(Product, undefined, texts))
 
-const treatmentsOf = ({ Protocols, MultiTreatments }: Treating, texts: Texts): string => [...Protocols.map((protocol) => getProtocolName(protocol, texts)), ...MultiTreatments.map((line) => lineName(line, texts))].filter(Boolean).join('\n')
+const treatmentsOf = ({ Protocols, MultiTreatments }: Treating, texts: Texts): string =>
+  [...Protocols.map((protocol) => getProtocolName(protocol, texts)), ...MultiTreatments.map((line) => lineName(line, texts))].filter(Boolean).join('\n')
 
 function personsOf(record: Treated): string {
   const given = record.applications.filter(isOfLine).map(({ Administer }) => Administer)
@@ -55,7 +60,9 @@ function courseOf({ line, dose: { step } }: Given, texts: Texts): string {
 }
 
 const givenTreatments = ({ ID, ManagementID, UnknownDelay, MultiTreatments, applications }: Treated): Given[] =>
-  MultiTreatments.flatMap((line, index) => applications.filter(({ protocol }) => protocol === getTreatmentFakeProtocolID(index)).map((dose) => ({ ID, ManagementID, UnknownDelay, dose, line })))
+  MultiTreatments.flatMap((line, index) =>
+    applications.filter(({ protocol }) => protocol === getTreatmentFakeProtocolID(index)).map((dose) => ({ ID, ManagementID, UnknownDelay, dose, line }))
+  )
 
 /** Some courses stand as one dose. */
 const timesOf = ({ dose: { time, courseDates = [time] } }: Given): readonly WallTime[] => courseDates
@@ -83,8 +90,20 @@ export function treatmentsPart(records: readonly Treated[], named: WallTime, tex
         { key: 'Date', label: texts.Date, kind: 'date', value: ({ dose }) => dose.time, text: (given) => (isDated ? daysOf(given, texts) : '') },
         { key: 'Course', label: texts.Course, value: (given) => courseOf(given, texts) },
         { key: 'Reason', label: texts.Reason, value: ({ line }) => getReason(line, texts) },
-        { key: 'WithdrawalMeat', label: `${texts.MeatWithdrawel} (${texts.Days})`, kind: 'number', value: ({ dose }) => dose.WithdrawalMeat, text: ({ dose }) => String(dose.WithdrawalMeat ?? texts.Unknown) },
-        { key: 'WithdrawalMilk', label: `${texts.MilkWithdrawel} (${texts.Hours})`, kind: 'number', value: ({ dose }) => dose.WithdrawalMilk, text: ({ dose }) => String(dose.WithdrawalMilk ?? texts.Unknown) },
+        {
+          key: 'WithdrawalMeat',
+          label: `${texts.MeatWithdrawel} (${texts.Days})`,
+          kind: 'number',
+          value: ({ dose }) => dose.WithdrawalMeat,
+          text: ({ dose }) => String(dose.WithdrawalMeat ?? texts.Unknown),
+        },
+        {
+          key: 'WithdrawalMilk',
+          label: `${texts.MilkWithdrawel} (${texts.Hours})`,
+          kind: 'number',
+          value: ({ dose }) => dose.WithdrawalMilk,
+          text: ({ dose }) => String(dose.WithdrawalMilk ?? texts.Unknown),
+        },
         { key: 'Administer', label: texts.PersonAdministering, value: ({ dose }) => dose.Administer },
       ]),
     })],
@@ -101,7 +120,13 @@ function clinicalNotes(records: readonly Treated[], texts: Texts): ReportPart {
       columns: filledColumns<Treated>(rows, [
         ...animalColumns(texts),
         { key: 'Weight', label: texts.WeightKg, kind: 'number' },
-        { key: 'Temperature', label: texts.Temperature, kind: 'number', value: ({ Temp, Temperature }) => (Temp ? Temperature : null), text: ({ Temp, Temperature, Celsius }) => (Temp ? `${Temperature} ${Celsius ? '°C' : '°F'}` : '') },
+        {
+          key: 'Temperature',
+          label: texts.Temperature,
+          kind: 'number',
+          value: ({ Temp, Temperature }) => (Temp ? Temperature : null),
+          text: ({ Temp, Temperature, Celsius }) => (Temp ? `${Temperature} ${Celsius ? '°C' : '°F'}` : ''),
+        },
         { key: 'HeartRate', label: texts.HeartRateBeatsPM, kind: 'number', value: ({ Heart, HeartRate }) => (Heart ? HeartRate : null) },
         { key: 'RespRate', label: texts.RespiratoryRateBreathsPM, kind: 'number', value: ({ Resp, RespRate }) => (Resp ? RespRate : null) },
       ]),
@@ -111,5 +136,11 @@ function clinicalNotes(records: readonly Treated[], texts: Texts): ReportPart {
 
 export const parts: Parts = (_entries, texts, task) => {
   const records = treatedIn(task)
-  return [diagnoses(records, texts), treatmentsPart([...records, ...givenTogether(task, texts)], visitDate(task), texts), protocolsPart(records, visitDate(task), texts), clinicalNotes(records, texts), calendarPart(records, task, texts)]
+  return [
+    diagnoses(records, texts),
+    treatmentsPart([...records, ...givenTogether(task, texts)], visitDate(task), texts),
+    protocolsPart(records, visitDate(task), texts),
+    clinicalNotes(records, texts),
+    calendarPart(records, task, texts),
+  ]
 }

@@ -27,7 +27,12 @@ interface Headed extends Named {
   title?: TextKey
 }
 
-export const trimTexts = { Preventative: 'PreventativeTrim', Therapeutic: 'TherapeuticTrim', Routine: 'RoutineTrim', Lame: 'LameTrim' } as const satisfies Record<NonNullable<TrimmedFoot['trim']>, TextKey>
+export const trimTexts = {
+  Preventative: 'PreventativeTrim',
+  Therapeutic: 'TherapeuticTrim',
+  Routine: 'RoutineTrim',
+  Lame: 'LameTrim',
+} as const satisfies Record<NonNullable<TrimmedFoot['trim']>, TextKey>
 
 export const treatmentsOn = ({ areas }: TrimmedFoot): readonly Named[] => areas.flatMap(({ treatments }) => treatments)
 const lesionsOn = ({ areas }: TrimmedFoot): readonly Lesion[] => areas.flatMap(({ lesions }) => lesions)
@@ -41,7 +46,10 @@ interface Counted extends Used {
 
 function countLesions(cows: readonly Trimming[]): Counted[] {
   const lesions = cows.flatMap(({ feet }) => feet.flatMap(lesionsOn))
-  return tallyByID(lesions).map((lesion) => ({ ...lesion, scores: tally(lesions.filter(({ ID, Name }) => (ID ? sameId(ID, lesion.ID) : Name === lesion.Name)).map(({ Score }) => Number(Score))) }))
+  return tallyByID(lesions).map((lesion) => ({
+    ...lesion,
+    scores: tally(lesions.filter(({ ID, Name }) => (ID ? sameId(ID, lesion.ID) : Name === lesion.Name)).map(({ Score }) => Number(Score))),
+  }))
 }
 
 function overview(cows: readonly Trimming[], kind: TrimmingKind, texts: Texts): ReportPart {
@@ -51,14 +59,24 @@ function overview(cows: readonly Trimming[], kind: TrimmingKind, texts: Texts): 
     title: 'Overview',
     above: [{ kind: 'facts', facts: kind.figures(cows, texts) }],
     tables: [
-      tableOf<Used>({ ...table, title: texts.Treatments, rows: tallyByID(cows.flatMap((cow) => kind.counted(cow, texts))), columns: [{ key: 'Name', label: texts.Treatment }, total] }),
+      tableOf<Used>({
+        ...table,
+        title: texts.Treatments,
+        rows: tallyByID(cows.flatMap((cow) => kind.counted(cow, texts))),
+        columns: [{ key: 'Name', label: texts.Treatment }, total],
+      }),
       tableOf<Counted>({
         ...table,
         title: texts.Diagnoses,
         rows: countLesions(cows),
         columns: [
           { key: 'Name', label: texts.Diagnosis, value: (lesion) => kind.nameOf(lesion, texts) },
-          ...([1, 2, 3, 4] as const).map((score): Column<Counted> => ({ key: `Score${score}`, label: texts[`Score${score}`], kind: 'number', value: ({ scores }) => scores.get(score) })),
+          ...([1, 2, 3, 4] as const).map((score): Column<Counted> => ({
+            key: `Score${score}`,
+            label: texts[`Score${score}`],
+            kind: 'number',
+            value: ({ scores }) => scores.get(score),
+          })),
           total,
         ],
       }),
@@ -80,21 +98,30 @@ function scoreOn(foot: TrimmedFoot, column: Named, kind: TrimmingKind): Mark | n
 /** What has no column, and what was noted. */
 function notesOn({ feet }: Trimming, kind: TrimmingKind, texts: Texts): string {
   const hasColumn = (one: Named, columns: readonly Named[]): boolean => columns.some((column) => isSame(one, column, kind))
-  return feet.flatMap((foot, place) => [
-    ...lesionsOn(foot).filter((one) => !hasColumn(one, kind.lesions())).map((one) => `${kind.nameOf(one, texts)} (${one.Score})`),
-    ...treatmentsOn(foot).filter((one) => !hasColumn(one, kind.treatments())).map((one) => kind.nameOf(one, texts)),
-    ...foot.comments(texts),
-  ].map((note) => `${texts[limbs[place]!]} - ${note}`)).join('\n')
+  return feet.flatMap((foot, place) =>
+    [
+      ...lesionsOn(foot).filter((one) => !hasColumn(one, kind.lesions())).map((one) => `${kind.nameOf(one, texts)} (${one.Score})`),
+      ...treatmentsOn(foot).filter((one) => !hasColumn(one, kind.treatments())).map((one) => kind.nameOf(one, texts)),
+      ...foot.comments(texts),
+    ].map((note) => `${texts[limbs[place]!]} - ${note}`)
+  ).join('\n')
 }
 
 const recheckText = ({ recheckWeeks, recheckDate }: Trimming): string => long(recheckDate) ?? (recheckWeeks ? String(recheckWeeks) : '')
 
 function footMaps(cows: readonly Trimming[], kind: TrimmingKind, texts: Texts): ReportPart {
   const headingOf = ({ title, ...one }: Headed): string => (title ? texts[title] : kind.nameOf(one, texts))
-  const map = (key: string, label: string, mark: (foot: TrimmedFoot) => Mark | null): Column<Trimming> => ({ key, label, slanted: true, feet: ({ feet }) => feet.map(mark) })
+  const map = (key: string, label: string, mark: (foot: TrimmedFoot) => Mark | null): Column<Trimming> => ({
+    key,
+    label,
+    slanted: true,
+    feet: ({ feet }) => feet.map(mark),
+  })
   const maps = [
     ...kind.lesions().map((one) => map(one.ID, headingOf(one), (foot) => scoreOn(foot, one, kind))),
-    ...kind.treatments().map((one) => map(one.ID, headingOf(one), (foot) => (treatmentsOn(foot).some((given) => isSame(given, one, kind)) ? { text: 'X' } : null))),
+    ...kind.treatments().map((one) =>
+      map(one.ID, headingOf(one), (foot) => (treatmentsOn(foot).some((given) => isSame(given, one, kind)) ? { text: 'X' } : null))
+    ),
     map('Trim', texts.Trim, ({ trim }) => (trim ? { text: texts[trim].charAt(0) } : null)),
   ]
   return {
@@ -140,14 +167,18 @@ function zonesOf(cow: Trimming, kind: TrimmingKind, texts: Texts): Zone[] {
       const key = footAreaResMap[ID.toUpperCase()]
       const isTrim = !lesions.length && !treatments.length
       return {
-        cow, limb, comment,
+        cow,
+        limb,
+        comment,
         area: key ? texts[key] : trim === 'Preventative' ? texts.UnknownClaw : Name,
         diagnosis: lesions.map((one) => `${kind.nameOf(one, texts)} (${one.Score})`).join('\n'),
         colours: lesions.map(({ Score }) => getlameColor(Score)),
         treatments: isTrim && trim ? texts[trimTexts[trim]] : treatments.map((one) => kind.nameOf(one, texts)).join('\n'),
       }
     })
-    return rows.length || !comment ? rows.map((row, index) => (index ? { ...row, comment: '' } : row)) : [{ cow, limb, area: '', diagnosis: '', colours: [], treatments: '', comment }]
+    return rows.length || !comment
+      ? rows.map((row, index) => (index ? { ...row, comment: '' } : row))
+      : [{ cow, limb, area: '', diagnosis: '', colours: [], treatments: '', comment }]
   })
 }
 
@@ -158,7 +189,12 @@ const details = (cows: readonly Trimming[], kind: TrimmingKind, texts: Texts): R
     rows: cows.flatMap((cow) => zonesOf(cow, kind, texts)),
     groupBy: 'animal',
     columns: [
-      { key: 'animal', label: texts.Animal, value: ({ cow }) => animalText(cow), text: ({ cow }) => [animalText(cow), long(cow.recheckDate), cow.comment(texts)].filter(Boolean).join(' · ') },
+      {
+        key: 'animal',
+        label: texts.Animal,
+        value: ({ cow }) => animalText(cow),
+        text: ({ cow }) => [animalText(cow), long(cow.recheckDate), cow.comment(texts)].filter(Boolean).join(' · '),
+      },
       { key: 'limb', label: texts.Limb },
       { key: 'area', label: texts.Area },
       { key: 'diagnosis', label: texts.Diagnosis, colours: ({ colours }) => colours },
@@ -183,11 +219,16 @@ const inWeeks = (weeks: number) => ({
 
 /** In their order. */
 const actions: readonly { title: (texts: Texts) => string; isDue: (cow: Trimming, texts: Texts) => boolean }[] = [
-  { title: (texts) => texts.CowsToHaveBandagesRemovedWithin48Hours, isDue: ({ feet }) => feet.some((foot) => treatmentsOn(foot).some(({ ID }) => sameId(ID, bandage))) },
+  {
+    title: (texts) => texts.CowsToHaveBandagesRemovedWithin48Hours,
+    isDue: ({ feet }) => feet.some((foot) => treatmentsOn(foot).some(({ ID }) => sameId(ID, bandage))),
+  },
   { title: (texts) => texts.CowsToReferToVet, isDue: (cow, texts) => says(cow, advices, texts) },
   { title: (texts) => texts.CowsToDiscussAntibioticTreatmentWithVet, isDue: (cow, texts) => says(cow, ['Antibiotic'], texts) },
   { title: (texts) => texts.CowsToReExamineOnAParticularDate, isDue: ({ recheckWeeks, recheckDate }) => !recheckWeeks && !!recheckDate },
-  inWeeks(2), inWeeks(4), inWeeks(6),
+  inWeeks(2),
+  inWeeks(4),
+  inWeeks(6),
 ]
 
 interface Due extends Trimming {
@@ -211,4 +252,9 @@ const actionList = (cows: readonly Trimming[], texts: Texts): ReportPart => ({
 })
 
 /** A map of every foot, and what to do next. */
-export const partsOn = (kind: TrimmingKind): Parts<Trimming> => (cows, texts) => [overview(cows, kind, texts), footMaps(cows, kind, texts), details(cows, kind, texts), actionList(cows, texts)]
+export const partsOn = (kind: TrimmingKind): Parts<Trimming> => (cows, texts) => [
+  overview(cows, kind, texts),
+  footMaps(cows, kind, texts),
+  details(cows, kind, texts),
+  actionList(cows, texts),
+]

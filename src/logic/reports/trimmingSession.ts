@@ -10,7 +10,13 @@ export const parts = partsOn({
   figures(cows, texts) {
     const treatments = cows.flatMap(({ feet }) => feet.flatMap(treatmentsOn))
     const count = (reason: 'Routine' | 'Lame'): number => cows.reduce((sum, cow) => sum + trimmed(cow, reason), 0)
-    const figures = [[texts.Cows, cows.length], [texts.Routine, count('Routine')], [texts.Lame, count('Lame')], [texts.Blocks, blocksOn(treatments)], [texts.Bandages, bandagesOn(treatments)]] as const
+    const figures = [
+      [texts.Cows, cows.length],
+      [texts.Routine, count('Routine')],
+      [texts.Lame, count('Lame')],
+      [texts.Blocks, blocksOn(treatments)],
+      [texts.Bandages, bandagesOn(treatments)],
+    ] as const
     return figures.map(([label, value]) => ({ label, value: String(value) }))
   },
   lesions: () => [...fd_CommonDiagnoses, ...fd_OtherDiagnoses],

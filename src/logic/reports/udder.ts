@@ -21,19 +21,38 @@ type Stored<Payload = object> = Readonly<Pick<UdderForm, 'UID' | 'ID' | 'Managem
 
 /** As the herd's list has the animal now. An unknown one stands where its number is looked for. */
 function withAnimal<Payload>(record: Stored<Payload>): Stored<Payload> {
-  const { ManagementID, AnimalID: ID } = _getAnimal(record.UID) ?? { ManagementID: record.ManagementID || record.ID, AnimalID: record.ManagementID ? record.ID : '' }
+  const { ManagementID, AnimalID: ID } = _getAnimal(record.UID)
+    ?? { ManagementID: record.ManagementID || record.ID, AnimalID: record.ManagementID ? record.ID : '' }
   return { ...record, ManagementID, ID }
 }
 
 /** "31/05/27" */
-const dayColumn = <Row>(key: string, label: string, value: (row: Row) => string | undefined): Column<Row> => ({ key, label, kind: 'date', value, text: (row) => short(value(row)) ?? '' })
+const dayColumn = <Row>(key: string, label: string, value: (row: Row) => string | undefined): Column<Row> => ({
+  key,
+  label,
+  kind: 'date',
+  value,
+  text: (row) => short(value(row)) ?? '',
+})
 
 /** The records of a kind, each with its day and its animal before its own columns. */
-const partOf = <Payload>(title: TextKey, row: number, columnsOf: (texts: Texts) => readonly Column<Stored<Payload>>[], groupBy?: string): Parts<DataEntry> => (entries, texts) => {
-  const day = dayColumn<Stored<Payload>>('EventDate', texts.Date, ({ EventDate }) => EventDate)
-  const rows = entries.filter(({ Row }) => Row === row).map((entry) => withAnimal(payloadOf<Stored<Payload>>(entry)))
-  return [{ title, tables: [tableOf<Stored<Payload>>({ rows, groupBy, orders: [{ key: 'ID' }], columns: [day, ...animalColumns(texts), ...columnsOf(texts)] as readonly Column<Stored<Payload>>[] })] }]
-}
+const partOf =
+  <Payload>(title: TextKey, row: number, columnsOf: (texts: Texts) => readonly Column<Stored<Payload>>[], groupBy?: string): Parts<DataEntry> =>
+  (entries, texts) => {
+    const day = dayColumn<Stored<Payload>>('EventDate', texts.Date, ({ EventDate }) => EventDate)
+    const rows = entries.filter(({ Row }) => Row === row).map((entry) => withAnimal(payloadOf<Stored<Payload>>(entry)))
+    return [{
+      title,
+      tables: [
+        tableOf<Stored<Payload>>({
+          rows,
+          groupBy,
+          orders: [{ key: 'ID' }],
+          columns: [day, ...animalColumns(texts), ...columnsOf(texts)] as readonly Column<Stored<Payload>>[],
+        }),
+      ],
+    }]
+  }
 
 export const examinations = partOf<Udder_Examination>('ExaminationDiagnosis', udderDataTypes.Examination, (texts) => [
   { key: 'Diagnosis', label: texts.MastitisType, text: ({ Diagnosis }) => optionText(mastitisTypes, Diagnosis, texts) || texts.Unknown },

@@ -20,7 +20,8 @@ function atTime(day: WallTime, time: string): WallTime {
 export const calcActualStartDateFromTime = (task: Task, time: string): WallTime => atTime(task.ActualStartDate || referenceDate(task), time)
 
 /** Who arrived on another day than planned departs on that one. */
-export const calcActualFinishDateFromTime = (task: Task, time: string): WallTime => atTime(task.ActualFinishDate || task.ActualStartDate || referenceDate(task), time)
+export const calcActualFinishDateFromTime = (task: Task, time: string): WallTime =>
+  atTime(task.ActualFinishDate || task.ActualStartDate || referenceDate(task), time)
 
 /** Saves the arrival, "09:05", or clears it. One that isn't before the departure is refused with a question. */
 export const setActualStartTime = (task: Task, time: string): Promise<void> => arrive(task, calcActualStartDateFromTime(task, time))

@@ -26,11 +26,19 @@ export const CalendarEvent = (task: TaskLine): EventInput => ({
 })
 
 const absenceEvent = ({ Name, DateTimeStart, DateTimeEnd }: AbsenceRecord): EventInput => ({
-  title: Name, start: DateTimeStart, end: DateTimeEnd, color: '#808080', contrastColor: '#fff', display: 'block', isAway: true,
+  title: Name,
+  start: DateTimeStart,
+  end: DateTimeEnd,
+  color: '#808080',
+  contrastColor: '#fff',
+  display: 'block',
+  isAway: true,
 })
 
 /** What the calendar shows: the list's tasks that have an appointment, and when the user is away. */
-export const CalendarTasks = computed(() => [...AgendaFilteredTasks.value.filter((task) => !task.Unscheduled).map(CalendarEvent), ...viewModel.Absences.map(absenceEvent)])
+export const CalendarTasks = computed(
+  () => [...AgendaFilteredTasks.value.filter((task) => !task.Unscheduled).map(CalendarEvent), ...viewModel.Absences.map(absenceEvent)],
+)
 
 /** When a visit on a tapped day would begin: now, if that is today. */
 export function proposedStart(day: Date, now = dayjs()): WallTime {

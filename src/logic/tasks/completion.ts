@@ -37,7 +37,8 @@ export async function CompleteTask(task: Task): Promise<boolean> {
   await saveTask(task, { Complete: true, DateTimeComplete: localText() })
   tryAddBreadcrumb('CompleteTask', task.getID())
   if (!isCalendarVisible()) await appRouting.run('#Home')
-  if (permissions?.getPermission('SyncAllCompleted', permissions.SyncCompleted)) toast.success(`${session.isBrisvo ? res.SyncingTask : res.SyncingEvent}: ${task.Title}`)
+  if (permissions?.getPermission('SyncAllCompleted', permissions.SyncCompleted))
+    toast.success(`${session.isBrisvo ? res.SyncingTask : res.SyncingEvent}: ${task.Title}`)
   else toast.success(`${task.Title}: ${res.SavedOnThisDevice}`)
   return true
 }
@@ -47,7 +48,10 @@ function isMeant(task: Task): Promise<boolean> {
     ? [res.HaveYouCreatedAndSentAnyReportsYouRequireForThisTaskIfNotPleaseGoBackAndDoSoBeforeCompletingTheTask, res.Complete, res.Cancel] as const
     : [res.HaveYouCompletedEnteringAllDataForTheEventIfNotPleaseGoBackAndDoSoBeforeCompletingAndSyncingTheEvent, res.Yes, res.No] as const
   const open = countOpenSamples(task)
-  const notes = [open && format(res.SamplesWithoutResultFORMATO0FORMATC, open), task.Note?.header.IsChangedSinceSigned && `${res.Client}: ${res.ChangedSinceSigned}`]
+  const notes = [
+    open && format(res.SamplesWithoutResultFORMATO0FORMATC, open),
+    task.Note?.header.IsChangedSinceSigned && `${res.Client}: ${res.ChangedSinceSigned}`,
+  ]
   return ask([question, res.OnceSentNothingCanBeEntered, ...notes.filter(Boolean)].join('\n\n'), yes, no)
 }
 

@@ -17,8 +17,10 @@ let opening: Promise<void> | null = null
  * Opens what can be recorded for a client: on the open task or today's, else on a new one, for which a client with
  * several holdings is asked first. Two taps in a row make one task.
  */
-export const navigateToEnterData = (client: Client | null, asksForHoldings = true): Promise<void> =>
-  (opening ??= enterData(client, asksForHoldings).finally(() => (opening = null)))
+export const navigateToEnterData = (
+  client: Client | null,
+  asksForHoldings = true,
+): Promise<void> => (opening ??= enterData(client, asksForHoldings).finally(() => (opening = null)))
 
 async function enterData(client: Client | null, asksForHoldings: boolean): Promise<void> {
   if (!client) return toast.warning(res.ThisClientIsNoLongerOnThisDevice)
@@ -40,8 +42,11 @@ export async function createDataEntry(client: Client): Promise<void> {
 }
 
 /** A visit for one purpose alone. Two taps in a row make one. */
-const createVisit = (client: Client, title: string, hash: string): Promise<void> =>
-  (opening ??= beginVisit(client, title).then(() => appRouting.run(hash)).finally(() => (opening = null)))
+const createVisit = (
+  client: Client,
+  title: string,
+  hash: string,
+): Promise<void> => (opening ??= beginVisit(client, title).then(() => appRouting.run(hash)).finally(() => (opening = null)))
 
 /** For what a client takes along without anybody having been there. */
 export const createDeliveryNote = (client: Client): Promise<void> => createVisit(client, res.DeliveryNote, '#DeliveryNote')

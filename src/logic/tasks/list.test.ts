@@ -10,10 +10,26 @@ const now = '2027-01-05T14:37:20.0000000'
 const at = (time: string, day = '05') => `2027-01-${day}T${time}:00.0000000`
 const counts = { _DataEntries: 0, _VetTech: 0, _ExamTreat: 0, _SyndromicCases: 0, _Udder: 0, _LabTest: 0, _DeliveryNotes: 0, _NewDeliveryNotes: 0 }
 
-const line = (key: string, fields: Partial<TaskLine> = {}): TaskLine => ({
-  key, ID: 1, Brisvo: key, ClientName: null, Title: key, ClientAddress: null, ScheduledStartDate: at('09:00'), ActualStartDate: '', ActualFinishDate: '',
-  DurationType: 2, DurationValue: 1, Unscheduled: false, Complete: false, IsServerCompletePending: false, SyncDate: null, counts, ...fields,
-}) as unknown as TaskLine
+const line = (key: string, fields: Partial<TaskLine> = {}): TaskLine =>
+  ({
+    key,
+    ID: 1,
+    Brisvo: key,
+    ClientName: null,
+    Title: key,
+    ClientAddress: null,
+    ScheduledStartDate: at('09:00'),
+    ActualStartDate: '',
+    ActualFinishDate: '',
+    DurationType: 2,
+    DurationValue: 1,
+    Unscheduled: false,
+    Complete: false,
+    IsServerCompletePending: false,
+    SyncDate: null,
+    counts,
+    ...fields,
+  }) as unknown as TaskLine
 
 const keys = (tasks: readonly TaskLine[]) => tasks.map(({ key }) => key).join(' ')
 
@@ -27,7 +43,8 @@ test('categories, words and order narrow the list', () => {
     line('soon', { ...errand(at('14:38')), ClientAddress: 'Byrne’s Lane' }),
     line('scored', { ScheduledStartDate: at('09:00', '06'), counts: { ...counts, _ExamTreat: 1 } }),
   ]
-  const narrowed = (TaskCat: number, TaskKeywords = '', TaskOrder: 'Asc' | 'Desc' = 'Asc') => keys(filterTasks(tasks, { TaskCat, TaskKeywords, TaskOrder }, now))
+  const narrowed = (TaskCat: number, TaskKeywords = '', TaskOrder: 'Asc' | 'Desc' = 'Asc') =>
+    keys(filterTasks(tasks, { TaskCat, TaskKeywords, TaskOrder }, now))
   expect(narrowed(TaskCats.All)).toBe('missed done late now soon scored')
   expect(narrowed(TaskCats.All, '', 'Desc')).toBe('scored soon now late done missed')
   expect(narrowed(TaskCats.Today)).toBe('done late now soon')

@@ -30,12 +30,18 @@ function isLate({ Complete, SyncDate, Unscheduled, OverdueDateTime, ScheduledSta
 }
 
 /** What the user narrows the list to, and its order by date. Words count as they are typed, with their blanks. */
-export function filterTasks(tasks: readonly TaskLine[], { TaskCat, TaskKeywords, TaskOrder }: Pick<TaskManager, 'TaskCat' | 'TaskKeywords' | 'TaskOrder'>, now = localText()): TaskLine[] {
+export function filterTasks(
+  tasks: readonly TaskLine[],
+  { TaskCat, TaskKeywords, TaskOrder }: Pick<TaskManager, 'TaskCat' | 'TaskKeywords' | 'TaskOrder'>,
+  now = localText(),
+): TaskLine[] {
   const belongs = categories[TaskCat] ?? (() => true)
   const words = TaskKeywords.toLowerCase()
   const direction = TaskOrder === 'Desc' ? -1 : 1
   return tasks
-    .filter((task) => belongs(task, now.slice(0, 16)) && (!words || [task.ClientName, task.Title, task.ClientAddress].some((text) => text?.toLowerCase().includes(words))))
+    .filter((task) =>
+      belongs(task, now.slice(0, 16)) && (!words || [task.ClientName, task.Title, task.ClientAddress].some((text) => text?.toLowerCase().includes(words)))
+    )
     .sort((one, other) => direction * (Number(referenceDate(one) > referenceDate(other)) - Number(referenceDate(one) < referenceDate(other))))
 }
 

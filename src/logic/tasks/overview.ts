@@ -19,7 +19,8 @@ export function nextTask({ today, coming, overdue }: Pick<TaskOverview, 'today' 
 }
 
 /** Where a visit is, as far as the device knows. */
-export const placeOf = ({ client, ClientAddress }: { client: Pick<LineClient, 'Line1' | 'Postcode'> | null; ClientAddress: string }): string => (client && [client.Line1, client.Postcode?.replaceAll(' ', '\u00a0')].filter(Boolean).join(', ')) || ClientAddress
+export const placeOf = ({ client, ClientAddress }: { client: Pick<LineClient, 'Line1' | 'Postcode'> | null; ClientAddress: string }): string =>
+  (client && [client.Line1, client.Postcode?.replaceAll(' ', '\u00a0')].filter(Boolean).join(', ')) || ClientAddress
 
 const few = 5
 

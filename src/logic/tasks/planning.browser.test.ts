@@ -44,8 +44,13 @@ test.each<[string, (form: Form) => void, object]>([
   ['a client that was cleared', (form) => form.setClient(null), { ClientID: 'ClientIsRequired' }],
   ['no title but a blank', ({ pending }) => (pending.Title = ' '), { Title: 'TitleIsRequired' }],
   ['half an hour as a fraction', ({ pending }) => (pending.DurationValue = 0.5), { DurationValue: 'DurationIsAWholeNumber' }],
-  ['no time, but a due date', (form) => { form.setUnscheduled(true); form.pending.ScheduledStartDate = '' }, {}],
-  ['a client with two sub-accounts, of which none is chosen', (form) => form.setClient(farm({ AnimalReferences: accounts })), { SubAccount: 'SubAccountIsRequired' }],
+  ['no time, but a due date', (form) => {
+    form.setUnscheduled(true)
+    form.pending.ScheduledStartDate = ''
+  }, {}],
+  ['a client with two sub-accounts, of which none is chosen', (form) => form.setClient(farm({ AnimalReferences: accounts })), {
+    SubAccount: 'SubAccountIsRequired',
+  }],
   ['a client with one', (form) => form.setClient(farm({ AnimalReferences: accounts.slice(1) })), {}],
 ])('a new task is judged when it is saved: %s', async (_, change, problems) => {
   viewModel.SubAccountRequired = true

@@ -19,7 +19,8 @@ export function isLately(date: WallTime): boolean {
 }
 
 /** The clock has given an entry its day, and not long ago. */
-export const isOfNow = (entry: DataEntry, { EventDate } = payloadOf<AnimalForm>(entry)): boolean => isLately(entry.DateTimeStamp) && sameDay(EventDate, entry.DateTimeStamp)
+export const isOfNow = (entry: DataEntry, { EventDate } = payloadOf<AnimalForm>(entry)): boolean =>
+  isLately(entry.DateTimeStamp) && sameDay(EventDate, entry.DateTimeStamp)
 
 /** A visit planned for another day takes place now, or its notes are written up later. */
 type VisitDay = 'now' | 'then'

@@ -26,8 +26,11 @@ const latest = (): Treating[] => newestFirst(taskModel.value?.DataEntries ?? [])
 
 /** What the last animals of the open task were given, the latest first: the next one mostly gets the same. */
 export const treatmentsBefore = (): Treating['MultiTreatments'] =>
-  distinct(latest().flatMap(({ MultiTreatments }) => MultiTreatments), ({ Product, PracticeProduct, Quantity, Route, Course, Course_Every, Course_For }) =>
-    keyifyProducts(Product, PracticeProduct) + keyify(Quantity, Route?.ID, Course, Course_Every, Course_For))
+  distinct(
+    latest().flatMap(({ MultiTreatments }) => MultiTreatments),
+    ({ Product, PracticeProduct, Quantity, Route, Course, Course_Every, Course_For }) =>
+      keyifyProducts(Product, PracticeProduct) + keyify(Quantity, Route?.ID, Course, Course_Every, Course_For),
+  )
 
 export const protocolsBefore = (): Treating['Protocols'] => distinct(latest().flatMap(({ Protocols }) => Protocols), ({ ID }) => upper(ID))
 

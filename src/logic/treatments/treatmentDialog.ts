@@ -129,14 +129,20 @@ export function useTreatment(request: TreatmentRequest) {
     const entries = record.value.forEachAnimal().map((one) => dataEntry(type, one, before?.ID))
     const link = { Type: type, DataEntryID: entries[0]!.ID }
     const edit = request.parent ? undefined : request.editNote
-    await changeEntries(task, [...entries.map((after) => ({ before, after })), ...(before ? [] : linking(link))], edit && ((note) => edit(note, entries.map(({ ID }) => ID))))
+    await changeEntries(
+      task,
+      [...entries.map((after) => ({ before, after })), ...(before ? [] : linking(link))],
+      edit && ((note) => edit(note, entries.map(({ ID }) => ID))),
+    )
     if (parent && !before) parent.ChildDataEntries = linked(parent, link)
     show(entries[0])
   }
 
   /** In place of one to a treatment that was deleted elsewhere. */
-  const linked = ({ ChildDataEntries = [] }: Partial<AnimalForm>, link: ChildDataEntry): ChildDataEntry[] =>
-    [...ChildDataEntries.filter(({ DataEntryID }) => DataEntryID && findDataEntry(task, DataEntryID)), link]
+  const linked = ({ ChildDataEntries = [] }: Partial<AnimalForm>, link: ChildDataEntry): ChildDataEntry[] => [
+    ...ChildDataEntries.filter(({ DataEntryID }) => DataEntryID && findDataEntry(task, DataEntryID)),
+    link,
+  ]
 
   /** A stored form knows of the treatment from the same moment on, whether it is saved again or not. */
   function linking(link: ChildDataEntry): EntryChange[] {
@@ -166,7 +172,10 @@ export function useTreatment(request: TreatmentRequest) {
     async save(): Promise<boolean> {
       if (record.value.isDefault()) {
         const { ID, ManagementID } = record.value
-        if (entry.value) await drop(entry.value).then(() => toast.again('info', format(res.NothingLeftForFORMATO0FORMATCItsRecordIsDeleted, numberOf({ ManagementID, AnimalID: ID }))))
+        if (entry.value)
+          await drop(entry.value).then(() =>
+            toast.again('info', format(res.NothingLeftForFORMATO0FORMATCItsRecordIsDeleted, numberOf({ ManagementID, AnimalID: ID })))
+          )
         return true
       }
       if (!isValid()) return false
@@ -186,7 +195,8 @@ export function useTreatment(request: TreatmentRequest) {
     /** False when the user keeps it. */
     async remove(): Promise<boolean> {
       const stored = entry.value
-      if (!stored || !(await askToDelete(`${getAnimalIDString(record.value.ID, record.value.ManagementID)}\n${res.AreYouSureYouWantToDeleteThis}`))) return false
+      if (!stored || !(await askToDelete(`${getAnimalIDString(record.value.ID, record.value.ManagementID)}\n${res.AreYouSureYouWantToDeleteThis}`)))
+        return false
       await drop(stored)
       return true
     },

@@ -34,13 +34,22 @@ export const trackedItems = (task: Task): Item<TrackedItem>[] =>
   trackerEntries(task).flatMap((entry) => updatesIn(entry).map((update) => ({
     ID: `${entry.ID}.${update.TreatmentID}`,
     // One of a record may have been corrected to another day.
-    payload: { ...update, EventDate: dayStart(update.StartDate) ?? payloadOf<TreatmentTrackerRecord>(entry).EventDate, ManagementID: _getAnimal(update.AnimalID)?.ManagementID ?? '', ID: getOfficialAnimalIDFromID(update.AnimalID) },
+    payload: {
+      ...update,
+      EventDate: dayStart(update.StartDate) ?? payloadOf<TreatmentTrackerRecord>(entry).EventDate,
+      ManagementID: _getAnimal(update.AnimalID)?.ManagementID ?? '',
+      ID: getOfficialAnimalIDFromID(update.AnimalID),
+    },
   })))
 
 /** What can be changed in a treatment. Who gets how much of what was planned by the practice. */
-export type TrackedFields = Pick<TrackedTreatment, 'Route' | 'VolumeType' | 'BatchNo' | 'Expiration' | 'Dispensed' | 'WithdrawalMeat' | 'WithdrawalMilk' | 'PersonAdministered'>
+export type TrackedFields = Pick<
+  TrackedTreatment,
+  'Route' | 'VolumeType' | 'BatchNo' | 'Expiration' | 'Dispensed' | 'WithdrawalMeat' | 'WithdrawalMilk' | 'PersonAdministered'
+>
 
-const textOf = ({ Animal, TreatmentText }: TrackedTreatment): string => `${plain(Animal.ManagementID ?? '')}\n${plain(Animal.AnimalID ?? '')}\n${plain(TreatmentText.value)}`
+const textOf = ({ Animal, TreatmentText }: TrackedTreatment): string =>
+  `${plain(Animal.ManagementID ?? '')}\n${plain(Animal.AnimalID ?? '')}\n${plain(TreatmentText.value)}`
 
 /**
  * The treatments that the practice has planned, for one visit. One or several are chosen, corrected and saved together; what
@@ -89,9 +98,16 @@ export function useTreatmentTracker(id: string | null) {
     if (corrected) return all.value.filter(({ TreatmentID }) => own.has(upper(TreatmentID)))
     const typed = plain(search.text)
     const offered = new Set(animalsIn(entryState.currentGroup))
-    return all.value.filter(({ Confirmed, Animal }, index) => (search.showsConfirmed || !Confirmed) && offered.has(Animal) && texts.value[index]!.includes(typed))
+    return all.value.filter(({ Confirmed, Animal }, index) =>
+      (search.showsConfirmed || !Confirmed) && offered.has(Animal) && texts.value[index]!.includes(typed)
+    )
   })
-  const selected = computed(() => all.value.filter(({ TreatmentID }) => chosen.value.has(upper(TreatmentID))).map((treatment) => ({ ...treatment, ...changes.value.get(upper(treatment.TreatmentID)) })))
+  const selected = computed(() =>
+    all.value.filter(({ TreatmentID }) => chosen.value.has(upper(TreatmentID))).map((treatment) => ({
+      ...treatment,
+      ...changes.value.get(upper(treatment.TreatmentID)),
+    }))
+  )
   const problems = computed((): Problems => (tried.value ? Object.assign({}, ...selected.value.map(problemsOf)) as Problems : {}))
   /** Typing for a treatment ticks it. */
   const hasTicks = computed(() => selected.value.length > 0 && (!isLook.value || changes.value.size > 0))
@@ -118,8 +134,10 @@ export function useTreatmentTracker(id: string | null) {
 
   /** Whether they were given; null when the user goes back. */
   async function areGiven(): Promise<boolean | null> {
-    if (selected.value.every(({ Dispensed }) => Dispensed === 'Administered')) return (await ask(res.ThisWillSaveAndConfirmTheTreatmentAsBeingAdministered, res.OK, res.Cancel)) || null
-    return [true, false][await choose(res.DoYouWantToSaveAndConfirmTheTreatmentAsAdministeredOrJustUpdateTheTreatment, [res.Confirm, res.Update, res.Cancel])] ?? null
+    if (selected.value.every(({ Dispensed }) => Dispensed === 'Administered'))
+      return (await ask(res.ThisWillSaveAndConfirmTheTreatmentAsBeingAdministered, res.OK, res.Cancel)) || null
+    return [true, false][await choose(res.DoYouWantToSaveAndConfirmTheTreatmentAsAdministeredOrJustUpdateTheTreatment, [res.Confirm, res.Update, res.Cancel])]
+      ?? null
   }
 
   async function store(said: readonly TrackedTreatmentDTO[]): Promise<void> {
@@ -135,7 +153,9 @@ export function useTreatmentTracker(id: string | null) {
     tried.value = true
     const given = Object.keys(problems.value).length ? null : await areGiven()
     if (given === null) return false
-    const said = selected.value.map((treatment) => updateOf({ ...treatment, Confirmed: given, Dispensed: given ? 'Administered' : treatment.Dispensed }, timeToSave(treatment)))
+    const said = selected.value.map((treatment) =>
+      updateOf({ ...treatment, Confirmed: given, Dispensed: given ? 'Administered' : treatment.Dispensed }, timeToSave(treatment))
+    )
     if (corrected) await store(said)
     else updates.value = [...updates.value, ...said]
     recordedDay = correctedDay.value
@@ -201,4 +221,9 @@ export function useTreatmentTracker(id: string | null) {
 }
 
 const remember = ({ StandardProductID, TreatmentText, ProdProcCode, ProdProcName, BatchNo, Expiration }: TrackedTreatmentDTO): Promise<void> =>
-  rememberBatch({ Product: { data: StandardProductID, value: TreatmentText }, PracticeProduct: ProdProcCode ? { data: ProdProcCode, value: ProdProcName } : null, BatchNo, Expiration })
+  rememberBatch({
+    Product: { data: StandardProductID, value: TreatmentText },
+    PracticeProduct: ProdProcCode ? { data: ProdProcCode, value: ProdProcName } : null,
+    BatchNo,
+    Expiration,
+  })

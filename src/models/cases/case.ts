@@ -62,7 +62,18 @@ registerHome(DataEntryFormTypes.SyndromicSurveillance, {
 })
 
 const blank = (): SyndromicCase => ({
-  ID: '', Name: '', Ongoing: false, Species: '', HoldingType: '', OutCode: '', CaseNotes: '', Animals: [], Syndromes: [], OtherSyndromeNote: '', EventDate: '', Edit: false,
+  ID: '',
+  Name: '',
+  Ongoing: false,
+  Species: '',
+  HoldingType: '',
+  OutCode: '',
+  CaseNotes: '',
+  Animals: [],
+  Syndromes: [],
+  OtherSyndromeNote: '',
+  EventDate: '',
+  Edit: false,
 })
 
 const unselected = (): CaseSign[] => signs().map(({ ID, Name }) => ({ ID, Name }))
@@ -104,11 +115,23 @@ export function placeOf({ Species, Type, Address }: Holding): Pick<SyndromicCase
   return { Species: species, HoldingType: holdingTypeIn(species, Type), OutCode: Address.Postcode }
 }
 
-export const newCase = (names: readonly string[], holding?: Holding): SyndromicCase => ({ ...blank(), Name: nextName(names), Syndromes: unselected(), ...(holding && placeOf(holding)) })
+export const newCase = (names: readonly string[], holding?: Holding): SyndromicCase => ({
+  ...blank(),
+  Name: nextName(names),
+  Syndromes: unselected(),
+  ...(holding && placeOf(holding)),
+})
 
 /** One of the herd. */
-export const knownAnimal = ({ ID, AnimalID, Sex }: Animal, { Species }: SyndromicCase, Stage: string): CaseAnimal =>
-  ({ ID, AnimalID, Stage, Quantity: 1, Sex: idIn(sexesOf(Species), Sex), IsUnknown: false, OtherNotes: '' })
+export const knownAnimal = ({ ID, AnimalID, Sex }: Animal, { Species }: SyndromicCase, Stage: string): CaseAnimal => ({
+  ID,
+  AnimalID,
+  Stage,
+  Quantity: 1,
+  Sex: idIn(sexesOf(Species), Sex),
+  IsUnknown: false,
+  OtherNotes: '',
+})
 
 export const unknownAnimal = (AnimalID: string, Stage: string): CaseAnimal => ({ AnimalID, Stage, Quantity: 1, Sex: '', IsUnknown: true, OtherNotes: '' })
 
@@ -121,7 +144,8 @@ export function turnOn(sign: CaseSign): void {
 }
 
 /** The main ones first. */
-export const signsOf = ({ Syndromes }: Pick<SyndromicCase, 'Syndromes'>): CaseSign[] => (['primary', 'secondary'] as const).flatMap((state) => Syndromes.filter(({ SelectionState }) => SelectionState === state))
+export const signsOf = ({ Syndromes }: Pick<SyndromicCase, 'Syndromes'>): CaseSign[] =>
+  (['primary', 'secondary'] as const).flatMap((state) => Syndromes.filter(({ SelectionState }) => SelectionState === state))
 
 export const hasOtherSign = ({ Syndromes }: SyndromicCase): boolean => signsOf({ Syndromes }).some(({ ID }) => sameId(ID, otherSign))
 
@@ -132,11 +156,14 @@ const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, 
 /** What a field lacks. Nobody can choose from a list that the practice hasn't sent. */
 const choice = (id: string, name: string, offered: readonly { ID: string }[]): string | false => offered.length > 0 && !idIn(offered, id) && missing(name)
 
-const withoutBlanks = (problems: Record<string, string | false>): Problems => Object.fromEntries(Object.entries(problems).filter(([, problem]) => problem)) as Problems
+const withoutBlanks = (problems: Record<string, string | false>): Problems =>
+  Object.fromEntries(Object.entries(problems).filter(([, problem]) => problem)) as Problems
 
 /** Of its name and place. `others`: the names of the visit's other cases. */
 export const basicProblems = ({ Name, Species, HoldingType, OutCode }: SyndromicCase, others: readonly string[]): Problems => withoutBlanks({
-  Name: Name.trim() ? others.some((other) => other.trim() === Name.trim()) && format(res.CannotHaveMultipleFORMATO0FORMATCWithTheSameFORMATO1FORMATC, res.Cases, res.Name) : missing(res.Name),
+  Name: Name.trim()
+    ? others.some((other) => other.trim() === Name.trim()) && format(res.CannotHaveMultipleFORMATO0FORMATCWithTheSameFORMATO1FORMATC, res.Cases, res.Name)
+    : missing(res.Name),
   Species: choice(Species, res.Species, speciesOffered()),
   HoldingType: choice(HoldingType, res.HoldingType, holdingTypesOf(Species)),
   OutCode: !OutCode.trim() && missing(res.OutCodePostcode),

@@ -19,7 +19,14 @@ interface Sex {
   species?: string
 }
 
-const sexes: readonly Sex[] = [{ ID: 'Bull', species: 'Cattle' }, { ID: 'Ram', species: 'Sheep' }, { ID: 'Bore', species: 'Pigs' }, { ID: 'Male' }, { ID: 'Female' }, { ID: 'Mixed' }]
+const sexes: readonly Sex[] = [
+  { ID: 'Bull', species: 'Cattle' },
+  { ID: 'Ram', species: 'Sheep' },
+  { ID: 'Bore', species: 'Pigs' },
+  { ID: 'Male' },
+  { ID: 'Female' },
+  { ID: 'Mixed' },
+]
 export const sexesOf = (of: string): readonly Sex[] => sexes.filter(({ species }) => !species || sameId(species, of))
 export const sexName = (id: string, texts: Texts): string => texts[sexes.find(({ ID }) => ID === id)?.ID ?? 'Unknown']
 

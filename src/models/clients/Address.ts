@@ -29,7 +29,11 @@ export class Address extends Model implements AddressRecord {
 export const getAddressLayoutString = (texts: Texts = res): string => texts.AddressLayout.replace(/ ?\\ ?n ?/g, '\n')
 
 /** Name and address as they stand on an envelope. */
-export function addressLines(name: string, address: Partial<Record<'Line1' | 'Line2' | 'Line3' | 'Postcode' | 'County', string | null>>, texts: Texts = res): string[] {
+export function addressLines(
+  name: string,
+  address: Partial<Record<'Line1' | 'Line2' | 'Line3' | 'Postcode' | 'County', string | null>>,
+  texts: Texts = res,
+): string[] {
   const { Line1, Line2, Line3, Postcode, County } = address
   const filled = format(getAddressLayoutString(texts), ...[name, Line1, Line2, Line3, Postcode, County].map((part) => part ?? ''))
   return filled.split('\n').map((line) => line.trim()).filter(Boolean)

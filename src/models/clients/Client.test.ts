@@ -9,7 +9,16 @@ import { openPasswords, sealPasswords } from './secrets'
 
 usePlatform(scriptedPlatform())
 
-const address = (place: string) => ({ Line1: place, Line2: 'Duleek', Line3: '', Postcode: 'A92 NY76', County: 'Meath', Country: 'Ireland', Latitude: 53.65, Longitude: -6.42 })
+const address = (place: string) => ({
+  Line1: place,
+  Line2: 'Duleek',
+  Line3: '',
+  Postcode: 'A92 NY76',
+  County: 'Meath',
+  Country: 'Ireland',
+  Latitude: 53.65,
+  Longitude: -6.42,
+})
 
 /** Every field is filled, in the order in which it is stored. */
 const sample: Required<ClientRecord> = {
@@ -23,9 +32,24 @@ const sample: Required<ClientRecord> = {
   Phone: '01632 960001',
   Email: 'ann@farm.example',
   Holdings: [{
-    ID: 'H-1', Name: 'Home', Animals: 120, VWP: 50, TargetGrowthRate: { Birth: 40, Day180: 185, Day270: 260, Day450: 400, Day730: 560, Adult: 660 }, Bulls: ['Marl Duke'],
-    IsSelected: false, Species: 'Pigs', Area: 'East', Number: 'UK120034', CustomerID: 'cu', BusinessID: 'bu', Type: '557eb2a4-d2db-4a9c-843a-c40a16ca075f', Address: address('Outfarm'),
-    Sloc: 'sl', CTS_UserID: 'trace', CTS_Password: 'cattle secret', CTS_ConfirmedPassword: 'cattle secret',
+    ID: 'H-1',
+    Name: 'Home',
+    Animals: 120,
+    VWP: 50,
+    TargetGrowthRate: { Birth: 40, Day180: 185, Day270: 260, Day450: 400, Day730: 560, Adult: 660 },
+    Bulls: ['Marl Duke'],
+    IsSelected: false,
+    Species: 'Pigs',
+    Area: 'East',
+    Number: 'UK120034',
+    CustomerID: 'cu',
+    BusinessID: 'bu',
+    Type: '557eb2a4-d2db-4a9c-843a-c40a16ca075f',
+    Address: address('Outfarm'),
+    Sloc: 'sl',
+    CTS_UserID: 'trace',
+    CTS_Password: 'cattle secret',
+    CTS_ConfirmedPassword: 'cattle secret',
   }],
   AnimalReferences: [{ ID: 'REF-1', Name: 'Dairy' }],
   Animals: 120,
@@ -50,7 +74,14 @@ const sample: Required<ClientRecord> = {
   DeliveryNotes: [{ DeliveryNoteID: 'd', DateCreated: '', TaskDate: '', Task: '', TaskType: '', VetName: '', Items: [] }],
   DateModified: '2027-01-31T09:05:00.0000000',
   Dirty: true,
-  Data: { LatestSCC: [], SCCRanges: [], Chronics: [], Pathogens: [], MastitisCasesPer100CowsLastYear: 20, Tubes: { LactatingTubes: 1, DryCowTubes: 2, TeatSealant: 3 } },
+  Data: {
+    LatestSCC: [],
+    SCCRanges: [],
+    Chronics: [],
+    Pathogens: [],
+    MastitisCasesPer100CowsLastYear: 20,
+    Tubes: { LactatingTubes: 1, DryCowTubes: 2, TeatSealant: 3 },
+  },
 }
 
 test('a stored client comes back whole, and goes to the practice without what came from there', () => {
@@ -64,9 +95,25 @@ test('a stored client comes back whole, and goes to the practice without what ca
 })
 
 test('what is missing or empty keeps its default', () => {
-  const stored = { ID: 'c', Surname: null, Holdings: [{ ID: 'h-2', Animals: '7', VWP: 'soon', Address: null }], Animals: null, ResetPassword: true, Password: 'p' }
+  const stored = {
+    ID: 'c',
+    Surname: null,
+    Holdings: [{ ID: 'h-2', Animals: '7', VWP: 'soon', Address: null }],
+    Animals: null,
+    ResetPassword: true,
+    Password: 'p',
+  }
   const client = new Client(stored as unknown as ClientRecord)
-  expect(client).toMatchObject({ FullName: '', VWP: 42, SCC_Threshold: 200, AGP: 282, Animals: 0, ResetPassword: false, ConfirmedPassword: 'p', FullAddress: '' })
+  expect(client).toMatchObject({
+    FullName: '',
+    VWP: 42,
+    SCC_Threshold: 200,
+    AGP: 282,
+    Animals: 0,
+    ResetPassword: false,
+    ConfirmedPassword: 'p',
+    FullAddress: '',
+  })
   expect(client.Holdings[0]).toMatchObject({ ID: 'H-2', Animals: 7, VWP: 42, Species: 'Cattle', Type: '', IsSelected: true, Bulls: [] })
   expect(['Sheep', 'Goats', 'Cattle'].map((Species) => new Holding({ Species }).Type)).toEqual(['d2e1b96c-022c-496b-9b77-e40aca41865d', '', ''])
 })
@@ -74,7 +121,11 @@ test('what is missing or empty keeps its default', () => {
 test('the names that lists and letters show', () => {
   const client = new Client({ ...sample, Holdings: [...sample.Holdings, { ...sample.Holdings[0]!, ID: 'H-2', Name: 'Hill', Animals: 35 }] })
   expect([client.FullName, client.FullAddress, client.AllHoldings, client.AllHoldingsNoAnimals, client.HoldingIDs]).toEqual([
-    'Ann Byrne', 'Kilmore Farm, Duleek, A92 NY76, Meath, Ireland', 'Home (120), Hill (35)', 'Home, Hill', 'H-1, H-2',
+    'Ann Byrne',
+    'Kilmore Farm, Duleek, A92 NY76, Meath, Ireland',
+    'Home (120), Hill (35)',
+    'Home, Hill',
+    'H-1, H-2',
   ])
   Object.assign(res, { AddressLayout: '{0}\\n{1}\\n{2}\\n{3}\\n{5}\\n{4}' })
   expect(client.NameAddressLocalised).toBe('Ann Byrne, Kilmore Farm, Duleek, Meath, A92 NY76, Ireland')

@@ -26,7 +26,12 @@ export class HistoryTable {
   toJSON(): object {
     return {
       data: this.rows.map((row) => this.columns.map((column) => this.textOf(column, row))),
-      columnDefs: this.columns.map(({ key, kind, place }, targets) => ({ targets, title: res[key], visible: !place, ...(kind === 'date' && { type: 'date-uk' }) })),
+      columnDefs: this.columns.map(({ key, kind, place }, targets) => ({
+        targets,
+        title: res[key],
+        visible: !place,
+        ...(kind === 'date' && { type: 'date-uk' }),
+      })),
       searching: true,
       scrollY: this.height(),
       scrollX: this.isWide(),

@@ -7,11 +7,26 @@ import type { Client } from './Client'
 import { Holding } from './Holding'
 import { saveClient } from './store'
 
-const fields = ['Name', 'Species', 'Area', 'Number', 'CustomerID', 'BusinessID', 'Type', 'Address', 'Sloc', 'CTS_UserID', 'CTS_Password', 'CTS_ConfirmedPassword'] as const
+const fields = [
+  'Name',
+  'Species',
+  'Area',
+  'Number',
+  'CustomerID',
+  'BusinessID',
+  'Type',
+  'Address',
+  'Sloc',
+  'CTS_UserID',
+  'CTS_Password',
+  'CTS_ConfirmedPassword',
+] as const
 
 /** The areas of all holdings on this device, to choose from. */
 export async function knownAreas(): Promise<string[]> {
-  const rows = await read<{ Area: string }>("SELECT DISTINCT holding.value ->> 'Area' AS Area FROM Clients, json_each(Clients.Data, '$.Holdings') AS holding WHERE Area <> '' ORDER BY Area COLLATE NOCASE")
+  const rows = await read<{ Area: string }>(
+    "SELECT DISTINCT holding.value ->> 'Area' AS Area FROM Clients, json_each(Clients.Data, '$.Holdings') AS holding WHERE Area <> '' ORDER BY Area COLLATE NOCASE",
+  )
   return rows.map(({ Area }) => Area)
 }
 
@@ -55,7 +70,8 @@ export class HoldingForm {
     const { Name, Number, CTS_Password, CTS_ConfirmedPassword } = this.pending
     if (!Number) return { field: 'Number', text: 'HoldingNoIsRequired' }
     if (!Name) return { field: 'Name', text: 'NameIsRequired' }
-    if (this.client.Holdings.some((other) => other.ID !== this.holding.ID && other.Number === Number)) return { field: 'Number', text: 'HoldingNoShouldBeUnique' }
+    if (this.client.Holdings.some((other) => other.ID !== this.holding.ID && other.Number === Number))
+      return { field: 'Number', text: 'HoldingNoShouldBeUnique' }
     return CTS_Password === CTS_ConfirmedPassword ? null : { field: 'CTS_ConfirmedPassword', text: 'PasswordsMustMatch' }
   }
 

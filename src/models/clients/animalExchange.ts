@@ -228,6 +228,9 @@ export const modifiedAnimals = registerOutgoing<Correction>({
 
 /** Whose herds hold the corrected animals. A herd that the device was freed of doesn't come back for them. */
 async function clientsOfCorrections(): Promise<string[]> {
-  const rows = await read<{ ID: string }>('SELECT DISTINCT UPPER(ClientID) AS ID FROM Animals WHERE UPPER(ID) IN (SELECT UPPER(ID) FROM Modified_Animals WHERE ? OR UserID = ?)', [Number(session.isBrisvo), session.currentUser])
+  const rows = await read<{ ID: string }>(
+    'SELECT DISTINCT UPPER(ClientID) AS ID FROM Animals WHERE UPPER(ID) IN (SELECT UPPER(ID) FROM Modified_Animals WHERE ? OR UserID = ?)',
+    [Number(session.isBrisvo), session.currentUser],
+  )
   return rows.map(({ ID }) => ID)
 }

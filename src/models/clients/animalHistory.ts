@@ -23,15 +23,29 @@ function dated<T>(list: readonly T[] | null | undefined, dateOf: (entry: T) => s
 }
 
 export const scoringTable = (scores: readonly DatedScore[] | undefined): HistoryTable =>
-  new HistoryTable([date, days, number('Score'), number('Variance'), source], dated(scores, (entry) => entry.Date, ({ Score, Variance, Source }) => ({ Score: Number(Score).toFixed(2), Variance, Source })), undefined, { height: 'low' })
+  new HistoryTable(
+    [date, days, number('Score'), number('Variance'), source],
+    dated(scores, (entry) => entry.Date, ({ Score, Variance, Source }) => ({ Score: Number(Score).toFixed(2), Variance, Source })),
+    undefined,
+    { height: 'low' },
+  )
 
 export const welfareTable = (scores: readonly AreaScore[]): HistoryTable =>
-  new HistoryTable([date, days, text('Area'), text('Score'), source], dated(scores, (entry) => entry.Date, ({ Areas, Score, Source }) => ({ Area: Areas, Score, Source })), undefined, { height: 'low' })
+  new HistoryTable(
+    [date, days, text('Area'), text('Score'), source],
+    dated(scores, (entry) => entry.Date, ({ Areas, Score, Source }) => ({ Area: Areas, Score, Source })),
+    undefined,
+    { height: 'low' },
+  )
 
 export const weightsTable = (weighings: AnimalRecord['HeightWeights']): HistoryTable =>
   new HistoryTable(
     [date, days, number('WeightKg'), number('HeightCm'), text('Stage'), text('Notes'), source],
-    dated(weighings, (entry) => entry.WeighDate, ({ Weight, Height, Stage, Note, Source }) => ({ WeightKg: Weight, HeightCm: Height, Stage, Notes: Note, Source })),
+    dated(
+      weighings,
+      (entry) => entry.WeighDate,
+      ({ Weight, Height, Stage, Note, Source }) => ({ WeightKg: Weight, HeightCm: Height, Stage, Notes: Note, Source }),
+    ),
     undefined,
     { height: 'half', wide: 'always' },
   )
@@ -39,7 +53,14 @@ export const weightsTable = (weighings: AnimalRecord['HeightWeights']): HistoryT
 export const dermatitisTable = (scores: AnimalRecord['DDS']): HistoryTable =>
   new HistoryTable(
     [date, text('Foot'), text('Score'), text('Details'), text('ActualSize'), text('Comments')],
-    (scores ?? []).map(({ Date, Foot, Score, Details, ActualSize, Comments }) => ({ Date, Foot: Foot && hasText(Foot) ? res[Foot] : '', Score: dermatitisScoreHelper.tryTranslateFromName(Score), Details, ActualSize, Comments })),
+    (scores ?? []).map(({ Date, Foot, Score, Details, ActualSize, Comments }) => ({
+      Date,
+      Foot: Foot && hasText(Foot) ? res[Foot] : '',
+      Score: dermatitisScoreHelper.tryTranslateFromName(Score),
+      Details,
+      ActualSize,
+      Comments,
+    })),
     undefined,
     { wide: 'phone' },
   )
@@ -47,13 +68,20 @@ export const dermatitisTable = (scores: AnimalRecord['DDS']): HistoryTable =>
 export const milkTable = (recordings: AnimalRecord['ICSCCStats']): HistoryTable =>
   new HistoryTable(
     [date, days, number('ICSCC'), number('LactationNo'), number('Yield'), number('Butterfat'), number('Protein'), number('Urea'), source],
-    dated(recordings, (entry) => entry.DateAdded, ({ Result, LactationNo, Yield, Butterfat, Protein, Urea, Source }) => ({ ICSCC: Result, LactationNo, Yield, Butterfat, Protein, Urea, Source })),
+    dated(
+      recordings,
+      (entry) => entry.DateAdded,
+      ({ Result, LactationNo, Yield, Butterfat, Protein, Urea, Source }) => ({ ICSCC: Result, LactationNo, Yield, Butterfat, Protein, Urea, Source }),
+    ),
     undefined,
     { height: 'half', wide: 'always' },
   )
 
 export const mobilityTable = (scores: AnimalRecord['MobilityScores']): HistoryTable =>
-  new HistoryTable([date, days, text('Score'), text('Limbs'), source], dated(scores, (entry) => entry.ScoreDate, ({ Score, Feet, Source }) => ({ Score, Limbs: Feet, Source })))
+  new HistoryTable(
+    [date, days, text('Score'), text('Limbs'), source],
+    dated(scores, (entry) => entry.ScoreDate, ({ Score, Feet, Source }) => ({ Score, Limbs: Feet, Source })),
+  )
 
 export const fertilityTable = (stats: AnimalRecord['FertilityStats']): HistoryTable =>
   new HistoryTable(
@@ -78,7 +106,11 @@ const lesion = ({ Name, Score }: { Name: string; Score: string }): string => (Sc
 const limbText = (limb: string): string => named(limbOf(limb) ?? limb)
 
 /** What was found and done at each trimming, with the mobility scored on the same day; none while the practice has sent no list. With limbs, what concerns these alone. */
-export function trimmingTable(trimmings: readonly LamenessScore[] | null, mobilityScores: readonly MobilityScore[] | null, limbs: readonly Limb[] = []): HistoryTable | undefined {
+export function trimmingTable(
+  trimmings: readonly LamenessScore[] | null,
+  mobilityScores: readonly MobilityScore[] | null,
+  limbs: readonly Limb[] = [],
+): HistoryTable | undefined {
   if (!Array.isArray(trimmings)) return undefined
   const concerns = (limb: string): boolean => !limbs.length || limbs.includes(limbOf(limb)!)
   const scores = mobilityScores?.filter(({ Feet }) => !limbs.length || (Feet ?? '').split(',').some(concerns))
@@ -93,16 +125,38 @@ export function trimmingTable(trimmings: readonly LamenessScore[] | null, mobili
   const rows: HistoryRow[] = (trimmings as readonly LamenessScore[]).flatMap(({ ScoreDate, CowComment, Source, LamenessScoreLimbs }) =>
     LamenessScoreLimbs.filter(({ Limb }) => concerns(Limb)).flatMap(({ Limb, LamenessAreas }) =>
       LamenessAreas.map(({ Name, Diagnoses, Treatments }) => ({
-        Date: ScoreDate, HoofTrimming: caption(ScoreDate, CowComment ?? ''), Limb: limbText(Limb), Mobility: mobility(ScoreDate, limbOf(Limb) ?? Limb),
-        Area: Name, Diagnosis: Diagnoses.map(lesion).join(', '), Treatment: Treatments.join(','), Source,
-      })),
-    ),
+        Date: ScoreDate,
+        HoofTrimming: caption(ScoreDate, CowComment ?? ''),
+        Limb: limbText(Limb),
+        Mobility: mobility(ScoreDate, limbOf(Limb) ?? Limb),
+        Area: Name,
+        Diagnosis: Diagnoses.map(lesion).join(', '),
+        Treatment: Treatments.join(','),
+        Source,
+      }))
+    )
   )
   const others = (scores ?? []).filter((score) => !used.has(score)).map(({ ScoreDate, Feet, Score, Source }) => ({
-    Date: ScoreDate, HoofTrimming: caption(ScoreDate, res.Mobility), Limb: Feet, Mobility: Score, Area: '', Diagnosis: '', Treatment: '', Source,
+    Date: ScoreDate,
+    HoofTrimming: caption(ScoreDate, res.Mobility),
+    Limb: Feet,
+    Mobility: Score,
+    Area: '',
+    Diagnosis: '',
+    Treatment: '',
+    Source,
   }))
   return new HistoryTable(
-    [{ ...date, place: 'group' }, { key: 'HoofTrimming', place: 'group' }, text('Limb'), text('Mobility'), text('Area'), text('Diagnosis'), text('Treatment'), source],
+    [
+      { ...date, place: 'group' },
+      { key: 'HoofTrimming', place: 'group' },
+      text('Limb'),
+      text('Mobility'),
+      text('Area'),
+      text('Diagnosis'),
+      text('Treatment'),
+      source,
+    ],
     [...rows, ...others].sort((one, other) => other.Date!.toString().localeCompare(one.Date!.toString())),
   )
 }
@@ -124,14 +178,30 @@ export function transitionTable(stats: Transition | null): HistoryTable | undefi
       const [preventions, diagnoses, test] = [index ? [] : prevented, index ? [] : diagnosed, tests[index]]
       const entries = [...preventions, ...diagnoses, ...(test ? [test] : [])]
       return {
-        Diagnoses: diagnoses.map(({ Name }) => Name).join(', '), Prevention: preventions.map(({ Name }) => Name).join(', '), Date: when, Days: calendarDays(when, today),
-        DIM: entries.find(({ DIM }) => DIM != null)?.DIM, SampleType: test?.SampleType, Result: test?.Result, Threshold: test?.Threshold,
+        Diagnoses: diagnoses.map(({ Name }) => Name).join(', '),
+        Prevention: preventions.map(({ Name }) => Name).join(', '),
+        Date: when,
+        Days: calendarDays(when, today),
+        DIM: entries.find(({ DIM }) => DIM != null)?.DIM,
+        SampleType: test?.SampleType,
+        Result: test?.Result,
+        Threshold: test?.Threshold,
         Source: [...new Set(entries.map((entry) => entry.Source).filter(Boolean))].join(','),
       }
     })
   })
   return new HistoryTable(
-    [{ key: 'Diagnoses', place: 'detail' }, { key: 'Prevention', place: 'detail' }, date, days, number('DIM'), text('SampleType'), number('Result'), number('Threshold'), source],
+    [
+      { key: 'Diagnoses', place: 'detail' },
+      { key: 'Prevention', place: 'detail' },
+      date,
+      days,
+      number('DIM'),
+      text('SampleType'),
+      number('Result'),
+      number('Threshold'),
+      source,
+    ],
     rows,
   )
 }
@@ -143,10 +213,23 @@ function temperature({ Temp, IsCelcius }: AnimalRecord['ClinicalExaminations'][n
 
 export const examinationsTable = (examinations: AnimalRecord['ClinicalExaminations']): HistoryTable =>
   new HistoryTable(
-    [{ key: 'Treatment', place: 'detail' }, { key: 'Notes', place: 'detail' }, date, text('Diagnosis'), text('Temperature'), number('RespiratoryRateBreathsPM'), number('HeartRateBeatsPM')],
+    [
+      { key: 'Treatment', place: 'detail' },
+      { key: 'Notes', place: 'detail' },
+      date,
+      text('Diagnosis'),
+      text('Temperature'),
+      number('RespiratoryRateBreathsPM'),
+      number('HeartRateBeatsPM'),
+    ],
     (examinations ?? []).map((examination) => ({
-      Treatment: [...(examination.ProtocolList ?? []), ...(examination.TreatmentList ?? [])].join(', '), Notes: examination.Notes, Date: examination.EventDate,
-      Diagnosis: (examination.DiagnosesList ?? []).join(', '), Temperature: temperature(examination), RespiratoryRateBreathsPM: examination.Resp, HeartRateBeatsPM: examination.Heart,
+      Treatment: [...(examination.ProtocolList ?? []), ...(examination.TreatmentList ?? [])].join(', '),
+      Notes: examination.Notes,
+      Date: examination.EventDate,
+      Diagnosis: (examination.DiagnosesList ?? []).join(', '),
+      Temperature: temperature(examination),
+      RespiratoryRateBreathsPM: examination.Resp,
+      HeartRateBeatsPM: examination.Heart,
     })),
     undefined,
     { wide: 'always' },
@@ -154,7 +237,17 @@ export const examinationsTable = (examinations: AnimalRecord['ClinicalExaminatio
 
 export const treatmentsTable = (treatments: AnimalRecord['Treatments']): HistoryTable =>
   new HistoryTable(
-    [{ key: 'StartDate', kind: 'date' }, { key: 'EndDate', kind: 'date' }, text('Treatment'), text('Volume'), text('Route'), number('Recurrances'), text('Interval'), text('TreatmentReason'), source],
+    [
+      { key: 'StartDate', kind: 'date' },
+      { key: 'EndDate', kind: 'date' },
+      text('Treatment'),
+      text('Volume'),
+      text('Route'),
+      number('Recurrances'),
+      text('Interval'),
+      text('TreatmentReason'),
+      source,
+    ],
     (treatments ?? []) as unknown as HistoryRow[],
     [['StartDate', 'desc']],
     { wide: 'always' },
@@ -162,8 +255,28 @@ export const treatmentsTable = (treatments: AnimalRecord['Treatments']): History
 
 export const laboratoryTable = (results: AnimalRecord['Labs']): HistoryTable =>
   new HistoryTable(
-    [date, text('SampleId'), text('Sample'), text('Category'), text('Test'), text('CultureResult'), number('Result'), text('ResultText'), number('ExtremeLowRange'), number('LowRange'), number('HighRange'), number('ExtremeHighRange')],
-    (results ?? []).map(({ DateSubmitted, SampleID, SampleType, TestCategory, TestName, ...others }) => ({ Date: DateSubmitted, SampleId: SampleID, Sample: SampleType, Category: TestCategory, Test: TestName, ...others })),
+    [
+      date,
+      text('SampleId'),
+      text('Sample'),
+      text('Category'),
+      text('Test'),
+      text('CultureResult'),
+      number('Result'),
+      text('ResultText'),
+      number('ExtremeLowRange'),
+      number('LowRange'),
+      number('HighRange'),
+      number('ExtremeHighRange'),
+    ],
+    (results ?? []).map(({ DateSubmitted, SampleID, SampleType, TestCategory, TestName, ...others }) => ({
+      Date: DateSubmitted,
+      SampleId: SampleID,
+      Sample: SampleType,
+      Category: TestCategory,
+      Test: TestName,
+      ...others,
+    })),
     undefined,
     { wide: 'always' },
   )
@@ -171,7 +284,11 @@ export const laboratoryTable = (results: AnimalRecord['Labs']): HistoryTable =>
 export const notesTable = (notes: AnimalRecord['Notes']): HistoryTable =>
   new HistoryTable(
     [date, text('Notes'), source],
-    (notes ?? []).map(({ Date, Notes, Source, DataEntryTypeID }) => ({ Date, Notes, Source: Source || (DataEntryTypeID == null ? '' : DataEntryFormTypeNames[DataEntryTypeID]) })),
+    (notes ?? []).map(({ Date, Notes, Source, DataEntryTypeID }) => ({
+      Date,
+      Notes,
+      Source: Source || (DataEntryTypeID == null ? '' : DataEntryFormTypeNames[DataEntryTypeID]),
+    })),
     undefined,
     { wide: 'never' },
   )
@@ -194,5 +311,6 @@ export const yieldTop = (yields: readonly number[]): number => Math.max(20, (Mat
 export function recheckMessage(stats: AnimalRecord['FertilityStats']): string {
   if (!stats?.IsRecheckFertilityTag || !stats.LastScan) return ''
   const tag = (title: string, key: string | null): string => (key ? ` ${title}: ${named(key)}` : '')
-  return format(res.TaggedForRecheckFORMATO0FORMATCDaysAgo, calendarDays(stats.LastScan, startOfToday()) ?? 0) + tag(res.TagAtRecheck, stats.RecheckFertilityTag) + tag(res.Current, stats.IgnoringRecheckFertilityTag)
+  return format(res.TaggedForRecheckFORMATO0FORMATCDaysAgo, calendarDays(stats.LastScan, startOfToday()) ?? 0)
+    + tag(res.TagAtRecheck, stats.RecheckFertilityTag) + tag(res.Current, stats.IgnoringRecheckFertilityTag)
 }

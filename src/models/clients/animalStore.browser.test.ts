@@ -11,7 +11,16 @@ import { animalsMark } from '@/data/worker/animals'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { _getAnimal, animalsLookup } from './animals'
-import { _getAnimalFromDB, expectAnimals, getAnimalsLastModifiedDate, loadLookup, lookupLoaded, lookupState, readOtherFarms, refreshLookup } from './animalStore'
+import {
+  _getAnimalFromDB,
+  expectAnimals,
+  getAnimalsLastModifiedDate,
+  loadLookup,
+  lookupLoaded,
+  lookupState,
+  readOtherFarms,
+  refreshLookup,
+} from './animalStore'
 import { Client } from './Client'
 import { Client_Animal } from './Client_Animal'
 import { clientOfTask, currentClient } from './current'
@@ -24,23 +33,52 @@ beforeAll(async () => {
 })
 
 beforeEach(async () => {
-  await write([Animals, Modified_Animals, Management_Groups, Sync_Management_Groups, GlobalInfo].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })))
+  await write(
+    [Animals, Modified_Animals, Management_Groups, Sync_Management_Groups, GlobalInfo].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })),
+  )
   const client = { ID: 'c1', Surname: 'Edited here', Animals: 9, Holdings: [] }
-  await write([{ sql: "INSERT OR REPLACE INTO Clients (PracticeID, ID, Data, Animals, Dirty) VALUES ('P', 'C1', ?, 9, 'true')", params: [JSON.stringify(client)] }])
+  await write([{
+    sql: "INSERT OR REPLACE INTO Clients (PracticeID, ID, Data, Animals, Dirty) VALUES ('P', 'C1', ?, 9, 'true')",
+    params: [JSON.stringify(client)],
+  }])
 })
 
-const animal = (ID: string, fields: Partial<AnimalRecord> = {}) => ({ ID, HoldingID: 'h', ManagementID: ID, AnimalID: `UK ${ID}`, Status: 'Live', RFID: `826${ID}`, DateModified: '2027-01-02T00:00:00.0000000', ...fields }) as AnimalRecord
-const entry = (animals: AnimalRecord[], fields: Partial<HoldingEntry> = {}): HoldingEntry => ({ ClientID: 'c1', HoldingID: 'h', Animals: animals, Summary: null, Groups: [], ...fields })
+const animal = (ID: string, fields: Partial<AnimalRecord> = {}) =>
+  ({
+    ID,
+    HoldingID: 'h',
+    ManagementID: ID,
+    AnimalID: `UK ${ID}`,
+    Status: 'Live',
+    RFID: `826${ID}`,
+    DateModified: '2027-01-02T00:00:00.0000000',
+    ...fields,
+  }) as AnimalRecord
+const entry = (animals: AnimalRecord[], fields: Partial<HoldingEntry> = {}): HoldingEntry => ({
+  ClientID: 'c1',
+  HoldingID: 'h',
+  Animals: animals,
+  Summary: null,
+  Groups: [],
+  ...fields,
+})
 
 let downloads = 0
 async function merge(payload: Partial<AnimalsPayload>, full = false) {
   const answer = { practice: 1, time: '2027-01-02T00:00:00.000Z', AnimalsList: [], HistoricList: [], PreviousHistoricAnimals: [], Culture: 'en', ...payload }
   const saveDate = `download ${++downloads}`
-  const merged = await work('mergeAnimals', new TextEncoder().encode(JSON.stringify(answer)).buffer, { clients: ['C1'], full, user: 'VET', saveDate, now: 'now' })
+  const merged = await work('mergeAnimals', new TextEncoder().encode(JSON.stringify(answer)).buffer, {
+    clients: ['C1'],
+    full,
+    user: 'VET',
+    saveDate,
+    now: 'now',
+  })
   return { ...merged, saveDate }
 }
 
-const stored = async () => (await read<{ line: string }>("SELECT ID || ' ' || ManagementID || ' ' || Historic AS line FROM Animals ORDER BY ID")).map(({ line }) => line)
+const stored = async () =>
+  (await read<{ line: string }>("SELECT ID || ' ' || ManagementID || ' ' || Historic AS line FROM Animals ORDER BY ID")).map(({ line }) => line)
 
 test('a full download removes what it lacks, but neither historic animals nor corrections that wait', async () => {
   await merge({ AnimalsList: [entry([animal('a'), animal('b'), animal('c')])], HistoricList: [entry([animal('old', { Status: 'Sold' })])] })
@@ -130,26 +168,45 @@ test('a correction keeps the electronic tag, waits once, and shows in the lookup
 })
 
 test('management groups follow the practice unless they were changed here', async () => {
-  const group = (id: string, name: string, Historic = false) => ({ Criteria: JSON.stringify({ id, name, UserID: 'farmer', DateModified: 'd', Historic } as GroupRecord) })
+  const group = (id: string, name: string, Historic = false) => ({
+    Criteria: JSON.stringify({ id, name, UserID: 'farmer', DateModified: 'd', Historic } as GroupRecord),
+  })
   await Management_Groups.put(['FARMER', 'G1', '{"name":"old"}', '', null])
   await Management_Groups.put(['FARMER', 'G2', '{"name":"mine"}', '', null])
   await Sync_Management_Groups.put(['VET', 'G2', '{"name":"mine"}', '', editsOf(['name'])])
   await merge({ AnimalsList: [entry([], { Groups: [group('g1', '', true), group('g2', 'theirs'), group('g3', 'new')] })] })
-  expect((await Management_Groups.load('farmer')).map(({ ID, Data }) => [ID, (JSON.parse(Data) as { name: string }).name])).toEqual([['G2', 'mine'], ['G3', 'new']])
+  expect((await Management_Groups.load('farmer')).map(({ ID, Data }) => [ID, (JSON.parse(Data) as { name: string }).name])).toEqual([
+    ['G2', 'mine'],
+    ['G3', 'new'],
+  ])
   // For whom they are gone, a colleague may still keep one to themselves.
-  await write(['{"name":"private"}', '{"name":"once visible","Visible":true}'].map((data, index) => Management_Groups.insertion(['FARMER', `G${index + 4}`, data, '', 'COLLEAGUE'])))
+  await write(
+    ['{"name":"private"}', '{"name":"once visible","Visible":true}'].map((data, index) =>
+      Management_Groups.insertion(['FARMER', `G${index + 4}`, data, '', 'COLLEAGUE'])
+    ),
+  )
   await merge({ AnimalsList: [entry([], { Groups: [group('g4', '', true), group('g5', '', true)] })] })
   expect((await Management_Groups.load('farmer')).map(({ ID }) => ID).sort()).toEqual(['G2', 'G3', 'G4'])
   // They belong to the farmer, and the vet's device sends them.
   session.currentUser = 'OTHER'
-  expect([await waitingRows(Sync_Management_Groups).count(), (await waitingRows(Sync_Management_Groups, allRows, 9).next([])).map(({ ID }) => ID)]).toEqual([0, ['G2']])
+  expect([await waitingRows(Sync_Management_Groups).count(), (await waitingRows(Sync_Management_Groups, allRows, 9).next([])).map(({ ID }) => ID)]).toEqual([
+    0,
+    ['G2'],
+  ])
   session.currentUser = 'VET'
 })
 
 test('of each routine group only the newest stays on the device', async () => {
   const name = 'Routine Lameness Animal Selector'
-  const groups = { G4: ['2027-01-01', name], G5: ['2027-01-03', name], G6: ['2027-01-02', name], G7: ['2027-01-01', name.toLowerCase()], G8: ['2027-01-02', name.toLowerCase()] }
-  for (const [id, [DateModified, text]] of Object.entries(groups)) await Management_Groups.put(['ROUTINE', id, JSON.stringify({ id, name: text, DateModified, Historic: false }), DateModified!, null])
+  const groups = {
+    G4: ['2027-01-01', name],
+    G5: ['2027-01-03', name],
+    G6: ['2027-01-02', name],
+    G7: ['2027-01-01', name.toLowerCase()],
+    G8: ['2027-01-02', name.toLowerCase()],
+  }
+  for (const [id, [DateModified, text]] of Object.entries(groups))
+    await Management_Groups.put(['ROUTINE', id, JSON.stringify({ id, name: text, DateModified, Historic: false }), DateModified!, null])
   currentClient.value = Object.assign(new Client(), { UserID: 'routine' })
   await loadGroups()
   expect((await Management_Groups.load('routine')).map(({ ID }) => ID).sort()).toEqual(['G5', 'G7', 'G8'])

@@ -53,7 +53,10 @@ export async function readRecords(where: Condition): Promise<AnimalRecord[]> {
   const records: AnimalRecord[] = []
   let last = Number.MAX_SAFE_INTEGER
   for (;;) {
-    const rows = await read<{ row: number; Data: string }>(`SELECT rowid AS row, Data FROM Animals WHERE ${where.sql} AND Historic = 0 AND rowid < ? ORDER BY rowid DESC LIMIT ${portion}`, [...where.params, last])
+    const rows = await read<{ row: number; Data: string }>(
+      `SELECT rowid AS row, Data FROM Animals WHERE ${where.sql} AND Historic = 0 AND rowid < ? ORDER BY rowid DESC LIMIT ${portion}`,
+      [...where.params, last],
+    )
     for (const { Data } of rows) records.push(JSON.parse(Data) as AnimalRecord)
     if (rows.length < portion) return records
     last = rows.at(-1)!.row
@@ -150,7 +153,9 @@ export async function _getClientAnimalCount(clientID: string): Promise<number> {
 /** Live animals by client, in the language of the libraries. */
 export async function getClientsLiveAnimalCount(clientIDs: readonly string[]): Promise<Map<string, number>> {
   const rows = await read<{ ID: string; count: number }>(
-    `SELECT UPPER(ClientID) AS ID, COUNT(*) AS count FROM Animals WHERE UPPER(ClientID) IN (${marks(clientIDs)}) AND Historic = 0 AND Culture = ? GROUP BY UPPER(ClientID)`,
+    `SELECT UPPER(ClientID) AS ID, COUNT(*) AS count FROM Animals WHERE UPPER(ClientID) IN (${
+      marks(clientIDs)
+    }) AND Historic = 0 AND Culture = ? GROUP BY UPPER(ClientID)`,
     [...clientIDs.map(upper), libraryCulture()],
   )
   return new Map(rows.map(({ ID, count }) => [ID, count]))
@@ -161,7 +166,10 @@ const fetchAnew = '2010-01-01'
 
 /** When the practice last changed one of the client's animals; null when all have to be fetched. */
 export async function getAnimalsLastModifiedDate(clientID: string): Promise<WallTime | null> {
-  const [row] = await read<{ last: string | null }>('SELECT MAX(DateModified) AS last FROM Animals WHERE UPPER(ClientID) = ? AND Culture = ?', [upper(clientID), libraryCulture()])
+  const [row] = await read<{ last: string | null }>('SELECT MAX(DateModified) AS last FROM Animals WHERE UPPER(ClientID) = ? AND Culture = ?', [
+    upper(clientID),
+    libraryCulture(),
+  ])
   const last = readDate(row?.last)
   return last && last.format('YYYY-MM-DD') !== fetchAnew ? localText(last) : null
 }
@@ -173,7 +181,10 @@ export type AnimalRow = Pick<Row<(typeof Animals)['columns']>, AnimalColumn>
 
 /** All animals of a client, live and historic, in the order of their IDs. A search then needs no database. */
 export async function readHerd(clientID: string): Promise<AnimalRow[]> {
-  const rows = await read<AnimalRow>('SELECT ClientID, HoldingID, ID, DateModified, AnimalID, ManagementID, DOB, BreedCode, Status, Johnes FROM Animals WHERE UPPER(ClientID) = ?', [upper(clientID)])
+  const rows = await read<AnimalRow>(
+    'SELECT ClientID, HoldingID, ID, DateModified, AnimalID, ManagementID, DOB, BreedCode, Status, Johnes FROM Animals WHERE UPPER(ClientID) = ?',
+    [upper(clientID)],
+  )
   return inOrder(rows)
 }
 

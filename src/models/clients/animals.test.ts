@@ -26,16 +26,28 @@ it.each([
 
 describe('an animal of the lookup', () => {
   it('carries its last scores and its treatments around today', () => {
-    const treatment = (days: number, Treatment: string, ProtocolName = '') => ({ StartDate: ago(days), Treatment, ProtocolName }) as AnimalRecord['Treatments'][number]
+    const treatment = (days: number, Treatment: string, ProtocolName = '') =>
+      ({ StartDate: ago(days), Treatment, ProtocolName }) as AnimalRecord['Treatments'][number]
     const stats = addFlatAnimalStats(animal({
-      ManagementID: 'UK 12', AnimalID: 'UK 100 700012',
+      ManagementID: 'UK 12',
+      AnimalID: 'UK 100 700012',
       HeightWeights: [[9, 400], [2, 420], [30, 300]].map(([days, Weight]) => ({ WeighDate: ago(days!), Weight }) as AnimalRecord['HeightWeights'][number]),
       LamenessScores: [{ ScoreDate: ago(4), LamenessScoreLimbs: [] } as unknown as AnimalRecord['LamenessScores'][number]],
       Treatments: [treatment(9, 'Old', 'Plan'), treatment(1, 'A'), treatment(1, 'B'), treatment(-2, 'Soon'), treatment(-3, 'Later')],
     }))
     expect(stats).toMatchObject({
-      Name: 'UK 12 (UK 100 700012)', MGT: 'UK12', LastWeight: 420, LastWeighDate: ago(2), LastMobilityScore: null, LastLamenessDate: ago(4),
-      LastTreatmentDate: day(1), LastTreatmentName: 'A,B', NextTreatmentDate: day(-2), NextTreatmentName: 'Soon', LastProtocolDate: day(9), LastProtocolName: 'Plan',
+      Name: 'UK 12 (UK 100 700012)',
+      MGT: 'UK12',
+      LastWeight: 420,
+      LastWeighDate: ago(2),
+      LastMobilityScore: null,
+      LastLamenessDate: ago(4),
+      LastTreatmentDate: day(1),
+      LastTreatmentName: 'A,B',
+      NextTreatmentDate: day(-2),
+      NextTreatmentName: 'Soon',
+      LastProtocolDate: day(9),
+      LastProtocolName: 'Plan',
     })
     expect(stats).not.toHaveProperty('LamenessRecheckRequired')
   })
@@ -54,18 +66,36 @@ describe('an animal of the lookup', () => {
 
   it('counts the days since its breeding events as a calendar does', () => {
     const breeding = (fields: object) => addFlatAnimalStats(animal({ FertilityStats: fields as AnimalRecord['FertilityStats'] }))
-    expect(breeding({ Heat: ago(10), Result: '+', Conception: ago(45), Services: '2' })).toMatchObject({ LastHeat: 10, LastCalved: 0, Result: '+45', Services: 2, LastProtocol: 'N/A' })
-    expect(breeding({ Heat: day(10), Result: '-', Conception: day(45), LastProtocol: 'Ovsynch' })).toMatchObject({ LastHeat: 10, Result: '-', LastProtocol: 'Ovsynch' })
+    expect(breeding({ Heat: ago(10), Result: '+', Conception: ago(45), Services: '2' })).toMatchObject({
+      LastHeat: 10,
+      LastCalved: 0,
+      Result: '+45',
+      Services: 2,
+      LastProtocol: 'N/A',
+    })
+    expect(breeding({ Heat: day(10), Result: '-', Conception: day(45), LastProtocol: 'Ovsynch' })).toMatchObject({
+      LastHeat: 10,
+      Result: '-',
+      LastProtocol: 'Ovsynch',
+    })
   })
 
   it('keeps figures that the practice sent itself', () => {
-    const sent = { ...animal({ HeightWeights: [{ WeighDate: ago(1), Weight: 1 } as AnimalRecord['HeightWeights'][number]] }), LastWeight: 555, LastWeighDate: ago(8) }
+    const sent = {
+      ...animal({ HeightWeights: [{ WeighDate: ago(1), Weight: 1 } as AnimalRecord['HeightWeights'][number]] }),
+      LastWeight: 555,
+      LastWeighDate: ago(8),
+    }
     expect(addFlatAnimalStats(sent)).toMatchObject({ LastWeight: 555, LastWeighDate: ago(8) })
   })
 })
 
 it('is found by ID, tag and typed digits, and a changed one takes its own place', () => {
-  updateLookup([...Array(12).keys()].map((index) => animal({ ID: `a${index}`, ManagementID: String(index * 10), AnimalID: `UK 1 70${String(index).padStart(2, '0')}`, RFID: `82600${index}` })))
+  updateLookup(
+    [...Array(12).keys()].map((index) =>
+      animal({ ID: `a${index}`, ManagementID: String(index * 10), AnimalID: `UK 1 70${String(index).padStart(2, '0')}`, RFID: `82600${index}` })
+    ),
+  )
   updateLookup([animal({ ID: 'A3', ManagementID: '31', AnimalID: 'UK 1 7003' })], (id) => id === 'A4')
   expect(animalsLookup.value).toHaveLength(11)
   expect(_animalsLookup.value.filter(({ data }) => data.toUpperCase() === 'A3')).toEqual([{ value: '31 (UK 1 7003)', data: 'A3' }])

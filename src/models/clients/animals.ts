@@ -80,7 +80,8 @@ const collator = new Intl.Collator('en', { numeric: true })
 export function inOrder<T extends { [Field in keyof Identity]: unknown }>(list: readonly T[]): T[] {
   const text = (value: unknown): string => String(value ?? '')
   const compare = (one: T, other: T): number =>
-    Number(!one.ManagementID) - Number(!other.ManagementID) || collator.compare(text(one.ManagementID), text(other.ManagementID)) || collator.compare(text(one.AnimalID), text(other.AnimalID))
+    Number(!one.ManagementID) - Number(!other.ManagementID) || collator.compare(text(one.ManagementID), text(other.ManagementID))
+    || collator.compare(text(one.AnimalID), text(other.AnimalID))
   return [...list].sort(compare)
 }
 

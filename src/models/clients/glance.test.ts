@@ -13,22 +13,40 @@ const animal = (fields: Partial<AnimalRecord>) => addFlatAnimalStats(structuredC
 const limits = { AGP: 282, SCC_Threshold: 200 }
 
 it.each<[state: string, breeding: Partial<FertilityStats>, figures: string[]]>([
-  ['in milk and pregnant', { Calved: ago(200), LastService: ago(90), LastScan: ago(57), Result: '+', DaysPregnant: 33, Conception: ago(90) }, ['200 days', '90 days']],
-  ['pregnant by a number that came as a text', { Calved: ago(200), LastScan: ago(57), Result: '+', DaysPregnant: '33' as never, Conception: ago(90) }, ['200 days', '90 days']],
+  ['in milk and pregnant', { Calved: ago(200), LastService: ago(90), LastScan: ago(57), Result: '+', DaysPregnant: 33, Conception: ago(90) }, [
+    '200 days',
+    '90 days',
+  ]],
+  ['pregnant by a number that came as a text', { Calved: ago(200), LastScan: ago(57), Result: '+', DaysPregnant: '33' as never, Conception: ago(90) }, [
+    '200 days',
+    '90 days',
+  ]],
   ['dry', { Calved: ago(330), DryOff: ago(1), LastScan: ago(200), Result: '+', DaysPregnant: 35 }, ['1 day', '235 days']],
   ['served again after an empty scan', { Calved: ago(120), LastService: ago(12), LastScan: ago(20), Result: '-' }, ['120 days', '12 days']],
   ['empty at the last scan', { Calved: ago(120), LastService: ago(50), LastScan: ago(17), Result: '-' }, ['120 days', 'NotPregnant']],
   ['to be scanned again', { Calved: ago(120), LastService: ago(50), LastScan: ago(17), Result: '-', RecheckRequired: true }, ['120 days', 'RecheckRequired']],
   ['freshly calved', { Calved: ago(8), DryOff: ago(64) }, ['8 days', 'NotServed']],
-])('a cow that is %s says so', (_, breeding, figures) =>
-  expect(figuresOf(animal({ FertilityStats: breeding as FertilityStats }), limits).map(({ figure }) => figure)).toEqual(figures))
+])(
+  'a cow that is %s says so',
+  (_, breeding, figures) => expect(figuresOf(animal({ FertilityStats: breeding as FertilityStats }), limits).map(({ figure }) => figure)).toEqual(figures),
+)
 
 it('shows the latest events first, and none that are only planned', () => {
-  const treatment = (days: number, Treatment: string) => ({ StartDate: ago(days), Treatment, TreatmentReason: '', Confirmed: days === 0 }) as AnimalRecord['Treatments'][number]
-  const events = latestEvents(animal({
-    Treatments: [treatment(40, 'Old'), treatment(-1, 'Planned'), treatment(0, 'Today')],
-    Notes: [{ Date: ago(3), Notes: 'Kicks', Source: '', DataEntryTypeID: null }],
-    LamenessScores: [{ ScoreDate: ago(5), Initials: '', CowComment: 'Calm', Source: '', LamenessScoreLimbs: [{ Limb: 'BL', Recheck: null, LamenessAreas: [{ Name: 'Sole', Diagnoses: [{ Name: 'Ulcer', Score: '2' }], Treatments: [] }] }] }],
-  }), 3)
+  const treatment = (days: number, Treatment: string) =>
+    ({ StartDate: ago(days), Treatment, TreatmentReason: '', Confirmed: days === 0 }) as AnimalRecord['Treatments'][number]
+  const events = latestEvents(
+    animal({
+      Treatments: [treatment(40, 'Old'), treatment(-1, 'Planned'), treatment(0, 'Today')],
+      Notes: [{ Date: ago(3), Notes: 'Kicks', Source: '', DataEntryTypeID: null }],
+      LamenessScores: [{
+        ScoreDate: ago(5),
+        Initials: '',
+        CowComment: 'Calm',
+        Source: '',
+        LamenessScoreLimbs: [{ Limb: 'BL', Recheck: null, LamenessAreas: [{ Name: 'Sole', Diagnoses: [{ Name: 'Ulcer', Score: '2' }], Treatments: [] }] }],
+      }],
+    }),
+    3,
+  )
   expect(events.map(({ text, detail }) => [text, detail])).toEqual([['Today', ''], ['Kicks', ''], ['HoofTrimming', 'Ulcer (BL), Calm']])
 })

@@ -19,10 +19,13 @@ const dated = (caption: string, date: string): string => `${caption}, ${daysAgo(
 
 /** Where the animal stands, then its last scores. What was never recorded is left out. */
 export const figuresOf = (animal: Animal, limits: Limits): Figure[] =>
-  [lactation(animal), pregnancy(animal, limits), ...milk(animal, limits), condition(animal), mobility(animal), weight(animal)].filter((figure) => figure !== null)
+  [lactation(animal), pregnancy(animal, limits), ...milk(animal, limits), condition(animal), mobility(animal), weight(animal)].filter((figure) =>
+    figure !== null
+  )
 
 /** What decides which medicine she may be given, and how much of it. */
-export const dosingFigures = (animal: Animal, limits: Limits): Figure[] => [weight(animal), pregnancy(animal, limits), lactation(animal)].filter((figure) => figure !== null)
+export const dosingFigures = (animal: Animal, limits: Limits): Figure[] =>
+  [weight(animal), pregnancy(animal, limits), lactation(animal)].filter((figure) => figure !== null)
 
 function lactation({ FertilityStats: stats, TCMStats }: Animal): Figure | null {
   const milked = daysSince(stats?.Calved)
@@ -40,7 +43,11 @@ function pregnancy({ FertilityStats: stats }: Animal, { AGP }: Limits): Figure |
   if (Result === '+') {
     const days = daysPregnant(stats)
     const due = short(minusDays(Conception, -AGP))
-    return { figure: days === null ? res.Pregnant : withUnit(days, 'day'), caption: due ? format(res.PregnantDueFORMATO0FORMATC, due) : res.Pregnant, look: 'good' }
+    return {
+      figure: days === null ? res.Pregnant : withUnit(days, 'day'),
+      caption: due ? format(res.PregnantDueFORMATO0FORMATC, due) : res.Pregnant,
+      look: 'good',
+    }
   }
   if (RecheckRequired && LastScan) return { figure: res.RecheckRequired, caption: format(res.ScannedFORMATO0FORMATC, daysAgo(LastScan)), look: 'due' }
   const served = daysSince(LastService)
@@ -65,7 +72,9 @@ const condition = ({ LastBCSDate, LastBCSScore }: Animal): Figure | null =>
 
 /** From 2 on, a cow is lame. */
 const mobility = ({ LastMobilityDate, LastMobilityScore }: Animal): Figure | null =>
-  LastMobilityDate && LastMobilityScore ? { figure: LastMobilityScore, caption: dated(res.MobilityScore, LastMobilityDate), look: parseInt(LastMobilityScore) >= 2 ? 'due' : undefined } : null
+  LastMobilityDate && LastMobilityScore
+    ? { figure: LastMobilityScore, caption: dated(res.MobilityScore, LastMobilityDate), look: parseInt(LastMobilityScore) >= 2 ? 'due' : undefined }
+    : null
 
 const weight = ({ LastWeighDate, LastWeight }: Animal): Figure | null =>
   LastWeighDate && LastWeight ? { figure: withUnit(LastWeight, 'kilogram'), caption: dated(res.Weight, LastWeighDate) } : null
@@ -86,14 +95,29 @@ export function latestEvents(animal: AnimalRecord, count = 6): AnimalEvent[] {
   const events: AnimalEvent[] = [
     ...(animal.FertilityStats?.FertilityEvents ?? []).map(({ Date, Event, Details }) => ({ date: Date, text: Event, detail: Details })),
     // Planned ones lie among those that were given.
-    ...(animal.Treatments ?? []).map((treatment) => ({ date: givenOn(treatment, now) ?? '', text: treatment.Treatment, detail: joined(treatment.ProtocolName, treatment.TreatmentReason) })),
-    ...(animal.ClinicalExaminations ?? []).map((found) => ({ date: found.EventDate, text: joined(...(found.DiagnosesList ?? [])) || res.ClinicalExaminations, detail: joined(...(found.TreatmentList ?? []), found.Notes) })),
-    ...(animal.LamenessScores ?? []).map(({ ScoreDate, LamenessScoreLimbs, CowComment }) => ({ date: ScoreDate, text: res.HoofTrimming, detail: joined(...lesionsOf(LamenessScoreLimbs), CowComment) })),
+    ...(animal.Treatments ?? []).map((treatment) => ({
+      date: givenOn(treatment, now) ?? '',
+      text: treatment.Treatment,
+      detail: joined(treatment.ProtocolName, treatment.TreatmentReason),
+    })),
+    ...(animal.ClinicalExaminations ?? []).map((found) => ({
+      date: found.EventDate,
+      text: joined(...(found.DiagnosesList ?? [])) || res.ClinicalExaminations,
+      detail: joined(...(found.TreatmentList ?? []), found.Notes),
+    })),
+    ...(animal.LamenessScores ?? []).map(({ ScoreDate, LamenessScoreLimbs, CowComment }) => ({
+      date: ScoreDate,
+      text: res.HoofTrimming,
+      detail: joined(...lesionsOf(LamenessScoreLimbs), CowComment),
+    })),
     ...(animal.TCMStats?.Diagnoses ?? []).map(({ Date, Name }) => ({ date: Date, text: Name, detail: '' })),
     ...(animal.Labs ?? []).map(({ DateSubmitted, TestName, ResultText }) => ({ date: DateSubmitted, text: TestName, detail: ResultText })),
     ...(animal.Notes ?? []).map(({ Date, Notes }) => ({ date: Date, text: Notes, detail: '' })),
   ]
-  return events.filter(({ date }) => date && date.slice(0, 10) <= now.slice(0, 10)).sort((one, other) => (one.date < other.date ? 1 : one.date > other.date ? -1 : 0)).slice(0, count)
+  return events.filter(({ date }) => date && date.slice(0, 10) <= now.slice(0, 10)).sort((
+    one,
+    other,
+  ) => (one.date < other.date ? 1 : one.date > other.date ? -1 : 0)).slice(0, count)
 }
 
 const lesionsOf = (limbs: AnimalRecord['LamenessScores'][number]['LamenessScoreLimbs']): string[] =>

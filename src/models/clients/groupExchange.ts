@@ -39,7 +39,11 @@ export const groupQueue = registerOutgoing<Row<(typeof Sync_Management_Groups)['
     // A colleague may have added animals too.
     const group = { ...saved, total: saved.animals.length }
     tryAddBreadcrumb('SyncManagementGroups', group.id)
-    await post('SyncManagementGroups', { groups: { Groups: [group] }, edits: { [group.id]: JSON.parse(String(row!.Edited)) as Edits }, userID: session.currentUser })
+    await post('SyncManagementGroups', {
+      groups: { Groups: [group] },
+      edits: { [group.id]: JSON.parse(String(row!.Edited)) as Edits },
+      userID: session.currentUser,
+    })
   },
   accepted: ([row]) => write(editsAccepted(Sync_Management_Groups, row!), ''),
   name: ({ Data }) => (JSON.parse(Data) as GroupRecord).name,
@@ -49,7 +53,10 @@ export const groupQueue = registerOutgoing<Row<(typeof Sync_Management_Groups)['
 /** Whose groups were changed. Groups come with the animals. */
 async function clientsOfGroups(): Promise<string[]> {
   const owners = "SELECT UPPER(Data ->> 'UserID') FROM Sync_Management_Groups WHERE ? OR UserID = ?"
-  const rows = await read<{ ID: string }>(`SELECT UPPER(ID) AS ID FROM Clients WHERE UPPER(Data ->> 'UserID') IN (${owners})`, [Number(session.isBrisvo), session.currentUser])
+  const rows = await read<{ ID: string }>(`SELECT UPPER(ID) AS ID FROM Clients WHERE UPPER(Data ->> 'UserID') IN (${owners})`, [
+    Number(session.isBrisvo),
+    session.currentUser,
+  ])
   return rows.map(({ ID }) => ID)
 }
 

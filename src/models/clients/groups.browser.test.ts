@@ -19,7 +19,8 @@ import { ruleOn } from './rules'
 
 const system = (number: number): string => `00000000-0000-0000-0000-0000000000${String(number).padStart(2, '0')}`
 const cow = (number: number): string => `00000000-0000-4000-8000-00000000000${number}`
-const animal = (ID: string, fields: Partial<AnimalRecord> = {}) => ({ ID, ManagementID: ID.slice(-1), AnimalID: `UK ${ID}`, Sex: 'Female', Status: 'Live', ...fields }) as AnimalRecord
+const animal = (ID: string, fields: Partial<AnimalRecord> = {}) =>
+  ({ ID, ManagementID: ID.slice(-1), AnimalID: `UK ${ID}`, Sex: 'Female', Status: 'Live', ...fields }) as AnimalRecord
 const numbers = (group: string): string => membersOf(group).map(({ ManagementID }) => ManagementID).join('')
 
 beforeAll(async () => {
@@ -39,7 +40,11 @@ beforeEach(async () => {
 test('every farm has the same groups, worked out with its own limits', async () => {
   const recorded = (Result: number) => ({ ICSCCStats: [{ DateAdded: localText(), Result } as AnimalRecord['ICSCCStats'][number]] })
   const born = (days: number) => ({ DOB: localText(dayjs().subtract(days, 'day')) })
-  updateLookup([animal(cow(1), { ...recorded(150), ...born(900) }), animal(cow(2), { ...recorded(250), ...born(10) }), animal(cow(3), { Sex: 'Bull', ...born(60) })])
+  updateLookup([
+    animal(cow(1), { ...recorded(150), ...born(900) }),
+    animal(cow(2), { ...recorded(250), ...born(10) }),
+    animal(cow(3), { Sex: 'Bull', ...born(60) }),
+  ])
   expect(groups.value.filter(({ isSystem }) => isSystem)).toHaveLength(15)
   expect([1, 4, 5, 6, 9].map((number) => numbers(system(number)))).toEqual(['2', '1', '3', '2', '2'])
   currentClient.value!.SCC_Threshold = 300
@@ -47,7 +52,16 @@ test('every farm has the same groups, worked out with its own limits', async () 
   currentClient.value!.SCC_Threshold = 100
   expect(numbers(system(9))).toBe('12')
   await expect.poll(() => totals.value.get(system(9))).toBe(2)
-  expect(offeredGroups.value.map(({ Name }) => Name)).toEqual(['CalfHealth', 'CalfWatch', 'FemalesOver24Months', 'FemalesUnder24Months', 'HighScc', 'MalesAndBulls', 'Neonates', 'YoungStock'])
+  expect(offeredGroups.value.map(({ Name }) => Name)).toEqual([
+    'CalfHealth',
+    'CalfWatch',
+    'FemalesOver24Months',
+    'FemalesUnder24Months',
+    'HighScc',
+    'MalesAndBulls',
+    'Neonates',
+    'YoungStock',
+  ])
   session.mySolutions = [solutions.CalfWatch]
   expect(groups.value.some(({ ID }) => ID === system(6))).toBe(false)
 })
@@ -65,7 +79,11 @@ test('picked animals stay in their group, whatever a download or another holding
   expect([numbers(id), others, (JSON.parse(row!.Data) as GroupRecord).animals]).toEqual(['23', [], [cow(2), cow(3), cow(7)]])
 
   await deleteGroup(groups.value.find(({ ID }) => ID === id)!.record)
-  expect([membersOf(id), groups.value.some(({ ID }) => ID === id), (await Sync_Management_Groups.load('VET')).map(({ Data }) => (JSON.parse(Data) as GroupRecord).Historic)]).toEqual([[], false, [true]])
+  expect([
+    membersOf(id),
+    groups.value.some(({ ID }) => ID === id),
+    (await Sync_Management_Groups.load('VET')).map(({ Data }) => (JSON.parse(Data) as GroupRecord).Historic),
+  ]).toEqual([[], false, [true]])
 })
 
 test('only a group that is kept up to date follows its rules; others go by their list, or by what the animals name', async () => {

@@ -28,8 +28,25 @@ export interface Group {
 }
 
 const blank: GroupRecord = {
-  id: '', templateName: 'group-template', children: [], selectedLogicalOperator: undefined, name: '', total: '', Basic: false, UptoDate: false, Visible: false, Historic: false,
-  Mating: false, StartDate: null, EndDate: null, GroupBy: '', DateModified: '', UserID: '', animals: [], _StartDate: null, _EndDate: null,
+  id: '',
+  templateName: 'group-template',
+  children: [],
+  selectedLogicalOperator: undefined,
+  name: '',
+  total: '',
+  Basic: false,
+  UptoDate: false,
+  Visible: false,
+  Historic: false,
+  Mating: false,
+  StartDate: null,
+  EndDate: null,
+  GroupBy: '',
+  DateModified: '',
+  UserID: '',
+  animals: [],
+  _StartDate: null,
+  _EndDate: null,
 }
 
 /** A group with these fields, in the order in which others store it. */
@@ -66,7 +83,8 @@ function recordOf({ ID, name, rules }: SystemGroup): GroupRecord {
 export const visitGroups = shallowRef<readonly Group[]>([])
 
 /** Animals as a group that nobody stores. */
-export const groupOfAnimals = (id: string, name: string, animals: readonly string[]): Group => entry(true)(groupRecord({ id, name, animals: [...animals], Basic: true, Visible: true }))
+export const groupOfAnimals = (id: string, name: string, animals: readonly string[]): Group =>
+  entry(true)(groupRecord({ id, name, animals: [...animals], Basic: true, Visible: true }))
 
 const byName = (one: Group, other: Group): number => one.Name.localeCompare(other.Name)
 
@@ -125,7 +143,15 @@ function herdOf(animals: readonly Animal[]): Herd {
     for (const animal of animals) for (const id of animal.Groups) (members.get(id) ?? members.set(id, []).get(id)!).push(animal)
     return members
   })
-  return { animals, get byID() { return byID.value }, get named() { return named.value } }
+  return {
+    animals,
+    get byID() {
+      return byID.value
+    },
+    get named() {
+      return named.value
+    },
+  }
 }
 
 /** The animals of the lookup: those of the farms that the open visit is about. */
@@ -146,12 +172,15 @@ export const isWholeHerdVisited = (): boolean => wholeHerd.value === visited.val
 export async function readWholeHerd(): Promise<void> {
   const { clientID, holdingIDs } = lookupOwner
   const places = holdingIDs.map(() => '?').join(', ')
-  const records = holdingIDs.length ? await readRecords({ sql: `UPPER(ClientID) = ? AND UPPER(HoldingID) NOT IN (${places})`, params: [clientID, ...holdingIDs.map(upper)] }) : []
+  const records = holdingIDs.length
+    ? await readRecords({ sql: `UPPER(ClientID) = ? AND UPPER(HoldingID) NOT IN (${places})`, params: [clientID, ...holdingIDs.map(upper)] })
+    : []
   others.value = { holdingIDs, animals: records.map((record) => addFlatAnimalStats(record)) }
 }
 
 /** The animals that fit the rules now. */
-export const findByRules = (tree: Tree, { animals }: Pick<Herd, 'animals'> = visited.value): readonly Animal[] => animals.filter(fits(tree, now.value) ?? (() => false))
+export const findByRules = (tree: Tree, { animals }: Pick<Herd, 'animals'> = visited.value): readonly Animal[] =>
+  animals.filter(fits(tree, now.value) ?? (() => false))
 
 export function findMembers(group: GroupRecord, herd = visited.value): readonly Animal[] {
   if (group.UptoDate) return findByRules(group, herd)
@@ -159,7 +188,9 @@ export function findMembers(group: GroupRecord, herd = visited.value): readonly 
   return group.animals.flatMap((id) => herd.byID.get(upper(id)) ?? [])
 }
 
-const members = computed(() => new Map(choosable.value.map(({ ID, record }): [string, ComputedRef<readonly Animal[]>] => [ID, computed(() => findMembers(record))])))
+const members = computed(() =>
+  new Map(choosable.value.map(({ ID, record }): [string, ComputedRef<readonly Animal[]>] => [ID, computed(() => findMembers(record))]))
+)
 
 /** Who belongs to a group now, worked out when somebody asks. Nobody, if there is no such group. */
 export const membersOf = (group: string): readonly Animal[] => members.value.get(group.toLowerCase())?.value ?? []
@@ -188,7 +219,9 @@ async function count(): Promise<void> {
 watch([members, animalsLookup, now], () => void count().catch(BrisvoErrorHandler), { immediate: true })
 
 /** The groups from which a form can pick its animals: those that have any. */
-export const offeredGroups = computed(() => [...visitGroups.value, ...(isOn(solutions.ManagementGroups) ? groups.value : [])].filter(({ ID }) => totals.value.get(ID)))
+export const offeredGroups = computed(() =>
+  [...visitGroups.value, ...(isOn(solutions.ManagementGroups) ? groups.value : [])].filter(({ ID }) => totals.value.get(ID))
+)
 
 export const groupOf = (id: string | null): Group | undefined => choosable.value.find(({ ID }) => ID === id?.toLowerCase())
 

@@ -5,7 +5,16 @@ import { growthOf, oldestOf, targetLine, targetOf } from './growth'
 const client = (...targets: (object | null)[]) => ({ Holdings: targets.map((TargetGrowthRate) => ({ TargetGrowthRate })) }) as unknown as Client
 
 it.each([
-  [0, 270], [179, 270], [180, 450], [269, 450], [270, 730], [450, 1100], [730, 2000], [2000, 2000], [2001, 2100], [2345, 2400],
+  [0, 270],
+  [179, 270],
+  [180, 450],
+  [269, 450],
+  [270, 730],
+  [450, 1100],
+  [730, 2000],
+  [2000, 2000],
+  [2001, 2100],
+  [2345, 2400],
 ])('draws the target for an animal of %i days up to %i days', (oldest, end) => {
   expect(targetLine(targetOf(null), oldest).at(-1)).toEqual({ x: end, y: { 270: 280, 450: 420, 730: 630 }[end] ?? 700 })
 })

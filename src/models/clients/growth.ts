@@ -77,7 +77,8 @@ const isAtBirth = ({ Stage }: KnownWeighing): boolean => Stage === 'Birth' || sa
 const oldestFirst = (one: Weighing, other: Weighing): number => Number(one.WeighDate > other.WeighDate) - Number(one.WeighDate < other.WeighDate)
 
 /** Those that have a weight, the oldest first. */
-export const weighed = <Kind extends Weighing>(weighings: readonly Kind[] | undefined): Kind[] => (weighings ?? []).filter(({ Weight }) => weightIn(Weight) > 0).sort(oldestFirst)
+export const weighed = <Kind extends Weighing>(weighings: readonly Kind[] | undefined): Kind[] =>
+  (weighings ?? []).filter(({ Weight }) => weightIn(Weight) > 0).sort(oldestFirst)
 
 /** Within two weeks of birth. */
 export const isNewborn = (born: WallTime, day: WallTime): boolean => (calendarDays(born, day) ?? Infinity) <= 14

@@ -12,7 +12,11 @@ import { refreshOpenClient } from './store'
 const fetchFigures = (clients: string[]) => post('GetClientData', { clients })
 
 async function storeFigures(figures: readonly ClientDataRecord[]): Promise<void> {
-  await inBatches('', figures, ({ ClientID, HoldingID, Data, DateModified }, batch) => ClientData.put([upper(ClientID), upper(HoldingID), JSON.stringify(Data), DateModified], batch))
+  await inBatches(
+    '',
+    figures,
+    ({ ClientID, HoldingID, Data, DateModified }, batch) => ClientData.put([upper(ClientID), upper(HoldingID), JSON.stringify(Data), DateModified], batch),
+  )
   await refreshOpenClient()
 }
 

@@ -32,7 +32,11 @@ it.each([
 
 it('reads the dates of an animal, and stages in each form in which records keep them', () => {
   const today = (days: number): string => localText(dayjs().subtract(days, 'day'))
-  const animal = { BCSStats: { Scores: [], AllBackFat: [], LatestScores: [], DryOff: null, PredictedCalving: null }, FertilityStats: { Calved: today(130) }, DryOffDue: null } as unknown as Parameters<typeof getLactationStage>[0]
+  const animal = {
+    BCSStats: { Scores: [], AllBackFat: [], LatestScores: [], DryOff: null, PredictedCalving: null },
+    FertilityStats: { Calved: today(130) },
+    DryOffDue: null,
+  } as unknown as Parameters<typeof getLactationStage>[0]
   expect(getLactationStage(animal)).toBe('MidLactation')
   expect(getLactationStage({ ...animal, BCSStats: null })).toBe('Unknown')
   // Beside "Calved 180 days ago", whatever the hour.

@@ -79,12 +79,34 @@ function stageOn(today: number, { calved, driedOff, predictedCalving, dryOffDue 
 const days = (date: Maybe): number => onTheWall(date) / 86_400_000
 
 /** The stage on a day. Without a date of drying off, the day on which the animal is due for it tells whether she is dry. */
-export const calculateLactationStage = (date: Maybe, calvingDate: Maybe, dryOffDate: Maybe, predictedCalving: Maybe, animal?: Pick<AnimalRecord, 'DryOffDue'> | null): Stage['res'] =>
-  stageOn(Math.floor(days(date)), { calved: days(calvingDate), driedOff: days(dryOffDate), predictedCalving: days(predictedCalving), dryOffDue: days(animal?.DryOffDue) })
+export const calculateLactationStage = (
+  date: Maybe,
+  calvingDate: Maybe,
+  dryOffDate: Maybe,
+  predictedCalving: Maybe,
+  animal?: Pick<AnimalRecord, 'DryOffDue'> | null,
+): Stage['res'] =>
+  stageOn(Math.floor(days(date)), {
+    calved: days(calvingDate),
+    driedOff: days(dryOffDate),
+    predictedCalving: days(predictedCalving),
+    dryOffDue: days(animal?.DryOffDue),
+  })
 
 /** The stage as the calendar counts, like all else that stands beside it: the hour of a calving makes no difference. */
-export const stageByDay = (date: Maybe, calvingDate: Maybe, dryOffDate: Maybe, predictedCalving: Maybe, animal?: Pick<AnimalRecord, 'DryOffDue'> | null): Stage['res'] =>
-  stageOn(Math.floor(days(date)), { calved: Math.floor(days(calvingDate)), driedOff: Math.floor(days(dryOffDate)), predictedCalving: Math.floor(days(predictedCalving)), dryOffDue: days(animal?.DryOffDue) })
+export const stageByDay = (
+  date: Maybe,
+  calvingDate: Maybe,
+  dryOffDate: Maybe,
+  predictedCalving: Maybe,
+  animal?: Pick<AnimalRecord, 'DryOffDue'> | null,
+): Stage['res'] =>
+  stageOn(Math.floor(days(date)), {
+    calved: Math.floor(days(calvingDate)),
+    driedOff: Math.floor(days(dryOffDate)),
+    predictedCalving: Math.floor(days(predictedCalving)),
+    dryOffDue: days(animal?.DryOffDue),
+  })
 
 /** The stage of an animal of the lookup today. */
 export function getLactationStage(animal: Pick<AnimalRecord, 'BCSStats' | 'FertilityStats' | 'DryOffDue'>): Stage['res'] {

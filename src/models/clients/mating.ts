@@ -15,7 +15,8 @@ export const asks = (child: Child | undefined, label: TextKey): child is Rule =>
 export const setNamed = (children: readonly Child[], name: string): RuleSet | undefined => children.filter(isSet).find((set) => set.name === name)
 
 /** The rules about the last calving. */
-export const calvingsIn = ({ children }: Pick<RuleSet, 'children'>): RuleSet | undefined => children.filter(isSet).find((set) => asks(set.children[0], 'LastCalved'))
+export const calvingsIn = ({ children }: Pick<RuleSet, 'children'>): RuleSet | undefined =>
+  children.filter(isSet).find((set) => asks(set.children[0], 'LastCalved'))
 
 /** A range of months goes to the last day of its last one. */
 function toMonthsEnd(rule: Child): Child {
@@ -33,7 +34,10 @@ function asMeant(criteria: RuleSet): RuleSet {
   const others = criteria.children.filter((child) => child !== calvings && !final.includes(child))
   const ways = calvings?.children.filter(isAnswered).map(toMonthsEnd) ?? []
   const either = ways.length || !others.length ? [...ways, ...final] : []
-  return { ...criteria, children: [...others, ...(either.length ? [{ templateName: 'group-template' as const, children: either, selectedLogicalOperator: { ID: '||' } }] : [])] }
+  return {
+    ...criteria,
+    children: [...others, ...(either.length ? [{ templateName: 'group-template' as const, children: either, selectedLogicalOperator: { ID: '||' } }] : [])],
+  }
 }
 
 export interface MatingRules {

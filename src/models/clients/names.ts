@@ -10,7 +10,8 @@ const withOther = (one: string | null | undefined, other: string | null | undefi
 const printed = /.{3}(\d{6})$/
 
 /** What one reads on the animal: its management ID, or its ear tag. */
-export const numberOf = ({ ManagementID, AnimalID }: Numbers): string => ManagementID || (printed.exec((AnimalID ?? '').replace(/\s/g, ''))?.[1] ?? AnimalID ?? '')
+export const numberOf = ({ ManagementID, AnimalID }: Numbers): string =>
+  ManagementID || (printed.exec((AnimalID ?? '').replace(/\s/g, ''))?.[1] ?? AnimalID ?? '')
 
 /** "12 (UK 1)", for lists and charts. */
 export const animalName = ({ ManagementID, AnimalID }: Numbers): string => withOther(ManagementID, AnimalID)

@@ -18,13 +18,25 @@ function animal({ stats, condition, ...fields }: Partial<Animal> & { stats?: Par
 }
 
 const field = (label: string) => conditionFields.find((one) => one.label === label)!
-const set = (operator: string, ...children: (Rule | RuleSet)[]): RuleSet => ({ templateName: 'group-template', selectedLogicalOperator: { ID: operator }, children })
+const set = (operator: string, ...children: (Rule | RuleSet)[]): RuleSet => ({
+  templateName: 'group-template',
+  selectedLogicalOperator: { ID: operator },
+  children,
+})
 const rule = (label: string, comparison: Comparison, value?: RuleValue, second?: RuleValue): Rule => ruleOn(field(label), comparison, value, second)
 
 const never = animal({})
 const cow = animal({
-  DOB: '2024-06-03T05:00:00', BreedCode: 'XFRX', Johnes: '2', LastMobilityDate: ago(3), LastMobilityScore: '3', DryOffDue: ago(-10), LastLamenessDate: ago(30), LamenessRecheckRequired: ago(-1),
-  stats: { Calved: ago(31, 3), LastService: ago(7, 10), DaysPregnant: 33, LastScan: ago(20), RecheckRequired: false }, condition: { LatestScores: [{ Date: ago(5), Score: 3.25, Variance: null, Source: '' }] },
+  DOB: '2024-06-03T05:00:00',
+  BreedCode: 'XFRX',
+  Johnes: '2',
+  LastMobilityDate: ago(3),
+  LastMobilityScore: '3',
+  DryOffDue: ago(-10),
+  LastLamenessDate: ago(30),
+  LamenessRecheckRequired: ago(-1),
+  stats: { Calved: ago(31, 3), LastService: ago(7, 10), DaysPregnant: 33, LastScan: ago(20), RecheckRequired: false },
+  condition: { LatestScores: [{ Date: ago(5), Score: 3.25, Variance: null, Source: '' }] },
 })
 
 it.each<[label: string, comparison: Comparison, value: RuleValue, second: RuleValue, who: Animal, belongs: boolean | null]>([
@@ -79,7 +91,8 @@ it.each<[label: string, comparison: Comparison, value: RuleValue, second: RuleVa
 it('joins the rules that take part, also in sets within sets', () => {
   const [yes, no, open] = [rule('BreedCode', 'indexOf', 'x'), rule('BreedCode', '==', 'y'), rule('BreedCode', '==', '')]
   const holds = (tree: RuleSet): boolean | undefined => fits(tree, now)?.(cow)
-  expect([holds(set('&&', yes, no)), holds(set('||', yes, no)), holds(set('&&', yes, open, set('||', open))), holds(set('||', no, set('&&', yes, yes)))]).toEqual([false, true, true, true])
+  expect([holds(set('&&', yes, no)), holds(set('||', yes, no)), holds(set('&&', yes, open, set('||', open))), holds(set('||', no, set('&&', yes, yes)))])
+    .toEqual([false, true, true, true])
   expect([fits(set('&&', open, set('||', open)), now), fits(set('||'), now)]).toEqual([null, null])
 })
 
@@ -95,6 +108,10 @@ it('knows every field by its key, as others store it', () => {
   expect(conditionFields).toHaveLength(103)
   expect(new Set(conditionFields.map(({ ID }) => ID)).size, 'two fields ask for the animal').toBe(102)
   expect(fieldOf('moment($.FertilityStats.Calved).diff(moment(), "days")')).toBeUndefined()
-  expect(['moment().diff(moment($.LastBackFatDate), "weeks")', 'moment($.BCSStats.PredictedCalving).diff(moment(), "months")', '$.TCMStats.Lactation', '$.ID'].map((key) => fieldOf(key)?.label))
+  expect(
+    ['moment().diff(moment($.LastBackFatDate), "weeks")', 'moment($.BCSStats.PredictedCalving).diff(moment(), "months")', '$.TCMStats.Lactation', '$.ID'].map((
+      key,
+    ) => fieldOf(key)?.label),
+  )
     .toEqual(['LastBackFatWeeks', 'PredictedCalvingMonths', 'Lactation', 'AnimalID'])
 })

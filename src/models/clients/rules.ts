@@ -25,7 +25,7 @@ function wallOf(date: DateText | null | undefined): number {
   let wall = walls.get(date)
   if (wall === undefined) {
     if (walls.size > 200_000) walls.clear()
-    walls.set(date, (wall = onTheWall(date)))
+    walls.set(date, wall = onTheWall(date))
   }
   return wall
 }
@@ -173,11 +173,16 @@ function fitsRule({ selectedField, selectedComparison, value, secondaryValue }: 
   const takesNone = comparison === 'indexOf' && field.Type === 'string'
   if ((isEmpty(first) && !takesNone) || (comparison === between && isEmpty(second))) return null
   switch (field.Type) {
-    case 'int': return compareNumbers(field, comparison, first, second)
-    case 'string': return compareTexts(field, comparison, first)
-    case 'date': return compareDays(field, comparison, first, second)
-    case 'bool': return compareYesNo(field, comparison, first)
-    case 'autocomplete': return compareAnimals(comparison, first)
+    case 'int':
+      return compareNumbers(field, comparison, first, second)
+    case 'string':
+      return compareTexts(field, comparison, first)
+    case 'date':
+      return compareDays(field, comparison, first, second)
+    case 'bool':
+      return compareYesNo(field, comparison, first)
+    case 'autocomplete':
+      return compareAnimals(comparison, first)
   }
 }
 
@@ -235,7 +240,10 @@ export function operatorOf(ID: '&&' | '||'): NonNullable<RuleSet['selectedLogica
 export function comparisonsFor({ Type, options }: ConditionField, present?: string): { ID: Comparison; label: TextKey }[] {
   const isOrdered = Type === 'int' || Type === 'date'
   const isOffered = (ID: Comparison): boolean => isEquality(ID) || (ID === 'indexOf' ? Type === 'string' && !options : isOrdered)
-  return conditionComparisons.filter(({ ID }) => isOffered(ID) || ID === present).map(({ ID, label, forDates }) => ({ ID, label: (Type === 'date' && forDates) || label }))
+  return conditionComparisons.filter(({ ID }) => isOffered(ID) || ID === present).map(({ ID, label, forDates }) => ({
+    ID,
+    label: (Type === 'date' && forDates) || label,
+  }))
 }
 
 /** What an animal has in a field, in words. */

@@ -53,8 +53,10 @@ beforeEach(async () => {
 })
 afterEach(() => void vi.restoreAllMocks())
 
-const record = (ID: string, more: Partial<ClientRecord> = {}) => ({ ID, Forename: 'Ann', Surname: 'Byrne', Phone: '1', Holdings: [{ ID: `${ID}-h`, Name: 'Home', Animals: 3 }], Animals: 3, ...more }) as ClientRecord
-const receive = (clients: ClientRecord[], since: string | null = '2027-01-01T00:00:00.000Z', DeletedClients: string[] = []) => clientsDownload.store({ Clients: new TextEncoder().encode(JSON.stringify(clients)).buffer, DeletedClients }, since)
+const record = (ID: string, more: Partial<ClientRecord> = {}) =>
+  ({ ID, Forename: 'Ann', Surname: 'Byrne', Phone: '1', Holdings: [{ ID: `${ID}-h`, Name: 'Home', Animals: 3 }], Animals: 3, ...more }) as ClientRecord
+const receive = (clients: ClientRecord[], since: string | null = '2027-01-01T00:00:00.000Z', DeletedClients: string[] = []) =>
+  clientsDownload.store({ Clients: new TextEncoder().encode(JSON.stringify(clients)).buffer, DeletedClients }, since)
 const ids = async () => (await read<{ ID: string }>('SELECT ID FROM Clients ORDER BY ID')).map(({ ID }) => ID)
 
 test('the practice’s copy replaces a known one, less what was changed here and is still to be sent', async () => {
@@ -92,7 +94,10 @@ test('a save writes its own fields, and leaves what others have written since', 
   await write([{ sql: "UPDATE Clients SET Animals = 0, Data = json_set(Data, '$.Animals', 0, '$.Email', 'new@farm.example')", params: [] }])
   await saveClient(client, { Surname: 'Müller' })
   expect(await _getClient('a')).toMatchObject({ Surname: 'Müller', Email: 'new@farm.example', Animals: 0, Dirty: true })
-  expect((await searchClients({ text: 'muller', category: ClientCats.NoAnimals, letter: '', parts: ['', '', '', ''] })).lines).toMatchObject([{ FullName: 'Ann Müller', Dirty: 'true' }])
+  expect((await searchClients({ text: 'muller', category: ClientCats.NoAnimals, letter: '', parts: ['', '', '', ''] })).lines).toMatchObject([{
+    FullName: 'Ann Müller',
+    Dirty: 'true',
+  }])
 })
 
 test('an edited holding keeps what has come since its form was opened, and is saved even if the practice dropped it', async () => {
@@ -134,7 +139,12 @@ test('passwords lie sealed in the row, reach the practice once, and are then for
   expect((await Clients.find(['a']))!.Data).not.toContain('secret')
   const client = (await _getClient('a'))!
   const [holding] = client.Holdings
-  await saveClient(client, { Password: 'farm secret', ConfirmedPassword: 'farm secret', ResetPassword: true, Holdings: [new Holding({ ...holding, CTS_Password: 'cattle secret' })] })
+  await saveClient(client, {
+    Password: 'farm secret',
+    ConfirmedPassword: 'farm secret',
+    ResetPassword: true,
+    Holdings: [new Holding({ ...holding, CTS_Password: 'cattle secret' })],
+  })
   const stored = async () => String((await Clients.find(['a']))!.Data)
   expect(await stored()).not.toContain('secret')
   expect((await _getClient('a'))!.Password).toBe('farm secret')
@@ -163,7 +173,8 @@ test('clients that left the practice go, unless they hold unsent changes', async
 test('a holding that is gone takes its animals along, but not a correction on its way', async () => {
   await receive([record('a')])
   await inBatch('', (batch) => {
-    for (const id of ['1', '2']) Animals.put(Animals.columns.map((column) => ({ ClientID: 'A', HoldingID: 'A-H', ID: id, Data: '{}' })[column as string] ?? null) as never, batch)
+    for (const id of ['1', '2'])
+      Animals.put(Animals.columns.map((column) => ({ ClientID: 'A', HoldingID: 'A-H', ID: id, Data: '{}' })[column as string] ?? null) as never, batch)
     Modified_Animals.put(['VET', '2', '{}', '', editsOf()], batch)
   })
   await receive([record('a', { Holdings: [{ ID: 'new', Name: 'New' }] as never })])
@@ -184,7 +195,10 @@ test('a client is one record for the open visit, the screen and the search, unti
   await receive([record('a')])
   const [ofVisit, onScreen] = [(await _getClient('a'))!, (await _getClient('A'))!]
   expect(onScreen).toBe(ofVisit)
-  await write([{ sql: "INSERT INTO Tasks (TaskManagerID, ID, ClientID, SyncDate, Data) VALUES ('VET', 'T', 'A', NULL, ?), ('VET', 'THERE', 'A', '2027', ?)", params: ['Ann Byrne - Hill', 'Ann Byrne'].map((ClientName) => JSON.stringify({ ClientName })) }])
+  await write([{
+    sql: "INSERT INTO Tasks (TaskManagerID, ID, ClientID, SyncDate, Data) VALUES ('VET', 'T', 'A', NULL, ?), ('VET', 'THERE', 'A', '2027', ?)",
+    params: ['Ann Byrne - Hill', 'Ann Byrne'].map((ClientName) => JSON.stringify({ ClientName })),
+  }])
   await saveClient(onScreen, { Surname: 'Müller', SCC_Threshold: 150 })
   await saveClient(ofVisit, { Email: 'new@farm.example' })
   expect(ofVisit).toMatchObject({ FullName: 'Ann Müller', SCC_Threshold: 150 })
@@ -205,7 +219,8 @@ test('a device that was freed of a herd doesn’t count it, and fetches it befor
   const client = (await _getClient('a'))!
   await write([
     { sql: "UPDATE Clients SET Data = json_set(Data, '$.LastGetAnimals', '2027-01-05T09:00:00.0000000')", params: [] },
-    GlobalInfo.insertion([animalsMark('a', 'en'), '2027-01-05T09:00:00.000Z']), GlobalInfo.insertion([animalsMark('b', 'en'), '2027-01-05T09:00:00.000Z']),
+    GlobalInfo.insertion([animalsMark('a', 'en'), '2027-01-05T09:00:00.000Z']),
+    GlobalInfo.insertion([animalsMark('b', 'en'), '2027-01-05T09:00:00.000Z']),
   ])
   await _getClient('a')
   expect(client.LastGetAnimals).toBeTruthy()

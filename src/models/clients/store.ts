@@ -85,7 +85,8 @@ export async function saveClient(client: Client, changes: Fields): Promise<void>
  * client needn't go up for them. The record has them once what this gives was called.
  */
 export function addBulls(client: Client, names: readonly string[], batch: Batch): () => void {
-  for (const name of names) batch.add({ sql: "UPDATE Clients SET Data = json_insert(Data, '$.Holdings[0].Bulls[#]', ?) WHERE UPPER(ID) = ?", params: [name, upper(client.ID)] })
+  for (const name of names)
+    batch.add({ sql: "UPDATE Clients SET Data = json_insert(Data, '$.Holdings[0].Bulls[#]', ?) WHERE UPPER(ID) = ?", params: [name, upper(client.ID)] })
   return () => {
     client.Holdings[0]?.Bulls.push(...names)
     clientsChanged.value++
@@ -134,11 +135,12 @@ export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>
     await clientsWereStored()
   },
   name: ({ FullName }) => String(FullName),
-  everybodys: () => read(
-    `SELECT *, coalesce(CASE WHEN ?2 = 0 THEN UPPER(Data ->> 'UserID') WHEN PracticeID <> ?1 THEN (SELECT UPPER(ID) FROM TaskManagers WHERE UPPER(Data ->> 'PracticeID') = PracticeID) END, '') AS Owner
+  everybodys: () =>
+    read(
+      `SELECT *, coalesce(CASE WHEN ?2 = 0 THEN UPPER(Data ->> 'UserID') WHEN PracticeID <> ?1 THEN (SELECT UPPER(ID) FROM TaskManagers WHERE UPPER(Data ->> 'PracticeID') = PracticeID) END, '') AS Owner
       FROM Clients WHERE Dirty = 'true' ORDER BY rowid`,
-    [session.currentPractice, Number(session.isBrisvo)],
-  ),
+      [session.currentPractice, Number(session.isBrisvo)],
+    ),
   // The practice adds what it knows, and may have refused a user name.
   finished: async () => void (await download(clientsDownload)),
 })
@@ -146,8 +148,15 @@ export const changedClients = registerOutgoing<Row<(typeof Clients)['columns']>>
 /** The practice has the passwords now, or the wish for a new one. Sent once more with some later correction, they would undo newer ones. */
 function withoutPasswords({ ID, Data }: Row<(typeof Clients)['columns']>): Statement {
   const holdings = (JSON.parse(Data) as ClientRecord).Holdings ?? []
-  const passwords = ['$.Password', '$.ConfirmedPassword', ...holdings.flatMap((_, index) => [`$.Holdings[${index}].CTS_Password`, `$.Holdings[${index}].CTS_ConfirmedPassword`])]
-  return { sql: `UPDATE Clients SET Data = json_replace(Data, '$.ResetPassword', json('false')${", ?, ''".repeat(passwords.length)}) WHERE ID = ? AND Edited = '{}'`, params: [...passwords, ID] }
+  const passwords = [
+    '$.Password',
+    '$.ConfirmedPassword',
+    ...holdings.flatMap((_, index) => [`$.Holdings[${index}].CTS_Password`, `$.Holdings[${index}].CTS_ConfirmedPassword`]),
+  ]
+  return {
+    sql: `UPDATE Clients SET Data = json_replace(Data, '$.ResetPassword', json('false')${", ?, ''".repeat(passwords.length)}) WHERE ID = ? AND Edited = '{}'`,
+    params: [...passwords, ID],
+  }
 }
 
 export const clientsDownload = registerIncoming<InParts<ClientsPayload, 'Clients'>>({

@@ -48,7 +48,9 @@ export abstract class AnimalForm extends Model {
   readonly Animal = derived(() => _getAnimal(this.UID) ?? (sameId(this.#chosen?.ID, this.UID) ? this.#chosen : undefined))
 
   /** What other forms of the visit have told of her breeding, up to the record's day: the practice learns it later. */
-  readonly ToldElsewhere = derived((): readonly BreedingDate[] => breedingDates(this, entryState.currentFormType).filter(({ Date }) => !isLater(Date, this.EventDate)))
+  readonly ToldElsewhere = derived((): readonly BreedingDate[] =>
+    breedingDates(this, entryState.currentFormType).filter(({ Date }) => !isLater(Date, this.EventDate))
+  )
   /** What they have found last of her pregnancy. */
   readonly ScannedElsewhere = derived((): ToldScan | null => scanTold(this, this.EventDate, entryState.currentFormType))
 
@@ -163,6 +165,9 @@ export abstract class AnimalForm extends Model {
 
   /** `instead` has what is stored otherwise than the record holds it. */
   protected write({ keys, dropped }: Mapping<this, string>, instead: Partial<Record<string, unknown>> = {}): string {
-    return JSON.stringify({ ...Object.fromEntries(keys.map((key) => [key, instead[key as string] === undefined ? this[key as keyof this] : instead[key as string]])), ...this.#unknown }, dropNames(dropped))
+    return JSON.stringify({
+      ...Object.fromEntries(keys.map((key) => [key, instead[key as string] === undefined ? this[key as keyof this] : instead[key as string]])),
+      ...this.#unknown,
+    }, dropNames(dropped))
   }
 }

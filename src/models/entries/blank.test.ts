@@ -27,7 +27,8 @@ import { Udder_Treatment } from './udder/treatment'
 
 const day = '2027-03-01T10:00:00.0000000'
 
-const enter = <Form extends AnimalForm>(Kind: new (payload?: object) => Form, change: (record: Form) => unknown) => [Kind.name, Kind, change as (record: AnimalForm) => unknown] as const
+const enter = <Form extends AnimalForm>(Kind: new(payload?: object) => Form, change: (record: Form) => unknown) =>
+  [Kind.name, Kind, change as (record: AnimalForm) => unknown] as const
 
 it.each([
   enter(BackFat, (record) => (record.Result = '12')),
@@ -54,7 +55,16 @@ it.each([
   enter(Udder_Treatment, (record) => record.choice.Line.chooseProduct({ value: 'Penicillin', data: 'P' })),
 ])('%s: an animal alone is nothing that was entered, stored and opened again too', (_name, Kind, change) => {
   const stats = { RecheckRequired: true, ServiceDates: [], Calved: '2026-12-01T00:00:00' }
-  updateLookup([{ ...structuredClone(blankAnimal), ID: 'C0', AnimalID: 'UK 1', ManagementID: '1', DOB: '2024-01-01T00:00:00', FertilityStats: stats } as unknown as AnimalRecord])
+  updateLookup([
+    {
+      ...structuredClone(blankAnimal),
+      ID: 'C0',
+      AnimalID: 'UK 1',
+      ManagementID: '1',
+      DOB: '2024-01-01T00:00:00',
+      FertilityStats: stats,
+    } as unknown as AnimalRecord,
+  ])
   const record = new Kind()
   record.moveTo(day)
   record.addAnimal(_getAnimal('C0'))

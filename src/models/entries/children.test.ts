@@ -12,11 +12,13 @@ const treatment = { UID: 'cow5', ID: 'UK 5', ManagementID: '5', EventDate: day(1
 const entry = dataEntry(37, { ...treatment, toPayload: () => JSON.stringify(treatment) }, 'child')
 const score = { UID: 'cow1', ID: 'UK 1', ManagementID: '1', EventDate: day(10), ChildDataEntries: [{ Type: 37, DataEntryID: 'child' }] }
 
-test.each([
-  ['stays where it was corrected to while the form keeps its cow', score, undefined],
-  ['goes with the form to another cow', { ...score, UID: 'cow7', ID: 'UK 7' }, ['UK 7', day(10, '17:35')]],
-  ['keeps its hour on another day', { ...score, EventDate: day(12) }, ['UK 5', day(12, '17:35')]],
-] as const)('a treatment %s', (_, now, expected) => {
+test.each(
+  [
+    ['stays where it was corrected to while the form keeps its cow', score, undefined],
+    ['goes with the form to another cow', { ...score, UID: 'cow7', ID: 'UK 7' }, ['UK 7', day(10, '17:35')]],
+    ['keeps its hour on another day', { ...score, EventDate: day(12) }, ['UK 5', day(12, '17:35')]],
+  ] as const,
+)('a treatment %s', (_, now, expected) => {
   const [change] = followingParent({ DataEntries: [entry] } as unknown as Task, { ...now, ChildDataEntries: [...now.ChildDataEntries] }, score)
   const payload = change?.after && payloadOf<AnimalForm>(change.after)
   expect(payload && [payload.ID, payload.EventDate]).toEqual(expected)
@@ -36,7 +38,13 @@ test.each([
 
 test('a treatment goes by its own day where the form asks for one', () => {
   const follow = (treated: string) => {
-    const [change] = followingParent({ DataEntries: [entry] } as unknown as Task, { ...score, UID: treatment.UID, ID: treatment.ID, EventDate: day(13), TREATMENT: { Date: treated } })
+    const [change] = followingParent({ DataEntries: [entry] } as unknown as Task, {
+      ...score,
+      UID: treatment.UID,
+      ID: treatment.ID,
+      EventDate: day(13),
+      TREATMENT: { Date: treated },
+    })
     return change?.after && payloadOf<AnimalForm>(change.after).EventDate
   }
   expect([day(10), day(9), ''].map(follow)).toEqual([undefined, day(9, '17:35'), day(13, '17:35')])

@@ -43,8 +43,11 @@ export function followingParent(task: Task, parent: Parent, before?: Parent): En
 }
 
 /** A treatment's time on another day. An hour that somebody chose stays; that of the clock tells nothing of when it was given there. */
-export const timeOn = (day: WallTime, before: WallTime, { DateTimeStamp }: Pick<DataEntry, 'DateTimeStamp'>): WallTime =>
-  (!day || !before || sameDay(before, DateTimeStamp) ? (dayEnd(day) ?? '') : day.slice(0, 10) + before.slice(10))
+export const timeOn = (
+  day: WallTime,
+  before: WallTime,
+  { DateTimeStamp }: Pick<DataEntry, 'DateTimeStamp'>,
+): WallTime => (!day || !before || sameDay(before, DateTimeStamp) ? (dayEnd(day) ?? '') : day.slice(0, 10) + before.slice(10))
 
 /** Reading the text spares parsing hundreds of records. */
 const hasLinks = ({ Payload }: DataEntry): boolean => /"DataEntryID"\s*:\s*"/.test(Payload)
@@ -63,6 +66,8 @@ function unlinking(task: Task, deleted: readonly DataEntry[]): EntryChange[] {
 export function withLinks(task: Task, changes: readonly EntryChange[]): EntryChange[] {
   const changed = new Set(changes.map(({ before, after }) => entryKey((after ?? before)!)))
   const deleted = changes.flatMap(({ before, after }) => (before && !after ? before : []))
-  const followers = changes.flatMap(({ before, after }) => (after && hasLinks(after) ? followingParent(task, payloadOf<AnimalForm>(after), before && payloadOf<AnimalForm>(before)) : []))
+  const followers = changes.flatMap((
+    { before, after },
+  ) => (after && hasLinks(after) ? followingParent(task, payloadOf<AnimalForm>(after), before && payloadOf<AnimalForm>(before)) : []))
   return [...changes, ...[...followers, ...(deleted.length ? unlinking(task, deleted) : [])].filter(({ before }) => !changed.has(entryKey(before!)))]
 }

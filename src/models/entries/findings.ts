@@ -79,48 +79,55 @@ type Days = number | string
 type Chosen = readonly (string | null)[]
 
 /** What was found of a pregnancy, or why nobody looked. Older records lack some of it. */
-export type Scan = Readonly<Found & Partial<{
-  /** Null for a cow that wasn't scanned. */
-  Pregnant: boolean | null
-  /** Why she wasn't. */
-  NotScannedType: 'FreshCow' | 'RepeatBreederNotSeenBulling' | ''
-  /** One of the keys in `statusColours`, or empty. */
-  Status: string | null
-  CalvedDate: WallTime | null
-  /** Since she calved, before the scan. */
-  Calved: Days
-  LastHeat: Days
-  LastService: Days
-  Services: number | string
-  BCS: string | null
-  /** Of the pregnancy. */
-  Days: Days
-  Viability: string
-  Multiple: number | string
-  Sex: readonly { ID: string }[]
-  LeftOvaryIDs: Chosen
-  LeftOvaryNames: Chosen
-  RightOvaryIDs: Chosen
-  RightOvaryNames: Chosen
-  UterusVaginaIDs: Chosen
-  UterusVaginaNames: Chosen
-  CowCommentIDs: Chosen
-  CowCommentNames: Chosen
-  TreatmentProtocolIDs: Chosen
-  TreatmentProtocolNames: Chosen
-  /** Until the protocols begin. */
-  Delay: Days
-  /** Of the keto test. */
-  SampleType: string | null
-  Threshold: string
-  TestResult: number | string
-  Comments: string
-  RecheckRequired: boolean
-}>>
+export type Scan = Readonly<
+  & Found
+  & Partial<{
+    /** Null for a cow that wasn't scanned. */
+    Pregnant: boolean | null
+    /** Why she wasn't. */
+    NotScannedType: 'FreshCow' | 'RepeatBreederNotSeenBulling' | ''
+    /** One of the keys in `statusColours`, or empty. */
+    Status: string | null
+    CalvedDate: WallTime | null
+    /** Since she calved, before the scan. */
+    Calved: Days
+    LastHeat: Days
+    LastService: Days
+    Services: number | string
+    BCS: string | null
+    /** Of the pregnancy. */
+    Days: Days
+    Viability: string
+    Multiple: number | string
+    Sex: readonly { ID: string }[]
+    LeftOvaryIDs: Chosen
+    LeftOvaryNames: Chosen
+    RightOvaryIDs: Chosen
+    RightOvaryNames: Chosen
+    UterusVaginaIDs: Chosen
+    UterusVaginaNames: Chosen
+    CowCommentIDs: Chosen
+    CowCommentNames: Chosen
+    TreatmentProtocolIDs: Chosen
+    TreatmentProtocolNames: Chosen
+    /** Until the protocols begin. */
+    Delay: Days
+    /** Of the keto test. */
+    SampleType: string | null
+    Threshold: string
+    TestResult: number | string
+    Comments: string
+    RecheckRequired: boolean
+  }>
+>
 
 /** Where scans choose from. */
 const offered = {
-  LeftOvary: 'Fertility_Ovaries', RightOvary: 'Fertility_Ovaries', UterusVagina: 'Fertility_UterusVagina', CowComment: 'Fertility_CowComments', TreatmentProtocol: protocolLists,
+  LeftOvary: 'Fertility_Ovaries',
+  RightOvary: 'Fertility_Ovaries',
+  UterusVagina: 'Fertility_UterusVagina',
+  CowComment: 'Fertility_CowComments',
+  TreatmentProtocol: protocolLists,
 } as const
 
 type Offered = keyof typeof offered
@@ -198,7 +205,8 @@ export const eventsOnDates = ({ UID, ID, ManagementID, EventDate, BCS, Comments 
     days.filter(readDate).map((Date) => {
       const isToday = sameDay(Date, EventDate)
       return { UID, ID, ManagementID, EventDate, Type, Date, BCS: (isToday && BCS) || '', Comment: isToday ? Comments : '' }
-    }))
+    })
+  )
 
 /** The calvings and services in a pregnancy scan. Its heats are what the cow was scanned for, not news. */
 export const scanEvents = (scan: Examined & { CalvingDates: readonly WallTime[]; ServiceDates: readonly WallTime[] }): BreedingEvent[] =>

@@ -26,6 +26,19 @@ export class GeneralNotes_Form extends AnimalForm {
 }
 
 export const GeneralNotes_FormMapping: Mapping<GeneralNotes_Form> = {
-  keys: ['UID', 'ManagementID', 'ID', 'EventDate', '_AnimalID', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'Animal', 'Notes', 'DOB', 'ChildDataEntries'],
+  keys: [
+    'UID',
+    'ManagementID',
+    'ID',
+    'EventDate',
+    '_AnimalID',
+    'CategoriseAnimals',
+    'ShowCategoriseOption',
+    'UseTime',
+    'Animal',
+    'Notes',
+    'DOB',
+    'ChildDataEntries',
+  ],
   dropped: ['ManagementGroup'],
 }

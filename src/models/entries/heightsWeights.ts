@@ -47,7 +47,9 @@ export class HeightsAndWeight_Form extends AnimalForm {
   /** What the practice knows, and what is typed now. One that came back from there is left out while it is corrected. */
   get Curve(): readonly Weighing[] {
     const known = this.Animal?.HeightWeights ?? []
-    return isEntered(this.Weight) ? [...known.filter(({ WeighDate }) => calendarDays(WeighDate, this.EventDate) !== 0), { WeighDate: this.EventDate, Weight: this.Weight }] : known
+    return isEntered(this.Weight)
+      ? [...known.filter(({ WeighDate }) => calendarDays(WeighDate, this.EventDate) !== 0), { WeighDate: this.EventDate, Weight: this.Weight }]
+      : known
   }
 
   get Points() {
@@ -69,8 +71,24 @@ export class HeightsAndWeight_Form extends AnimalForm {
 
 export const HeightsAndWeight_FormMapping: Mapping<HeightsAndWeight_Form> = {
   keys: [
-    'UID', 'ID', 'ManagementID', 'EventDate', '_AnimalID', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'ChildDataEntries', 'Animal', 'AnimalSelector',
-    'Height', 'Weight', 'Stage', 'Notes', 'DOB', 'isDefaultDOB', 'StageId',
+    'UID',
+    'ID',
+    'ManagementID',
+    'EventDate',
+    '_AnimalID',
+    'CategoriseAnimals',
+    'ShowCategoriseOption',
+    'UseTime',
+    'ChildDataEntries',
+    'Animal',
+    'AnimalSelector',
+    'Height',
+    'Weight',
+    'Stage',
+    'Notes',
+    'DOB',
+    'isDefaultDOB',
+    'StageId',
   ],
   dropped: ['ManagementGroup', 'History'],
 }

@@ -14,7 +14,8 @@ const hasResult = ({ Pregnant }: Scan): boolean => typeof Pregnant === 'boolean'
 export const weighingTold = (animal: Whose, day: WallTime, besides?: number): Weighed | undefined =>
   latestOf([...foundBy(day, animal, 'weighings', besides), ...foundBy(day, animal, 'otherWeighings', besides)].filter(({ Weight }) => isEntered(Weight)))
 
-export const conditionTold = (animal: Whose, day: WallTime, besides?: number): ConditionScore | undefined => latestOf(foundBy(day, animal, 'conditionScores', besides))
+export const conditionTold = (animal: Whose, day: WallTime, besides?: number): ConditionScore | undefined =>
+  latestOf(foundBy(day, animal, 'conditionScores', besides))
 
 /** Of a pregnancy, what another form of the visit has found. */
 export interface ToldScan {
@@ -34,8 +35,22 @@ export function scanTold(animal: Whose, day: WallTime, besides?: number): ToldSc
 }
 
 const unknown: FertilityStats = {
-  Calved: null, Heat: null, ServiceDates: [], Services: 0, LastService: null, LastScan: null, DryOff: null, Conception: null, Result: '', DaysPregnant: 0, RecheckRequired: false, LastProtocol: '',
-  IsRecheckFertilityTag: false, RecheckFertilityTag: null, IgnoringRecheckFertilityTag: null, FertilityEvents: [],
+  Calved: null,
+  Heat: null,
+  ServiceDates: [],
+  Services: 0,
+  LastService: null,
+  LastScan: null,
+  DryOff: null,
+  Conception: null,
+  Result: '',
+  DaysPregnant: 0,
+  RecheckRequired: false,
+  LastProtocol: '',
+  IsRecheckFertilityTag: false,
+  RecheckFertilityTag: null,
+  IgnoringRecheckFertilityTag: null,
+  FertilityEvents: [],
 }
 const unscanned = { LastScan: null, Conception: null, Result: '', DaysPregnant: 0, RecheckRequired: false }
 
@@ -48,9 +63,24 @@ function breedingWith(animal: Animal, whose: Whose, day: WallTime): FertilitySta
   const { LastCalvedDate, LastHeatDate, Served, DryDate } = known(animal, day, dates)
   const LastService = Served.toSorted().at(-1) ?? null
   // Who has calved or was served since isn't pregnant from before.
-  const isOutdated = isLater(LastCalvedDate, before.LastScan ?? LastCalvedDate) || (before.Result === '+' && isLater(LastService, before.LastScan ?? LastService))
-  const found = scan && { ...unscanned, LastScan: minusDays(day, scan.ago), Result: scan.Pregnant ? '+' : '-', DaysPregnant: scan.Days && scan.Days - scan.ago, Conception: scan.Days ? minusDays(dayStart(day), scan.Days) : null }
-  return { ...before, Calved: LastCalvedDate || null, Heat: LastHeatDate || null, DryOff: DryDate || before.DryOff, LastService, ...(found ?? (isOutdated && unscanned)) }
+  const isOutdated = isLater(LastCalvedDate, before.LastScan ?? LastCalvedDate)
+    || (before.Result === '+' && isLater(LastService, before.LastScan ?? LastService))
+  const found = scan
+    && {
+      ...unscanned,
+      LastScan: minusDays(day, scan.ago),
+      Result: scan.Pregnant ? '+' : '-',
+      DaysPregnant: scan.Days && scan.Days - scan.ago,
+      Conception: scan.Days ? minusDays(dayStart(day), scan.Days) : null,
+    }
+  return {
+    ...before,
+    Calved: LastCalvedDate || null,
+    Heat: LastHeatDate || null,
+    DryOff: DryDate || before.DryOff,
+    LastService,
+    ...(found ?? (isOutdated && unscanned)),
+  }
 }
 
 /** An animal with what the visit has found of her up to a day. The practice learns it later; who treats her has to know it now. */

@@ -21,15 +21,24 @@ test.each([
 ])('%s standing and %s lying give %s', (CowsStanding, CowsLaying, index, light) => {
   const shed = new StandingIndexShed({ CowsLaying })
   shed.CowsStanding = CowsStanding
-  expect([shed.StandingIndex, getStandingIndexTrafficLightColor(shed.StandingIndex), Object.keys(shed.problems())]).toEqual([index, light, index ? (CowsStanding === null ? ['CowsStanding'] : []) : ['Sheds']])
+  expect([shed.StandingIndex, getStandingIndexTrafficLightColor(shed.StandingIndex), Object.keys(shed.problems())]).toEqual([
+    index,
+    light,
+    index ? (CowsStanding === null ? ['CowsStanding'] : []) : ['Sheds'],
+  ])
 })
 
 it('is stored as the practice knows it, and works out anew what it reads again', () => {
   const shed = { DataID: 'd1', Name: 'North', CowsLaying: 6, CowsStanding: 3 }
-  const record = new StandingIndex({ EventDate: '2027-01-05T00:00:00.0000000', TimeSinceMilking: 1, Sheds: [{ ...shed, StandingIndex: '99' }], ReportDT: [] } as object)
-  const occasion = '05/01/2027 Hours since last milking: 1\nFor best results, measure the standing index 2 hours after a group event such as milking or feeding.'
+  const record = new StandingIndex(
+    { EventDate: '2027-01-05T00:00:00.0000000', TimeSinceMilking: 1, Sheds: [{ ...shed, StandingIndex: '99' }], ReportDT: [] } as object,
+  )
+  const occasion =
+    '05/01/2027 Hours since last milking: 1\nFor best results, measure the standing index 2 hours after a group event such as milking or feeding.'
   expect(JSON.parse(JSON.stringify(record))).toEqual({
-    EventDate: '2027-01-05T00:00:00.0000000', TimeSinceMilking: 1, IsValid: [],
+    EventDate: '2027-01-05T00:00:00.0000000',
+    TimeSinceMilking: 1,
+    IsValid: [],
     Sheds: [{ ...shed, IsValid: [], StandingIndex: '33.33' }],
     ReportDT: [[occasion, 'North', 6, 3, '33.33%']],
   })

@@ -54,7 +54,9 @@ export class StandingIndex extends Model {
   Sheds: StandingIndexShed[] = []
   IsValid: readonly string[] = []
   /** The lines of the report, as the practice reads them. */
-  readonly ReportDT = derived(() => this.Sheds.map(({ Name, CowsLaying, CowsStanding, StandingIndex: index }) => [occasionOf(this, res), Name, CowsLaying, CowsStanding, `${index}%`]))
+  readonly ReportDT = derived(() =>
+    this.Sheds.map(({ Name, CowsLaying, CowsStanding, StandingIndex: index }) => [occasionOf(this, res), Name, CowsLaying, CowsStanding, `${index}%`])
+  )
 
   constructor({ Sheds = [], ...fields }: { Sheds?: readonly object[] } = {}) {
     super()
@@ -75,7 +77,9 @@ export class StandingIndex extends Model {
 /** When it was measured, with the advice to wait where that was too early. */
 export function occasionOf({ EventDate, TimeSinceMilking }: Pick<StandingIndex, 'EventDate' | 'TimeSinceMilking'>, texts: Texts): string {
   const occasion = `${long(EventDate) ?? ''} ${texts.TimeSinceLastMilking}: ${TimeSinceMilking}`
-  return isTooEarly(TimeSinceMilking) ? `${occasion}\n${texts.ForBestResultsTheStandingIndexShouldBeMeasured2HoursAfterAGroupEventIEMilkingOrFeeding}` : occasion
+  return isTooEarly(TimeSinceMilking)
+    ? `${occasion}\n${texts.ForBestResultsTheStandingIndexShouldBeMeasured2HoursAfterAGroupEventIEMilkingOrFeeding}`
+    : occasion
 }
 
 export const isTooEarly = (hours: number | null): boolean => Number(hours) < 2

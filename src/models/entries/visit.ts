@@ -11,7 +11,10 @@ export const visit = {
   has: (_animal: Whose, _type: number): boolean => false,
 }
 
-export const breedingDates = (animal: Whose, besides?: number): readonly BreedingDate[] => [...visit.tells(animal, 'breedingEvents', besides), ...visit.tells(animal, 'otherBreedingDates', besides)]
+export const breedingDates = (animal: Whose, besides?: number): readonly BreedingDate[] => [
+  ...visit.tells(animal, 'breedingEvents', besides),
+  ...visit.tells(animal, 'otherBreedingDates', besides),
+]
 
 /** Kinds that say when something was found. */
 type FoundKind = { [Kind in keyof Findings]: Findings[Kind] extends Found ? Kind : never }[keyof Findings]

@@ -101,16 +101,43 @@ export const newTest = (): RequestedTest => ({ ID: newGuid(), Sample: '', Catego
 /** Whoever reads a case also looks for an animal and a note that wait for their samples: between two animals, that is nobody. */
 const nobodyWaiting = { ID: '', ManagementID: '', DOB: '', Filter: '', ManagementSearchOnly: false, Note: '' }
 
-export const newCase = (EventDate: WallTime): LabCase =>
-  ({ DataID: newGuid(), ...nobodyWaiting, EventDate, CaseID: '', Reason: '', History: '', Package: '', Tests: [newTest()], Method: 'MGTID', Sequential: '', NewPackages: [] })
+export const newCase = (EventDate: WallTime): LabCase => ({
+  DataID: newGuid(),
+  ...nobodyWaiting,
+  EventDate,
+  CaseID: '',
+  Reason: '',
+  History: '',
+  Package: '',
+  Tests: [newTest()],
+  Method: 'MGTID',
+  Sequential: '',
+  NewPackages: [],
+})
 
 /** Older cases lack a list that nobody has filled. */
 export const readCase = (stored: Readonly<LabCase>): LabCase => ({ ...stored, Tests: stored.Tests ?? [], NewPackages: stored.NewPackages ?? [] })
 
 /** Most results have none: an animal's treatment lies with one of hers. */
 export const noTreatment: LabTreatment = {
-  IsProtocol: false, Protocols: [], Product: '', BatchNo: '', Expiration: '', Quantity: '', UnitID: null, Units: '', RouteID: null, Route: '', Withdrawal: '', WithdrawalMeat: '', WithdrawalMilk: '',
-  Course: false, Course_Every: '', Course_Every_Duration: '', Course_For: '', Course_For_Duration: '',
+  IsProtocol: false,
+  Protocols: [],
+  Product: '',
+  BatchNo: '',
+  Expiration: '',
+  Quantity: '',
+  UnitID: null,
+  Units: '',
+  RouteID: null,
+  Route: '',
+  Withdrawal: '',
+  WithdrawalMeat: '',
+  WithdrawalMilk: '',
+  Course: false,
+  Course_Every: '',
+  Course_Every_Duration: '',
+  Course_For: '',
+  Course_For_Duration: '',
 }
 
 /** Whom a sample is of. Unknown animals share an ID: they go by what was typed. */

@@ -18,8 +18,19 @@ beforeAll(() => {
 beforeEach(() => _setRes('en'))
 
 const meloxicam: LabTreatment = {
-  Product: { value: 'Meloxicam', data: 'M' }, Quantity: '5', Units: 'ml', UnitID: 'ML', Route: 'Subcutaneous', RouteID: 'SC', WithdrawalMeat: '15', WithdrawalMilk: '120',
-  Course: true, Course_Every: '8', Course_Every_Duration: 'Hours', Course_For: '2', Course_For_Duration: 'Days',
+  Product: { value: 'Meloxicam', data: 'M' },
+  Quantity: '5',
+  Units: 'ml',
+  UnitID: 'ML',
+  Route: 'Subcutaneous',
+  RouteID: 'SC',
+  WithdrawalMeat: '15',
+  WithdrawalMilk: '120',
+  Course: true,
+  Course_Every: '8',
+  Course_Every_Duration: 'Hours',
+  Course_For: '2',
+  Course_For_Duration: 'Days',
 }
 
 const sample = (DataID: string, fields: Partial<LabResult> = {}): LabResult =>
@@ -37,9 +48,15 @@ test('an organism is the same in every language, and never stands beside No Grow
 test('a treatment counts from its own time, older ones from when they were saved, and never for a pool', () => {
   const given = (Treatment: LabTreatment, fields: Partial<LabResult> = {}) => {
     const payload = sample('R', { Treatment, ...fields })
-    return treatingOfResult(dataEntry(39, { UID: 'COW', ID: 'UK 1', Row: 1, toPayload: () => JSON.stringify(payload) })).flatMap(applicationsOf).map(({ time, totalQuantity, WithdrawalMilk }) => [time.slice(0, 16), totalQuantity, WithdrawalMilk])
+    return treatingOfResult(dataEntry(39, { UID: 'COW', ID: 'UK 1', Row: 1, toPayload: () => JSON.stringify(payload) })).flatMap(applicationsOf).map((
+      { time, totalQuantity, WithdrawalMilk },
+    ) => [time.slice(0, 16), totalQuantity, WithdrawalMilk])
   }
-  expect(given({ ...meloxicam, EventDate: '2027-01-06T09:00:00.0000000', DateModified: '2027-01-07T10:00:00.0000000' })).toEqual([['2027-01-06T09:00', 30, 120]])
+  expect(given({ ...meloxicam, EventDate: '2027-01-06T09:00:00.0000000', DateModified: '2027-01-07T10:00:00.0000000' })).toEqual([[
+    '2027-01-06T09:00',
+    30,
+    120,
+  ]])
   expect(given({ ...meloxicam, DateModified: '2027-01-07T10:00:00.0000000' })).toEqual([['2027-01-07T10:00', 30, 120]])
   expect(given(meloxicam, { IsPooled: true })).toEqual([])
   expect(given({ ...meloxicam, Product: 'typed' }), 'no product of the list').toEqual([])
@@ -48,7 +65,9 @@ test('a treatment counts from its own time, older ones from when they were saved
 
 test('the farmer reads how an animal is treated', () => {
   mapLibrary(staticData.Units, [{ ID: 'ML', Name: 'ml' }])
-  expect(treatmentText(meloxicam)).toBe('Meloxicam (Qty: 5ml, Route: Subcutaneous, Withdrawal: Meat Withdrawal 15 (Days) Milk Withdrawal 120 (Hours), Course: Every 8 Hours for 2 Days)')
+  expect(treatmentText(meloxicam)).toBe(
+    'Meloxicam (Qty: 5ml, Route: Subcutaneous, Withdrawal: Meat Withdrawal 15 (Days) Milk Withdrawal 120 (Hours), Course: Every 8 Hours for 2 Days)',
+  )
 })
 
 test('the treatment of a deleted result goes to another one of the same animal alone', () => {
@@ -62,10 +81,27 @@ test('the treatment of a deleted result goes to another one of the same animal a
 })
 
 test('each laboratory gets the samples of its tests, also of those that were asked for anew', () => {
-  const request = (ID: string, name: string, lab?: string): RequestedTest =>
-    ({ ID, Sample: { ID: 'MILK', Name: 'Milk' }, Category: { ID: 'B', Name: 'B' }, Test: { ID: name, Name: name }, Lab: lab ? { ID: lab, Name: lab } : undefined, SampleID: '', IsChecked: true })
+  const request = (ID: string, name: string, lab?: string): RequestedTest => ({
+    ID,
+    Sample: { ID: 'MILK', Name: 'Milk' },
+    Category: { ID: 'B', Name: 'B' },
+    Test: { ID: name, Name: name },
+    Lab: lab ? { ID: lab, Name: lab } : undefined,
+    SampleID: '',
+    IsChecked: true,
+  })
   const Tests = [request('a', 'CULTURE', 'Hill'), request('b', 'CELLS', 'River'), request('c', 'SPORES', 'hill'), request('d', 'PCR')]
-  const taken = (DataID: string, TestID: string, name: string) => sample(DataID, { TestID, Sample: { ID: 'milk', Name: '' }, Category: { ID: 'b', Name: '' }, Test: { ID: name, Name: name } })
-  const results = [taken('1', 'A', 'CULTURE'), taken('2', 'b', 'CELLS'), taken('3', 'deleted', 'culture'), taken('4', 'deleted', 'PCR'), taken('5', 'c', 'SPORES')]
-  expect(submissionsOf({ Tests }).map((one) => [one.lab.Name, samplesFor(results, { Tests }, one).map(({ DataID }) => DataID)])).toEqual([['Hill', ['1', '3', '5']], ['River', ['2']]])
+  const taken = (DataID: string, TestID: string, name: string) =>
+    sample(DataID, { TestID, Sample: { ID: 'milk', Name: '' }, Category: { ID: 'b', Name: '' }, Test: { ID: name, Name: name } })
+  const results = [
+    taken('1', 'A', 'CULTURE'),
+    taken('2', 'b', 'CELLS'),
+    taken('3', 'deleted', 'culture'),
+    taken('4', 'deleted', 'PCR'),
+    taken('5', 'c', 'SPORES'),
+  ]
+  expect(submissionsOf({ Tests }).map((one) => [one.lab.Name, samplesFor(results, { Tests }, one).map(({ DataID }) => DataID)])).toEqual([
+    ['Hill', ['1', '3', '5']],
+    ['River', ['2']],
+  ])
 })

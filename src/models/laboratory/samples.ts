@@ -61,7 +61,14 @@ export function samplesOf(tests: readonly RequestedTest[], taken: readonly LabRe
   const asked = tests.filter((test, place) => tests.findIndex((one) => isFor(one, test)) === place)
   const open = asked.filter((test) => !taken.some((result) => isFor(test, result)))
   return [
-    ...taken.map((result): Sample => ({ key: result.DataID, result, IsChecked: true, SampleID: result.SampleID, Comment: result.Comment ?? '', test: { ID: result.TestID ?? '', Sample: result.Sample ?? '', Category: result.Category ?? '', Test: result.Test } })),
+    ...taken.map((result): Sample => ({
+      key: result.DataID,
+      result,
+      IsChecked: true,
+      SampleID: result.SampleID,
+      Comment: result.Comment ?? '',
+      test: { ID: result.TestID ?? '', Sample: result.Sample ?? '', Category: result.Category ?? '', Test: result.Test },
+    })),
     ...open.map((test): Sample => ({ key: test.ID, test, IsChecked: !taken.length && test.IsChecked, SampleID: sampleID, Comment: '' })),
   ]
 }
@@ -72,6 +79,17 @@ export function resultsFor(samples: readonly Sample[], { UID, ID, pool }: Sample
   const whose = pool ? { IsPooled: true, UID: UID || shared, ID: poolName(pool), ...pool } : { IsPooled: false, UID: UID || emptyGuid(), ID, ...blankPool() }
   return samples.map(({ result, test: { ID: TestID, Sample, Category, Test }, SampleID, Comment }) => {
     if (result) return { ...result, ...whose, SampleID, Comment, Note: Note ?? result.Note }
-    return { DataID: newGuid(), ...whose, SampleID, Sample: Sample || undefined, Category: Category || undefined, Test, TestID, Comment, Note: Note ?? '', ...blankResult(Test) }
+    return {
+      DataID: newGuid(),
+      ...whose,
+      SampleID,
+      Sample: Sample || undefined,
+      Category: Category || undefined,
+      Test,
+      TestID,
+      Comment,
+      Note: Note ?? '',
+      ...blankResult(Test),
+    }
   })
 }

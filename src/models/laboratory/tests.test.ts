@@ -22,7 +22,10 @@ test('a group of tests brings back what it was made of, in the words of today, a
   offer(words.de)
   expect(testsIn(group).map(namesOf)).toEqual([words.de])
   // Practices write their IDs in capitals, and take tests off their lists.
-  expect(testsIn({ ...group, Tests: [{ Sample: 'b', Category: 'm', Test: 'mg' }, { Sample: 'B', Category: 'M', Test: 'gone' }] }).map(namesOf)).toEqual([['Blut', 'Stoffwechsel', 'Magnesium'], ['Blut', 'Stoffwechsel', undefined]])
+  expect(testsIn({ ...group, Tests: [{ Sample: 'b', Category: 'm', Test: 'mg' }, { Sample: 'B', Category: 'M', Test: 'gone' }] }).map(namesOf)).toEqual([
+    ['Blut', 'Stoffwechsel', 'Magnesium'],
+    ['Blut', 'Stoffwechsel', undefined],
+  ])
   expect(namesOf(inPresentWords(calcium()))).toEqual(words.de)
   mapLibrary(staticData.LabTest_Samples, [])
   mapLibrary(staticData.LabTest_Categories, [])

@@ -7,7 +7,10 @@ import { isFor } from './samples'
 
 // What can be asked of a laboratory: a sample type has categories, and these have tests.
 
-const find = <Item extends Named>(list: readonly Item[] | undefined, id: string | undefined): Item | undefined => (id ? list?.find(({ ID }) => sameId(ID, id)) : undefined)
+const find = <Item extends Named>(
+  list: readonly Item[] | undefined,
+  id: string | undefined,
+): Item | undefined => (id ? list?.find(({ ID }) => sameId(ID, id)) : undefined)
 
 /** Without what else the lists know of it. */
 const named = ({ ID, Name }: Named): Named => ({ ID, Name })
@@ -19,7 +22,12 @@ export const testsOf = (category: Named | ''): readonly Named[] => (category && 
 export const isChosen = ({ Test }: RequestedTest): boolean => !!Test?.ID
 
 /** What to ask for, chosen from the lists. */
-export const requestFor = (sample: Named, category: Named, test: Named): RequestedTest => ({ ...newTest(), Sample: named(sample), Category: named(category), Test: named(test) })
+export const requestFor = (sample: Named, category: Named, test: Named): RequestedTest => ({
+  ...newTest(),
+  Sample: named(sample),
+  Category: named(category),
+  Test: named(test),
+})
 
 /** A test goes by the names of the present lists. What these no longer hold keeps its own. */
 export function inPresentWords(test: RequestedTest): RequestedTest {
@@ -45,12 +53,19 @@ export const testsIn = ({ Tests }: LabPackage): RequestedTest[] =>
 
 /** More tests after those that are there: each is asked for once, whatever groups it is in. The blank line with which a case begins makes way. */
 export const withTests = (tests: readonly RequestedTest[], added: readonly RequestedTest[]): RequestedTest[] =>
-  added.reduce((all, test) => (isChosen(test) && all.some((one) => isFor(one, test)) ? all : [...all, test]), tests.length === 1 && !tests[0]!.Sample ? [] : [...tests])
+  added.reduce(
+    (all, test) => (isChosen(test) && all.some((one) => isFor(one, test)) ? all : [...all, test]),
+    tests.length === 1 && !tests[0]!.Sample ? [] : [...tests],
+  )
 
 /** A group of its own, for the next cases. */
 export const groupOfTests = (Name: string, Private: boolean, tests: readonly RequestedTest[]): LabPackage => ({
   ID: newGuid(),
   Name,
-  Tests: tests.filter(isChosen).map(({ Sample, Category, Test }) => ({ Sample: (Sample && Sample.ID) || '', Category: (Category && Category.ID) || '', Test: Test!.ID })),
+  Tests: tests.filter(isChosen).map(({ Sample, Category, Test }) => ({
+    Sample: (Sample && Sample.ID) || '',
+    Category: (Category && Category.ID) || '',
+    Test: Test!.ID,
+  })),
   Private,
 })

@@ -18,14 +18,22 @@ export function isTreated(result: LabResult): result is Treated {
 }
 
 /** Older ones count from their last change, which may only be known of their result. */
-export const startOf = ({ EventDate, DateModified }: LabTreatment, saved?: WallTime): WallTime => EventDate || localText(readDate(DateModified || saved) ?? undefined)
+export const startOf = ({ EventDate, DateModified }: LabTreatment, saved?: WallTime): WallTime =>
+  EventDate || localText(readDate(DateModified || saved) ?? undefined)
 
 /** What the delivery note, reports and the calendar learn of a result. */
 export function treatingOfResult(entry: DataEntry): Treating[] {
   const result = payloadOf<LabResult>(entry)
   if (result.IsPooled || !isTreated(result)) return []
   const { UID, ID } = result
-  const record = { DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, UID, ID, ManagementID: _getAnimal(UID)?.ManagementID ?? '', EventDate: startOf(result.Treatment, entry.DateTimeStamp) }
+  const record = {
+    DataEntryType: entry.DataEntryType,
+    DataEntryID: entry.ID,
+    UID,
+    ID,
+    ManagementID: _getAnimal(UID)?.ManagementID ?? '',
+    EventDate: startOf(result.Treatment, entry.DateTimeStamp),
+  }
   return treatingOfChoice(chosenForResult(result.Treatment), record)
 }
 

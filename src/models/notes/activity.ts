@@ -52,8 +52,26 @@ export interface ActivityItem {
 }
 
 export const blankItem: ActivityItem = {
-  ID: '', Type: 'Product', DataEntryID: '', DataEntryType: 0, AnimalID: '', ManagementID: '', TreatmentProtocolID: '', StepID: '', Name: '', Quantity: 0, Units: null, Date: '', BatchNo: '', Expiration: '',
-  Standard: null, Practice: null, Override: null, Dispensed: null, Delivery: '', SubServices: [],
+  ID: '',
+  Type: 'Product',
+  DataEntryID: '',
+  DataEntryType: 0,
+  AnimalID: '',
+  ManagementID: '',
+  TreatmentProtocolID: '',
+  StepID: '',
+  Name: '',
+  Quantity: 0,
+  Units: null,
+  Date: '',
+  BatchNo: '',
+  Expiration: '',
+  Standard: null,
+  Practice: null,
+  Override: null,
+  Dispensed: null,
+  Delivery: '',
+  SubServices: [],
 }
 
 /** What it is charged as. */
@@ -74,10 +92,12 @@ export function statusOf(item: ActivityItem): ActivityStatus {
 export const hasTreatableActivityItems = ({ ActivityItems }: Pick<Note, 'ActivityItems'>): boolean => ActivityItems.some(isTreatable)
 
 /** Whether the practice wants everything mapped, and something isn't. */
-export const isMissingMappings = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, { mustMap }: Pick<NoteRules, 'mustMap'>): boolean => mustMap && !ActivityItems.every(isMapped)
+export const isMissingMappings = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, { mustMap }: Pick<NoteRules, 'mustMap'>): boolean =>
+  mustMap && !ActivityItems.every(isMapped)
 
 /** From level 3 on the panel always stands beside the lines, below only when there is something to choose, or to choose anew. */
-export const showsActivity = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, { isDecided, level }: Pick<NoteRules, 'isDecided' | 'level'>): boolean => isDecided && (level > 2 || hasTreatableActivityItems({ ActivityItems }))
+export const showsActivity = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, { isDecided, level }: Pick<NoteRules, 'isDecided' | 'level'>): boolean =>
+  isDecided && (level > 2 || hasTreatableActivityItems({ ActivityItems }))
 
 // ---------------------------------------------------------------- the items of a record
 
@@ -110,10 +130,18 @@ export interface Lists {
 export function decide(record: ActivityRecord, held: readonly ActivityItem[], lists: Lists): readonly ActivityItem[] {
   const known = withTodaysKeys(held, record)
   const fresh = record.applications.map((application) => itemOf(record, application, lists))
-  const isThere = (one: ActivityItem, other: ActivityItem): boolean => one.Type === other.Type && one.TreatmentProtocolID === other.TreatmentProtocolID && one.StepID === other.StepID
+  const isThere = (one: ActivityItem, other: ActivityItem): boolean =>
+    one.Type === other.Type && one.TreatmentProtocolID === other.TreatmentProtocolID && one.StepID === other.StepID
   const isAsMuch = (one: ActivityItem, other: ActivityItem): boolean => one.Quantity === other.Quantity && one.BatchNo === other.BatchNo
   const isSame = (one: ActivityItem, other: ActivityItem): boolean => one.Type === other.Type && !!renewed(other, one)
-  const were = pairsOf(fresh, known, (one, other) => isSame(one, other) && isAsMuch(one, other) && isThere(one, other), (one, other) => isSame(one, other) && isAsMuch(one, other), (one, other) => isSame(one, other) && isThere(one, other), isSame)
+  const were = pairsOf(
+    fresh,
+    known,
+    (one, other) => isSame(one, other) && isAsMuch(one, other) && isThere(one, other),
+    (one, other) => isSame(one, other) && isAsMuch(one, other),
+    (one, other) => isSame(one, other) && isThere(one, other),
+    isSame,
+  )
   const items = fresh.map((one) => {
     const before = were.get(one)
     const now = before ? renewed(before, one)! : { ...one, Override: onlyChoice(one, lists) }
@@ -131,7 +159,8 @@ const isFor = ({ Type, TreatmentProtocolID, StepID }: ActivityItem, application:
 /** Procedures once went by their name and place. */
 function withTodaysKeys(held: readonly ActivityItem[], { applications }: ActivityRecord): readonly ActivityItem[] {
   const procedures = applications.filter(({ kind }) => kind === 'procedure')
-  const olderKey = ({ Product, name }: Application, index: number): string => keyify('P', typeof Product === 'object' ? Product?.data : emptyGuid(), name, index)
+  const olderKey = ({ Product, name }: Application, index: number): string =>
+    keyify('P', typeof Product === 'object' ? Product?.data : emptyGuid(), name, index)
   return held.map((item) => {
     if (item.Type !== 'Procedure' || item.StepID) return item
     const application = procedures.find((one, index) => olderKey(one, index) === item.TreatmentProtocolID)
@@ -143,13 +172,36 @@ function withSubServices(item: ActivityItem, { form: { subServices = [] } }: Act
   return JSON.stringify(item.SubServices) === JSON.stringify(subServices) ? item : { ...item, SubServices: subServices }
 }
 
-const formItem = ({ ID, DateTimeStamp, form }: ActivityRecord): ActivityItem => ({ ...blankItem, ID: newGuid(), Type: 'DataEntry', DataEntryID: ID, DataEntryType: form.type, Name: form.name, Date: DateTimeStamp, SubServices: form.subServices ?? [] })
+const formItem = ({ ID, DateTimeStamp, form }: ActivityRecord): ActivityItem => ({
+  ...blankItem,
+  ID: newGuid(),
+  Type: 'DataEntry',
+  DataEntryID: ID,
+  DataEntryType: form.type,
+  Name: form.name,
+  Date: DateTimeStamp,
+  SubServices: form.subServices ?? [],
+})
 
 function itemOf(record: ActivityRecord, application: Application, lists: Lists): ActivityItem {
   const { protocol, step, totalQuantity, Units, time, BatchNo, Expiration } = application
   return {
-    ...blankItem, ID: newGuid(), Type: typeOf(application), DataEntryID: record.ID, DataEntryType: record.form.type, AnimalID: record.AnimalID, ManagementID: record.ManagementID, ...application.animal,
-    TreatmentProtocolID: protocol, StepID: step, Quantity: totalQuantity, Units, Date: time, BatchNo, Expiration, ...(application.kind === 'product' ? productOf(application) : serviceOf(record, application, lists)),
+    ...blankItem,
+    ID: newGuid(),
+    Type: typeOf(application),
+    DataEntryID: record.ID,
+    DataEntryType: record.form.type,
+    AnimalID: record.AnimalID,
+    ManagementID: record.ManagementID,
+    ...application.animal,
+    TreatmentProtocolID: protocol,
+    StepID: step,
+    Quantity: totalQuantity,
+    Units,
+    Date: time,
+    BatchNo,
+    Expiration,
+    ...(application.kind === 'product' ? productOf(application) : serviceOf(record, application, lists)),
   }
 }
 
@@ -169,7 +221,13 @@ function serviceOf({ form }: ActivityRecord, { Product, name, protocol, Dispense
   const isOwn = isRecorded && !isTyped(service) && !lists.standardService(service.data)
   // What a vet notes beside a diagnosis was done there and then.
   const isDone = Dispensed === 'Delivered' || (isRecorded && form.type === DataEntryFormTypes.DiagnosisTreatments)
-  return { Name: name, Standard: isOwn ? (lists.standardFor(service.data) ?? null) : service, Practice: isOwn ? service : null, Dispensed, Delivery: isDone ? 'Delivered' : 'ToBeDelivered' }
+  return {
+    Name: name,
+    Standard: isOwn ? (lists.standardFor(service.data) ?? null) : service,
+    Practice: isOwn ? service : null,
+    Dispensed,
+    Delivery: isDone ? 'Delivered' : 'ToBeDelivered',
+  }
 }
 
 /** Lists add more to an entry than a record should keep. */
@@ -185,7 +243,8 @@ export function isSameLookup(one: ProductChoice, other: ProductChoice): boolean 
 
 /** An item with what its record says today; null when that is something else than what was decided about. */
 function renewed(item: ActivityItem, fresh: ActivityItem): ActivityItem | null {
-  const isSame = isSameLookup(item.Standard, fresh.Standard) && isSameLookup(item.Practice, fresh.Practice) && readDate(item.Date)?.valueOf() === readDate(fresh.Date)?.valueOf()
+  const isSame = isSameLookup(item.Standard, fresh.Standard) && isSameLookup(item.Practice, fresh.Practice)
+    && readDate(item.Date)?.valueOf() === readDate(fresh.Date)?.valueOf()
   const isCorrected = fresh.Dispensed !== item.Dispensed && fresh.Dispensed !== item.Delivery
   if (!isSame || (item.Type === 'Product' && isCorrected)) return null
   const isTurned = isCorrected && (fresh.Dispensed === 'Delivered' || fresh.Dispensed === 'ToBeDelivered')
@@ -206,7 +265,8 @@ function onlyChoice({ Type, Standard, Practice, TreatmentProtocolID, StepID }: A
 
 // ---------------------------------------------------------------- onto the note
 
-export const activityOf = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, entry: string): readonly ActivityItem[] => ActivityItems.filter(({ DataEntryID }) => sameId(DataEntryID, entry))
+export const activityOf = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, entry: string): readonly ActivityItem[] =>
+  ActivityItems.filter(({ DataEntryID }) => sameId(DataEntryID, entry))
 
 /** What of a record is charged, as the practice's own product or service and under the order type that counts. */
 export const chargedOf = (record: ActivityRecord, items: readonly ActivityItem[]): Brought => ({
@@ -221,7 +281,14 @@ export const chargedOf = (record: ActivityRecord, items: readonly ActivityItem[]
 })
 
 /** Brings the note in step with a record and its items. How it was charged before follows from the items that the note still has. */
-export function placeDecided(note: Note, entry: string, before: ActivityRecord | undefined, after: ActivityRecord | undefined, items: readonly ActivityItem[], rules: Pick<NoteRules, 'isPractice'>): Note {
+export function placeDecided(
+  note: Note,
+  entry: string,
+  before: ActivityRecord | undefined,
+  after: ActivityRecord | undefined,
+  items: readonly ActivityItem[],
+  rules: Pick<NoteRules, 'isPractice'>,
+): Note {
   const held = activityOf(note, entry)
   const placed = place(note, entry, before && chargedOf(before, held), after && chargedOf(after, items), rules)
   if (items.length === held.length && items.every((item, index) => item === held[index])) return placed
@@ -239,9 +306,19 @@ export interface ActivityChoice {
 }
 
 /** Charges items as what was chosen. Their lines follow. */
-export function choose(note: Note, items: readonly ActivityItem[], choice: ActivityChoice, recordOf: (entry: string) => ActivityRecord | undefined, rules: Pick<NoteRules, 'isPractice'>): Note {
+export function choose(
+  note: Note,
+  items: readonly ActivityItem[],
+  choice: ActivityChoice,
+  recordOf: (entry: string) => ActivityRecord | undefined,
+  rules: Pick<NoteRules, 'isPractice'>,
+): Note {
   const chosen = new Set(items.map(({ ID }) => ID))
-  const changed = (item: ActivityItem): ActivityItem => (chosen.has(item.ID) ? { ...item, Override: choice.practice === undefined ? item.Override : choice.practice, Delivery: choice.delivery ?? item.Delivery } : item)
+  const changed = (
+    item: ActivityItem,
+  ): ActivityItem => (chosen.has(item.ID)
+    ? { ...item, Override: choice.practice === undefined ? item.Override : choice.practice, Delivery: choice.delivery ?? item.Delivery }
+    : item)
   const touched = [...groupBy(note.ActivityItems, ({ DataEntryID }) => DataEntryID)].filter(([, held]) => held.some(({ ID }) => chosen.has(ID)))
   const placed = touched.reduce((now, [entry, held]) => {
     const record = recordOf(entry)

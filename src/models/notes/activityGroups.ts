@@ -24,7 +24,9 @@ export interface ActivityGroup {
   isOpen: boolean
 }
 
-const nameOf = ({ Type, Standard, Practice, Name }: ActivityItem): string => (Type === 'DataEntry' ? Name : Standard ? getProductName(Standard) : getPracticeProductName(Practice))
+const nameOf = (
+  { Type, Standard, Practice, Name }: ActivityItem,
+): string => (Type === 'DataEntry' ? Name : Standard ? getProductName(Standard) : getPracticeProductName(Practice))
 
 function keyOf(item: ActivityItem): string {
   const id = { Product: getProductId(item.Standard ?? item.Practice), Procedure: '', DataEntry: item.DataEntryType }[item.Type]
@@ -38,9 +40,15 @@ export const quantityText = (items: readonly ActivityItem[]): string =>
 function groupOf(key: string, items: readonly ActivityItem[]): ActivityGroup {
   const { Type: type } = items[0]!
   return {
-    key, type, name: nameOf(items[0]!), items: items.toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)), quantity: quantityText(items),
+    key,
+    type,
+    name: nameOf(items[0]!),
+    items: items.toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)),
+    quantity: quantityText(items),
     amounts: [...groupBy(items, ({ Delivery }) => Delivery)].map(([order, parts]) => [order, quantityText(parts)] as const),
-    records: new Set(items.map(({ DataEntryID }) => upper(DataEntryID))).size, charged: [...new Set(items.flatMap((item) => getPracticeProductName(practiceItem(item)) || []))], isOpen: !items.every(isMapped),
+    records: new Set(items.map(({ DataEntryID }) => upper(DataEntryID))).size,
+    charged: [...new Set(items.flatMap((item) => getPracticeProductName(practiceItem(item)) || []))],
+    isOpen: !items.every(isMapped),
   }
 }
 
@@ -54,4 +62,6 @@ export function activityItemsDisplay(items: readonly ActivityItem[]): ActivityGr
 
 /** "Iodine 30 ml, Scan 1" */
 export const toBeDelivered = (items: readonly ActivityItem[]): string =>
-  activityItemsDisplay(items.filter((item) => isTreatable(item) && item.Delivery === 'ToBeDelivered')).map(({ name, quantity }) => `${name} ${quantity}`).join(', ')
+  activityItemsDisplay(items.filter((item) => isTreatable(item) && item.Delivery === 'ToBeDelivered')).map(({ name, quantity }) => `${name} ${quantity}`).join(
+    ', ',
+  )

@@ -23,13 +23,30 @@ export function storedItem(item: ActivityItem): object {
   if (Type === 'DataEntry') return { ...common, DateTimeStamp: Date, SubServices }
   if (Type === 'Product') {
     return {
-      ...common, ...given, Date, BatchNo, Expiration, StandardProduct: Standard, PracticeProduct: Practice, PracticeProductOverride: Override, _PracticeProductOverride: Override,
-      DispensedOverride: Delivery, _DispensedOverride: Delivery,
+      ...common,
+      ...given,
+      Date,
+      BatchNo,
+      Expiration,
+      StandardProduct: Standard,
+      PracticeProduct: Practice,
+      PracticeProductOverride: Override,
+      _PracticeProductOverride: Override,
+      DispensedOverride: Delivery,
+      _DispensedOverride: Delivery,
     }
   }
   return {
-    ...common, ...given, Date, ProcedureSource: sourceOf(item), IsFromDNPage: DataEntryType === DataEntryFormTypes.DiagnosisTreatments, StandardService: Standard, PracticeService: Practice,
-    PracticeServiceOverride: Override, _PracticeServiceOverride: Override, IsDelivered: Delivery === 'Delivered',
+    ...common,
+    ...given,
+    Date,
+    ProcedureSource: sourceOf(item),
+    IsFromDNPage: DataEntryType === DataEntryFormTypes.DiagnosisTreatments,
+    StandardService: Standard,
+    PracticeService: Practice,
+    PracticeServiceOverride: Override,
+    _PracticeServiceOverride: Override,
+    IsDelivered: Delivery === 'Delivered',
   }
 }
 
@@ -54,5 +71,11 @@ export function readItem(stored: StoredItem): ActivityItem {
     return { ...item, Standard: StandardProduct, Practice: PracticeProduct, Override: PracticeProductOverride, Delivery: DispensedOverride || Dispensed || '' }
   }
   const { StandardService = null, PracticeService = null, PracticeServiceOverride = null, Status, IsDelivered = Status === 'Reconciled' } = stored
-  return { ...item, Standard: StandardService, Practice: PracticeService, Override: PracticeServiceOverride, Delivery: IsDelivered ? 'Delivered' : 'ToBeDelivered' }
+  return {
+    ...item,
+    Standard: StandardService,
+    Practice: PracticeService,
+    Override: PracticeServiceOverride,
+    Delivery: IsDelivered ? 'Delivered' : 'ToBeDelivered',
+  }
 }

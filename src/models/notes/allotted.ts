@@ -5,7 +5,9 @@ import { sum, type Allotted, type Note } from './note'
 
 /** Says of records that they tell who got what was added to these lines by hand. */
 export function allot(note: Note, lines: readonly string[], records: readonly string[]): Note {
-  const told = <Line extends Allotted & { readonly ID: string }>(line: Line): Line => (lines.includes(line.ID) ? { ...line, AllottedBy: [...new Set([...line.AllottedBy, ...records])] } : line)
+  const told = <Line extends Allotted & { readonly ID: string }>(
+    line: Line,
+  ): Line => (lines.includes(line.ID) ? { ...line, AllottedBy: [...new Set([...line.AllottedBy, ...records])] } : line)
   return { ...note, Products: note.Products.map(told), Services: note.Services.map(told) }
 }
 
@@ -23,7 +25,11 @@ interface Charge {
  * What a line is charged as, once records have changed, where something was added to it by hand. `told` is how much the
  * records have given that tell who got it: nothing more is charged until that is used up.
  */
-export function withAllotted({ charged, recorded, Allotted }: Charge, now: number, told: { before: number; after: number }): Pick<Charge, 'charged' | 'Allotted'> {
+export function withAllotted(
+  { charged, recorded, Allotted }: Charge,
+  now: number,
+  told: { before: number; after: number },
+): Pick<Charge, 'charged' | 'Allotted'> {
   const open = Math.max(0, sum([charged, -recorded]))
   const more = Math.max(0, sum([told.after, -told.before]))
   const allotted = Math.min(told.after, sum([Allotted, Math.min(open, more)]))

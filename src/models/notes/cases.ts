@@ -37,19 +37,54 @@ export const productsOfCase = (lines: readonly DN_Product[], id: string): DN_Pro
 /** What each of its animals was given, and when. */
 export const applicationsOfCase = (one: Readonly<SyndromicCase>, { Products }: Pick<Note, 'Products'>, time = one.EventDate): Application[] =>
   productsOfCase(Products, one.ID).flatMap((line) =>
-    sharesAmong(one.Animals, line.GroupDeliveredQuantity ?? 0).flatMap((quantity, place) => (quantity ? [applicationOf(one, line, { quantity, place, time })] : [])))
+    sharesAmong(one.Animals, line.GroupDeliveredQuantity ?? 0).flatMap((
+      quantity,
+      place,
+    ) => (quantity ? [applicationOf(one, line, { quantity, place, time })] : []))
+  )
 
-function applicationOf({ ID, Animals }: Readonly<SyndromicCase>, line: DN_Product, { quantity, place, time }: { quantity: number; place: number; time: WallTime }): Application {
+function applicationOf(
+  { ID, Animals }: Readonly<SyndromicCase>,
+  line: DN_Product,
+  { quantity, place, time }: { quantity: number; place: number; time: WallTime },
+): Application {
   const { Product, PracticeProduct, Units, BatchNo, Expiration, Dispensed, PackSize } = line
-  const { meat, milk } = withdrawalOf(PracticeProduct ? practiceProductsJSONUpperMap.value.get(getProductId(PracticeProduct)) : stdProductsJSONUpperMap.value.get(getProductId(Product)))
+  const { meat, milk } = withdrawalOf(
+    PracticeProduct ? practiceProductsJSONUpperMap.value.get(getProductId(PracticeProduct)) : stdProductsJSONUpperMap.value.get(getProductId(Product)),
+  )
   const day = dayStart(time) ?? ''
   return {
-    kind: 'product', entry: ID, protocol: line.ID, step: String(place), quantity, totalQuantity: quantity, Product: Product ?? null, PracticeProduct: PracticeProduct ?? null, name: productName(line), Units, Route: null,
-    BatchNo, Expiration, Dispensed, ChildPrescription: '', PackSize, Administer: '', time, day, lastDay: day, showTime: false, WithdrawalMeat: TryParseFloat(meat, null), WithdrawalMilk: TryParseFloat(milk, null),
-    isCascade: false, isConsentRequired: false, animal: namesOf(Animals[place]!),
+    kind: 'product',
+    entry: ID,
+    protocol: line.ID,
+    step: String(place),
+    quantity,
+    totalQuantity: quantity,
+    Product: Product ?? null,
+    PracticeProduct: PracticeProduct ?? null,
+    name: productName(line),
+    Units,
+    Route: null,
+    BatchNo,
+    Expiration,
+    Dispensed,
+    ChildPrescription: '',
+    PackSize,
+    Administer: '',
+    time,
+    day,
+    lastDay: day,
+    showTime: false,
+    WithdrawalMeat: TryParseFloat(meat, null),
+    WithdrawalMilk: TryParseFloat(milk, null),
+    isCascade: false,
+    isConsentRequired: false,
+    animal: namesOf(Animals[place]!),
   }
 }
 
 /** Several of which nobody has a record stand together: "2 × Calf". */
-const namesOf = ({ ID = '', AnimalID, Quantity }: CaseAnimal): NonNullable<Application['animal']> =>
-  ({ AnimalID: AnimalID && Number(Quantity) > 1 ? `${Quantity} × ${AnimalID}` : AnimalID, ManagementID: _getAnimal(ID)?.ManagementID ?? '' })
+const namesOf = ({ ID = '', AnimalID, Quantity }: CaseAnimal): NonNullable<Application['animal']> => ({
+  AnimalID: AnimalID && Number(Quantity) > 1 ? `${Quantity} × ${AnimalID}` : AnimalID,
+  ManagementID: _getAnimal(ID)?.ManagementID ?? '',
+})

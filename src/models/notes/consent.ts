@@ -10,10 +10,12 @@ export const withHeader = (note: Note, fields: Partial<Header>): Note => ({ ...n
 const isOpen = (needed: readonly string[], given: readonly string[]): boolean => needed.some((id) => !given.some((known) => sameId(id, known)))
 
 /** To an operation or an anaesthetic. */
-export const isServiceConsentRequired = ({ ServiceConsentDataEntries: needed, ServiceConsentDataEntriesConfirmed: given }: Header): boolean => isOpen(needed, given)
+export const isServiceConsentRequired = ({ ServiceConsentDataEntries: needed, ServiceConsentDataEntriesConfirmed: given }: Header): boolean =>
+  isOpen(needed, given)
 
 /** To a medicine used otherwise than its label says. */
-export const isWithdrawalConsentRequired = ({ CascadeWithdrawalDataEntries: needed, CascadeWithdrawalDataEntriesConfirmed: given }: Header): boolean => isOpen(needed, given)
+export const isWithdrawalConsentRequired = ({ CascadeWithdrawalDataEntries: needed, CascadeWithdrawalDataEntriesConfirmed: given }: Header): boolean =>
+  isOpen(needed, given)
 
 /** Whether the client has still to agree to something, unless the vet has decided to go without. */
 export const isConsentRequired = (header: Header): boolean => !header.NeverConsent && (isServiceConsentRequired(header) || isWithdrawalConsentRequired(header))
@@ -41,9 +43,13 @@ export type Signatures = Pick<Header, 'ClientSignature' | 'ClientSignatureImage'
 
 /** Answers count with the signature below them: an earlier one stands only for what was agreed to then. */
 export const signed = (note: Note, signatures: Partial<Signatures>, answers: ConsentResponse | null = null): Note =>
-  withoutOldDocuments(note, withHeader(note, { ...signatures, ...(isNewSignature(note, signatures) && { IsChangedSinceSigned: false }), ...(answers && agreed(note.header, answers)) }))
+  withoutOldDocuments(
+    note,
+    withHeader(note, { ...signatures, ...(isNewSignature(note, signatures) && { IsChangedSinceSigned: false }), ...(answers && agreed(note.header, answers)) }),
+  )
 
-const isNewSignature = ({ header }: Note, { ClientSignatureImage }: Partial<Signatures>): boolean => ClientSignatureImage !== undefined && ClientSignatureImage !== header.ClientSignatureImage
+const isNewSignature = ({ header }: Note, { ClientSignatureImage }: Partial<Signatures>): boolean =>
+  ClientSignatureImage !== undefined && ClientSignatureImage !== header.ClientSignatureImage
 
 const agreed = ({ ServiceConsentDataEntries, CascadeWithdrawalDataEntries }: Header, answers: ConsentResponse): Partial<Header> => ({
   ConsentResponse: { ...answers },
@@ -69,7 +75,9 @@ export interface Told {
 }
 
 const given = (records: readonly Told[], kind: Application['kind']): unknown[] =>
-  records.map(({ animal, applications, lines }) => [animal, applications.filter((one) => one.kind === kind), kind === 'product' && lines]).filter(([, applications]) => (applications as []).length)
+  records.map(({ animal, applications, lines }) => [animal, applications.filter((one) => one.kind === kind), kind === 'product' && lines]).filter((
+    [, applications],
+  ) => (applications as []).length)
 
 interface Document {
   told: (note: Note, records: readonly Told[]) => unknown
@@ -79,13 +87,19 @@ interface Document {
 
 /** What the client has signed for: how much of what. In which order it stands says nothing. */
 const signature: Document = {
-  told: (note) => [groupsOf(note).map(({ name, batch, total, delivered }) => [name, batch, total, delivered]).sort(), note.Services.filter(({ IsHidden }) => !IsHidden).map(({ Service, Quantity }) => [Service?.value, Number(Quantity)]).sort()],
+  told: (note) => [
+    groupsOf(note).map(({ name, batch, total, delivered }) => [name, batch, total, delivered]).sort(),
+    note.Services.filter(({ IsHidden }) => !IsHidden).map(({ Service, Quantity }) => [Service?.value, Number(Quantity)]).sort(),
+  ],
   none: { IsChangedSinceSigned: true },
 }
 
 const documents: readonly Document[] = [
   { told: ({ header }) => [header.ServiceConsentDataEntriesConfirmed, header.ClientSignatureImage], none: { IsConsentFormSent: false } },
-  { told: ({ Products, Services, ClinicalNotes }, records) => [Products, Services, ClinicalNotes, given(records, 'procedure')], none: { IsDeliveryNoteReportSent: false, DeliveryNoteReportPdf: '' } },
+  {
+    told: ({ Products, Services, ClinicalNotes }, records) => [Products, Services, ClinicalNotes, given(records, 'procedure')],
+    none: { IsDeliveryNoteReportSent: false, DeliveryNoteReportPdf: '' },
+  },
   { told: ({ Products }, records) => [Products, given(records, 'product')], none: { IsMedicineBookSent: false, MedicineBookPdf: '' } },
 ]
 
@@ -100,7 +114,8 @@ const unchanged: ToldChanges = { before: () => [], after: () => [] }
 /** A document that says something else than note and records no longer counts as sent. `before` is the note of which it told. */
 export function withoutOldDocuments(before: Note | null, after: Note, records = unchanged): Note {
   if (!before) return after
-  const isSigned = !!before.header.ClientSignatureImage && before.header.ClientSignatureImage === after.header.ClientSignatureImage && !after.header.IsChangedSinceSigned
+  const isSigned = !!before.header.ClientSignatureImage && before.header.ClientSignatureImage === after.header.ClientSignatureImage
+    && !after.header.IsChangedSinceSigned
   const kept = [...documents.filter(({ none }) => Object.keys(none).some((field) => after.header[field as keyof Header])), ...(isSigned ? [signature] : [])]
   if (!kept.length) return after
   const [were, are] = [records.before(), records.after()]

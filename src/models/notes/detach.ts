@@ -12,9 +12,12 @@ type Steps = Readonly<Record<string, Readonly<Record<string, { readonly quantity
 
 /** The applications of one record without those that go; null when none of them does. */
 function remaining(protocols: Steps, entry: string, gone: readonly Held[]): Steps | null {
-  const goes = (protocol: string, step: string): boolean => gone.some((one) => sameId(one.entry, entry) && sameId(one.protocol, protocol) && sameId(one.step, step))
+  const goes = (protocol: string, step: string): boolean =>
+    gone.some((one) => sameId(one.entry, entry) && sameId(one.protocol, protocol) && sameId(one.step, step))
   if (!Object.entries(protocols).some(([protocol, steps]) => Object.keys(steps).some((step) => goes(protocol, step)))) return null
-  const left = Object.entries(protocols).map(([protocol, steps]) => [protocol, Object.fromEntries(Object.entries(steps).filter(([step]) => !goes(protocol, step)))] as const)
+  const left = Object.entries(protocols).map(([protocol, steps]) =>
+    [protocol, Object.fromEntries(Object.entries(steps).filter(([step]) => !goes(protocol, step)))] as const
+  )
   return Object.fromEntries(left.filter(([, steps]) => Object.keys(steps).length))
 }
 
@@ -30,23 +33,48 @@ export function detach(note: Note, gone: readonly Held[]): Note {
   return {
     ...note,
     // What is charged beyond what is still recorded counts as added by hand.
-    Products: lines.map((line) => ({ line, left: recorded.get(getGroupKey(line)) })).map(({ line, left }) => (left === undefined ? line : { ...line, AutoFullPackGroupDeliveredQuantity: left })),
+    Products: lines.map((line) => ({ line, left: recorded.get(getGroupKey(line)) })).map((
+      { line, left },
+    ) => (left === undefined ? line : { ...line, AutoFullPackGroupDeliveredQuantity: left })),
     Services: note.Services.map((line) => detachedService(line, gone)),
-    ActivityItems: note.ActivityItems.filter((item) => !gone.some(({ entry, protocol, step }) => sameId(entry, item.DataEntryID) && sameId(protocol, item.TreatmentProtocolID) && sameId(step, item.StepID))),
+    ActivityItems: note.ActivityItems.filter((item) =>
+      !gone.some(({ entry, protocol, step }) => sameId(entry, item.DataEntryID) && sameId(protocol, item.TreatmentProtocolID) && sameId(step, item.StepID))
+    ),
   }
 }
 
 function detachedProduct(line: DN_Product, gone: readonly Held[]): DN_Product[] {
   const maps = Object.entries(line.AnimalTreatMap).map(([entry, protocols]) => ({ entry, protocols, left: remaining(protocols, entry, gone) }))
   if (!maps.some(({ left }) => left)) return []
-  const AnimalTreatMap: TreatMap = Object.fromEntries(maps.map(({ entry, protocols, left }) => [entry, left ?? protocols] as const).filter(([, protocols]) => Object.keys(protocols).length))
-  return [{ ...line, Manual: true, AnimalTreatMap, DataEntries: line.DataEntries.filter((id) => Object.keys(AnimalTreatMap).some((entry) => sameId(entry, id))) }]
+  const AnimalTreatMap: TreatMap = Object.fromEntries(
+    maps.map(({ entry, protocols, left }) => [entry, left ?? protocols] as const).filter(([, protocols]) => Object.keys(protocols).length),
+  )
+  return [{
+    ...line,
+    Manual: true,
+    AnimalTreatMap,
+    DataEntries: line.DataEntries.filter((id) => Object.keys(AnimalTreatMap).some((entry) => sameId(entry, id))),
+  }]
 }
 
 function detachedService(line: DN_Service, gone: readonly Held[]): DN_Service {
-  const maps = Object.entries(line.AnimalServiceMap).map(([entry, { quantity: _quantity, ...protocols }]) => ({ entry, left: remaining(protocols as Steps, entry, gone) }))
+  const maps = Object.entries(line.AnimalServiceMap).map(([entry, { quantity: _quantity, ...protocols }]) => ({
+    entry,
+    left: remaining(protocols as Steps, entry, gone),
+  }))
   if (!maps.some(({ left }) => left)) return line
-  const part = (left: Steps): ServiceMap[string] => ({ quantity: sum(Object.values(left).flatMap((steps) => Object.values(steps).map(({ quantity }) => quantity))), ...left })
-  const AnimalServiceMap: ServiceMap = Object.fromEntries(maps.flatMap(({ entry, left }) => (!left ? [[entry, line.AnimalServiceMap[entry]!]] : Object.keys(left).length ? [[entry, part(left)]] : [])))
-  return { ...line, Manual: true, AutoQuantity: sum(Object.values(AnimalServiceMap).map(({ quantity }) => quantity)), AnimalServiceMap, DataEntries: Object.keys(AnimalServiceMap) }
+  const part = (left: Steps): ServiceMap[string] => ({
+    quantity: sum(Object.values(left).flatMap((steps) => Object.values(steps).map(({ quantity }) => quantity))),
+    ...left,
+  })
+  const AnimalServiceMap: ServiceMap = Object.fromEntries(
+    maps.flatMap(({ entry, left }) => (!left ? [[entry, line.AnimalServiceMap[entry]!]] : Object.keys(left).length ? [[entry, part(left)]] : [])),
+  )
+  return {
+    ...line,
+    Manual: true,
+    AutoQuantity: sum(Object.values(AnimalServiceMap).map(({ quantity }) => quantity)),
+    AnimalServiceMap,
+    DataEntries: Object.keys(AnimalServiceMap),
+  }
 }

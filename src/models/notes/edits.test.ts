@@ -2,8 +2,21 @@ import { expect, test } from 'vitest'
 import { signed, withoutOldDocuments } from './consent'
 import { getGroupKey, groupsOf, newNote, newProduct, newService, type DN_Product, type DN_Service, type Note } from './note'
 import {
-  alsoHolding, inOrder, mergeServices, productProblems, removeClinicalNote, removeProducts, removeService, reorder, saveClinicalNote, saveProduct, saveService, serviceProblems, twinService,
-  twinsOf, type GroupFields,
+  alsoHolding,
+  inOrder,
+  mergeServices,
+  productProblems,
+  removeClinicalNote,
+  removeProducts,
+  removeService,
+  reorder,
+  saveClinicalNote,
+  saveProduct,
+  saveService,
+  serviceProblems,
+  twinService,
+  twinsOf,
+  type GroupFields,
 } from './edits'
 
 const ml = { ID: 'u1', Name: 'ml' }
@@ -13,29 +26,75 @@ const practice = { isPractice: true }
 function line(text: string, more: Partial<DN_Product> = {}): DN_Product {
   const [name = '', batch = '', quantity = '', entry = ''] = text.split(' ')
   return newProduct({
-    ID: text, Product: { data: name, value: name }, BatchNo: batch === '-' ? '' : batch, Units: ml, Dispensed: 'Dispensed', Manual: !entry, DataEntries: entry ? [entry] : [],
-    AnimalTreatMap: entry ? { [entry]: { treatment: { treatment: { quantity: Number(quantity) } } } } : {}, GroupDeliveredQuantity: Number(quantity), AutoFullPackGroupDeliveredQuantity: entry ? Number(quantity) : 0, ...more,
+    ID: text,
+    Product: { data: name, value: name },
+    BatchNo: batch === '-' ? '' : batch,
+    Units: ml,
+    Dispensed: 'Dispensed',
+    Manual: !entry,
+    DataEntries: entry ? [entry] : [],
+    AnimalTreatMap: entry ? { [entry]: { treatment: { treatment: { quantity: Number(quantity) } } } } : {},
+    GroupDeliveredQuantity: Number(quantity),
+    AutoFullPackGroupDeliveredQuantity: entry ? Number(quantity) : 0,
+    ...more,
   })
 }
-const service = (name: string, more: Partial<DN_Service> = {}): DN_Service => newService({ ID: name, Service: { data: name, value: name }, Quantity: 1, IsProcedure: true, Manual: true, ...more })
+const service = (name: string, more: Partial<DN_Service> = {}): DN_Service =>
+  newService({ ID: name, Service: { data: name, value: name }, Quantity: 1, IsProcedure: true, Manual: true, ...more })
 const note = (parts: Partial<Note>): Note => ({ ...newNote(), ...parts })
 
 /** Each group as "Iodine B7: 15 given, 15 charged". */
 const rows = (now: Note): string[] => groupsOf(now).map(({ name, batch, total, delivered }) => `${name} ${batch || '-'}: ${total} given, ${delivered} charged`)
-const fields = ({ Product, PracticeProduct, BatchNo, Expiration, Units, ChargeByPack, Location, StockLocationID, Stock, Description, Advice, GroupDeliveredQuantity, CaseID }: DN_Product, more: Partial<GroupFields> = {}): GroupFields =>
-  ({ Product, PracticeProduct, BatchNo, Expiration, Units, ChargeByPack, Location, StockLocationID, Stock, Description, Advice, GroupDeliveredQuantity, CaseID, ...more })
+const fields = (
+  { Product, PracticeProduct, BatchNo, Expiration, Units, ChargeByPack, Location, StockLocationID, Stock, Description, Advice, GroupDeliveredQuantity, CaseID }:
+    DN_Product,
+  more: Partial<GroupFields> = {},
+): GroupFields => ({
+  Product,
+  PracticeProduct,
+  BatchNo,
+  Expiration,
+  Units,
+  ChargeByPack,
+  Location,
+  StockLocationID,
+  Stock,
+  Description,
+  Advice,
+  GroupDeliveredQuantity,
+  CaseID,
+  ...more,
+})
 
 test('a product is corrected for its whole group, and two that have become the same are one', () => {
-  const [b7, more, b8, byHand] = [line('Iodine B7 10 a', { GroupDeliveredQuantity: 15 }), line('Iodine B7 5 b', { Dispensed: 'Administered' }), line('Iodine B8 3 c'), line('Iodine B9 7')]
+  const [b7, more, b8, byHand] = [
+    line('Iodine B7 10 a', { GroupDeliveredQuantity: 15 }),
+    line('Iodine B7 5 b', { Dispensed: 'Administered' }),
+    line('Iodine B8 3 c'),
+    line('Iodine B9 7'),
+  ]
   const before = note({ Products: [b7, { ...more, GroupDeliveredQuantity: 15 }, b8, byHand] })
   const cases: [does: string, of: DN_Product | null, changes: Partial<GroupFields>, twin: DN_Product | null, after: string[]][] = [
     ['corrects the batch', b7, { BatchNo: 'C1' }, null, ['Iodine C1: 15 given, 15 charged', 'Iodine B8: 3 given, 3 charged', 'Iodine B9: 0 given, 7 charged']],
-    ['charges more', b7, { GroupDeliveredQuantity: 25 }, null, ['Iodine B7: 15 given, 25 charged', 'Iodine B8: 3 given, 3 charged', 'Iodine B9: 0 given, 7 charged']],
+    ['charges more', b7, { GroupDeliveredQuantity: 25 }, null, [
+      'Iodine B7: 15 given, 25 charged',
+      'Iodine B8: 3 given, 3 charged',
+      'Iodine B9: 0 given, 7 charged',
+    ]],
     ['finds two in one batch', b8, { BatchNo: 'B7' }, b7, ['Iodine B7: 18 given, 18 charged', 'Iodine B9: 0 given, 7 charged']],
     ['merges what was added by hand', byHand, { BatchNo: 'B8' }, b8, ['Iodine B7: 15 given, 15 charged', 'Iodine B8: 3 given, 10 charged']],
     ['doesn’t know the batch any more', byHand, { BatchNo: '' }, b7, ['Iodine B7: 15 given, 22 charged', 'Iodine B8: 3 given, 3 charged']],
-    ['adds another one', null, { BatchNo: 'D1', GroupDeliveredQuantity: 2 }, null, ['Iodine B7: 15 given, 15 charged', 'Iodine B8: 3 given, 3 charged', 'Iodine B9: 0 given, 7 charged', 'Iodine D1: 0 given, 2 charged']],
-    ['adds more of a known one', null, { BatchNo: 'B7', GroupDeliveredQuantity: 2 }, b7, ['Iodine B7: 15 given, 17 charged', 'Iodine B8: 3 given, 3 charged', 'Iodine B9: 0 given, 7 charged']],
+    ['adds another one', null, { BatchNo: 'D1', GroupDeliveredQuantity: 2 }, null, [
+      'Iodine B7: 15 given, 15 charged',
+      'Iodine B8: 3 given, 3 charged',
+      'Iodine B9: 0 given, 7 charged',
+      'Iodine D1: 0 given, 2 charged',
+    ]],
+    ['adds more of a known one', null, { BatchNo: 'B7', GroupDeliveredQuantity: 2 }, b7, [
+      'Iodine B7: 15 given, 17 charged',
+      'Iodine B8: 3 given, 3 charged',
+      'Iodine B9: 0 given, 7 charged',
+    ]],
   ]
   for (const [does, of, changes, twin, after] of cases) {
     const key = of && getGroupKey(of)
@@ -60,7 +119,10 @@ test('what was merged by hand stays when the records of the other line go', () =
 })
 
 test('lines keep their order and their numbers, whatever is moved or removed', () => {
-  const parts = { Products: [line('A - 1 a', { Position: 1 }), line('B - 1 b', { Position: 3 }), line('B - 2 c', { Position: 3 })], Services: [service('Scan', { Position: 2 }), service('BCS', { Position: 4, Service: { data: 6, value: 'BCS' }, DataEntries: ['d'] })] }
+  const parts = {
+    Products: [line('A - 1 a', { Position: 1 }), line('B - 1 b', { Position: 3 }), line('B - 2 c', { Position: 3 })],
+    Services: [service('Scan', { Position: 2 }), service('BCS', { Position: 4, Service: { data: 6, value: 'BCS' }, DataEntries: ['d'] })],
+  }
   const before = saveClinicalNote(note(parts), { ID: 'Lame', Note: 'Lame', ClientNote: true, Position: 0 })
   const [a, b] = [getGroupKey(parts.Products[0]!), getGroupKey(parts.Products[1]!)]
   const places = (now: Note): number[] => [...now.Products, ...now.Services, ...now.ClinicalNotes].map(({ Position }) => Position)
@@ -76,7 +138,8 @@ test('lines keep their order and their numbers, whatever is moved or removed', (
 test('a practice has each service once on a note', () => {
   const before = note({ Services: [service('Scan', { Quantity: 3, Manual: false, DataEntries: ['a'] }), service('Trim')] })
   const again = service('Scan', { ID: 'new', Quantity: 2 })
-  expect([twinService(before, again, practice)?.ID, twinService(before, again, { isPractice: false }), twinService(before, before.Services[0]!, practice)]).toEqual(['Scan', undefined, undefined])
+  expect([twinService(before, again, practice)?.ID, twinService(before, again, { isPractice: false }), twinService(before, before.Services[0]!, practice)])
+    .toEqual(['Scan', undefined, undefined])
   const quantities = (now: Note): string[] => now.Services.map(({ ID, Quantity, Position }) => `${ID} ${Quantity} ${Position}`)
   const merged = mergeServices(before, { ...again, Advice: 'Rest' }, 'Scan')
   expect([quantities(merged), merged.Services[0]!.Advice]).toEqual([['Scan 5 0', 'Trim 1 0'], 'Rest'])
@@ -103,12 +166,19 @@ test('a remark that is no longer meant for the client leaves their text', () => 
   const one = saveClinicalNote(newNote(), { ID: 'a', Note: 'A', ClientNote: true, Position: 0 })
   const two = saveClinicalNote(one, { ID: 'b', Note: 'B', ClientNote: false, Position: 0 })
   const texts = ({ header }: Note): string[] => [header.ClientNotes, header.PracticeNotes]
-  expect([texts(two), texts(saveClinicalNote(two, { ...two.ClinicalNotes[0]!, ClientNote: false })), texts(removeClinicalNote(two, 'a', practice))]).toEqual([['A. ', 'B. '], ['', 'A. B. '], ['', 'B. ']])
+  expect([texts(two), texts(saveClinicalNote(two, { ...two.ClinicalNotes[0]!, ClientNote: false })), texts(removeClinicalNote(two, 'a', practice))]).toEqual([
+    ['A. ', 'B. '],
+    ['', 'A. B. '],
+    ['', 'B. '],
+  ])
 })
 
 test('whoever deletes records is told what else they stand behind', () => {
   const products = [line('Iodine B7 10 a'), line('Salt - 1 a'), line('Salt - 2 b', { Dispensed: 'Administered' }), line('Glucose - 1 c')]
-  const before = note({ Products: products, Services: [service('Scan', { DataEntries: ['A'] }), service('Trim', { DataEntries: ['c'] }), service('Form', { IsProcedure: false, DataEntries: ['a'] })] })
+  const before = note({
+    Products: products,
+    Services: [service('Scan', { DataEntries: ['A'] }), service('Trim', { DataEntries: ['c'] }), service('Form', { IsProcedure: false, DataEntries: ['a'] })],
+  })
   const { groups, procedures } = alsoHolding(before, ['a'], getGroupKey(products[0]!))
   expect([groups.map(({ name }) => name), procedures.map(({ ID }) => ID)]).toEqual([['Salt'], ['Scan']])
 })
@@ -129,6 +199,11 @@ test('what can’t be charged is named', () => {
   expect(productProblems(fields(thrice[0]!, { GroupDeliveredQuantity: 6.6 }), thrice, practice)).toEqual({})
 
   const scan = service('Scan', { AnimalServiceMap: { a: { quantity: 2 }, b: { quantity: 1 } } })
-  const services: [Partial<DN_Service>, boolean, string[]][] = [[{ Quantity: 3 }, true, []], [{ Quantity: 2 }, true, ['Quantity']], [{ Quantity: 2 }, false, []], [{ Quantity: '', Service: null }, true, ['Service', 'Quantity']]]
+  const services: [Partial<DN_Service>, boolean, string[]][] = [
+    [{ Quantity: 3 }, true, []],
+    [{ Quantity: 2 }, true, ['Quantity']],
+    [{ Quantity: 2 }, false, []],
+    [{ Quantity: '', Service: null }, true, ['Service', 'Quantity']],
+  ]
   for (const [changes, isPractice, expected] of services) expect(Object.keys(serviceProblems({ ...scan, ...changes }, { isPractice }))).toEqual(expected)
 })

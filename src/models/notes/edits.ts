@@ -3,7 +3,21 @@ import { format, res } from '@/core/texts'
 import type { LookupPair } from '@/data/libraries/lookups'
 import type { Problems } from '../entries/AnimalForm'
 import { isNullOrEmpty } from '../treatments/names'
-import { getGroupKey, groupsOf, inGroups, isDelivered, newProduct, nextPosition, quantityOf, sum, type DN_ClinicalNote, type DN_Product, type DN_Service, type Group, type Note } from './note'
+import {
+  getGroupKey,
+  groupsOf,
+  inGroups,
+  isDelivered,
+  newProduct,
+  nextPosition,
+  quantityOf,
+  sum,
+  type DN_ClinicalNote,
+  type DN_Product,
+  type DN_Service,
+  type Group,
+  type Note,
+} from './note'
 import { isSameService } from './place'
 import { blanksOf, fits, quantitiesOfBoth } from './productLines'
 import type { NoteRules } from './rules'
@@ -19,7 +33,19 @@ type Mode = Pick<NoteRules, 'isPractice'>
 /** What the lines of a group have in common, as a user edits it. */
 export type GroupFields = Pick<
   DN_Product,
-  'Product' | 'PracticeProduct' | 'BatchNo' | 'Expiration' | 'Units' | 'ChargeByPack' | 'Location' | 'StockLocationID' | 'Stock' | 'Description' | 'Advice' | 'GroupDeliveredQuantity' | 'CaseID'
+  | 'Product'
+  | 'PracticeProduct'
+  | 'BatchNo'
+  | 'Expiration'
+  | 'Units'
+  | 'ChargeByPack'
+  | 'Location'
+  | 'StockLocationID'
+  | 'Stock'
+  | 'Description'
+  | 'Advice'
+  | 'GroupDeliveredQuantity'
+  | 'CaseID'
 >
 
 export const linesOf = ({ Products }: Pick<Note, 'Products'>, key: string | null): DN_Product[] => Products.filter((line) => getGroupKey(line) === key)
@@ -30,7 +56,12 @@ export const leastQuantity = (lines: readonly DN_Product[]): number => sum(lines
 /** Nothing recorded stands behind it: product and unit may still change. */
 export const isByHand = (lines: readonly DN_Product[]): boolean => lines.every(({ Manual, DataEntries }) => Manual && !DataEntries.length)
 
-const edited = (line: DN_Product, fields: GroupFields): DN_Product => ({ ...line, ...fields, DeliveredUnits: fields.Units, IsBatchRecorded: line.IsBatchRecorded && fields.BatchNo === line.BatchNo })
+const edited = (line: DN_Product, fields: GroupFields): DN_Product => ({
+  ...line,
+  ...fields,
+  DeliveredUnits: fields.Units,
+  IsBatchRecorded: line.IsBatchRecorded && fields.BatchNo === line.BatchNo,
+})
 
 /** The other groups that tell of the same product once a group, or a new product, is saved like this. */
 export function twinsOf(note: Note, key: string | null, fields: GroupFields): Group[] {
@@ -53,10 +84,23 @@ export function saveProduct(note: Note, key: string | null, fields: GroupFields,
 /** What was given stands on lines that join the other group. A line without that leaves its quantity alone behind. */
 function merged(others: readonly DN_Product[], sources: readonly DN_Product[], twin: string): DN_Product[] {
   const [first, source] = [others.find((line) => getGroupKey(line) === twin)!, sources[0]!]
-  const group: DN_Product = { ...first, ...blanksOf(first, source, true), ...quantitiesOfBoth(first, source), ...(source.BatchNo && !source.IsBatchRecorded && { IsBatchRecorded: false }) }
+  const group: DN_Product = {
+    ...first,
+    ...blanksOf(first, source, true),
+    ...quantitiesOfBoth(first, source),
+    ...(source.BatchNo && !source.IsBatchRecorded && { IsBatchRecorded: false }),
+  }
   const isKept = sources.some(({ Manual }) => Manual)
-  const joined = ({ ID, CreatedDate, Manual, AnimalTreatMap, DataEntries, Dispensed, ChildPrescription }: DN_Product): DN_Product =>
-    ({ ...group, ID, CreatedDate, Manual: Manual || isKept, AnimalTreatMap, DataEntries, Dispensed, ChildPrescription })
+  const joined = ({ ID, CreatedDate, Manual, AnimalTreatMap, DataEntries, Dispensed, ChildPrescription }: DN_Product): DN_Product => ({
+    ...group,
+    ID,
+    CreatedDate,
+    Manual: Manual || isKept,
+    AnimalTreatMap,
+    DataEntries,
+    Dispensed,
+    ChildPrescription,
+  })
   return [...others.map((line) => (getGroupKey(line) === twin ? joined(line) : line)), ...sources.filter(({ DataEntries }) => DataEntries.length).map(joined)]
 }
 
@@ -68,16 +112,27 @@ export const removeProducts = (note: Note, lines: readonly string[], mode: Mode)
 
 /** The line that charges for the same already. Only a practice's own services come together on one. */
 export const twinService = (note: Note, { ID, Service, CaseID }: DN_Service, { isPractice }: Mode): DN_Service | undefined =>
-  isPractice && Service ? note.Services.find((line) => line.ID !== ID && line.Service && line.CaseID === CaseID && !line.IsHidden && isSameService(line.Service, Service)) : undefined
+  isPractice && Service
+    ? note.Services.find((line) => line.ID !== ID && line.Service && line.CaseID === CaseID && !line.IsHidden && isSameService(line.Service, Service))
+    : undefined
 
 export function saveService(note: Note, service: DN_Service): Note {
   const isKnown = note.Services.some(({ ID }) => ID === service.ID)
-  return byHand(note, { Services: isKnown ? note.Services.map((line) => (line.ID === service.ID ? service : line)) : [...note.Services, { ...service, Position: nextPosition(note) }] })
+  return byHand(note, {
+    Services: isKnown
+      ? note.Services.map((line) => (line.ID === service.ID ? service : line))
+      : [...note.Services, { ...service, Position: nextPosition(note) }],
+  })
 }
 
 /** Adds the quantity to another line, and the advice if that has none; the service itself goes. */
 export const mergeServices = (note: Note, from: DN_Service, into: string): Note =>
-  byHand(note, { Services: note.Services.filter(({ ID }) => ID !== from.ID).map((line) => (line.ID === into ? { ...line, Manual: line.Manual || from.Manual, Quantity: sum([line.Quantity, from.Quantity]), Advice: line.Advice || from.Advice } : line)) })
+  byHand(note, {
+    Services: note.Services.filter(({ ID }) => ID !== from.ID).map((line) => (line.ID === into
+      ? { ...line, Manual: line.Manual || from.Manual, Quantity: sum([line.Quantity, from.Quantity]), Advice: line.Advice || from.Advice }
+      : line)
+    ),
+  })
 
 /** From a list, or typed by hand. */
 export const serviceOf = (chosen: LookupPair | string | null | undefined): DN_Service['Service'] =>
@@ -95,20 +150,26 @@ export function removeService(note: Note, id: string, mode: Mode): Note {
 /** Services that somebody has taken off, and that records still stand behind. */
 export const takenOff = ({ Services }: Note): DN_Service[] => Services.filter(({ IsHidden, DataEntries }) => IsHidden && DataEntries.length)
 
-export const putBack = (note: Note, id: string): Note => byHand(note, { Services: note.Services.map((line) => (line.ID === id ? { ...line, IsHidden: false } : line)) })
+export const putBack = (note: Note, id: string): Note =>
+  byHand(note, { Services: note.Services.map((line) => (line.ID === id ? { ...line, IsHidden: false } : line)) })
 
 // ---------------------------------------------------------------- clinical notes
 
 export function saveClinicalNote(note: Note, written: DN_ClinicalNote): Note {
   const isKnown = note.ClinicalNotes.some(({ ID }) => ID === written.ID)
-  return withClinicalNotes(note, isKnown ? note.ClinicalNotes.map((one) => (one.ID === written.ID ? written : one)) : [...note.ClinicalNotes, { ...written, Position: nextPosition(note) }])
+  return withClinicalNotes(
+    note,
+    isKnown ? note.ClinicalNotes.map((one) => (one.ID === written.ID ? written : one)) : [...note.ClinicalNotes, { ...written, Position: nextPosition(note) }],
+  )
 }
 
-export const removeClinicalNote = (note: Note, id: string, mode: Mode): Note => afterRemoval(withClinicalNotes(note, note.ClinicalNotes.filter(({ ID }) => ID !== id)), mode)
+export const removeClinicalNote = (note: Note, id: string, mode: Mode): Note =>
+  afterRemoval(withClinicalNotes(note, note.ClinicalNotes.filter(({ ID }) => ID !== id)), mode)
 
 /** Both texts at once: a remark that is no longer meant for the client must not stay in theirs. */
 function withClinicalNotes(note: Note, ClinicalNotes: readonly DN_ClinicalNote[]): Note {
-  const text = (forClient: boolean): string => ClinicalNotes.filter(({ ClientNote }) => ClientNote === forClient).map(({ Note: written }) => `${written}. `).join('')
+  const text = (forClient: boolean): string =>
+    ClinicalNotes.filter(({ ClientNote }) => ClientNote === forClient).map(({ Note: written }) => `${written}. `).join('')
   return byHand(note, { ClinicalNotes, header: { ...note.header, ClientNotes: text(true), PracticeNotes: text(false) } })
 }
 
@@ -133,9 +194,15 @@ export function reorder(note: Note, order: readonly string[]): Note {
 /** 1 to the last, without gaps. */
 export function numbered(note: Note, order = inOrder(note)): Note {
   const places = new Map(order.map((id, index) => [id, index + 1]))
-  const put = <Line extends { readonly Position: number }>(line: Line, id: string): Line => (line.Position === places.get(id) ? line : { ...line, Position: places.get(id)! })
+  const put = <Line extends { readonly Position: number }>(
+    line: Line,
+    id: string,
+  ): Line => (line.Position === places.get(id) ? line : { ...line, Position: places.get(id)! })
   return {
-    ...note, Products: note.Products.map((line) => put(line, getGroupKey(line))), Services: note.Services.map((line) => put(line, line.ID)), ClinicalNotes: note.ClinicalNotes.map((line) => put(line, line.ID)),
+    ...note,
+    Products: note.Products.map((line) => put(line, getGroupKey(line))),
+    Services: note.Services.map((line) => put(line, line.ID)),
+    ClinicalNotes: note.ClinicalNotes.map((line) => put(line, line.ID)),
   }
 }
 
@@ -158,12 +225,18 @@ export function alsoHolding(note: Note, entries: readonly string[], except: stri
 
 // ---------------------------------------------------------------- what keeps an edit from being saved
 
-export function productProblems({ Product, PracticeProduct, Units, GroupDeliveredQuantity: quantity }: GroupFields, lines: readonly DN_Product[], { isPractice }: Mode): Problems {
+export function productProblems(
+  { Product, PracticeProduct, Units, GroupDeliveredQuantity: quantity }: GroupFields,
+  lines: readonly DN_Product[],
+  { isPractice }: Mode,
+): Problems {
   const isMissing = !Product && !(isPractice && PracticeProduct)
   return {
     ...(isMissing && { Product: res.ProductIsRequired }),
     ...(isByHand(lines) && !Units && { Units: res.UnitsIsRequired }),
-    ...(isNullOrEmpty(quantity) ? { Quantity: format(res.FORMATO0FORMATCIsRequired, res.DeliveredQuantity) } : quantityProblem(quantity!, leastQuantity(lines), res.CannotBeLessThanDeliveredTreatments)),
+    ...(isNullOrEmpty(quantity)
+      ? { Quantity: format(res.FORMATO0FORMATCIsRequired, res.DeliveredQuantity) }
+      : quantityProblem(quantity!, leastQuantity(lines), res.CannotBeLessThanDeliveredTreatments)),
   }
 }
 
@@ -177,4 +250,8 @@ export function serviceProblems({ Service, Quantity, AnimalServiceMap }: DN_Serv
 }
 
 const quantityProblem = (quantity: number, least: number, text: string): Problems =>
-  Number.isNaN(quantity) ? { Quantity: res.EnterANumber } : quantity < Math.max(0, least) ? { Quantity: least > 0 ? text : format(res.AtLeastFORMATO0FORMATC, 0) } : {}
+  Number.isNaN(quantity)
+    ? { Quantity: res.EnterANumber }
+    : quantity < Math.max(0, least)
+    ? { Quantity: least > 0 ? text : format(res.AtLeastFORMATO0FORMATC, 0) }
+    : {}

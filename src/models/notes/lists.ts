@@ -1,7 +1,15 @@
 import { computed } from 'vue'
 import { upper } from '@/core/ids'
 import { groupBy } from '@/core/values'
-import { labTestProtocols, practiceProductsLookupUpperMap, practiceServicesJSONUpperMap, practiceServicesLookup, practiceServicesLookupUpperMap, stdServicesLookupUpperMap, type LookupPair } from '@/data/libraries/lookups'
+import {
+  labTestProtocols,
+  practiceProductsLookupUpperMap,
+  practiceServicesJSONUpperMap,
+  practiceServicesLookup,
+  practiceServicesLookupUpperMap,
+  stdServicesLookupUpperMap,
+  type LookupPair,
+} from '@/data/libraries/lookups'
 import { getProductId, type ProductChoice } from '../treatments/names'
 import type { Lists } from './activity'
 import type { Header } from './note'
@@ -11,7 +19,12 @@ import { stockedFor } from './stock'
 const services = computed(() => groupBy(practiceServicesLookup.value, ({ data }) => upper(practiceServicesJSONUpperMap.value.get(upper(data))?.StdServiceID)))
 
 const steps = computed(() =>
-  new Map(labTestProtocols.value.flatMap(({ Protocols }) => Protocols.flatMap((protocol) => protocol.Steps.map((step) => [`${upper(protocol.ID)}|${upper(step.ID)}`, step] as const)))))
+  new Map(
+    labTestProtocols.value.flatMap(({ Protocols }) =>
+      Protocols.flatMap((protocol) => protocol.Steps.map((step) => [`${upper(protocol.ID)}|${upper(step.ID)}`, step] as const))
+    ),
+  )
+)
 
 /** What the practice charges for, as a note has it on offer. */
 export const listsFor = (header: Pick<Header, 'DefaultStockLocationID'>): Lists => ({

@@ -162,27 +162,105 @@ export interface Note {
 }
 
 const newHeader: Header = {
-  MigrationNo: 5, Auto: true, ProcessMode: '', IsFinalised: null, PrescriptionNo: null, RedundantPrescriptionNos: [], SubAccount: null, PracticeNotes: '', ClientNotes: '', VetSignature: null,
-  ClientSignature: null, VetSignatureImage: null, ClientSignatureImage: null, IsChangedSinceSigned: false, DeliveryNoteReportPdf: '', PrescriptionPdf: '', MedicineBookPdf: '', IsDeliveryNoteReportSent: false, IsPrescriptionSent: false,
-  IsMedicineBookSent: false, IsConsentFormSent: false, ServiceConsentDataEntries: [], CascadeWithdrawalDataEntries: [], ServiceConsentDataEntriesConfirmed: [], CascadeWithdrawalDataEntriesConfirmed: [],
-  ConsentResponse: { HasCascadeWithdrawalConsent: false, HasServiceConsent: false, IsOver18: false, HasOwnersConsent: false }, NeverConsent: false, DefaultLocation: null, DefaultStockLocationID: null, Stale: [],
+  MigrationNo: 5,
+  Auto: true,
+  ProcessMode: '',
+  IsFinalised: null,
+  PrescriptionNo: null,
+  RedundantPrescriptionNos: [],
+  SubAccount: null,
+  PracticeNotes: '',
+  ClientNotes: '',
+  VetSignature: null,
+  ClientSignature: null,
+  VetSignatureImage: null,
+  ClientSignatureImage: null,
+  IsChangedSinceSigned: false,
+  DeliveryNoteReportPdf: '',
+  PrescriptionPdf: '',
+  MedicineBookPdf: '',
+  IsDeliveryNoteReportSent: false,
+  IsPrescriptionSent: false,
+  IsMedicineBookSent: false,
+  IsConsentFormSent: false,
+  ServiceConsentDataEntries: [],
+  CascadeWithdrawalDataEntries: [],
+  ServiceConsentDataEntriesConfirmed: [],
+  CascadeWithdrawalDataEntriesConfirmed: [],
+  ConsentResponse: { HasCascadeWithdrawalConsent: false, HasServiceConsent: false, IsOver18: false, HasOwnersConsent: false },
+  NeverConsent: false,
+  DefaultLocation: null,
+  DefaultStockLocationID: null,
+  Stale: [],
 }
 
-export const newNote = (header: Partial<Header> = {}): Note => ({ header: { ...newHeader, ...header }, Products: [], Services: [], ClinicalNotes: [], ActivityItems: [] })
+export const newNote = (header: Partial<Header> = {}): Note => ({
+  header: { ...newHeader, ...header },
+  Products: [],
+  Services: [],
+  ClinicalNotes: [],
+  ActivityItems: [],
+})
 
 export const newProduct = (fields: Partial<DN_Product> = {}): DN_Product => ({
-  ID: newGuid(), MigrationNo: 2, Position: 0, CreatedDate: utcText(), Manual: false, Product: null, Location: null, StockLocationID: null, Stock: null, BatchNo: '', IsBatchRecorded: false, Expiration: '', ChargeByPack: false,
-  IsStandardMap: false, CaseID: '', AnimalTreatMap: {}, Units: null, PracticeProduct: null, DeliveredQuantity: null, AutoDeliveredQuantity: 0, GroupDeliveredQuantity: null, AutoFullPackGroupDeliveredQuantity: 0,
-  Allotted: 0, AllottedBy: [], DeliveredUnits: null, Dispensed: null, ChildPrescription: null, PackSize: null, Description: '', Advice: '', DataEntries: [], ...fields,
+  ID: newGuid(),
+  MigrationNo: 2,
+  Position: 0,
+  CreatedDate: utcText(),
+  Manual: false,
+  Product: null,
+  Location: null,
+  StockLocationID: null,
+  Stock: null,
+  BatchNo: '',
+  IsBatchRecorded: false,
+  Expiration: '',
+  ChargeByPack: false,
+  IsStandardMap: false,
+  CaseID: '',
+  AnimalTreatMap: {},
+  Units: null,
+  PracticeProduct: null,
+  DeliveredQuantity: null,
+  AutoDeliveredQuantity: 0,
+  GroupDeliveredQuantity: null,
+  AutoFullPackGroupDeliveredQuantity: 0,
+  Allotted: 0,
+  AllottedBy: [],
+  DeliveredUnits: null,
+  Dispensed: null,
+  ChildPrescription: null,
+  PackSize: null,
+  Description: '',
+  Advice: '',
+  DataEntries: [],
+  ...fields,
 })
 
 export const newService = (fields: Partial<DN_Service> = {}): DN_Service => ({
-  ID: newGuid(), Position: 0, AnimalServiceMap: {}, Manual: false, IsProcedure: false, Service: null, CaseID: '', DataEntries: [], Advice: '', Quantity: '', AutoQuantity: '', Allotted: 0, AllottedBy: [], Units: null, IsHidden: false, SubServices: [], ...fields,
+  ID: newGuid(),
+  Position: 0,
+  AnimalServiceMap: {},
+  Manual: false,
+  IsProcedure: false,
+  Service: null,
+  CaseID: '',
+  DataEntries: [],
+  Advice: '',
+  Quantity: '',
+  AutoQuantity: '',
+  Allotted: 0,
+  AllottedBy: [],
+  Units: null,
+  IsHidden: false,
+  SubServices: [],
+  ...fields,
 })
 
 // ---------------------------------------------------------------- quantities
 
-export const sum = (numbers: readonly (number | string | null | undefined)[]): number => rounded(numbers.reduce<number>((all, one) => all + (Number(one) || 0), 0))
+export const sum = (numbers: readonly (number | string | null | undefined)[]): number =>
+  rounded(numbers.reduce<number>((all, one) => all + (Number(one) || 0), 0))
 
 export const quantityOf = ({ AnimalTreatMap }: Pick<DN_Product, 'AnimalTreatMap'>): number =>
   sum(Object.values(AnimalTreatMap).flatMap((entry) => Object.values(entry).flatMap((protocol) => Object.values(protocol).map(({ quantity }) => quantity))))
@@ -204,7 +282,15 @@ export function getGroupKey(line: Grouped): string {
   const known = keys.get(line)
   if (known !== undefined) return known
   const { IsStandardMap, Product, PracticeProduct, BatchNo, Expiration, PackSize, Units, CaseID } = line
-  const key = keyify(IsStandardMap, keyifyProducts(Product, PracticeProduct), BatchNo, dayStart(Expiration) ?? '', PackSize?.data ?? '', getUnitName(Units), CaseID)
+  const key = keyify(
+    IsStandardMap,
+    keyifyProducts(Product, PracticeProduct),
+    BatchNo,
+    dayStart(Expiration) ?? '',
+    PackSize?.data ?? '',
+    getUnitName(Units),
+    CaseID,
+  )
   keys.set(line, key)
   return key
 }
@@ -244,11 +330,24 @@ function groupOf(key: string, lines: readonly DN_Product[], texts: Texts): Group
   for (const line of lines) quantities[line.Dispensed ?? ''] = sum([quantities[line.Dispensed ?? ''], quantityOf(line)])
   const prescription = [...new Set(lines.flatMap(({ Dispensed, ChildPrescription }) => (Dispensed === 'Other' && ChildPrescription) || []))].join(', ')
   return {
-    key, lines, prescription, name: productName(first, texts), batch: first.BatchNo, expiry: first.Expiration, unit: getUnitName(first.Units, '', texts), quantities, total: sum(Object.values(quantities)),
-    delivered: sum([first.GroupDeliveredQuantity ?? 0]), advice: first.Advice, position: first.Position,
+    key,
+    lines,
+    prescription,
+    name: productName(first, texts),
+    batch: first.BatchNo,
+    expiry: first.Expiration,
+    unit: getUnitName(first.Units, '', texts),
+    quantities,
+    total: sum(Object.values(quantities)),
+    delivered: sum([first.GroupDeliveredQuantity ?? 0]),
+    advice: first.Advice,
+    position: first.Position,
   }
 }
 
 /** The line that holds an application: its batch and name are what the client is charged for. */
-export const lineOf = ({ Products }: Pick<Note, 'Products'>, { entry, protocol, step }: { entry: string; protocol: string; step: string }): DN_Product | undefined =>
+export const lineOf = (
+  { Products }: Pick<Note, 'Products'>,
+  { entry, protocol, step }: { entry: string; protocol: string; step: string },
+): DN_Product | undefined =>
   Products.find(({ AnimalTreatMap }) => AnimalTreatMap[upper(entry)]?.[protocol]?.[step] ?? AnimalTreatMap[entry]?.[protocol]?.[step])

@@ -11,7 +11,8 @@ import type { DN_Product } from './note'
 const presentations = computed(() => groupBy(stdProductsPresentationsJSON.value, ({ StdProductID }) => upper(StdProductID)))
 
 /** All packs of a standard product. */
-export const packSizesOf = (product: ProductChoice): LookupPair[] => (presentations.value.get(getProductId(product)) ?? []).map(({ Name, PresentationID }) => ({ value: Name, data: PresentationID }))
+export const packSizesOf = (product: ProductChoice): LookupPair[] =>
+  (presentations.value.get(getProductId(product)) ?? []).map(({ Name, PresentationID }) => ({ value: Name, data: PresentationID }))
 
 const positive = (value: unknown): number | null => {
   const number = TryParseFloat(value as string, 0)
@@ -30,7 +31,12 @@ export function chargeWords({ PracticeProduct, Units, GroupDeliveredQuantity }: 
   const unit = getUnitName(Units)
   return {
     byUnit: record.SaleUnit ? `${units}${record.SaleUnit}` : format(res.FORMATO0FORMATCUnitsFromPacksOfFORMATO1FORMATC, units, maxPlaces(size)),
-    byPack: format(res.FORMATO0FORMATCPacksOfFORMATO1FORMATCFORMATO2FORMATC, maxPlaces(packs, 2), maxPlaces(size, 2), record.SaleUnit || ` ${unit.charAt(0).toUpperCase()}${unit.slice(1)}`),
+    byPack: format(
+      res.FORMATO0FORMATCPacksOfFORMATO1FORMATCFORMATO2FORMATC,
+      maxPlaces(packs, 2),
+      maxPlaces(size, 2),
+      record.SaleUnit || ` ${unit.charAt(0).toUpperCase()}${unit.slice(1)}`,
+    ),
   }
 }
 
@@ -38,5 +44,7 @@ export function chargeWords({ PracticeProduct, Units, GroupDeliveredQuantity }: 
 export function stockKey({ PracticeProduct, StockLocationID, BatchNo }: Pick<DN_Product, 'PracticeProduct' | 'StockLocationID' | 'BatchNo'>): string | null {
   const codes = practiceProductsJSONUpperMap.value.get(getProductId(PracticeProduct))?.code.split(',').map((code) => upper(code.trim())) ?? []
   if (!StockLocationID || !BatchNo) return null
-  return practiceBatchesJSON.value.find((batch) => sameId(batch.batchLocationID, StockLocationID) && batch.batchNo === BatchNo && codes.includes(upper(batch.productCode)))?.keyId ?? null
+  return practiceBatchesJSON.value.find((batch) =>
+    sameId(batch.batchLocationID, StockLocationID) && batch.batchNo === BatchNo && codes.includes(upper(batch.productCode))
+  )?.keyId ?? null
 }

@@ -15,22 +15,50 @@ const ml = { ID: 'u1', Name: 'ml' }
 const dose = (text: string, more: Partial<Application> = {}): Application => {
   const [protocol, name, quantity, BatchNo = ''] = text.split(' ') as [string, string, string, string?]
   return {
-    kind: 'product', entry: '', protocol, step: 'treatment', quantity: Number(quantity), totalQuantity: Number(quantity), Product: { data: name, value: name }, PracticeProduct: null, name, Units: ml, Route: null, BatchNo,
-    Expiration: '', Dispensed: 'Dispensed', ChildPrescription: '', PackSize: null, Administer: '', time: '', day: '', lastDay: '', showTime: false, WithdrawalMeat: null, WithdrawalMilk: null, isCascade: false,
-    isConsentRequired: false, ...more,
+    kind: 'product',
+    entry: '',
+    protocol,
+    step: 'treatment',
+    quantity: Number(quantity),
+    totalQuantity: Number(quantity),
+    Product: { data: name, value: name },
+    PracticeProduct: null,
+    name,
+    Units: ml,
+    Route: null,
+    BatchNo,
+    Expiration: '',
+    Dispensed: 'Dispensed',
+    ChildPrescription: '',
+    PackSize: null,
+    Administer: '',
+    time: '',
+    day: '',
+    lastDay: '',
+    showTime: false,
+    WithdrawalMeat: null,
+    WithdrawalMilk: null,
+    isCascade: false,
+    isConsentRequired: false,
+    ...more,
   }
 }
 const record = (...doses: (string | Application)[]): Brought => ({ applications: doses.map((one) => (typeof one === 'string' ? dose(one) : one)) })
 
 /** Each group as "Iodine B7: 15 of 15, charged". */
-const rows = (note: Note): string[] => groupsOf(note).map(({ name, batch, total, delivered, lines }) => `${name} ${batch}: ${total}, ${delivered}${lines.length > 1 ? ` in ${lines.length}` : ''}`)
+const rows = (note: Note): string[] =>
+  groupsOf(note).map(({ name, batch, total, delivered, lines }) => `${name} ${batch}: ${total}, ${delivered}${lines.length > 1 ? ` in ${lines.length}` : ''}`)
 const edit = (note: Note, changes: Partial<DN_Product>): Note => ({ ...note, Products: note.Products.map((line) => ({ ...line, ...changes })) })
 
 test('two animals share a line, and each takes its part along', () => {
   const one = place(newNote(), 'a', undefined, record('treatment Iodine 10 B7'), standard)
   const two = place(one, 'b', undefined, record('treatment Iodine 5 B7'), standard)
   const without = place(two, 'b', record('treatment Iodine 5 B7'), undefined, standard)
-  expect([two, without, place(without, 'a', record('treatment Iodine 10 B7'), undefined, standard)].map(rows)).toEqual([['Iodine B7: 15, 15'], ['Iodine B7: 10, 10'], []])
+  expect([two, without, place(without, 'a', record('treatment Iodine 10 B7'), undefined, standard)].map(rows)).toEqual([
+    ['Iodine B7: 15, 15'],
+    ['Iodine B7: 10, 10'],
+    [],
+  ])
 })
 
 test('what the client is charged follows the doses until somebody sets more', () => {
@@ -44,14 +72,23 @@ test('a batch corrected on the note stays when a dose changes, and moves when th
   const two = place(place(newNote(), 'a', undefined, record('treatment Iodine 10 B7'), standard), 'b', undefined, record('treatment Iodine 10 B7'), standard)
   const corrected = edit(two, { BatchNo: 'B8' })
   expect(rows(place(corrected, 'a', record('treatment Iodine 10 B7'), record('treatment Iodine 12 B7'), standard))).toEqual(['Iodine B8: 22, 22'])
-  expect(rows(place(corrected, 'a', record('treatment Iodine 10 B7'), record('treatment Iodine 10 C1'), standard))).toEqual(['Iodine B8: 10, 10', 'Iodine C1: 10, 10'])
+  expect(rows(place(corrected, 'a', record('treatment Iodine 10 B7'), record('treatment Iodine 10 C1'), standard))).toEqual([
+    'Iodine B8: 10, 10',
+    'Iodine C1: 10, 10',
+  ])
 })
 
 test.each([
-  ['another way to leave the practice', record('treatment Salt 1', dose('treatment1 Iodine 10 B7', { Dispensed: 'Administered' })), ['Salt : 1, 1', 'Iodine C1: 20, 25 in 2']],
+  ['another way to leave the practice', record('treatment Salt 1', dose('treatment1 Iodine 10 B7', { Dispensed: 'Administered' })), [
+    'Salt : 1, 1',
+    'Iodine C1: 20, 25 in 2',
+  ]],
   ['the treatment before it taken out', record('treatment Iodine 10 B7'), ['Iodine C1: 20, 25']],
   ['a new batch in the record', record('treatment Salt 1', 'treatment1 Iodine 10 B9'), ['Salt : 1, 1', 'Iodine C1: 10, 25', 'Iodine B9: 10, 10']],
-  ['its fields stored in another order', record('treatment Salt 1', dose('treatment1 Iodine 12 B7', { Product: { value: 'Iodine', data: 'Iodine' } })), ['Salt : 1, 1', 'Iodine C1: 22, 25']],
+  ['its fields stored in another order', record('treatment Salt 1', dose('treatment1 Iodine 12 B7', { Product: { value: 'Iodine', data: 'Iodine' } })), [
+    'Salt : 1, 1',
+    'Iodine C1: 22, 25',
+  ]],
 ])('a corrected batch stands with %s', (_, after, expected) => {
   const before = record('treatment Salt 1', 'treatment1 Iodine 10 B7')
   const both = place(place(newNote(), 'a', undefined, before, standard), 'b', undefined, record('treatment Iodine 10 B7'), standard)
@@ -65,7 +102,9 @@ test('a line without a batch takes the first that comes, and so does its group',
   const second = place(first, 'b', undefined, record('treatment Iodine 2 B7'), standard)
   expect(rows(second)).toEqual(['Iodine B7: 15, 15 in 2'])
   expect(rows(place(second, 'c', undefined, record('treatment Iodine 1'), standard))).toEqual(['Iodine B7: 16, 16 in 2'])
-  expect(rows(place(second, 'c', undefined, record(dose('treatment Iodine 1 B7', { Dispensed: 'ToBeDelivered' })), standard))).toEqual(['Iodine B7: 16, 15 in 3'])
+  expect(rows(place(second, 'c', undefined, record(dose('treatment Iodine 1 B7', { Dispensed: 'ToBeDelivered' })), standard))).toEqual([
+    'Iodine B7: 16, 15 in 3',
+  ])
 })
 
 test('a line that somebody added stays when nothing is left on it', () => {
@@ -74,12 +113,24 @@ test('a line that somebody added stays when nothing is left on it', () => {
   expect([rows(used), rows(place(used, 'a', record('treatment Iodine 10'), undefined, standard))]).toEqual([['Iodine : 10, 10'], ['Iodine : 0, 0']])
   // 3 ml were sold besides.
   const sold = edit(used, { GroupDeliveredQuantity: 13 })
-  expect([rows(place(sold, 'b', undefined, record('treatment Iodine 5'), standard)), rows(place(sold, 'a', record('treatment Iodine 10'), undefined, standard))]).toEqual([['Iodine : 15, 18'], ['Iodine : 0, 3']])
+  expect([
+    rows(place(sold, 'b', undefined, record('treatment Iodine 5'), standard)),
+    rows(place(sold, 'a', record('treatment Iodine 10'), undefined, standard)),
+  ]).toEqual([['Iodine : 15, 18'], ['Iodine : 0, 3']])
 })
 
 /** Ten tubes added by hand. `told` are records made from their own dialog, the others come from forms. */
 function visit(...steps: [entry: string, doses: string, told?: 'told'][]): Note {
-  const tubes = newProduct({ ID: 'tubes', Manual: true, Product: { data: 'Sealant', value: 'Sealant' }, BatchNo: 'B7', Units: ml, GroupDeliveredQuantity: 10, Advice: 'Keep cool', Position: 1 })
+  const tubes = newProduct({
+    ID: 'tubes',
+    Manual: true,
+    Product: { data: 'Sealant', value: 'Sealant' },
+    BatchNo: 'B7',
+    Units: ml,
+    GroupDeliveredQuantity: 10,
+    Advice: 'Keep cool',
+    Position: 1,
+  })
   const known = new Map<string, Brought>()
   return steps.reduce<Note>((note, [entry, doses, told]) => {
     const now = doses ? record(...doses.split(', ').map((one, index) => `treatment${index || ''} Sealant ${one}`)) : undefined
@@ -108,9 +159,16 @@ test.each<[string, Parameters<typeof visit>, string[]]>([
 
 test('a procedure that was added by hand is charged once, too', () => {
   const scan = (quantity: number): Brought => record(dose(`dataEntry Scan ${quantity}`, { kind: 'procedure', step: '0' }))
-  const byHand = { ...newNote(), Services: [newService({ ID: 'scan', Manual: true, IsProcedure: true, Service: { data: 'Scan', value: 'Scan' }, Quantity: 2 })] }
+  const byHand = {
+    ...newNote(),
+    Services: [newService({ ID: 'scan', Manual: true, IsProcedure: true, Service: { data: 'Scan', value: 'Scan' }, Quantity: 2 })],
+  }
   const told = ['a', 'b', 'c'].reduce<Note>((note, entry) => place(allot(note, ['scan'], [entry]), entry, undefined, scan(1), { isPractice: true }), byHand)
-  expect([told, place(told, 'd', undefined, scan(1), { isPractice: true }), place(told, 'a', scan(1), undefined, { isPractice: true })].map(({ Services }) => Services[0]!.Quantity)).toEqual([3, 4, 2])
+  expect(
+    [told, place(told, 'd', undefined, scan(1), { isPractice: true }), place(told, 'a', scan(1), undefined, { isPractice: true })].map(({ Services }) =>
+      Services[0]!.Quantity
+    ),
+  ).toEqual([3, 4, 2])
 })
 
 test('what somebody has set on a line goes along when the batch of its last dose is corrected', () => {
@@ -136,38 +194,65 @@ test('procedures count by name, forms by their number, and consent has to be ask
   const form = { type: DataEntryFormTypes.BCS, name: 'BCS' }
   const one = place(newNote(), 'a', undefined, { ...record(scan(1)), form }, standard)
   const two = place(one, 'b', undefined, { ...record(scan(2), scan(1, { step: '1', Product: 'Trim', name: 'Trim' })), form }, standard)
-  const services = ({ Services }: Note): string[] => Services.map(({ Service, Quantity, IsProcedure }) => `${Service!.value} ${Quantity}${IsProcedure ? '' : ' form'}`)
+  const services = ({ Services }: Note): string[] =>
+    Services.map(({ Service, Quantity, IsProcedure }) => `${Service!.value} ${Quantity}${IsProcedure ? '' : ' form'}`)
   expect([services(two), services(place(two, 'b', undefined, undefined, standard))]).toEqual([['BCS 2 form', 'Scan 3', 'Trim 1'], ['BCS 1 form', 'Scan 1']])
 
   const consented = place(two, 'a', record(scan(1)), record(scan(1, { isConsentRequired: true })), standard)
   const signed = { ...consented, header: { ...consented.header, ServiceConsentDataEntriesConfirmed: ['a'] } }
-  const more = place(signed, 'a', record(scan(1, { isConsentRequired: true })), record(scan(1, { isConsentRequired: true }), scan(1, { step: '1', Product: 'Caesarean', isConsentRequired: true })), standard)
+  const more = place(
+    signed,
+    'a',
+    record(scan(1, { isConsentRequired: true })),
+    record(scan(1, { isConsentRequired: true }), scan(1, { step: '1', Product: 'Caesarean', isConsentRequired: true })),
+    standard,
+  )
   const agreed = record(scan(1, { isConsentRequired: true }))
   const otherCow = place(signed, 'a', { ...agreed, AnimalID: 'UK 1' }, { ...agreed, AnimalID: 'UK 2' }, standard)
   const typed = (name: string): Brought => record(scan(1, { isConsentRequired: true, Product: { data: emptyGuid(), value: name }, name }))
-  const otherOperation = place({ ...signed, header: { ...signed.header, ServiceConsentDataEntries: ['a'] } }, 'a', typed('Dehorning'), typed('Castration'), standard)
-  expect([consented, signed, more, otherCow, otherOperation].map(({ header }) => [header.ServiceConsentDataEntries.length, header.ServiceConsentDataEntriesConfirmed.length])).toEqual([[1, 0], [1, 1], [1, 0], [1, 0], [1, 0]])
+  const otherOperation = place(
+    { ...signed, header: { ...signed.header, ServiceConsentDataEntries: ['a'] } },
+    'a',
+    typed('Dehorning'),
+    typed('Castration'),
+    standard,
+  )
+  expect(
+    [consented, signed, more, otherCow, otherOperation].map((
+      { header },
+    ) => [header.ServiceConsentDataEntries.length, header.ServiceConsentDataEntriesConfirmed.length]),
+  ).toEqual([[1, 0], [1, 1], [1, 0], [1, 0], [1, 0]])
   // Whoever has gone without consent once is asked again about the next operation.
   const never = { ...consented, header: { ...consented.header, NeverConsent: true } }
-  expect([place(never, 'c', undefined, record(scan(1)), standard), place(never, 'c', undefined, agreed, standard)].map(({ header }) => header.NeverConsent)).toEqual([true, false])
+  expect([place(never, 'c', undefined, record(scan(1)), standard), place(never, 'c', undefined, agreed, standard)].map(({ header }) => header.NeverConsent))
+    .toEqual([true, false])
 })
 
 test('a visit of 300 treated animals is worked out in one go', () => {
   let note = newNote()
-  for (let index = 0; index < 300; index++) note = place(note, `e${index}`, undefined, record(`treatment P${index % 40} 1 B${index % 7}`, `treatment1 Q${index % 50} 2`, `treatment2 R 3`), standard)
+  for (let index = 0; index < 300; index++)
+    note = place(note, `e${index}`, undefined, record(`treatment P${index % 40} 1 B${index % 7}`, `treatment1 Q${index % 50} 2`, `treatment2 R 3`), standard)
   expect([groupsOf(note).length, groupsOf(note).reduce((all, { total }) => all + total, 0)]).toEqual([280 + 50 + 1, 300 * 6])
 })
 
 test('of what a form consists stands below its service, each record with its part', () => {
   const trimmed = (feet: number, ...treatments: string[]): Brought => ({
     applications: [],
-    form: { type: DataEntryFormTypes.Lameness, name: 'Hoof Trimming', subServices: ['Feet', ...treatments].map((ID, index) => ({ Service: { ID: 'S', Name: '' }, ChildService: { ID, Name: ID }, Quantity: index ? 1 : feet })) },
+    form: {
+      type: DataEntryFormTypes.Lameness,
+      name: 'Hoof Trimming',
+      subServices: ['Feet', ...treatments].map((ID, index) => ({ Service: { ID: 'S', Name: '' }, ChildService: { ID, Name: ID }, Quantity: index ? 1 : feet })),
+    },
   })
-  const parts = ({ Services }: Note): string[] => Services.flatMap(({ Quantity, SubServices }) => [`${Quantity}`, ...SubServices.map((one) => `${one.ChildService!.Name} ${one.Quantity}`)])
+  const parts = ({ Services }: Note): string[] =>
+    Services.flatMap(({ Quantity, SubServices }) => [`${Quantity}`, ...SubServices.map((one) => `${one.ChildService!.Name} ${one.Quantity}`)])
   const one = place(newNote(), 'a', undefined, trimmed(2, 'Trim', 'Trim'), standard)
   const two = place(one, 'b', undefined, trimmed(1, 'Block'), standard)
   expect([one, two].map(parts)).toEqual([['1', 'Feet 2', 'Trim 2'], ['2', 'Feet 3', 'Trim 2', 'Block 1']])
   expect(place(two, 'b', trimmed(1, 'Block'), trimmed(1, 'Block'), standard).Services).toBe(two.Services)
   const corrected = place(two, 'a', trimmed(2, 'Trim', 'Trim'), trimmed(1, 'Trim'), standard)
-  expect([corrected, place(corrected, 'a', trimmed(1, 'Trim'), undefined, standard)].map(parts)).toEqual([['2', 'Feet 2', 'Trim 1', 'Block 1'], ['1', 'Feet 1', 'Block 1']])
+  expect([corrected, place(corrected, 'a', trimmed(1, 'Trim'), undefined, standard)].map(parts)).toEqual([
+    ['2', 'Feet 2', 'Trim 1', 'Block 1'],
+    ['1', 'Feet 1', 'Block 1'],
+  ])
 })

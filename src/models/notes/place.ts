@@ -7,7 +7,20 @@ import type { OneOf } from '@/static/options'
 import { getPracticeProductName, getProductDescription, getProductId, getProductName, keyify } from '../treatments/names'
 import type { Application } from '../treatments/treating'
 import { isAllottedBy, withAllotted } from './allotted'
-import { lineOf, newProduct, newService, nextPosition, sum, type DN_Product, type DN_Service, type DN_SubService, type Header, type Note, type ServiceMap, type SubService } from './note'
+import {
+  lineOf,
+  newProduct,
+  newService,
+  nextPosition,
+  sum,
+  type DN_Product,
+  type DN_Service,
+  type DN_SubService,
+  type Header,
+  type Note,
+  type ServiceMap,
+  type SubService,
+} from './note'
 import { pairsOf } from './pairs'
 import { keyOf, Lines } from './productLines'
 import type { NoteRules } from './rules'
@@ -38,7 +51,12 @@ const nothing: Brought = { applications: [] }
  */
 export function place(note: Note, entry: string, before: Brought = nothing, after: Brought = nothing, rules: Pick<NoteRules, 'isPractice'>): Note {
   const Products = placeProducts(note, entry, productsOf(before), productsOf(after))
-  return { ...note, header: withConsents(note.header, entry, before, after), Products, Services: placeServices({ ...note, Products }, entry, itemsOf(after), rules) }
+  return {
+    ...note,
+    header: withConsents(note.header, entry, before, after),
+    Products,
+    Services: placeServices({ ...note, Products }, entry, itemsOf(after), rules),
+  }
 }
 
 const productsOf = ({ applications, charged = applications }: Brought): Application[] => charged.filter(({ kind }) => kind === 'product')
@@ -47,7 +65,14 @@ const productsOf = ({ applications, charged = applications }: Brought): Applicat
 
 /** Consent counts for what the client was told of: a record that gains something to consent to has to be asked about anew. */
 function withConsents(header: Header, entry: string, before: Brought, after: Brought): Header {
-  const service = consent(header.ServiceConsentDataEntries, header.ServiceConsentDataEntriesConfirmed, entry, before, after, ({ isConsentRequired }) => isConsentRequired)
+  const service = consent(
+    header.ServiceConsentDataEntries,
+    header.ServiceConsentDataEntriesConfirmed,
+    entry,
+    before,
+    after,
+    ({ isConsentRequired }) => isConsentRequired,
+  )
   const cascade = consent(header.CascadeWithdrawalDataEntries, header.CascadeWithdrawalDataEntriesConfirmed, entry, before, after, ({ isCascade }) => isCascade)
   if (!service && !cascade) return header
   return {
@@ -60,7 +85,14 @@ function withConsents(header: Header, entry: string, before: Brought, after: Bro
 }
 
 /** Null when nothing changes. */
-function consent(required: readonly string[], confirmed: readonly string[], entry: string, before: Brought, after: Brought, needs: (one: Application) => boolean): { required: readonly string[]; confirmed: readonly string[]; isNew: boolean } | null {
+function consent(
+  required: readonly string[],
+  confirmed: readonly string[],
+  entry: string,
+  before: Brought,
+  after: Brought,
+  needs: (one: Application) => boolean,
+): { required: readonly string[]; confirmed: readonly string[]; isNew: boolean } | null {
   const named = ({ applications, AnimalID }: Brought): string[] => applications.filter(needs).map((one) => keyify(AnimalID, keyOfProduct(one)))
   const [had, has] = [named(before), named(after)]
   const isListed = required.some((id) => sameId(id, entry))
@@ -99,8 +131,14 @@ function placeProducts(note: Note, entry: string, before: readonly Application[]
   const isAsMuch = (one: Application, other: Application): boolean => one.totalQuantity === other.totalQuantity
   const isOfProduct = (one: Application, other: Application): boolean => keyOfProduct(one) === keyOfProduct(other)
   const were = pairsOf(
-    after, before, (one, other) => isSame(one, other) && isAsMuch(one, other) && isThere(one, other), (one, other) => isSame(one, other) && isAsMuch(one, other),
-    (one, other) => isSame(one, other) && isThere(one, other), isSame, (one, other) => isOfProduct(one, other) && isThere(one, other), isOfProduct,
+    after,
+    before,
+    (one, other) => isSame(one, other) && isAsMuch(one, other) && isThere(one, other),
+    (one, other) => isSame(one, other) && isAsMuch(one, other),
+    (one, other) => isSame(one, other) && isThere(one, other),
+    isSame,
+    (one, other) => isOfProduct(one, other) && isThere(one, other),
+    isOfProduct,
   )
   const staying = new Map([...were].filter(([one, other]) => isSame(one, other)).map(([one, other]) => [keyOf(other), one]))
   const holders = note.Products.filter(({ DataEntries }) => DataEntries.some((id) => sameId(id, entry)))
@@ -117,12 +155,25 @@ function placeProducts(note: Note, entry: string, before: readonly Application[]
 /** What was corrected on its line stays, except where the record says something else than before. */
 function corrected(one: Application, was: Application, line: DN_Product): DN_Product {
   const isNewBatch = one.BatchNo !== was.BatchNo
-  const kept = (Object.keys(correctable) as (keyof typeof correctable)[]).filter((field) => correctable[field](one) === correctable[field](was) && !(field === 'Expiration' && isNewBatch))
+  const kept = (Object.keys(correctable) as (keyof typeof correctable)[]).filter((field) =>
+    correctable[field](one) === correctable[field](was) && !(field === 'Expiration' && isNewBatch)
+  )
   return { ...lineFor(one), ...Object.fromEntries(kept.map((field) => [field, line[field]])), ...(!isNewBatch && { IsBatchRecorded: line.IsBatchRecorded }) }
 }
 
 const lineFor = ({ Product, PracticeProduct, BatchNo, Expiration, Units, Dispensed, ChildPrescription, PackSize }: Application): DN_Product =>
-  newProduct({ Product, PracticeProduct, BatchNo, IsBatchRecorded: !!BatchNo, Expiration: dayStart(Expiration) ?? '', Units, Dispensed: Dispensed ?? 'Dispensed', ChildPrescription, PackSize, Description: getProductDescription(Product) })
+  newProduct({
+    Product,
+    PracticeProduct,
+    BatchNo,
+    IsBatchRecorded: !!BatchNo,
+    Expiration: dayStart(Expiration) ?? '',
+    Units,
+    Dispensed: Dispensed ?? 'Dispensed',
+    ChildPrescription,
+    PackSize,
+    Description: getProductDescription(Product),
+  })
 
 // ---------------------------------------------------------------- services
 
@@ -139,19 +190,28 @@ interface Item {
 }
 
 /** Whole herds, udders and samples are charged otherwise than by the form. */
-const uncharged = new Set<number>([DataEntryFormTypes.VetTech, DataEntryFormTypes.Udder, DataEntryFormTypes.UdderFarm, DataEntryFormTypes.UdderFarm_Task, DataEntryFormTypes.LabCase])
+const uncharged = new Set<number>([
+  DataEntryFormTypes.VetTech,
+  DataEntryFormTypes.Udder,
+  DataEntryFormTypes.UdderFarm,
+  DataEntryFormTypes.UdderFarm_Task,
+  DataEntryFormTypes.LabCase,
+])
 
 function itemsOf({ applications, charged = applications, form }: Brought): Item[] {
   const procedures = charged.filter(({ kind }) => kind === 'procedure').map(({ Product, name, totalQuantity, Units, protocol, step }): Item => {
     const data = (Product && typeof Product === 'object' && Product.data) || emptyGuid()
     return { data, value: name, isProcedure: true, quantity: totalQuantity, unit: protocol === ofEntry ? Units : null, protocol, step }
   })
-  return form && !uncharged.has(form.type) ? [{ data: form.type, value: form.name, isProcedure: false, quantity: 1, subServices: form.subServices }, ...procedures] : procedures
+  return form && !uncharged.has(form.type)
+    ? [{ data: form.type, value: form.name, isProcedure: false, quantity: 1, subServices: form.subServices }, ...procedures]
+    : procedures
 }
 
 const isTyped = (data: string | number): boolean => sameId(String(data), emptyGuid())
 
-export const isSameService = (one: Parameters<typeof keyOfService>[0], other: Parameters<typeof keyOfService>[0]): boolean => keyOfService(one) === keyOfService(other)
+export const isSameService = (one: Parameters<typeof keyOfService>[0], other: Parameters<typeof keyOfService>[0]): boolean =>
+  keyOfService(one) === keyOfService(other)
 
 function placeServices(note: Note, entry: string, items: readonly Item[], { isPractice }: Pick<NoteRules, 'isPractice'>): readonly DN_Service[] {
   const holds = ({ DataEntries }: DN_Service): boolean => DataEntries.some((id) => sameId(id, entry))
@@ -160,10 +220,19 @@ function placeServices(note: Note, entry: string, items: readonly Item[], { isPr
   for (const item of items) {
     const open = list.filter(({ CaseID, Service, Manual }) => !CaseID && !!Service && (!Manual || isPractice) && isSameService(Service, item))
     let line = open.find(holds) ?? open[0]
-    if (!line) list.push((line = newService({ Position: nextPosition({ ...note, Services: list }), Service: { data: item.data, value: item.value }, IsProcedure: item.isProcedure })))
+    if (!line)
+      list.push(
+        line = newService({
+          Position: nextPosition({ ...note, Services: list }),
+          Service: { data: item.data, value: item.value },
+          IsProcedure: item.isProcedure,
+        }),
+      )
     given.set(line.ID, [...(given.get(line.ID) ?? []), item])
   }
-  const changed = list.map((line) => (holds(line) || given.has(line.ID) ? withItems(line, entry, given.get(line.ID)) : line)).filter(({ Manual, DataEntries }) => Manual || DataEntries.length)
+  const changed = list.map((line) => (holds(line) || given.has(line.ID) ? withItems(line, entry, given.get(line.ID)) : line)).filter((
+    { Manual, DataEntries },
+  ) => Manual || DataEntries.length)
   return changed.length === note.Services.length && changed.every((line, index) => line === note.Services[index]) ? note.Services : changed
 }
 
@@ -171,7 +240,8 @@ function withItems(line: DN_Service, entry: string, items: readonly Item[] | und
   const part = items && partOf(items)
   const Units = (!line.Manual && items?.find(({ unit }) => unit)?.unit) || line.Units
   const SubServices = placeSubServices(line, entry, items?.flatMap(({ subServices = [] }) => subServices) ?? [])
-  if (part && JSON.stringify(part) === JSON.stringify(line.AnimalServiceMap[entry])) return SubServices === line.SubServices && sameId(Units?.ID, line.Units?.ID) ? line : { ...line, SubServices, Units }
+  if (part && JSON.stringify(part) === JSON.stringify(line.AnimalServiceMap[entry]))
+    return SubServices === line.SubServices && sameId(Units?.ID, line.Units?.ID) ? line : { ...line, SubServices, Units }
   const AnimalServiceMap: ServiceMap = withPart(line.AnimalServiceMap, entry, part)
   return { ...line, AnimalServiceMap, SubServices, Units, DataEntries: Object.keys(AnimalServiceMap), ...chargeOf(line, AnimalServiceMap) }
 }

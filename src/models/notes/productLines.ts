@@ -32,20 +32,28 @@ export class Lines {
   keep(line: DN_Product, staying: ReadonlyMap<string, Application>): void {
     this.wasHolding.add(line.ID)
     const id = Object.keys(line.AnimalTreatMap).find((one) => sameId(one, this.entry)) ?? this.entry
-    const left = Object.entries(line.AnimalTreatMap[id] ?? {}).flatMap(([protocol, steps]) => Object.keys(steps).flatMap((step) => staying.get(keyOf({ protocol, step })) ?? []))
+    const left = Object.entries(line.AnimalTreatMap[id] ?? {}).flatMap(([protocol, steps]) =>
+      Object.keys(steps).flatMap((step) => staying.get(keyOf({ protocol, step })) ?? [])
+    )
     for (const one of left) this.placed.add(keyOf(one))
     const map = mapOf(left)
     if (JSON.stringify(map) === JSON.stringify(line.AnimalTreatMap[id])) return
     const others = Object.fromEntries(Object.entries(line.AnimalTreatMap).filter(([one]) => one !== id))
     this.touched.add(getGroupKey(line))
-    this.replace(line, { AnimalTreatMap: left.length ? { ...others, [id]: map } : others, DataEntries: left.length ? line.DataEntries : line.DataEntries.filter((one) => !sameId(one, this.entry)) })
+    this.replace(line, {
+      AnimalTreatMap: left.length ? { ...others, [id]: map } : others,
+      DataEntries: left.length ? line.DataEntries : line.DataEntries.filter((one) => !sameId(one, this.entry)),
+    })
   }
 
   /** To the first line that fits, those that held the record before the others, newer ones first; else to a new line. `before` is the one that it stood on. */
   add(one: Application, candidate: DN_Product, before?: DN_Product): void {
     const { entry } = this
     const rank = (line: DN_Product): number => (this.wasHolding.has(line.ID) || line.DataEntries.some((id) => sameId(id, entry)) ? 0 : 1)
-    const fitting = this.list.filter((line) => fits(line, candidate)).sort((a, b) => rank(a) - rank(b) || Number(b.CreatedDate > a.CreatedDate) - Number(b.CreatedDate < a.CreatedDate))[0]
+    const fitting =
+      this.list.filter((line) => fits(line, candidate)).sort((a, b) =>
+        rank(a) - rank(b) || Number(b.CreatedDate > a.CreatedDate) - Number(b.CreatedDate < a.CreatedDate)
+      )[0]
     const line = fitting ?? this.begin(candidate)
     const map = line.AnimalTreatMap[entry] ?? {}
     const held = this.replace(line, {
@@ -62,7 +70,11 @@ export class Lines {
   /** A new line joins the group that it fits but for the way in which it leaves the practice. */
   private begin(candidate: DN_Product): DN_Product {
     const near = this.list.find((line) => fits(line, candidate, true))
-    const line = { ...candidate, ...(near ? sharedBy(near) : { Position: nextPosition({ ...this.note, Products: this.list }) }), ...(near && blanksOf(candidate, near, true)) }
+    const line = {
+      ...candidate,
+      ...(near ? sharedBy(near) : { Position: nextPosition({ ...this.note, Products: this.list }) }),
+      ...(near && blanksOf(candidate, near, true)),
+    }
     this.list.push(line)
     if (near) this.fillGroup(getGroupKey(near), line)
     return line
@@ -91,7 +103,9 @@ export class Lines {
     const inherited = { ...joined(heirs[0]!, from), ...(isNew && { Position: from.Position }) }
     // Whoever looks at the old line goes on with the new one.
     const sameLine = (line: DN_Product): Partial<DN_Product> => (isNew && line === heirs[0] ? { ID: from.ID, CreatedDate: from.CreatedDate } : {})
-    this.list = this.list.filter((line) => !old.includes(line)).map((line) => (heirs.includes(line) ? { ...line, ...inherited, ...sameLine(line), Manual: line.Manual || isSold } : line))
+    this.list = this.list.filter((line) => !old.includes(line)).map((
+      line,
+    ) => (heirs.includes(line) ? { ...line, ...inherited, ...sameLine(line), Manual: line.Manual || isSold } : line))
   }
 
   /** How much the records that tell of what was added to a line by hand have given of it, from whichever batch. */
@@ -135,8 +149,9 @@ export class Lines {
 /** What all lines of a group are charged as. */
 type Shared = Pick<DN_Product, 'GroupDeliveredQuantity' | 'AutoFullPackGroupDeliveredQuantity' | 'Allotted'>
 
-const sharedBy = ({ Position, GroupDeliveredQuantity, AutoFullPackGroupDeliveredQuantity, Allotted, AllottedBy, Advice, Location, StockLocationID }: DN_Product): Partial<DN_Product> =>
-  ({ Position, GroupDeliveredQuantity, AutoFullPackGroupDeliveredQuantity, Allotted, AllottedBy, Advice, Location, StockLocationID })
+const sharedBy = (
+  { Position, GroupDeliveredQuantity, AutoFullPackGroupDeliveredQuantity, Allotted, AllottedBy, Advice, Location, StockLocationID }: DN_Product,
+): Partial<DN_Product> => ({ Position, GroupDeliveredQuantity, AutoFullPackGroupDeliveredQuantity, Allotted, AllottedBy, Advice, Location, StockLocationID })
 
 /** What a group is charged as, and says, once another one has become part of it. */
 const joined = (group: DN_Product, other: DN_Product): Partial<DN_Product> => ({
@@ -176,7 +191,8 @@ function isAlike(line: DN_Product, other: DN_Product): boolean {
 /** Whether a line may hold what another one stands for; `anyWay` leaves aside how it leaves the practice. */
 export function fits(line: DN_Product, other: DN_Product, anyWay = false): boolean {
   if (!isAlike(line, other)) return false
-  if (!agree(line.BatchNo, other.BatchNo) || !agree(dayStart(line.Expiration), dayStart(other.Expiration)) || !agree(line.PackSize?.data, other.PackSize?.data)) return false
+  if (!agree(line.BatchNo, other.BatchNo) || !agree(dayStart(line.Expiration), dayStart(other.Expiration)) || !agree(line.PackSize?.data, other.PackSize?.data))
+    return false
   return anyWay || (agree(line.Dispensed, other.Dispensed) && agree(line.ChildPrescription, other.ChildPrescription))
 }
 

@@ -30,7 +30,13 @@ export function rulesOf(): NoteRules | null {
   const syndromic = getSyndromicMode()
   const isForCasesAlone = syndromic === 'DeliverablesOnly'
   return {
-    mode, level, isPractice, isDecided, isFed: !isForCasesAlone && (!isPractice || level > 1), mustMap: isDecided && viewModel.MapUnchargedTreatments,
-    isSyndromic: isPractice && (isForCasesAlone || syndromic === 'DeliveryNoteFull'), isForCasesAlone,
+    mode,
+    level,
+    isPractice,
+    isDecided,
+    isFed: !isForCasesAlone && (!isPractice || level > 1),
+    mustMap: isDecided && viewModel.MapUnchargedTreatments,
+    isSyndromic: isPractice && (isForCasesAlone || syndromic === 'DeliveryNoteFull'),
+    isForCasesAlone,
   }
 }

@@ -3,7 +3,13 @@ import { sameId, upper } from '@/core/ids'
 import { groupBy } from '@/core/values'
 import { branch } from '@/data/branch'
 import type { PracticeProductRecord } from '@/data/contract/libraries'
-import { practiceBatchesJSON, practiceProductsJSONUpperMap, practiceProductsLookup, stockLocationsBranchLocationsJSON, type LookupPair } from '@/data/libraries/lookups'
+import {
+  practiceBatchesJSON,
+  practiceProductsJSONUpperMap,
+  practiceProductsLookup,
+  stockLocationsBranchLocationsJSON,
+  type LookupPair,
+} from '@/data/libraries/lookups'
 import { viewModel } from '../user/TaskManager'
 import { codesOf, stockCodes, type BatchSource } from '../treatments/batches'
 import { getProductId, intlNo, type ProductChoice } from '../treatments/names'
@@ -32,7 +38,8 @@ const quantities = computed(() => {
 const quantityAt = (location: string, codes: readonly string[]): number => sum(codes.map((code) => quantities.value.get(location)?.get(code)))
 
 /** What needs no batch counts as there, at other branches' locations as missing. */
-const isAlwaysThere = (record: PracticeProductRecord | undefined, location: string): boolean => !!record?.IsBatchless && (!location || sameId(location, branch.value?.BranchLocationID))
+const isAlwaysThere = (record: PracticeProductRecord | undefined, location: string): boolean =>
+  !!record?.IsBatchless && (!location || sameId(location, branch.value?.BranchLocationID))
 
 function isInStock(id: string, location: string): boolean {
   const record = practiceProductsJSONUpperMap.value.get(upper(id))
@@ -74,10 +81,12 @@ type Located = Pick<Header, 'DefaultStockLocationID'>
 const filteredLocation = ({ DefaultStockLocationID }: Located): string | null => (viewModel.InStockSaved ? DefaultStockLocationID : null)
 
 /** What a note offers: with the user's filter only what its location has. */
-export const LocationPracticeProductLookup = (header: Located, chosen?: ProductChoice): readonly StockedProduct[] => getPracticeProductLookupWithQuantity(filteredLocation(header), chosen)
+export const LocationPracticeProductLookup = (header: Located, chosen?: ProductChoice): readonly StockedProduct[] =>
+  getPracticeProductLookupWithQuantity(filteredLocation(header), chosen)
 
 /** Those of it that stand for a standard product. */
-export const stockedFor = (header: Located, standard: string): readonly StockedProduct[] => offer(filteredLocation(header)).byStandard.get(upper(standard)) ?? []
+export const stockedFor = (header: Located, standard: string): readonly StockedProduct[] =>
+  offer(filteredLocation(header)).byStandard.get(upper(standard)) ?? []
 
 /** What a product can be charged as. One that is nowhere in stock must not leave the user without an answer. */
 export function productChoices(header: Located, standard: ProductChoice): readonly StockedProduct[] {
@@ -93,25 +102,34 @@ export function productChoices(header: Located, standard: ProductChoice): readon
 export type StockLocation = (typeof stockLocationsBranchLocationsJSON.value)[number]
 
 /** Each branch with its locations. */
-export const GroupedLocations = computed(() => [...groupBy(stockLocationsBranchLocationsJSON.value, ({ branchName }) => branchName)].map(([name, locations]) => ({ name, locations })))
+export const GroupedLocations = computed(() =>
+  [...groupBy(stockLocationsBranchLocationsJSON.value, ({ branchName }) => branchName)].map(([name, locations]) => ({ name, locations }))
+)
 
-export const findLocation = (id: string | null | undefined): StockLocation | undefined => stockLocationsBranchLocationsJSON.value.find(({ stockLocationID }) => !!id && sameId(stockLocationID, id))
+export const findLocation = (id: string | null | undefined): StockLocation | undefined =>
+  stockLocationsBranchLocationsJSON.value.find(({ stockLocationID }) => !!id && sameId(stockLocationID, id))
 
-export const GetStockLocationID = (name: string | null | undefined): string => stockLocationsBranchLocationsJSON.value.find(({ location }) => !!name && location === name)?.stockLocationID ?? ''
+export const GetStockLocationID = (name: string | null | undefined): string =>
+  stockLocationsBranchLocationsJSON.value.find(({ location }) => !!name && location === name)?.stockLocationID ?? ''
 
 /** Of a line, where the practice wants one branch for all of a note. */
-export const branchOf = ({ Location, StockLocationID }: DN_Product): string => (viewModel.SameProductAsBranch && Location ? (findLocation(StockLocationID ?? GetStockLocationID(Location))?.branchName ?? '') : '')
+export const branchOf = (
+  { Location, StockLocationID }: DN_Product,
+): string => (viewModel.SameProductAsBranch && Location ? (findLocation(StockLocationID ?? GetStockLocationID(Location))?.branchName ?? '') : '')
 
 const isElsewhere = (line: DN_Product, { branchName }: StockLocation): boolean => !!branchOf(line) && branchOf(line) !== branchName
 
 /** Whether a location would bring products of a second branch together. */
-export const shouldProductsHaveSameBranch = ({ Products }: Pick<Note, 'Products'>, location: StockLocation | null | undefined): boolean => !!location && Products.some((line) => isElsewhere(line, location))
+export const shouldProductsHaveSameBranch = ({ Products }: Pick<Note, 'Products'>, location: StockLocation | null | undefined): boolean =>
+  !!location && Products.some((line) => isElsewhere(line, location))
 
 /** Takes a note's products from a location. Those of another branch come along where all have to be of one. */
 export const withLocation = (note: Note, location: StockLocation): Note => ({
   ...note,
   header: { ...note.header, Auto: false, ...headerOf(location) },
-  Products: note.Products.map((line) => (isElsewhere(line, location) ? { ...line, Location: location.location, StockLocationID: location.stockLocationID } : line)),
+  Products: note.Products.map((
+    line,
+  ) => (isElsewhere(line, location) ? { ...line, Location: location.location, StockLocationID: location.stockLocationID } : line)),
 })
 
 /** The first store that somebody chooses for a product is where the note's others come from. */
@@ -150,7 +168,10 @@ export function locationWords({ stockLocationID, location, branchName }: StockLo
 /** Gives whether it is the favourite now. */
 export async function toggleFavouriteLocation({ location, stockLocationID }: StockLocation): Promise<boolean> {
   const isFavourite = sameId(viewModel.FavouriteLocationID, stockLocationID)
-  Object.assign(viewModel, isFavourite ? { FavouriteLocation: '', FavouriteLocationID: '' } : { FavouriteLocation: location, FavouriteLocationID: stockLocationID })
+  Object.assign(
+    viewModel,
+    isFavourite ? { FavouriteLocation: '', FavouriteLocationID: '' } : { FavouriteLocation: location, FavouriteLocationID: stockLocationID },
+  )
   await viewModel.save()
   return !isFavourite
 }

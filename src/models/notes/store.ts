@@ -2,11 +2,30 @@ import { localText } from '@/core/dates'
 import { RecordError } from '@/core/errors'
 import { sameId } from '@/core/ids'
 import { load } from '@/core/model'
-import { NewDeliveryNote, NewDeliveryNote_ActivityItem, NewDeliveryNote_ClinicalNote, NewDeliveryNote_Product, NewDeliveryNote_Service, NewDeliveryNote_SubService } from '@/data/tables'
+import {
+  NewDeliveryNote,
+  NewDeliveryNote_ActivityItem,
+  NewDeliveryNote_ClinicalNote,
+  NewDeliveryNote_Product,
+  NewDeliveryNote_Service,
+  NewDeliveryNote_SubService,
+} from '@/data/tables'
 import type { Statement, Value } from '@/data/store'
 import { getDeliveryNoteLevel, getDeliveryNoteMode } from '../treatments/mode'
 import { readItem, storedItem } from './activityRow'
-import { getGroupKey, newNote, newProduct, newService, quantityOf, sum, type DN_ClinicalNote, type DN_Service, type DN_SubService, type Header, type Note } from './note'
+import {
+  getGroupKey,
+  newNote,
+  newProduct,
+  newService,
+  quantityOf,
+  sum,
+  type DN_ClinicalNote,
+  type DN_Service,
+  type DN_SubService,
+  type Header,
+  type Note,
+} from './note'
 import { packSizesOf } from './packs'
 import { branchOf } from './stock'
 
@@ -38,16 +57,50 @@ function readService(stored: OlderService): DN_Service {
 }
 
 /** What the practice alone reads was once all that there was. */
-const readHeader = (stored: Partial<Header> & { Notes?: string }): Header => load<Header>({ ...newNote().header, MigrationNo: 0 }, { ...stored, PracticeNotes: stored.PracticeNotes ?? stored.Notes ?? '' })
+const readHeader = (stored: Partial<Header> & { Notes?: string }): Header =>
+  load<Header>({ ...newNote().header, MigrationNo: 0 }, { ...stored, PracticeNotes: stored.PracticeNotes ?? stored.Notes ?? '' })
 
 /** The practice knows each edited field a second time, under its name with "_" before it. */
-const twice = (line: object): object => ({ ...line, ...Object.fromEntries(Object.entries(line).map(([name, value]) => [`_${name}`, value])), IsValid: [], Underscore: {} })
+const twice = (line: object): object => ({
+  ...line,
+  ...Object.fromEntries(Object.entries(line).map(([name, value]) => [`_${name}`, value])),
+  IsValid: [],
+  Underscore: {},
+})
 
-const lists: { readonly [Name in List]: { table: typeof NewDeliveryNote_Product | typeof NewDeliveryNote_SubService; read: (stored: object) => Lists[Name][number]; stored: (line: Lists[Name][number]) => object } } = {
-  Products: { table: NewDeliveryNote_Product, read: (stored) => load(newProduct({ MigrationNo: 0 }), stored), stored: (line) => ({ ...twice({ ...line, PackSizes: packSizesOf(line.Product) }), GroupKey: getGroupKey(line), Quantity: quantityOf(line), BranchLocation: branchOf(line) || undefined }) },
-  Services: { table: NewDeliveryNote_Service, read: readService, stored: ({ SubServices: _, ...line }) => ({ ...twice(line), _ActionableCaseID: line.CaseID }) },
-  SubServices: { table: NewDeliveryNote_SubService, read: (stored) => load<DN_SubService>({ ID: '', ParentID: '', Service: { ID: '', Name: '' }, ChildService: null, AnimalServiceMap: {}, Quantity: 0 }, stored), stored: (line) => line },
-  ClinicalNotes: { table: NewDeliveryNote_ClinicalNote, read: (stored) => load<DN_ClinicalNote>({ ID: '', Note: '', ClientNote: false, Position: 0 }, stored), stored: twice },
+const lists: {
+  readonly [Name in List]: {
+    table: typeof NewDeliveryNote_Product | typeof NewDeliveryNote_SubService
+    read: (stored: object) => Lists[Name][number]
+    stored: (line: Lists[Name][number]) => object
+  }
+} = {
+  Products: {
+    table: NewDeliveryNote_Product,
+    read: (stored) => load(newProduct({ MigrationNo: 0 }), stored),
+    stored: (line) => ({
+      ...twice({ ...line, PackSizes: packSizesOf(line.Product) }),
+      GroupKey: getGroupKey(line),
+      Quantity: quantityOf(line),
+      BranchLocation: branchOf(line) || undefined,
+    }),
+  },
+  Services: {
+    table: NewDeliveryNote_Service,
+    read: readService,
+    stored: ({ SubServices: _, ...line }) => ({ ...twice(line), _ActionableCaseID: line.CaseID }),
+  },
+  SubServices: {
+    table: NewDeliveryNote_SubService,
+    read: (stored) =>
+      load<DN_SubService>({ ID: '', ParentID: '', Service: { ID: '', Name: '' }, ChildService: null, AnimalServiceMap: {}, Quantity: 0 }, stored),
+    stored: (line) => line,
+  },
+  ClinicalNotes: {
+    table: NewDeliveryNote_ClinicalNote,
+    read: (stored) => load<DN_ClinicalNote>({ ID: '', Note: '', ClientNote: false, Position: 0 }, stored),
+    stored: twice,
+  },
   ActivityItems: { table: NewDeliveryNote_ActivityItem, read: readItem, stored: storedItem },
 }
 
@@ -67,7 +120,9 @@ function readRow<T>({ Data }: { Data: unknown }, read: (stored: object) => T): T
 export async function loadNote(task: string): Promise<Note | null> {
   const row = await NewDeliveryNote.find([task])
   if (!row) return null
-  const parts = await Promise.all(names.map(async (name) => [name, (await lists[name].table.load(task)).reverse().flatMap((line) => readRow<unknown>(line, lists[name].read))] as const))
+  const parts = await Promise.all(
+    names.map(async (name) => [name, (await lists[name].table.load(task)).reverse().flatMap((line) => readRow<unknown>(line, lists[name].read))] as const),
+  )
   const [header = newNote().header] = readRow(row, readHeader)
   const { SubServices, ...lines } = Object.fromEntries(parts) as unknown as Lists
   const Services = lines.Services.map((line) => ({ ...line, SubServices: SubServices.filter(({ ParentID }) => sameId(ParentID, line.ID)) }))
@@ -81,8 +136,16 @@ function lineChanges<Name extends List>(name: Name, task: string, before: Note |
   const [old, now] = [listOf(before, name), listOf(after, name)] as readonly [readonly Line[], readonly Line[]]
   if (old === now) return []
   const [kept, left] = [new Set(old), new Set(now.map(({ ID }) => ID))]
-  const valueOf = (line: Line): Readonly<Record<string, Value>> => ({ DeliveryNoteID: task, ParentID: line.ParentID ?? null, ID: line.ID, Data: JSON.stringify(stored(line as never)), DateModified: localText() })
-  const insertion = `INSERT INTO ${table.name} (${table.columns.join(', ')}) VALUES (${table.columns.map(() => '?').join(', ')}) ON CONFLICT (ID) DO UPDATE SET Data = excluded.Data, DateModified = excluded.DateModified`
+  const valueOf = (line: Line): Readonly<Record<string, Value>> => ({
+    DeliveryNoteID: task,
+    ParentID: line.ParentID ?? null,
+    ID: line.ID,
+    Data: JSON.stringify(stored(line as never)),
+    DateModified: localText(),
+  })
+  const insertion = `INSERT INTO ${table.name} (${table.columns.join(', ')}) VALUES (${
+    table.columns.map(() => '?').join(', ')
+  }) ON CONFLICT (ID) DO UPDATE SET Data = excluded.Data, DateModified = excluded.DateModified`
   return [
     ...now.filter((line) => !kept.has(line)).map((line) => {
       const values = valueOf(line)
@@ -96,7 +159,8 @@ function lineChanges<Name extends List>(name: Name, task: string, before: Note |
 const variant = (): object => ({ Mode: getDeliveryNoteMode(), Level: getDeliveryNoteLevel(), SolutionVersion: 1 })
 
 /** Writes a header whole. */
-export const headerInsertion = (task: string, header: Header): Statement => NewDeliveryNote.insertion([task, task, JSON.stringify({ ...header, ...variant() }), localText()])
+export const headerInsertion = (task: string, header: Header): Statement =>
+  NewDeliveryNote.insertion([task, task, JSON.stringify({ ...header, ...variant() }), localText()])
 
 /** Only the fields that changed: the header holds documents of megabytes. */
 function headerChanges(task: string, before: Header | undefined, after: Header): Statement[] {
@@ -105,7 +169,9 @@ function headerChanges(task: string, before: Header | undefined, after: Header):
   if (!fields.length) return []
   const changed = [...fields, ...Object.entries(variant())]
   return [{
-    sql: `UPDATE NewDeliveryNote SET DateModified = ?, Data = json_set(Data, ${changed.map(([field]) => `'$.${field}', json(?)`).join(', ')}) WHERE UPPER(ID) = UPPER(?)`,
+    sql: `UPDATE NewDeliveryNote SET DateModified = ?, Data = json_set(Data, ${
+      changed.map(([field]) => `'$.${field}', json(?)`).join(', ')
+    }) WHERE UPPER(ID) = UPPER(?)`,
     params: [localText(), ...changed.map(([, value]) => JSON.stringify(value)), task],
   }]
 }

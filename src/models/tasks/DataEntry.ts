@@ -5,10 +5,12 @@ import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
 import type { DataEntryRecord } from '@/data/contract/tasks'
 
 /** One recorded form of a task. It never changes: a correction puts another one in its place. */
-export type DataEntry = Readonly<DataEntryRecord & {
-  /** The column `Type` of the table in which it lies, if that has one. */
-  Row?: number
-}>
+export type DataEntry = Readonly<
+  DataEntryRecord & {
+    /** The column `Type` of the table in which it lies, if that has one. */
+    Row?: number
+  }
+>
 
 /** An entry that is added (`before` is missing), corrected, or deleted (`after` is missing). */
 export interface EntryChange {
@@ -74,4 +76,5 @@ interface Holder {
 export const findDataEntry = ({ DataEntries }: Holder, id: string): DataEntry | undefined => DataEntries.findLast((entry) => sameId(entry.ID, id))
 
 /** Of a type, or of one of its kinds alone. */
-export const entriesOf = ({ DataEntries }: Holder, type: number, row?: number | null): DataEntry[] => DataEntries.filter((entry) => entry.DataEntryType === type && (row === undefined || entry.Row === row))
+export const entriesOf = ({ DataEntries }: Holder, type: number, row?: number | null): DataEntry[] =>
+  DataEntries.filter((entry) => entry.DataEntryType === type && (row === undefined || entry.Row === row))

@@ -71,7 +71,16 @@ export class Task extends Model implements TaskFields, TaskState {
   /** What was recorded, in the order in which it came. */
   DataEntries: readonly DataEntry[] = []
   /** How much lies in the task's tables beside these. */
-  otherRecords: RecordCounts = { _DataEntries: 0, _VetTech: 0, _ExamTreat: 0, _SyndromicCases: 0, _Udder: 0, _LabTest: 0, _DeliveryNotes: 0, _NewDeliveryNotes: 0 }
+  otherRecords: RecordCounts = {
+    _DataEntries: 0,
+    _VetTech: 0,
+    _ExamTreat: 0,
+    _SyndromicCases: 0,
+    _Udder: 0,
+    _LabTest: 0,
+    _DeliveryNotes: 0,
+    _NewDeliveryNotes: 0,
+  }
   /** What is recorded on each animal of a herd visit. */
   HerdVisit: HerdVisit = newHerdVisit()
   lastRecorded: WallTime | null = null
@@ -141,7 +150,16 @@ export class Task extends Model implements TaskFields, TaskState {
   completed(): TaskRecord {
     const minutes = this.ActualStartDate && this.ActualFinishDate ? dayjs(this.ActualFinishDate).diff(this.ActualStartDate, 'minute') : 0
     const { FlexabilityType, FlexabilityValue } = this
-    return { ...this.common(), FlexabilityType, FlexabilityValue, EstimatedDuration: estimatedEnd(this), Duration: `${minutes}mins`, IsValid: [], Validity: true, ...unusedWhenComplete }
+    return {
+      ...this.common(),
+      FlexabilityType,
+      FlexabilityValue,
+      EstimatedDuration: estimatedEnd(this),
+      Duration: `${minutes}mins`,
+      IsValid: [],
+      Validity: true,
+      ...unusedWhenComplete,
+    }
   }
 
   private common(): TaskRecord {
@@ -178,10 +196,42 @@ const pick = <T extends object, Field extends keyof T>(record: T, names: readonl
 
 /** What a task remembers. Everything else is worked out, or lies in tables of its own. */
 const ofBoth = [
-  'UserID', 'ID', 'ClientID', 'ClientName', 'HoldingID', 'HoldingName', 'Title', 'ScheduledStartDate', 'ActualStartDate', 'ActualFinishDate', 'DurationType', 'DurationValue',
-  'FlexabilityType', 'FlexabilityValue', 'Complete', 'IsServerCompletePending', 'CreatedByUserID', 'CreatedByUserName', 'DateModified', 'DateCreated', 'OverdueDateTime',
-  'Unscheduled', 'ClientAddress', 'Notes', 'Brisvo', 'FarmEvent', 'SubAccount', 'IsReported', 'PrescriptionSent', 'Type', 'Location', 'SyncDate', 'DateTimeComplete',
-  'ManagementGroup', 'HoldingIDs', 'Dirty',
+  'UserID',
+  'ID',
+  'ClientID',
+  'ClientName',
+  'HoldingID',
+  'HoldingName',
+  'Title',
+  'ScheduledStartDate',
+  'ActualStartDate',
+  'ActualFinishDate',
+  'DurationType',
+  'DurationValue',
+  'FlexabilityType',
+  'FlexabilityValue',
+  'Complete',
+  'IsServerCompletePending',
+  'CreatedByUserID',
+  'CreatedByUserName',
+  'DateModified',
+  'DateCreated',
+  'OverdueDateTime',
+  'Unscheduled',
+  'ClientAddress',
+  'Notes',
+  'Brisvo',
+  'FarmEvent',
+  'SubAccount',
+  'IsReported',
+  'PrescriptionSent',
+  'Type',
+  'Location',
+  'SyncDate',
+  'DateTimeComplete',
+  'ManagementGroup',
+  'HoldingIDs',
+  'Dirty',
 ] as const satisfies (keyof Task)[]
 const ofFarm = ['Repeat', 'RecurrenceType', 'RecurrenceIncrement', 'Expiration', 'Alert', 'AlertType', 'AlertIncrement'] as const satisfies (keyof Task)[]
 const storedFields = [...ofBoth, ...ofFarm]
@@ -189,7 +239,17 @@ const storedFields = [...ofBoth, ...ofFarm]
 // Fields that the practice knows, and that hold nothing here. Where records belong, the worker puts them.
 const unused = { Holding: null, TempReportType: '', TempReportTab: '' }
 const unusedWhenOpen = { IsResyncInProgress: false, Summary: null, Groups: 0 }
-const unusedWhenComplete = { Edit: true, AnimalCount: 0, isMobility: null, Billing: null, ExDxTxPx: null, VetTech: null, Udder: null, LabTest: null, DeliveryNotes: null }
+const unusedWhenComplete = {
+  Edit: true,
+  AnimalCount: 0,
+  isMobility: null,
+  Billing: null,
+  ExDxTxPx: null,
+  VetTech: null,
+  Udder: null,
+  LabTest: null,
+  DeliveryNotes: null,
+}
 
 const timeOf = (date: WallTime): string => readDate(date)?.format('HH:mm') ?? ''
 

@@ -55,13 +55,20 @@ const editsOf = ({ Edited }: TaskRow): Edits => JSON.parse(String(Edited ?? '{}'
 /** The body of an upload of whole tasks. Plain data goes to the worker, which adds what was recorded. */
 export function encoded(tasks: readonly Task[], edits: Record<string, Edits>, more: Record<string, string> = {}, corrections?: string): Promise<ArrayBuffer> {
   const going = tasks.map((task) => ({ corrections, key: task.getID(), task: JSON.parse(JSON.stringify(task.completed())) as TaskRecord }))
-  const fields = { edits: encodeURIComponent(JSON.stringify(edits)), userID: session.currentUser, isBrisvo: String(session.isBrisvo), culture: resCode, ...more }
+  const fields = {
+    edits: encodeURIComponent(JSON.stringify(edits)),
+    userID: session.currentUser,
+    isBrisvo: String(session.isBrisvo),
+    culture: resCode,
+    ...more,
+  }
   return work('encodeTasks', envelope({ UserID: session.currentUser }), going, fields)
 }
 
 /** Not when a report has gone out meanwhile: the visit goes again with it. */
 const pendingMark = ({ ID, DateModified, Edited }: TaskRow): Statement => ({
-  sql: "UPDATE Tasks SET Data = json_set(Data, '$.IsServerCompletePending', json('true'), '$.Dirty', json('false')), Dirty = 'false', Edited = '{}' WHERE ID = ? AND DateModified = ? AND Edited IS ?",
+  sql:
+    "UPDATE Tasks SET Data = json_set(Data, '$.IsServerCompletePending', json('true'), '$.Dirty', json('false')), Dirty = 'false', Edited = '{}' WHERE ID = ? AND DateModified = ? AND Edited IS ?",
   params: [ID, DateModified, Edited],
 })
 

@@ -15,7 +15,10 @@ import { Task } from './Task'
 type Waiting = SentRow & { ID: string; Task: string }
 
 const waitingOf = (user: string): Promise<Owned<Waiting>[]> =>
-  read(`SELECT ID, NULL AS DateModified, Value -> 'task' AS Task, substr(ID, ?1, instr(substr(ID, ?1), ' ') - 1) AS Owner FROM GlobalInfo WHERE ID LIKE ?2 AND json_valid(Value) ORDER BY ID`, [correctionMark.length + 1, `${correctionMark}${user}%`])
+  read(
+    `SELECT ID, NULL AS DateModified, Value -> 'task' AS Task, substr(ID, ?1, instr(substr(ID, ?1), ' ') - 1) AS Owner FROM GlobalInfo WHERE ID LIKE ?2 AND json_valid(Value) ORDER BY ID`,
+    [correctionMark.length + 1, `${correctionMark}${user}%`],
+  )
 
 /** What was corrected or deleted on visits that colleagues have now. The practice has the records, and changes them there. */
 export const corrections = registerOutgoing<Waiting>({

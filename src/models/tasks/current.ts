@@ -14,7 +14,8 @@ export const finishedVisits = new WeakMap<Task, string>()
 
 // It goes by its client's name, some with farms behind it.
 watch(() => [taskModel.value, taskModel.value?.Client?.FullName] as const, ([task, name], [former, before]) => {
-  if (task && !task.SyncDate && name && before && task === former && task.ClientName.startsWith(before)) task.ClientName = name + task.ClientName.slice(before.length)
+  if (task && !task.SyncDate && name && before && task === former && task.ClientName.startsWith(before))
+    task.ClientName = name + task.ClientName.slice(before.length)
 }, { flush: 'sync' })
 
 openVisit.now = () => taskModel.value

@@ -35,7 +35,8 @@ export const inTaskTurn = <T>(work: () => Promise<T>): Promise<T> => inTurn('ent
  * Saves, corrects and deletes entries of a task, all or none, with those that are linked to them. The task in memory changes once they are on disk, so that a
  * failure leaves nothing behind. A task that was complete is open again afterwards.
  */
-export const changeEntries = (task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> => inTaskTurn(() => store(task, changes, editNote))
+export const changeEntries = (task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> =>
+  inTaskTurn(() => store(task, changes, editNote))
 
 async function store(task: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
   const key = finishedVisits.get(toRaw(task))
@@ -58,7 +59,8 @@ async function correctFinished(task: Task, visit: Task, wanted: readonly EntryCh
 
 async function storeHere(task: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
   // A corrected record may have gone on in another task of its own: it moves here.
-  if (await goOnAlone(task)) return storeHere(task, wanted.flatMap(({ before, after }) => [...(before ? [{ before }] : []), ...(after ? [{ after }] : [])]), editNote)
+  if (await goOnAlone(task))
+    return storeHere(task, wanted.flatMap(({ before, after }) => [...(before ? [{ before }] : []), ...(after ? [{ after }] : [])]), editNote)
   if (completesItself() && !takesRecords(task) && wanted.every(({ before }) => !before)) await beginAnew(task)
   if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
   // Whoever deleted it meanwhile meant it: a correction must not bring it back unseen.
@@ -94,7 +96,8 @@ export async function addEntryChanges(task: Task, changes: readonly EntryChange[
   const finish: (() => void)[] = []
   for (const follow of followers) finish.push((await follow(task, changes, batch, editNote)) ?? (() => {}))
   // The next cow would wait for a transaction of its own. Of a whole herd at once, some tell enough.
-  for (const { before, after } of changes.slice(0, 10)) telemetry?.addBreadcrumb(after ? (before ? 'EditDataEntry' : 'DataEntry') : 'DeleteDataEntry', (after ?? before)!.ID, batch)
+  for (const { before, after } of changes.slice(0, 10))
+    telemetry?.addBreadcrumb(after ? (before ? 'EditDataEntry' : 'DataEntry') : 'DeleteDataEntry', (after ?? before)!.ID, batch)
   return () => {
     task.DataEntries = applied(task.DataEntries, changes)
     task.DateModified = localText()

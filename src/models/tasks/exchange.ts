@@ -78,7 +78,8 @@ export const tasksDownload = registerIncoming<InParts<TasksPayload, 'Tasks'>>({
 })
 
 /** What a download does, without one: tasks that are no longer the user's go, or go on as tasks of their own. */
-export const letGo = (ReassignedTasks: string[] = []): Promise<void> => tasksDownload.store({ Tasks: new TextEncoder().encode('[]').buffer, DeletedTasks: [], ReassignedTasks }, null)
+export const letGo = (ReassignedTasks: string[] = []): Promise<void> =>
+  tasksDownload.store({ Tasks: new TextEncoder().encode('[]').buffer, DeletedTasks: [], ReassignedTasks }, null)
 
 async function leave(): Promise<void> {
   // What was saved last is stored first.
@@ -123,17 +124,23 @@ export async function refreshOpenTask(moved: MergedTasks['moved'] = {}, planned:
   if (stored) Object.assign(open, stored.stored(), { Client: stored.Client })
   notePlanned(open, planned)
   // What was saved into it meanwhile went to its old key, where the note had left no row to change.
-  if (key) await inTaskTurn(async () => {
-    await write([...moveOwned(table, before, key), ...(open.Note ? [headerInsertion(key, open.Note.header)] : [])], '')
-    // What the practice has already stays with the former one.
-    const own = await _getTaskModel(key)
-    if (own) Object.assign(open, { DataEntries: own.DataEntries, Note: own.Note, HerdVisit: own.HerdVisit, otherRecords: own.otherRecords })
-  })
+  if (key)
+    await inTaskTurn(async () => {
+      await write([...moveOwned(table, before, key), ...(open.Note ? [headerInsertion(key, open.Note.header)] : [])], '')
+      // What the practice has already stays with the former one.
+      const own = await _getTaskModel(key)
+      if (own) Object.assign(open, { DataEntries: own.DataEntries, Note: own.Note, HerdVisit: own.HerdVisit, otherRecords: own.otherRecords })
+    })
   if (open !== taskModel.value) return
   if (stored && !sameId(former.ClientID, open.ClientID)) void followClient(open, former).catch(BrisvoErrorHandler)
   if (!stored) closeTask()
   else if (why === 'completed') void tell(format(res.FORMATO0FORMATCWasCompletedOnAnotherDeviceYouGoOnInATaskOfYourOwn, Title), res.OK)
-  else if (key) void tell(res.TheCurrentlySelectedTaskHasBeenReassignedToAnotherUserItHasBeenReplacedWithADedicatedTaskForYouPleaseCheckAnyScreenThatIsOpenWithUnsavedDataToEnsureItHasNotBeenLostInTheProcess, res.OK)
+  else if (key)
+    void tell(
+      res
+        .TheCurrentlySelectedTaskHasBeenReassignedToAnotherUserItHasBeenReplacedWithADedicatedTaskForYouPleaseCheckAnyScreenThatIsOpenWithUnsavedDataToEnsureItHasNotBeenLostInTheProcess,
+      res.OK,
+    )
 }
 
 /** What was saved under the former key of a task that has moved. The app may have ended before it could follow. */
@@ -149,7 +156,11 @@ async function deleteExpiredTasks(): Promise<void> {
   if (!today) return
   const before = (days: number) => localText(today.subtract(days, 'day'))
   const { TaskExpiration, TasksExpiration, EmptyTasksExpiration } = settings
-  const gone = await work('cleanTasks', session.currentUser, { synced: before(TaskExpiration), planned: before(TasksExpiration), empty: before(EmptyTasksExpiration) })
+  const gone = await work('cleanTasks', session.currentUser, {
+    synced: before(TaskExpiration),
+    planned: before(TasksExpiration),
+    empty: before(EmptyTasksExpiration),
+  })
   if (gone) await tasksWereStored()
 }
 
@@ -233,7 +244,9 @@ export const deletedTasks = registerOutgoing({
   async accepted(rows) {
     const sent = idsOf(rows)
     viewModel.DeletedTasks = viewModel.DeletedTasks.filter((id) => !sent.includes(id))
-    viewModel.DeletedCopies = Object.fromEntries(Object.entries(viewModel.DeletedCopies).filter(([id]) => viewModel.DeletedTasks.some((left) => String(left) === id)))
+    viewModel.DeletedCopies = Object.fromEntries(
+      Object.entries(viewModel.DeletedCopies).filter(([id]) => viewModel.DeletedTasks.some((left) => String(left) === id)),
+    )
     await viewModel.save()
   },
   async finished() {

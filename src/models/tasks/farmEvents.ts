@@ -23,7 +23,10 @@ export const completeRecordedEvents = (): Promise<void> => completeEvents(dayjs(
 async function completeEvents(before: Dayjs, condition = 'TRUE'): Promise<void> {
   // A vet may have come to the farm edition by mistake.
   if (!completesItself() || viewModel.UserType !== userType.Farmer) return
-  const events = await read<{ ID: string }>(`SELECT ID FROM Tasks WHERE TaskManagerID = ? AND Complete = 'false' AND coalesce(SyncDate, '') = '' AND Scheduled < ? AND ${condition}`, [session.currentUser, localText(before)])
+  const events = await read<{ ID: string }>(
+    `SELECT ID FROM Tasks WHERE TaskManagerID = ? AND Complete = 'false' AND coalesce(SyncDate, '') = '' AND Scheduled < ? AND ${condition}`,
+    [session.currentUser, localText(before)],
+  )
   if (!events.length) return
   const fields = { Complete: true, DateTimeComplete: localText() }
   await write(events.map(({ ID }) => editRecord(table, ID, fields, Object.keys(fields), { Complete: true })))

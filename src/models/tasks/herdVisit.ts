@@ -77,7 +77,14 @@ export interface HerdVisit {
 export const newTemplate = (): VetTech_Template => ({ ID: '', Name: '', Wrap: null, TechSelectionGroup: [], DataSelectionProducts: [], DataSelectionGroup: [] })
 
 /** It is stored with the first choice, or the first animal. */
-export const newHerdVisit = (visit: Partial<HerdVisit> = {}): HerdVisit => ({ EventDate: null, CustomGroups: [], TaskTemplate: newTemplate(), CurrentTemplateID: '', ...visit, ID: newGuid() })
+export const newHerdVisit = (visit: Partial<HerdVisit> = {}): HerdVisit => ({
+  EventDate: null,
+  CustomGroups: [],
+  TaskTemplate: newTemplate(),
+  CurrentTemplateID: '',
+  ...visit,
+  ID: newGuid(),
+})
 
 /** What is recorded on a task that has split off goes on as before. */
 export const anotherHerdVisit = (visit: HerdVisit): HerdVisit => newHerdVisit({ ...visit, EventDate: null })
@@ -100,7 +107,8 @@ export async function loadHerdVisit(task: string): Promise<HerdVisit> {
 }
 
 /** When it took place; without animals, when it is planned. */
-export const dayOfHerdVisit = ({ HerdVisit, ScheduledStartDate }: { HerdVisit: HerdVisit; ScheduledStartDate: WallTime }): WallTime => HerdVisit.EventDate ?? ScheduledStartDate
+export const dayOfHerdVisit = ({ HerdVisit, ScheduledStartDate }: { HerdVisit: HerdVisit; ScheduledStartDate: WallTime }): WallTime =>
+  HerdVisit.EventDate ?? ScheduledStartDate
 
 /** Its animals lie in rows that belong to the visit's own. */
 export const isOfHerdVisit = ({ DataEntryType }: Pick<DataEntry, 'DataEntryType'>): boolean => DataEntryType === DataEntryFormTypes.VetTech

@@ -19,7 +19,10 @@ registerHome(type, {
   owner: ({ HerdVisit }) => HerdVisit.ID,
   count: () => '_VetTech',
   animal: (payload) => (payload as { Animal: VetTech_Animal }).Animal,
-  complete: (payload, { HerdVisit }) => ((payload as { EventDate?: WallTime }).EventDate || !HerdVisit.EventDate ? payload : { ...payload, EventDate: HerdVisit.EventDate }),
+  complete: (
+    payload,
+    { HerdVisit },
+  ) => ((payload as { EventDate?: WallTime }).EventDate || !HerdVisit.EventDate ? payload : { ...payload, EventDate: HerdVisit.EventDate }),
 })
 
 // Its record is there with the first of them, and says on which day that was.

@@ -37,7 +37,11 @@ test('records with a table of their own are saved, corrected, deleted and found 
 
   const again = (await _getTaskModel(task.getID()))!
   for (const one of [task, again]) {
-    expect(one.DataEntries.filter(({ DataEntryType }) => DataEntryType === milking).map((entry) => [entry.UID, entry.Name, entry.Known, entry.Row, payloadOf<{ litres: number }>(entry).litres])).toEqual([['A1', 'UK 1', true, 1, 25], ['A1', 'UK 1', true, step, 0]])
+    expect(
+      one.DataEntries.filter(({ DataEntryType }) => DataEntryType === milking).map((
+        entry,
+      ) => [entry.UID, entry.Name, entry.Known, entry.Row, payloadOf<{ litres: number }>(entry).litres]),
+    ).toEqual([['A1', 'UK 1', true, 1, 25], ['A1', 'UK 1', true, step, 0]])
     expect([one.counts._Udder, one.counts._DataEntries]).toEqual([1, 1])
   }
   const line = (await tasksBetween('2000', '3000')).find(({ key }) => key === task.getID())

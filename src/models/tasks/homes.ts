@@ -87,7 +87,18 @@ function entryFrom(type: number, { ID, Type, Data, DateModified }: Row, { animal
     const stored = JSON.parse(Data) as object
     const payload: { UID?: string; ID?: string } = complete?.(stored, task) ?? stored
     const { UID = '', ID: Name = '' } = animal?.(payload) ?? payload
-    return [markRaw({ ID, DataEntryType: type, Payload: payload === stored ? Data : JSON.stringify(payload), DateTimeStamp: DateModified, Known: !!UID && UID !== emptyGuid(), Name, UID, Row: Type })]
+    return [
+      markRaw({
+        ID,
+        DataEntryType: type,
+        Payload: payload === stored ? Data : JSON.stringify(payload),
+        DateTimeStamp: DateModified,
+        Known: !!UID && UID !== emptyGuid(),
+        Name,
+        UID,
+        Row: Type,
+      }),
+    ]
   } catch (failure) {
     RecordError(failure)
     return []

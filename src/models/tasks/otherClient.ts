@@ -45,7 +45,8 @@ async function askOnceOpen(task: Task): Promise<void> {
   if (!mark) return
   const { before, planned: day } = JSON.parse(String(mark.Value)) as CorrectedHost
   notePlanned(task, day)
-  if (!sameId(before.ClientID, task.ClientID)) await followClient(task, hostOf(Object.assign(new Task({ ...before }), { Client: await _getClient(before.ClientID) })))
+  if (!sameId(before.ClientID, task.ClientID))
+    await followClient(task, hostOf(Object.assign(new Task({ ...before }), { Client: await _getClient(before.ClientID) })))
 }
 watch(taskModel, (task) => void (task?.isStored && askOnceOpen(task).catch(BrisvoErrorHandler)))
 
@@ -64,7 +65,13 @@ async function separate(task: Task, former: Host): Promise<void> {
   await inTaskTurn(async () => {
     await write(moveOwned(Tasks, task.getID(), own.getID()), '')
     const left = await _getTaskModel(task.getID())
-    if (left) Object.assign(task, { DataEntries: left.DataEntries, otherRecords: left.otherRecords, Note: left.Note, HerdVisit: anotherHerdVisit({ ...task.HerdVisit, CustomGroups: [] }) })
+    if (left)
+      Object.assign(task, {
+        DataEntries: left.DataEntries,
+        otherRecords: left.otherRecords,
+        Note: left.Note,
+        HerdVisit: anotherHerdVisit({ ...task.HerdVisit, CustomGroups: [] }),
+      })
   })
   await saveTask(task, { ScheduledStartDate: planned.get(toRaw(task)) ?? ScheduledStartDate, ActualStartDate: '', ActualFinishDate: '' })
 }

@@ -20,7 +20,15 @@ const put = (table: unknown, row: Record<string, unknown>) => {
   const { columns, insertion } = table as Table
   return insertion.call(table, columns.map((column) => (column === 'Data' ? JSON.stringify(row.Data ?? {}) : ((row[column] as string | undefined) ?? null))))
 }
-const visit = (user: string, Title: string, row: object = {}) => put(Tasks, { TaskManagerID: user, ID: Title.toUpperCase(), Complete: 'false', Dirty: 'false', Data: { Title, ScheduledStartDate: '2027-01-05T09:00:00.0000000' }, ...row })
+const visit = (user: string, Title: string, row: object = {}) =>
+  put(Tasks, {
+    TaskManagerID: user,
+    ID: Title.toUpperCase(),
+    Complete: 'false',
+    Dirty: 'false',
+    Data: { Title, ScheduledStartDate: '2027-01-05T09:00:00.0000000' },
+    ...row,
+  })
 const entry = (TaskID: string) => put(DataEntries, { TaskID: TaskID.toUpperCase(), ID: `of ${TaskID}`, Data: { ID: '1' } })
 
 beforeEach(async () => {
@@ -29,10 +37,13 @@ beforeEach(async () => {
   await write([Tasks, DataEntries, Emails, Clients, Modified_Animals, Users, UserSettings].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
   await write([
     ...['Ann', 'Ben'].map((Name) => put(Users, { ID: Name.toUpperCase(), Name })),
-    visit('ANN', 'Herd visit'), entry('Herd visit'),
+    visit('ANN', 'Herd visit'),
+    entry('Herd visit'),
     visit('ANN', 'Nothing recorded'),
-    visit('ANN', 'Accepted', { Complete: 'true', SyncDate: '2027-01-05' }), entry('Accepted'),
-    visit('ANN', 'Sent by a reset', { Copies: JSON.stringify({ reset: { recorded: { DataEntries: [{ ID: '1' }], DeliveryNotes: null }, isHeld: true } }) }), entry('Sent by a reset'),
+    visit('ANN', 'Accepted', { Complete: 'true', SyncDate: '2027-01-05' }),
+    entry('Accepted'),
+    visit('ANN', 'Sent by a reset', { Copies: JSON.stringify({ reset: { recorded: { DataEntries: [{ ID: '1' }], DeliveryNotes: null }, isHeld: true } }) }),
+    entry('Sent by a reset'),
     put(Emails, { UserID: 'ANN', ID: 'E', Data: { emails: 'a@farm.example' } }),
     put(Clients, { PracticeID: 'P', ID: 'C', FullName: 'Carol Hill', Dirty: 'true', Data: { UserID: 'farmer' } }),
   ], '')
@@ -43,16 +54,18 @@ const ofAnn = ['Ann', '• Herd visit, 05/01/27', '• a@farm.example']
 const client = '• Carol Hill'
 
 /** `asks`: what stands in the questions, line by line. */
-test.each([
-  { where: 'offline, own records', user: 'ANN', answers: [0], asks: [[...ofAnn, client]], isLeft: true },
-  { where: 'offline, own records, read', user: 'ANN', answers: [1], asks: [[...ofAnn, client]], isLeft: false },
-  { where: 'offline, a colleague’s records', user: 'BEN', answers: [0], asks: [ofAnn], isLeft: true },
-  { where: 'nobody logged in', user: '', answers: [0], asks: [ofAnn], isLeft: true },
-  { where: 'nobody logged in, after a copy', user: '', copy: 'sent', answers: [1], asks: [[...ofAnn, client]], isLeft: false },
-  { where: 'another server’s data', user: '', copy: 'impossible', answers: [0], asks: [[...ofAnn, client]], isLeft: true },
-  { where: 'a farmer, beside another', user: 'BEN', isBrisvo: false, answers: [0], asks: [[...ofAnn, client]], isLeft: true },
-  { where: 'records that can’t be read', user: 'ANN', phase: 'failed', answers: [0], asks: [[]], isLeft: true },
-] as const)('$where: a reset names what would be lost, and to whom it belongs', async ({ user, answers, asks, isLeft, ...more }) => {
+test.each(
+  [
+    { where: 'offline, own records', user: 'ANN', answers: [0], asks: [[...ofAnn, client]], isLeft: true },
+    { where: 'offline, own records, read', user: 'ANN', answers: [1], asks: [[...ofAnn, client]], isLeft: false },
+    { where: 'offline, a colleague’s records', user: 'BEN', answers: [0], asks: [ofAnn], isLeft: true },
+    { where: 'nobody logged in', user: '', answers: [0], asks: [ofAnn], isLeft: true },
+    { where: 'nobody logged in, after a copy', user: '', copy: 'sent', answers: [1], asks: [[...ofAnn, client]], isLeft: false },
+    { where: 'another server’s data', user: '', copy: 'impossible', answers: [0], asks: [[...ofAnn, client]], isLeft: true },
+    { where: 'a farmer, beside another', user: 'BEN', isBrisvo: false, answers: [0], asks: [[...ofAnn, client]], isLeft: true },
+    { where: 'records that can’t be read', user: 'ANN', phase: 'failed', answers: [0], asks: [[]], isLeft: true },
+  ] as const,
+)('$where: a reset names what would be lost, and to whom it belongs', async ({ user, answers, asks, isLeft, ...more }) => {
   const { copy = 'none', isBrisvo = true, phase = 'open' } = more as { copy?: 'sent'; isBrisvo?: boolean; phase?: 'open' }
   Object.assign(session, { currentUser: user, currentPractice: user && 'P', isBrisvo })
   useSettings(new SettingsModel())
@@ -69,12 +82,24 @@ test.each([
 test('what nothing sends outlives a reset and an older copy, and once all is sent no copy stays', async () => {
   const library = (Data: object[]) => put(Users_Static, { UserID: 'ANN', ID: '7', Culture: 'en', Data })
   const selection = (ID: string) => put(VetTechs_Templates, { TaskManagerID: 'BEN', ID, Name: ID, Data: { ID } })
-  const staying = async () => [(await VetTechs_Templates.load('BEN')).map(({ ID }) => ID).sort(), (await Users_Static.load('ANN')).map(({ Data }) => (JSON.parse(Data) as { ID: string }[]).map(({ ID }) => ID))]
+  const staying = async () => [
+    (await VetTechs_Templates.load('BEN')).map(({ ID }) => ID).sort(),
+    (await Users_Static.load('ANN')).map(({ Data }) => (JSON.parse(Data) as { ID: string }[]).map(({ ID }) => ID)),
+  ]
   const isThere = async (table: string) => (await read(`SELECT 1 FROM ${table}`)).length > 0
   Object.assign(session, { currentUser: '', currentPractice: '', isBrisvo: true })
-  await write([library([{ ID: 'listed' }, { ID: 'older', IsOwn: true }]), selection('A'), put(UserSettings, { ID: 'ANN', Data: { LastGetClientsDate: '2027-01-05', Theme: 'dark' } }), put(Users, { ID: 'ANN', Name: 'Ann', Active: 'true' })], '')
+  await write([
+    library([{ ID: 'listed' }, { ID: 'older', IsOwn: true }]),
+    selection('A'),
+    put(UserSettings, { ID: 'ANN', Data: { LastGetClientsDate: '2027-01-05', Theme: 'dark' } }),
+    put(Users, { ID: 'ANN', Name: 'Ann', Active: 'true' }),
+  ], '')
   await _archiveDB()
-  await write([...[Tasks, DataEntries, Emails, Clients].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), library([{ ID: 'listed' }, { ID: 'own', IsOwn: true }]), selection('B')], '')
+  await write([
+    ...[Tasks, DataEntries, Emails, Clients].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })),
+    library([{ ID: 'listed' }, { ID: 'own', IsOwn: true }]),
+    selection('B'),
+  ], '')
 
   const [archive] = await listArchives()
   asked.mockResolvedValueOnce(0)

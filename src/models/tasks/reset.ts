@@ -84,7 +84,8 @@ async function send(): Promise<string> {
   }
 }
 
-const unreadable = (): string => `${res.TheRecordsHereCannotBeReadSoNobodyCanSayWhatWouldBeLost} ${res.SavedSelectionsOfHerdVisitsOwnProtocolsAndTestGroupsLieOnlyHere}`
+const unreadable = (): string =>
+  `${res.TheRecordsHereCannotBeReadSoNobodyCanSayWhatWouldBeLost} ${res.SavedSelectionsOfHerdVisitsOwnProtocolsAndTestGroupsLieOnlyHere}`
 
 async function lossOf(left: readonly Unsent[] | null, copy: Copy): Promise<string> {
   if (!left) return unreadable()
@@ -97,9 +98,11 @@ async function lossOf(left: readonly Unsent[] | null, copy: Copy): Promise<strin
 async function listOf(records: readonly Unsent[]): Promise<string> {
   const users = await read<{ ID: string; Name: string }>('SELECT UPPER(ID) AS ID, Name FROM Users')
   const people = [...new Set(records.map(({ user }) => user))]
-  return people.map((person) => [
-    '',
-    ...users.filter(({ ID }) => ID === person).map(({ Name }) => Name),
-    ...records.filter(({ user }) => user === person).map(({ name }) => `• ${name}`),
-  ].join('\n')).join('\n')
+  return people.map((person) =>
+    [
+      '',
+      ...users.filter(({ ID }) => ID === person).map(({ Name }) => Name),
+      ...records.filter(({ user }) => user === person).map(({ name }) => `• ${name}`),
+    ].join('\n')
+  ).join('\n')
 }

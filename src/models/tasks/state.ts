@@ -37,7 +37,8 @@ export interface TaskState extends Dated, Sent, Pick<TaskFields, 'Complete' | 'D
 export const referenceDate = (task: Dated): WallTime => (task.Unscheduled && task.OverdueDateTime) || task.ScheduledStartDate
 
 /** When somebody arrived, or else the planned start. */
-export const visitDate = ({ ActualStartDate, ScheduledStartDate }: Pick<TaskFields, 'ActualStartDate' | 'ScheduledStartDate'>): WallTime => ActualStartDate || ScheduledStartDate
+export const visitDate = ({ ActualStartDate, ScheduledStartDate }: Pick<TaskFields, 'ActualStartDate' | 'ScheduledStartDate'>): WallTime =>
+  ActualStartDate || ScheduledStartDate
 
 /** The planned end; null without a duration. */
 export function estimatedEnd(task: Dated & Pick<TaskFields, 'DurationType' | 'DurationValue'>): WallTime | null {

@@ -30,10 +30,18 @@ const table: Table = Tasks
 
 /** The whole task with what was recorded on it and its client, by its key or the practice's number; null when the device doesn't have it. */
 export async function _getTaskModel(id: string | number): Promise<Task | null> {
-  const [row] = await read<{ ID: string; Data: string }>('SELECT ID, Data FROM Tasks WHERE ID = ?1 OR UPPER(TaskID) = ?1 ORDER BY TaskManagerID = ?2 DESC LIMIT 1', [upper(String(id)), session.currentUser])
+  const [row] = await read<{ ID: string; Data: string }>(
+    'SELECT ID, Data FROM Tasks WHERE ID = ?1 OR UPPER(TaskID) = ?1 ORDER BY TaskManagerID = ?2 DESC LIMIT 1',
+    [upper(String(id)), session.currentUser],
+  )
   if (!row) return null
   const task = new Task(JSON.parse(row.Data) as TaskRecord)
-  const [entries, counted, client, note] = await Promise.all([DataEntries.load(row.ID), countRecords(row.ID), task.ClientID ? _getClient(task.ClientID) : null, loadNote(row.ID)])
+  const [entries, counted, client, note] = await Promise.all([
+    DataEntries.load(row.ID),
+    countRecords(row.ID),
+    task.ClientID ? _getClient(task.ClientID) : null,
+    loadNote(row.ID),
+  ])
   if (!counted) return null
   task.HerdVisit = await loadHerdVisit(row.ID)
   const elsewhere = await loadFromHomes(task)
@@ -78,15 +86,31 @@ export async function goOnAlone(task: Task): Promise<boolean> {
   if (!before) return false
   const ID = newGuid()
   const own = new Task({
-    ...task.stored(), ID, Brisvo: ID, Title: `(${res.OriginalTaskAlreadyCompleted}) ${task.Title}`, Complete: false, DateTimeComplete: null, SyncDate: null, IsServerCompletePending: false,
-    IsReported: false, DateModified: localText(), Dirty: true,
+    ...task.stored(),
+    ID,
+    Brisvo: ID,
+    Title: `(${res.OriginalTaskAlreadyCompleted}) ${task.Title}`,
+    Complete: false,
+    DateTimeComplete: null,
+    SyncDate: null,
+    IsServerCompletePending: false,
+    IsReported: false,
+    DateModified: localText(),
+    Dirty: true,
   })
   own.HerdVisit = anotherHerdVisit(task.HerdVisit)
   // Saved while the device was just hearing of it.
   const late = newEntries(task, before)
   const Note = task.Note && task.Note !== before.Note ? addedTo(before.Note, task.Note) : null
-  const moved = [...(late.some(isOfHerdVisit) ? [storingHerdVisit(own.getID(), own.HerdVisit)] : []), ...late.flatMap((entry) => [deletion(entry), storing(own, entry)])]
-  await write([insertionOf(own), ...moved, ...(Note ? [...noteChanges(task.getID(), task.Note, before.Note ?? newNote(Note.header)), ...noteChanges(own.getID(), null, Note)] : [])])
+  const moved = [
+    ...(late.some(isOfHerdVisit) ? [storingHerdVisit(own.getID(), own.HerdVisit)] : []),
+    ...late.flatMap((entry) => [deletion(entry), storing(own, entry)]),
+  ]
+  await write([
+    insertionOf(own),
+    ...moved,
+    ...(Note ? [...noteChanges(task.getID(), task.Note, before.Note ?? newNote(Note.header)), ...noteChanges(own.getID(), null, Note)] : []),
+  ])
   finishedElsewhere.delete(toRaw(task))
   Object.assign(task, own.stored(), { DataEntries: late, Note, HerdVisit: own.HerdVisit, otherRecords: own.otherRecords })
   await tasksWereStored()
@@ -126,7 +150,14 @@ export async function storeBegun(task: Task): Promise<void> {
 
 function insertionOf(task: Task): Statement {
   const stored = task.stored()
-  const row: Record<string, Value> = { ...taskColumns(stored), TaskManagerID: upper(task.UserID), ID: task.getID(), Data: JSON.stringify(stored), DateModified: task.DateModified, Edited: editsOf() }
+  const row: Record<string, Value> = {
+    ...taskColumns(stored),
+    TaskManagerID: upper(task.UserID),
+    ID: task.getID(),
+    Data: JSON.stringify(stored),
+    DateModified: task.DateModified,
+    Edited: editsOf(),
+  }
   return Tasks.insertion(Tasks.columns.map((column) => row[column]) as unknown as Parameters<typeof Tasks.insertion>[0])
 }
 
@@ -163,7 +194,8 @@ export async function saveTask(task: Task, changes: Partial<TaskFields>): Promis
 export function markReported(task: Task, batch: Batch, noted: readonly string[] = []): () => Promise<void> {
   const parts = ['IsReported', ...(task.Complete ? noted.map((field) => ofNote + field) : [])]
   batch.add({
-    sql: `UPDATE Tasks SET Data = json_set(Data, '$.IsReported', json('true'), '$.Dirty', json('true')), Edited = json_patch(COALESCE(Edited, '{}'), ?), Dirty = 'true' WHERE ID = ?`,
+    sql:
+      `UPDATE Tasks SET Data = json_set(Data, '$.IsReported', json('true'), '$.Dirty', json('true')), Edited = json_patch(COALESCE(Edited, '{}'), ?), Dirty = 'true' WHERE ID = ?`,
     params: [editsOf(parts), task.getID()],
   })
   return async () => {
@@ -207,9 +239,24 @@ export async function taskInBackup(backup: Backup): Promise<Task> {
 export async function restoreBackup(backup: Backup): Promise<string> {
   const { ID } = backup
   if (await Tasks.find([ID])) return ID
-  const task = new Task({ ...fieldsIn(backup), ID, Brisvo: ID, Complete: false, DateTimeComplete: null, SyncDate: null, IsServerCompletePending: false, DateModified: localText(), Dirty: true })
+  const task = new Task({
+    ...fieldsIn(backup),
+    ID,
+    Brisvo: ID,
+    Complete: false,
+    DateTimeComplete: null,
+    SyncDate: null,
+    IsServerCompletePending: false,
+    DateModified: localText(),
+    Dirty: true,
+  })
   const former = keyIn(backup)
-  const key = await work('restoreTask', [insertionOf(task), ...restoringOwned(table, backup.rows, former, ID)], { ID, former, copies: backup.rows.Tasks![0]!.Copies, now: task.DateModified })
+  const key = await work('restoreTask', [insertionOf(task), ...restoringOwned(table, backup.rows, former, ID)], {
+    ID,
+    former,
+    copies: backup.rows.Tasks![0]!.Copies,
+    now: task.DateModified,
+  })
   tryAddBreadcrumb('Backup Restored', `${dayjs(backup.Deleted).fromNow()} backup (${ID}) restored`)
   await tasksWereStored()
   return key

@@ -54,7 +54,9 @@ let news: Partial<Record<'Tasks' | 'DeletedTasks' | 'ReassignedTasks' | 'KeptTas
 /** Of the completed tasks that went up, by their time of completion. */
 const copyNames = new Map<unknown, string>()
 const copiesOf = (tasks: readonly unknown[] = []) =>
-  Object.fromEntries((tasks as TaskRecord[]).flatMap((task) => (copyNames.has(task.DateTimeComplete) ? [[taskKey(task), [copyNames.get(task.DateTimeComplete)]]] : [])))
+  Object.fromEntries(
+    (tasks as TaskRecord[]).flatMap((task) => (copyNames.has(task.DateTimeComplete) ? [[taskKey(task), [copyNames.get(task.DateTimeComplete)]]] : [])),
+  )
 
 const decoded = (body: URLSearchParams, field: string) => JSON.parse(decodeURIComponent(body.get(field) || 'null')) as never
 
@@ -67,7 +69,10 @@ beforeAll(async () => {
 })
 
 beforeEach(async () => {
-  await write(['Tasks', 'DataEntries', 'DeliveryNote', 'DeliveryNote_Products', 'NewDeliveryNote_Product'].map((table) => ({ sql: `DELETE FROM ${table}`, params: [] })), '')
+  await write(
+    ['Tasks', 'DataEntries', 'DeliveryNote', 'DeliveryNote_Products', 'NewDeliveryNote_Product'].map((table) => ({ sql: `DELETE FROM ${table}`, params: [] })),
+    '',
+  )
   viewModel.DeletedTasks = []
   taskModel.value = null
   uploads = []
@@ -79,19 +84,50 @@ beforeEach(async () => {
     const action = String(address).split('/').at(-1)!
     const body = new URLSearchParams(await new Response(request!.body).text())
     const list = decoded(body, 'taskList') as { Tasks: TaskRecord[]; DeletedTasks: [] } | null
-    if (action !== 'GetTasks') uploads.push({ action, tasks: list?.Tasks ?? decoded(body, 'tasks') ?? [], deleted: list?.DeletedTasks ?? [], edits: decoded(body, 'edits'), copies: decoded(body, 'copies'), known: decoded(body, 'known') })
+    if (action !== 'GetTasks')
+      uploads.push({
+        action,
+        tasks: list?.Tasks ?? decoded(body, 'tasks') ?? [],
+        deleted: list?.DeletedTasks ?? [],
+        edits: decoded(body, 'edits'),
+        copies: decoded(body, 'copies'),
+        known: decoded(body, 'known'),
+      })
     const copies = decoded(body, 'copies') as Record<string, CopyName> | null
     for (const task of list?.Tasks ?? []) if (copies) copyNames.set(task.DateTimeComplete, copies[taskKey(task)]!.name)
     if (isAnswerLost && action !== 'GetTasks') throw new TypeError('lost')
     if (action === last) online = false
-    return Response.json({ practice: 1, accepted: true, time: '2027-02-01T00:00:00.000Z', Tasks: [], DeletedTasks: [], ReassignedTasks: [], Copies: copiesOf(news.Tasks), ...news })
+    return Response.json({
+      practice: 1,
+      accepted: true,
+      time: '2027-02-01T00:00:00.000Z',
+      Tasks: [],
+      DeletedTasks: [],
+      ReassignedTasks: [],
+      Copies: copiesOf(news.Tasks),
+      ...news,
+    })
   })
 })
 afterEach(() => void vi.restoreAllMocks())
 
-const visit = (ID: number, more: Partial<TaskRecord> = {}): TaskRecord =>
-  ({ ID, Brisvo: `g${ID}`, UserID: 'vet', ClientID: 'c', Title: 'Visit', Notes: '', ScheduledStartDate: '2027-01-05T09:00:00.0000000', Complete: false, SyncDate: null, ...more })
-const receive = ({ Tasks = [], ...gone }: typeof news) => tasksDownload.store({ DeletedTasks: [], ReassignedTasks: [], Copies: copiesOf(Tasks), ...gone, Tasks: new TextEncoder().encode(JSON.stringify(Tasks)).buffer } as never, null)
+const visit = (ID: number, more: Partial<TaskRecord> = {}): TaskRecord => ({
+  ID,
+  Brisvo: `g${ID}`,
+  UserID: 'vet',
+  ClientID: 'c',
+  Title: 'Visit',
+  Notes: '',
+  ScheduledStartDate: '2027-01-05T09:00:00.0000000',
+  Complete: false,
+  SyncDate: null,
+  ...more,
+})
+const receive = ({ Tasks = [], ...gone }: typeof news) =>
+  tasksDownload.store(
+    { DeletedTasks: [], ReassignedTasks: [], Copies: copiesOf(Tasks), ...gone, Tasks: new TextEncoder().encode(JSON.stringify(Tasks)).buffer } as never,
+    null,
+  )
 const keys = async () => (await read<{ ID: string }>('SELECT ID FROM Tasks ORDER BY ID')).map(({ ID }) => ID)
 const note = (text: string) => dataEntry(0, { UID: '', ID: '372', toPayload: () => JSON.stringify({ Notes: text }) })
 const entriesOf = async (key: string) => (await _getTaskModel(key))!.DataEntries.map(({ Payload }) => Payload)
@@ -101,13 +137,26 @@ test('a correction goes up alone, and takes nothing back that the office has cha
   await receive({ Tasks: [visit(7, { Notes: 'old', Title: 'Visit', HoldingIDs: ['c1'], ActualStartDate: at('10:00') })] })
   const task = (await _getTaskModel(7))!
   await saveTask(task, { Title: 'Scan', ActualStartDate: at('10:20') })
-  await receive({ Tasks: [visit(7, { Notes: 'ring first', ScheduledStartDate: '2027-01-06T10:00:00.0000000', Title: 'Herd visit', ActualStartDate: at('10:00') })] })
+  await receive({
+    Tasks: [visit(7, { Notes: 'ring first', ScheduledStartDate: '2027-01-06T10:00:00.0000000', Title: 'Herd visit', ActualStartDate: at('10:00') })],
+  })
   const merged = (await _getTaskModel('g7'))!
-  expect([merged.Title, merged.ActualStartDate, merged.Notes, merged.ScheduledStartDate.slice(0, 13), merged.Dirty]).toEqual(['Scan', at('10:20'), 'ring first', '2027-01-06T10', true])
+  expect([merged.Title, merged.ActualStartDate, merged.Notes, merged.ScheduledStartDate.slice(0, 13), merged.Dirty]).toEqual([
+    'Scan',
+    at('10:20'),
+    'ring first',
+    '2027-01-06T10',
+    true,
+  ])
 
   online = true
   await drain(changedTasks)
-  expect(uploads.map(({ tasks }) => tasks.map(({ ID, Title, ActualStartDate, Notes }) => [ID, Title, ActualStartDate, Notes]))).toEqual([[[7, 'Scan', at('10:20'), 'ring first']]])
+  expect(uploads.map(({ tasks }) => tasks.map(({ ID, Title, ActualStartDate, Notes }) => [ID, Title, ActualStartDate, Notes]))).toEqual([[[
+    7,
+    'Scan',
+    at('10:20'),
+    'ring first',
+  ]]])
   expect((await _getTaskModel(7))!.Dirty).toBe(false)
 
   // The office was faster: the vet's notes go up all the same.
@@ -118,21 +167,24 @@ test('a correction goes up alone, and takes nothing back that the office has cha
   expect(uploads.at(-1)!.tasks).toMatchObject([{ Notes: 'Bull in the yard', Complete: true }])
 })
 
-test.each([true, false])('the office corrects whose visit it is (on screen: %s): the herd follows, and what was recorded goes where the vet says', async (isOpen) => {
-  await receive({ Tasks: [visit(7, { ClientName: 'Moss' })] })
-  let open = (await _getTaskModel(7))!
-  if (isOpen) taskModel.value = open
-  await changeEntries(open, [{ after: dataEntry(0, { UID: 'cow12', ID: 'UK 12', toPayload: () => '{}' }) }])
-  await DeliveryNote_Products.put(['G7', 'P', '{}', ''])
-  const asked = vi.spyOn(speaker, 'ask').mockResolvedValue(1)
-  await receive({ Tasks: [visit(7, { ClientID: 'd', ClientName: 'Hill' })] })
-  if (!isOpen) open = taskModel.value = (await _getTaskModel(7))!
-  await expect.poll(() => open.DataEntries).toEqual([])
-  expect(asked.mock.calls.map(([text]) => text)).toHaveLength(1)
-  expect([lookupOwner.clientID, open.ClientName]).toEqual(['D', 'Hill'])
-  const own = (await Promise.all((await keys()).map(_getTaskModel))).find((task) => task!.getID() !== 'G7')!
-  expect([own.ClientName, own.DataEntries.map(({ Name }) => Name), own.counts._DeliveryNotes]).toEqual(['Moss', ['UK 12'], 1])
-})
+test.each([true, false])(
+  'the office corrects whose visit it is (on screen: %s): the herd follows, and what was recorded goes where the vet says',
+  async (isOpen) => {
+    await receive({ Tasks: [visit(7, { ClientName: 'Moss' })] })
+    let open = (await _getTaskModel(7))!
+    if (isOpen) taskModel.value = open
+    await changeEntries(open, [{ after: dataEntry(0, { UID: 'cow12', ID: 'UK 12', toPayload: () => '{}' }) }])
+    await DeliveryNote_Products.put(['G7', 'P', '{}', ''])
+    const asked = vi.spyOn(speaker, 'ask').mockResolvedValue(1)
+    await receive({ Tasks: [visit(7, { ClientID: 'd', ClientName: 'Hill' })] })
+    if (!isOpen) open = taskModel.value = (await _getTaskModel(7))!
+    await expect.poll(() => open.DataEntries).toEqual([])
+    expect(asked.mock.calls.map(([text]) => text)).toHaveLength(1)
+    expect([lookupOwner.clientID, open.ClientName]).toEqual(['D', 'Hill'])
+    const own = (await Promise.all((await keys()).map(_getTaskModel))).find((task) => task!.getID() !== 'G7')!
+    expect([own.ClientName, own.DataEntries.map(({ Name }) => Name), own.counts._DeliveryNotes]).toEqual(['Moss', ['UK 12'], 1])
+  },
+)
 
 test('a task made here learns its number and keeps its key', async () => {
   const task = new Task()
@@ -149,7 +201,11 @@ test('what the practice doesn’t have survives a deletion, a colleague and anot
   await DeliveryNote_Products.put(['G4', 'P', '{}', ''])
   // Somebody only looked at these notes.
   await write([1, 3].map((id) => headerInsertion(`G${id}`, newNote().header)))
-  await receive({ DeletedTasks: [1, 'g2'], ReassignedTasks: ['g3', 4], Tasks: [visit(5, { Complete: true, DateTimeComplete: '2027-01-05T10:00:00.0000000', SyncDate: '2027-01-05T11:00:00.0000000' })] })
+  await receive({
+    DeletedTasks: [1, 'g2'],
+    ReassignedTasks: ['g3', 4],
+    Tasks: [visit(5, { Complete: true, DateTimeComplete: '2027-01-05T10:00:00.0000000', SyncDate: '2027-01-05T11:00:00.0000000' })],
+  })
 
   const [own4, own5, ...left] = (await keys()).sort((one, other) => other.length - one.length)
   expect(left.sort()).toEqual(['G2', 'G5'])
@@ -181,7 +237,14 @@ test('what was saved just as its visit went to a colleague follows it, though th
   const open = (taskModel.value = (await _getTaskModel(1))!)
   await changeEntries(open, [{ after: note('before') }])
   const payload = { Tasks: new TextEncoder().encode('[]').buffer, DeletedTasks: [], ReassignedTasks: [1] }
-  await work('mergeTasks', payload as never, { user: 'VET', deleted: [], open: 'G1', blank: JSON.parse(open._JSONify()) as TaskFields, marks: { reassigned: '', completed: '' }, now: localText() })
+  await work('mergeTasks', payload as never, {
+    user: 'VET',
+    deleted: [],
+    open: 'G1',
+    blank: JSON.parse(open._JSONify()) as TaskFields,
+    marks: { reassigned: '', completed: '' },
+    now: localText(),
+  })
   await changeEntries(open, [{ after: note('just now') }])
   taskModel.value = null
   await loadUserData()
@@ -226,7 +289,10 @@ test('a deleted task takes its records along, is reported once, and doesn’t co
   const task = (await _getTaskModel(1))!
   const ofTask = (parent: string): Table[] => tables.filter(({ options }) => options.parent === parent).flatMap((table) => [table, ...ofTask(table.name)])
   for (const table of ofTask('Tasks')) await table.put(table.columns.map((column) => (['ID', table.owner].includes(column) ? 'G1' : '')))
-  const holding = async () => (await Promise.all(tables.map(async ({ name, columns }) => ((await read(`SELECT 1 FROM ${name} WHERE 'G1' IN (${columns.join(', ')})`)).length ? [name] : [])))).flat()
+  const holding = async () =>
+    (await Promise.all(
+      tables.map(async ({ name, columns }) => ((await read(`SELECT 1 FROM ${name} WHERE 'G1' IN (${columns.join(', ')})`)).length ? [name] : [])),
+    )).flat()
   expect(await holding()).toEqual(expect.arrayContaining(['Tasks', 'DataEntries', 'VetTechs_DataEntries', 'NewDeliveryNote_Product']))
   await deleteTask(task)
   await receive({ Tasks: [visit(1)] })
@@ -258,18 +324,34 @@ test('entries are added, corrected and deleted together or not at all, and open 
 
 test('lists show what is planned for their days, and open tasks without an appointment whenever they are due', async () => {
   const due = { Unscheduled: true, OverdueDateTime: '2026-12-30T09:00:00.0000000' }
-  await receive({ Tasks: [
-    visit(1), visit(2, { ScheduledStartDate: '2027-02-01T00:00:00.0000000' }), visit(3, { ...due, ScheduledStartDate: '2026-11-01T00:00:00.0000000' }),
-    visit(4, { ...due, Complete: true }),
-  ] })
+  await receive({
+    Tasks: [
+      visit(1),
+      visit(2, { ScheduledStartDate: '2027-02-01T00:00:00.0000000' }),
+      visit(3, { ...due, ScheduledStartDate: '2026-11-01T00:00:00.0000000' }),
+      visit(4, { ...due, Complete: true }),
+    ],
+  })
   const lines = await tasksBetween('2027-01-01T00:00:00.0000000', '2027-02-01T00:00:00.0000000')
-  expect(lines.map(({ key, Unscheduled, Complete, client }) => [key, Unscheduled, Complete, client])).toEqual([['G3', true, false, null], ['G1', false, false, null]])
+  expect(lines.map(({ key, Unscheduled, Complete, client }) => [key, Unscheduled, Complete, client])).toEqual([
+    ['G3', true, false, null],
+    ['G1', false, false, null],
+  ])
 })
 
 const complete = (task: Task, minute: number) => saveTask(task, { Complete: true, DateTimeComplete: `2027-01-05T10:${minute}:00.0000000` })
 /** As the practice gives a finished task back. */
-const finished = ({ ID, Brisvo, Title, ClientID, UserID, DateTimeComplete }: TaskRecord): TaskRecord =>
-  ({ ID, Brisvo, Title, ClientID, UserID, DateTimeComplete, ScheduledStartDate: null, Complete: true, SyncDate: '2027-01-05T11:00:00.0000000' })
+const finished = ({ ID, Brisvo, Title, ClientID, UserID, DateTimeComplete }: TaskRecord): TaskRecord => ({
+  ID,
+  Brisvo,
+  Title,
+  ClientID,
+  UserID,
+  DateTimeComplete,
+  ScheduledStartDate: null,
+  Complete: true,
+  SyncDate: '2027-01-05T11:00:00.0000000',
+})
 
 test('a completion whose answer was lost is neither doubled nor does it swallow what was added since', async () => {
   await receive({ Tasks: [visit(1)] })
@@ -310,11 +392,13 @@ test('a completion whose answer was lost is neither doubled nor does it swallow 
   expect(uploads).toEqual([])
 })
 
-test.each([
-  ['nothing', [], []],
-  ['another completion', [(task: Task) => complete(task, 20)], []],
-  ['a record', [(task: Task) => changeEntries(task, [{ after: note('b') }])], ['{"Notes":"b"}']],
-] as const)('a visit that the practice has, opened again and given to a colleague: what goes on here is %s that came later', async (_, steps, left) => {
+test.each(
+  [
+    ['nothing', [], []],
+    ['another completion', [(task: Task) => complete(task, 20)], []],
+    ['a record', [(task: Task) => changeEntries(task, [{ after: note('b') }])], ['{"Notes":"b"}']],
+  ] as const,
+)('a visit that the practice has, opened again and given to a colleague: what goes on here is %s that came later', async (_, steps, left) => {
   await receive({ Tasks: [visit(1)] })
   const task = (await _getTaskModel(1))!
   await changeEntries(task, [{ after: note('a') }])
@@ -364,7 +448,12 @@ test.each([
 test('a visit that the practice will never take is named', async () => {
   await receive({ Tasks: [visit(1, { Title: 'Herd visit' })] })
   await complete((await _getTaskModel(1))!, 10)
-  vi.mocked(fetch).mockImplementation(async (address) => (String(address).endsWith('GetTasks') ? Response.json({ practice: 1, time: '', Tasks: [], DeletedTasks: [], ReassignedTasks: [] }) : Response.json({ practice: 1, refused: 'request', message: '' }, { status: 400 })))
+  vi.mocked(fetch).mockImplementation(async (
+    address,
+  ) => (String(address).endsWith('GetTasks')
+    ? Response.json({ practice: 1, time: '', Tasks: [], DeletedTasks: [], ReassignedTasks: [] })
+    : Response.json({ practice: 1, refused: 'request', message: '' }, { status: 400 }))
+  )
   await drain(completedTasks)
   expect(refusals.value).toEqual(['Herd visit'])
 })
@@ -424,7 +513,8 @@ test('an open task that is new to the device brings its records along', async ()
 })
 
 /** As the practice gives a visit back that another device has completed. */
-const completedElsewhere = (ID: number) => visit(ID, { Complete: true, DateTimeComplete: '2027-01-05T10:30:00.0000000', SyncDate: '2027-01-05T11:00:00.0000000' })
+const completedElsewhere = (ID: number) =>
+  visit(ID, { Complete: true, DateTimeComplete: '2027-01-05T10:30:00.0000000', SyncDate: '2027-01-05T11:00:00.0000000' })
 
 test('what another device has completed is taken over, and what an open form saves after that is kept', async () => {
   const told = vi.spyOn(speaker, 'toast')
@@ -464,47 +554,59 @@ test('what two devices have completed without a signal stays one visit, and goes
   online = true
   news = asThere
   await drain(completedTasks)
-  const sent = uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [task] }) => [task!.ID, task!.Complete, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload)])
+  const sent = uploads.filter(({ action }) => action === 'SyncAllCompleted').map((
+    { tasks: [task] },
+  ) => [task!.ID, task!.Complete, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload)])
   expect(sent).toEqual([[1, true, ['{"Notes":"here 1"}']], [2, true, ['{"Notes":"cow"}', '{"Notes":"here 2"}']]])
 })
 
-test.each(['before', 'while a form is open'])('what was corrected or deleted on a visit that a colleague has now (%s) goes to the records there, and only what is new goes on here', async (when) => {
-  const [cow, calf] = [note('12 ml'), note('20 ml')]
-  await receive({ Tasks: [visit(1, { DataEntries: [cow, calf] })], Copies: { G1: ['reset'] } })
-  const task = (await _getTaskModel(1))!
-  const change = () => changeEntries(task, [{ before: cow, after: { ...cow, Payload: '"8 ml"' } }, { before: calf }, { after: note('5 ml') }])
-  if (when === 'before') await change()
-  else taskModel.value = task
-  await receive({ ReassignedTasks: [1, 'g1'], Copies: { G1: ['reset'] } })
-  if (when !== 'before') {
-    await change()
-    taskModel.value = null
-    await expect.poll(keys).not.toContain('G1')
-  }
-  expect(await Promise.all((await keys()).map(entriesOf))).toEqual([['{"Notes":"5 ml"}']])
-  online = true
-  await drain(corrections)
-  await drain(corrections)
-  expect(uploads.map(({ tasks: [sent], copies, edits }) => [sent!.ID, sent!.Complete, (sent!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G1!.follows, Object.keys(edits.G1!)])).toEqual([[1, false, ['"8 ml"'], ['reset'], ['DataEntries']]])
-})
+test.each(['before', 'while a form is open'])(
+  'what was corrected or deleted on a visit that a colleague has now (%s) goes to the records there, and only what is new goes on here',
+  async (when) => {
+    const [cow, calf] = [note('12 ml'), note('20 ml')]
+    await receive({ Tasks: [visit(1, { DataEntries: [cow, calf] })], Copies: { G1: ['reset'] } })
+    const task = (await _getTaskModel(1))!
+    const change = () => changeEntries(task, [{ before: cow, after: { ...cow, Payload: '"8 ml"' } }, { before: calf }, { after: note('5 ml') }])
+    if (when === 'before') await change()
+    else taskModel.value = task
+    await receive({ ReassignedTasks: [1, 'g1'], Copies: { G1: ['reset'] } })
+    if (when !== 'before') {
+      await change()
+      taskModel.value = null
+      await expect.poll(keys).not.toContain('G1')
+    }
+    expect(await Promise.all((await keys()).map(entriesOf))).toEqual([['{"Notes":"5 ml"}']])
+    online = true
+    await drain(corrections)
+    await drain(corrections)
+    expect(
+      uploads.map((
+        { tasks: [sent], copies, edits },
+      ) => [sent!.ID, sent!.Complete, (sent!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G1!.follows, Object.keys(edits.G1!)]),
+    ).toEqual([[1, false, ['"8 ml"'], ['reset'], ['DataEntries']]])
+  },
+)
 
-test.each(['this vet', 'the colleague'])('a visit that was completed here while it went to a colleague waits until the practice says whose it is: %s', async (owner) => {
-  await receive({ Tasks: [visit(1, { DataEntries: [note('12 ml')] })], Copies: { G1: ['reset'] } })
-  const open = (taskModel.value = (await _getTaskModel(1))!)
-  await receive({ ReassignedTasks: [1], Copies: { G1: ['reset'] } })
-  await changeEntries(open, [{ after: note('new') }])
-  await complete(open, 10)
-  online = isAnswerLost = true
-  await drain(completedTasks)
-  online = false
-  taskModel.value = null
-  await letGo()
-  expect(await keys()).toEqual(['G1'])
-  const isOwn = owner === 'this vet'
-  await receive(isOwn ? { Tasks: [finished(uploads.at(-1)!.tasks[0]!)], Copies: { G1: ['reset', uploads.at(-1)!.copies.G1!.name] } } : {})
-  const [key, ...others] = await keys()
-  expect([key === 'G1', others, (await _getTaskModel(key!))!.Complete, (await entriesOf(key!)).at(-1)]).toEqual([isOwn, [], isOwn, '{"Notes":"new"}'])
-})
+test.each(['this vet', 'the colleague'])(
+  'a visit that was completed here while it went to a colleague waits until the practice says whose it is: %s',
+  async (owner) => {
+    await receive({ Tasks: [visit(1, { DataEntries: [note('12 ml')] })], Copies: { G1: ['reset'] } })
+    const open = (taskModel.value = (await _getTaskModel(1))!)
+    await receive({ ReassignedTasks: [1], Copies: { G1: ['reset'] } })
+    await changeEntries(open, [{ after: note('new') }])
+    await complete(open, 10)
+    online = isAnswerLost = true
+    await drain(completedTasks)
+    online = false
+    taskModel.value = null
+    await letGo()
+    expect(await keys()).toEqual(['G1'])
+    const isOwn = owner === 'this vet'
+    await receive(isOwn ? { Tasks: [finished(uploads.at(-1)!.tasks[0]!)], Copies: { G1: ['reset', uploads.at(-1)!.copies.G1!.name] } } : {})
+    const [key, ...others] = await keys()
+    expect([key === 'G1', others, (await _getTaskModel(key!))!.Complete, (await entriesOf(key!)).at(-1)]).toEqual([isOwn, [], isOwn, '{"Notes":"new"}'])
+  },
+)
 
 test('an open visit on which nothing was changed takes over what a colleague has corrected before', async () => {
   const [cow, calf] = [note('12 ml'), note('20 ml')]
@@ -525,10 +627,23 @@ test('a visit on which something was recorded keeps its day when the office move
   await saveTask(open, { ActualStartDate: '2027-01-05T09:10:00.0000000' })
   // In a visit of their own.
   vi.spyOn(speaker, 'ask').mockResolvedValue(1)
-  await receive({ Tasks: [visit(1, { ScheduledStartDate: friday }), visit(2, { ScheduledStartDate: friday }), visit(3, { ScheduledStartDate: friday, ClientID: 'd', ClientName: 'Hill' })] })
+  await receive({
+    Tasks: [
+      visit(1, { ScheduledStartDate: friday }),
+      visit(2, { ScheduledStartDate: friday }),
+      visit(3, { ScheduledStartDate: friday, ClientID: 'd', ClientName: 'Hill' }),
+    ],
+  })
   await expect.poll(async () => (await _getTaskModel(3))!.ScheduledStartDate).toBe(friday)
-  const days = await read<{ ID: string; day: string; arrived: string }>("SELECT iif(length(ID) > 2, 'own', ID) AS ID, substr(Scheduled, 9, 2) AS day, Data ->> 'ActualStartDate' AS arrived FROM Tasks ORDER BY ID")
-  expect(days.map(({ ID, day, arrived }) => [ID, day, arrived.slice(11, 16)])).toEqual([['G1', '05', ''], ['G2', '08', ''], ['G3', '08', ''], ['own', '05', '09:10']])
+  const days = await read<{ ID: string; day: string; arrived: string }>(
+    "SELECT iif(length(ID) > 2, 'own', ID) AS ID, substr(Scheduled, 9, 2) AS day, Data ->> 'ActualStartDate' AS arrived FROM Tasks ORDER BY ID",
+  )
+  expect(days.map(({ ID, day, arrived }) => [ID, day, arrived.slice(11, 16)])).toEqual([
+    ['G1', '05', ''],
+    ['G2', '08', ''],
+    ['G3', '08', ''],
+    ['own', '05', '09:10'],
+  ])
   online = true
   await drain(changedTasks)
   expect(uploads.flatMap(({ tasks }) => tasks).find(({ ID }) => ID === 1)!.ScheduledStartDate).toContain('2027-01-05')
@@ -553,7 +668,11 @@ test('records that came from the practice go back only as far as they were chang
   expect([(await keys()).length, await entriesOf(own)]).toEqual([4, ['{"Notes":"new"}']])
   online = true
   await drain(completedTasks)
-  expect(uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [task], copies }) => [task!.ID, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G2!.follows])).toEqual([[2, ['{"Notes":"bull"}'], ['reset']]])
+  expect(
+    uploads.filter(({ action }) => action === 'SyncAllCompleted').map((
+      { tasks: [task], copies },
+    ) => [task!.ID, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G2!.follows]),
+  ).toEqual([[2, ['{"Notes":"bull"}'], ['reset']]])
 })
 
 test('what was merely chosen for a herd visit is no work that has to go on when others have it', async () => {
@@ -582,7 +701,11 @@ test('what an open form corrects or deletes once another device has completed th
 
   online = true
   await drain(completedTasks)
-  expect(uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [task], copies }) => [task!.ID, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G1!.follows])).toEqual([[1, ['"5 ml"', '"corrected again"'], ['reset']]])
+  expect(
+    uploads.filter(({ action }) => action === 'SyncAllCompleted').map((
+      { tasks: [task], copies },
+    ) => [task!.ID, (task!.DataEntries as { Payload: string }[]).map(({ Payload }) => Payload), copies.G1!.follows]),
+  ).toEqual([[1, ['"5 ml"', '"corrected again"'], ['reset']]])
   online = false
 
   // Before, while and after the device hears of it.
@@ -606,18 +729,32 @@ test('a corrected dose goes to the visit that another device has completed, with
   const [cow, calf] = [note('10 ml'), note('4 ml')]
   const line = (doses: Record<string, number>) => {
     const GroupDeliveredQuantity = Object.values(doses).reduce((all, dose) => all + dose, 0)
-    return { ID: 'L', GroupKey: 'Iodine', Dispensed: 'Administered', GroupDeliveredQuantity, AnimalTreatMap: Object.fromEntries(Object.entries(doses).map(([id, quantity]) => [id, { p: { s: { quantity } } }])) }
+    return {
+      ID: 'L',
+      GroupKey: 'Iodine',
+      Dispensed: 'Administered',
+      GroupDeliveredQuantity,
+      AnimalTreatMap: Object.fromEntries(Object.entries(doses).map(([id, quantity]) => [id, { p: { s: { quantity } } }])),
+    }
   }
   const named = (...names: string[]) => ({ Copies: { G1: names } })
-  await receive({ Tasks: [visit(1, { DataEntries: [cow], DeliveryNotes: { IsFinalised: false, Products: [line({ [cow.ID]: 10 })], Services: [], ClinicalNotes: [] } })], ...named('reset') })
+  await receive({
+    Tasks: [visit(1, { DataEntries: [cow], DeliveryNotes: { IsFinalised: false, Products: [line({ [cow.ID]: 10 })], Services: [], ClinicalNotes: [] } })],
+    ...named('reset'),
+  })
   const task = (await _getTaskModel(1))!
   await changeEntries(task, [{ before: task.DataEntries[0], after: { ...cow, Payload: '{"Notes":"5 ml"}' } }, { after: calf }])
   await NewDeliveryNote_Product.put(['G1', 'L', JSON.stringify(line({ [cow.ID]: 5, [calf.ID]: 4 })), ''])
   // The other one has finalised the note, which is a draft here.
-  await receive({ Tasks: [{ ...completedElsewhere(1), DeliveryNotes: { IsFinalised: true, Products: [], Services: [], ClinicalNotes: [] } }], ...named('reset', 'phone') })
+  await receive({
+    Tasks: [{ ...completedElsewhere(1), DeliveryNotes: { IsFinalised: true, Products: [], Services: [], ClinicalNotes: [] } }],
+    ...named('reset', 'phone'),
+  })
   online = true
   await drain(completedTasks)
-  expect(uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [sent] }) => [sent!.DeliveryNotes!.IsFinalised, sent!.DeliveryNotes!.Products])).toEqual([[true, [line({ [cow.ID]: 5 })]]])
+  expect(
+    uploads.filter(({ action }) => action === 'SyncAllCompleted').map(({ tasks: [sent] }) => [sent!.DeliveryNotes!.IsFinalised, sent!.DeliveryNotes!.Products]),
+  ).toEqual([[true, [line({ [cow.ID]: 5 })]]])
 })
 
 test('a visit that another device knows better comes back after it was deleted, and the vet is told', async () => {
@@ -654,7 +791,10 @@ test('what comes back from a backup isn’t there twice when another device has 
   const { name, follows } = uploads.find(({ copies }) => copies?.G2)!.copies.G2!
   await deleteTask((await _getTaskModel(2))!)
   viewModel.DeletedTasks = []
-  await write([taskTable.insertion(taskTable.columns.map((column) => row[column]) as never), ...entries.map((entry) => DataEntries.insertion(DataEntries.columns.map((column) => entry[column]) as never))], '')
+  await write([
+    taskTable.insertion(taskTable.columns.map((column) => row[column]) as never),
+    ...entries.map((entry) => DataEntries.insertion(DataEntries.columns.map((column) => entry[column]) as never)),
+  ], '')
   await receive({ Tasks: [completedElsewhere(2)], Copies: { G2: [...follows, name] } })
   expect([await keys(), await entriesOf('G2')]).toEqual([['G2'], []])
 })

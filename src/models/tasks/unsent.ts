@@ -94,7 +94,7 @@ async function sendVisits(visits: readonly Task[]): Promise<string[]> {
   } catch (failure) {
     if (!(failure instanceof ServerFailure && failure.isFinal)) throw failure
     const taken: string[] = []
-    if (visits.length > 1) for (const visit of visits) taken.push(...(await sendVisits([visit])))
+    if (visits.length > 1) { for (const visit of visits) taken.push(...(await sendVisits([visit]))) }
     return taken
   }
 }

@@ -6,8 +6,30 @@ import { viewModel } from '../user/TaskManager'
 
 /** What the dialogs over a task let the user decide. */
 export const plannedFields = [
-  'UserID', 'ClientID', 'ClientName', 'ClientAddress', 'HoldingID', 'HoldingName', 'SubAccount', 'Title', 'Notes', 'Type', 'Unscheduled', 'ScheduledStartDate', 'OverdueDateTime',
-  'DurationType', 'DurationValue', 'ActualStartDate', 'ActualFinishDate', 'Repeat', 'RecurrenceType', 'RecurrenceIncrement', 'Expiration', 'Alert', 'AlertType', 'AlertIncrement',
+  'UserID',
+  'ClientID',
+  'ClientName',
+  'ClientAddress',
+  'HoldingID',
+  'HoldingName',
+  'SubAccount',
+  'Title',
+  'Notes',
+  'Type',
+  'Unscheduled',
+  'ScheduledStartDate',
+  'OverdueDateTime',
+  'DurationType',
+  'DurationValue',
+  'ActualStartDate',
+  'ActualFinishDate',
+  'Repeat',
+  'RecurrenceType',
+  'RecurrenceIncrement',
+  'Expiration',
+  'Alert',
+  'AlertType',
+  'AlertIncrement',
 ] as const satisfies (keyof Task)[]
 
 export type PlannedField = (typeof plannedFields)[number]

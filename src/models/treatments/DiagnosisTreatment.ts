@@ -34,8 +34,11 @@ export class Note_Service extends Model {
 
 /** What can be measured on a cow that lives. */
 export const limits = {
-  Weight: { min: 0 }, HeartRate: { min: 10, max: 200 }, RespRate: { min: 10, max: 120 },
-  Celsius: { min: 35, max: 44 }, Fahrenheit: { min: 95, max: 110 },
+  Weight: { min: 0 },
+  HeartRate: { min: 10, max: 200 },
+  RespRate: { min: 10, max: 120 },
+  Celsius: { min: 35, max: 44 },
+  Fahrenheit: { min: 95, max: 110 },
 } as const
 
 const toCelsius = (fahrenheit: number): number => (5 * (fahrenheit - 32)) / 9
@@ -43,8 +46,26 @@ const toFahrenheit = (celsius: number): number => (9 * celsius) / 5 + 32
 
 /** Records from before there could be several treatments hold one in their own fields. */
 const singleTreatment = [
-  'Product', 'Quantity', 'Units', 'Course', 'Course_Every', 'Course_Every_Duration', 'Course_For', 'Course_For_Duration', 'BatchNo', 'Expiration', 'Dispensed', 'ChildPrescription', 'Route', 'Reason',
-  'WithdrawalMeat', 'WithdrawalMilk', 'Administer', 'TreatmentMode', 'CourseSteps', 'UnknownDelay',
+  'Product',
+  'Quantity',
+  'Units',
+  'Course',
+  'Course_Every',
+  'Course_Every_Duration',
+  'Course_For',
+  'Course_For_Duration',
+  'BatchNo',
+  'Expiration',
+  'Dispensed',
+  'ChildPrescription',
+  'Route',
+  'Reason',
+  'WithdrawalMeat',
+  'WithdrawalMilk',
+  'Administer',
+  'TreatmentMode',
+  'CourseSteps',
+  'UnknownDelay',
 ] as const
 
 interface Stored {
@@ -62,10 +83,23 @@ export function migrateDxTxToMultiTreatments<Payload extends object>(payload: Pa
 
 /** What a copy of another animal's record takes over. What was measured and noted belongs to that animal alone. */
 const copied = [
-  'Diagnoses', 'Services', 'Protocols', 'MultiTreatments', 'ProtocolDelay', 'UnknownDelay', 'Route', 'Reason', 'WithdrawalMeat', 'WithdrawalMilk', 'IsCascadeWithdrawal', 'Administer', 'TreatmentMode',
+  'Diagnoses',
+  'Services',
+  'Protocols',
+  'MultiTreatments',
+  'ProtocolDelay',
+  'UnknownDelay',
+  'Route',
+  'Reason',
+  'WithdrawalMeat',
+  'WithdrawalMilk',
+  'IsCascadeWithdrawal',
+  'Administer',
+  'TreatmentMode',
 ] as const satisfies readonly (keyof DiagnosisTreatment)[]
 
-const partOf = <T extends object, K extends keyof T>(record: T, keys: readonly K[]): Pick<T, K> => Object.fromEntries(keys.map((key) => [key, record[key]])) as Pick<T, K>
+const partOf = <T extends object, K extends keyof T>(record: T, keys: readonly K[]): Pick<T, K> =>
+  Object.fromEntries(keys.map((key) => [key, record[key]])) as Pick<T, K>
 
 /** The unknown animals of a batch are numbered from 1. */
 const unknownID = (number: number): string => `${res.Unknown}${number}`
@@ -246,7 +280,13 @@ export class DiagnosisTreatment extends AnimalForm {
       ...super.problems(),
       ...cascadeProblems(this),
       ...(this.Services.some((service) => !service.isValid()) && { Services: res.QuantityIsRequired }),
-      ...numberProblems(this, { Weight: limits.Weight, Temperature: this.Celsius ? limits.Celsius : limits.Fahrenheit, HeartRate: limits.HeartRate, RespRate: limits.RespRate, ProtocolDelay: { min: 0 } }),
+      ...numberProblems(this, {
+        Weight: limits.Weight,
+        Temperature: this.Celsius ? limits.Celsius : limits.Fahrenheit,
+        HeartRate: limits.HeartRate,
+        RespRate: limits.RespRate,
+        ProtocolDelay: { min: 0 },
+      }),
       ...problemsOf(this.Protocols),
       ...Object.fromEntries(this.MultiTreatments.flatMap((line, index) => Object.entries(line.problems()).map(([field, text]) => [`${index}.${field}`, text]))),
     }
@@ -261,14 +301,52 @@ export class DiagnosisTreatment extends AnimalForm {
 export const treatmentWords = ({ Protocols = [], MultiTreatments = [] }: Partial<Pick<DiagnosisTreatment, 'Protocols' | 'MultiTreatments'>>): string =>
   [
     ...Protocols.map(({ Name }) => Name),
-    ...MultiTreatments.filter(({ Name }) => Name).map((line) => [line.Name, line.Quantity, getUnitName(line.Units), getCourseStringFromDxTx(line)].filter(Boolean).join(' ')),
+    ...MultiTreatments.filter(({ Name }) => Name).map((line) =>
+      [line.Name, line.Quantity, getUnitName(line.Units), getCourseStringFromDxTx(line)].filter(Boolean).join(' ')
+    ),
   ].join(', ')
 
 export const DiagnosisTreatmentMapping = {
   keys: [
-    'UID', 'ManagementID', 'ID', 'EventDate', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'ChildDataEntries', 'IsCase', 'Case', 'Diagnoses', 'Services', 'CaseNotes', 'Cases', 'ClinicalDetails',
-    'Weight', 'Temp', 'Celsius', 'Temperature', 'Heart', 'HeartRate', 'Resp', 'RespRate', 'Notes', 'Protocols', 'MultiTreatments', 'ProtocolDelay', 'UnknownDelay', 'Route', 'Reason', 'WithdrawalMeat',
-    'WithdrawalMilk', 'IsCascadeWithdrawal', 'Administer', 'TreatmentMode', 'IsBulk', 'Name', 'CaseID', 'IsDorVexDiagnosis',
+    'UID',
+    'ManagementID',
+    'ID',
+    'EventDate',
+    'CategoriseAnimals',
+    'ShowCategoriseOption',
+    'UseTime',
+    'ChildDataEntries',
+    'IsCase',
+    'Case',
+    'Diagnoses',
+    'Services',
+    'CaseNotes',
+    'Cases',
+    'ClinicalDetails',
+    'Weight',
+    'Temp',
+    'Celsius',
+    'Temperature',
+    'Heart',
+    'HeartRate',
+    'Resp',
+    'RespRate',
+    'Notes',
+    'Protocols',
+    'MultiTreatments',
+    'ProtocolDelay',
+    'UnknownDelay',
+    'Route',
+    'Reason',
+    'WithdrawalMeat',
+    'WithdrawalMilk',
+    'IsCascadeWithdrawal',
+    'Administer',
+    'TreatmentMode',
+    'IsBulk',
+    'Name',
+    'CaseID',
+    'IsDorVexDiagnosis',
   ],
   dropped: [],
 } as const

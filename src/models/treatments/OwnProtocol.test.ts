@@ -20,8 +20,23 @@ beforeAll(() => {
 function step(text: string, Order: number): StoredOwnStep {
   const [Timing = '', unit, from, times = '', Interval = '', intervalUnit] = text.split(' ')
   return {
-    ParentID: 'p', DataID: `s${Order}`, Order, Timing, Timing_Type: unit === 'Hours' ? 'Hours' : 'Days', Timing_From: from === 'after' ? timings.afterLast : timings.fromStart, Treatment: tube, Quantity: '1', Unit: '', UnitID: null,
-    Route: '', RouteID: null, Interval, Interval_Type: intervalUnit === 'Hours' ? 'Hours' : 'Days', Reccurance: times.slice(1), Reason: '', ReasonID: null,
+    ParentID: 'p',
+    DataID: `s${Order}`,
+    Order,
+    Timing,
+    Timing_Type: unit === 'Hours' ? 'Hours' : 'Days',
+    Timing_From: from === 'after' ? timings.afterLast : timings.fromStart,
+    Treatment: tube,
+    Quantity: '1',
+    Unit: '',
+    UnitID: null,
+    Route: '',
+    RouteID: null,
+    Interval,
+    Interval_Type: intervalUnit === 'Hours' ? 'Hours' : 'Days',
+    Reccurance: times.slice(1),
+    Reason: '',
+    ReasonID: null,
   }
 }
 
@@ -65,6 +80,8 @@ test('a protocol is stored as it stands, and loses the steps that were taken out
   again.moveStep(again.Steps[2]!, -1)
   again.removeStep(again.Steps[0]!)
   store(again)
-  const rows = task.DataEntries.map((entry) => [entry.DataEntryType, entry.Row, payloadOf<StoredOwnStep>(entry).Order, payloadOf<StoredOwnStep>(entry).Quantity].join())
+  const rows = task.DataEntries.map((entry) =>
+    [entry.DataEntryType, entry.Row, payloadOf<StoredOwnStep>(entry).Order, payloadOf<StoredOwnStep>(entry).Quantity].join()
+  )
   expect(rows).toEqual([`${DataEntryFormTypes.Udder},7,,`, `${DataEntryFormTypes.Udder},8,0,3`, `${DataEntryFormTypes.Udder},8,1,2`])
 })

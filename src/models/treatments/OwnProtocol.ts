@@ -51,11 +51,47 @@ export class Udder_Protocol_Step extends ProductApplication {
 
   /** As it stands in its protocol. */
   toStored(ParentID: string, Order: number): StoredOwnStep {
-    const { DataID, Timing, Timing_Type, Timing_From, Product, Quantity, Units, Route, Interval, Interval_Type, Reccurance, Reason, WithdrawalMeat, WithdrawalMilk, IsCustomWithdrawal, IsCascadeWithdrawal } = this
+    const {
+      DataID,
+      Timing,
+      Timing_Type,
+      Timing_From,
+      Product,
+      Quantity,
+      Units,
+      Route,
+      Interval,
+      Interval_Type,
+      Reccurance,
+      Reason,
+      WithdrawalMeat,
+      WithdrawalMilk,
+      IsCustomWithdrawal,
+      IsCascadeWithdrawal,
+    } = this
     const text = (typed: StoredOwnStep['Timing']): string => String(typed ?? '')
     return {
-      ParentID, DataID, Order, Timing: text(Timing), Timing_Type, Timing_From, Treatment: Product ?? null, Quantity: text(Quantity), Unit: Units?.Name ?? '', UnitID: Units?.ID || null, Route: Route?.Name ?? '', RouteID: Route?.ID || null,
-      Interval: text(Interval), Interval_Type, Reccurance: text(Reccurance), Reason: Reason?.Name ?? '', ReasonID: Reason?.ID || null, WithdrawalMeat, WithdrawalMilk, IsCustomWithdrawal, IsCascadeWithdrawal,
+      ParentID,
+      DataID,
+      Order,
+      Timing: text(Timing),
+      Timing_Type,
+      Timing_From,
+      Treatment: Product ?? null,
+      Quantity: text(Quantity),
+      Unit: Units?.Name ?? '',
+      UnitID: Units?.ID || null,
+      Route: Route?.Name ?? '',
+      RouteID: Route?.ID || null,
+      Interval: text(Interval),
+      Interval_Type,
+      Reccurance: text(Reccurance),
+      Reason: Reason?.Name ?? '',
+      ReasonID: Reason?.ID || null,
+      WithdrawalMeat,
+      WithdrawalMilk,
+      IsCustomWithdrawal,
+      IsCascadeWithdrawal,
     }
   }
 }
@@ -114,7 +150,8 @@ export class Udder_Protocol extends Model {
 export const protocolIn = (task: Task, entry: DataEntry): Udder_Protocol =>
   new Udder_Protocol(payloadOf<StoredOwnProtocol>(entry), stepsOf(task.DataEntries, entry).map((step) => payloadOf<StoredOwnStep>(step)))
 
-const entryFor = (Row: number, record: { DataID: string }): DataEntry => dataEntry(DataEntryFormTypes.Udder, { UID: '', ID: '', Row, toPayload: () => JSON.stringify(record) }, record.DataID)
+const entryFor = (Row: number, record: { DataID: string }): DataEntry =>
+  dataEntry(DataEntryFormTypes.Udder, { UID: '', ID: '', Row, toPayload: () => JSON.stringify(record) }, record.DataID)
 
 /** Everything that a protocol changes on its visit. */
 export function changesOf(task: Task, record: Udder_Protocol): EntryChange[] {
@@ -122,5 +159,9 @@ export function changesOf(task: Task, record: Udder_Protocol): EntryChange[] {
   const known = stepsOf(task.DataEntries, { ID: protocol.DataID })
   const gone = known.filter(({ ID }) => !steps.some(({ DataID }) => sameId(DataID, ID)))
   const change = (after: DataEntry): EntryChange => ({ before: findDataEntry(task, after.ID), after })
-  return [change(entryFor(udderDataTypes.Protocol, protocol)), ...steps.map((step) => change(entryFor(udderDataTypes.Protocol_Step, step))), ...gone.map((before) => ({ before }))]
+  return [
+    change(entryFor(udderDataTypes.Protocol, protocol)),
+    ...steps.map((step) => change(entryFor(udderDataTypes.Protocol_Step, step))),
+    ...gone.map((before) => ({ before })),
+  ]
 }

@@ -5,7 +5,16 @@ import { derived, load, Model } from '@/core/model'
 import { format, res } from '@/core/texts'
 import { pause, TryParseFloat, type Named } from '@/core/values'
 import type { PracticeProductRecord, ProductRecord } from '@/data/contract/libraries'
-import { practiceProductsJSONUpperMap, practiceProductsLookupUpperMap, routeJSONUpperMap, stdProductRouteWithdrawalsJSONUpperMap, stdProductsJSONUpperMap, stdProductsLookupUpperMap, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
+import {
+  practiceProductsJSONUpperMap,
+  practiceProductsLookupUpperMap,
+  routeJSONUpperMap,
+  stdProductRouteWithdrawalsJSONUpperMap,
+  stdProductsJSONUpperMap,
+  stdProductsLookupUpperMap,
+  unitsJSON,
+  type LookupPair,
+} from '@/data/libraries/lookups'
 import type { Problems } from '../entries/AnimalForm'
 import { hasPracticeProducts, isFrance } from './mode'
 import { getProductId, isNullOrEmpty, isSameProduct, type ProductChoice } from './names'
@@ -90,7 +99,10 @@ export abstract class ProductApplication extends Model {
 
   /** What the lists say of the chosen product. */
   readonly Record = derived(() =>
-    this.PracticeProduct ? practiceProductsJSONUpperMap.value.get(getProductId(this.PracticeProduct)) : stdProductsJSONUpperMap.value.get(getProductId(this.Product)))
+    this.PracticeProduct
+      ? practiceProductsJSONUpperMap.value.get(getProductId(this.PracticeProduct))
+      : stdProductsJSONUpperMap.value.get(getProductId(this.Product))
+  )
   readonly ownWithdrawal = derived(() => withdrawalOf(this.Record))
   readonly isUnitLocked = derived(() => !!this.Record && !!this.Units && sameId(getDefaultUnitForProduct(this.Record)?.ID, this.Units.ID))
 
@@ -141,7 +153,11 @@ export abstract class ProductApplication extends Model {
 
   /** Nothing that was said of the product before holds for this one. */
   protected takeDefaults(): void {
-    this.Quantity = this.BatchNo = this.Expiration = this.ChildPrescription = ''
+    this.Quantity =
+      this.BatchNo =
+      this.Expiration =
+      this.ChildPrescription =
+        ''
     this.PackSize = undefined
     this.Units = this.Record && getDefaultUnitForProduct(this.Record)
     this.Route = onlyRoute(getProductId(this.Product))

@@ -41,7 +41,10 @@ export const codesOf = (record: PracticeProductRecord | undefined): string[] => 
 
 export function stockCodes({ Product, PracticeProduct }: BatchSource): string[] {
   const id = getProductId(Product)
-  return codesOf(practiceProductsJSONUpperMap.value.get(getProductId(PracticeProduct)) ?? (id ? practiceProductsJSON.value.find(({ StdProductID }) => sameId(StdProductID, id)) : undefined))
+  return codesOf(
+    practiceProductsJSONUpperMap.value.get(getProductId(PracticeProduct))
+      ?? (id ? practiceProductsJSON.value.find(({ StdProductID }) => sameId(StdProductID, id)) : undefined),
+  )
 }
 
 /** Everywhere, or in one store. */
@@ -55,7 +58,10 @@ export function stockedBatches(source: BatchSource, store?: string): KnownBatch[
 /** Those of a product, the last one used first. What has expired is forgotten. */
 export async function knownBatches(productID: string): Promise<KnownBatch[]> {
   if (!productID) return []
-  const rows = await read<KnownBatch>('SELECT BatchNo, Expiration FROM BatchHistory WHERE upper(UserID) = ? AND upper(ProductID) = ? ORDER BY DateModified DESC', [upper(session.currentUser), upper(productID)])
+  const rows = await read<KnownBatch>(
+    'SELECT BatchNo, Expiration FROM BatchHistory WHERE upper(UserID) = ? AND upper(ProductID) = ? ORDER BY DateModified DESC',
+    [upper(session.currentUser), upper(productID)],
+  )
   const expired = rows.filter(({ Expiration }) => Expiration && (dayStart(Expiration) ?? '') < startOfToday())
   await Promise.all(expired.map(({ BatchNo }) => forgetBatch(productID, BatchNo)))
   return rows.filter((row) => !expired.includes(row))
@@ -76,7 +82,7 @@ export function rememberBatches({ MultiTreatments, Protocols }: Treating, batch:
   }
   for (const line of MultiTreatments) {
     const product = batchProduct(line)
-    if (line.Course && line.CourseSteps?.length) for (const { BN, Exp } of line.CourseSteps) remember(product, BN, Exp)
+    if (line.Course && line.CourseSteps?.length) { for (const { BN, Exp } of line.CourseSteps) remember(product, BN, Exp) }
     else remember(product, line.BatchNo, line.Expiration)
   }
   for (const { StandardProductID, BN, Exp } of Protocols.flatMap(({ Steps }) => Steps)) remember(upper(StandardProductID), BN, Exp)

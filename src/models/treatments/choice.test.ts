@@ -6,7 +6,17 @@ import { labTestMastitisProtocols, mapLibrary, routeJSON, stdProductsLookup } fr
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { makeLibrary } from '../../../practice/demo/library'
-import { chosenForDryOff, chosenForResult, chosenForUdder, dryOffFields, resultFields, TreatmentChoice, treatingOfChoice, udderFields, type Chosen } from './choice'
+import {
+  chosenForDryOff,
+  chosenForResult,
+  chosenForUdder,
+  dryOffFields,
+  resultFields,
+  TreatmentChoice,
+  treatingOfChoice,
+  udderFields,
+  type Chosen,
+} from './choice'
 import { applicationsOf } from './treating'
 
 const monday = '2027-05-10T08:00:00.0000000'
@@ -25,7 +35,9 @@ beforeEach(() => void (session.isBrisvo = true))
 const meloxicam = () => stdProductsLookup.value.find(({ value }) => value.startsWith('Meloxicam'))!
 const cow = { DataEntryType: 28, DataEntryID: 'e', UID: 'a', ID: 'UK 1', ManagementID: '', EventDate: monday }
 const given = (chosen: Chosen, start?: string) =>
-  treatingOfChoice(chosen, cow, start).flatMap(applicationsOf).map(({ name, quantity, time, WithdrawalMilk }) => [name.split(' ')[0], quantity, time.slice(8, 13), WithdrawalMilk].join())
+  treatingOfChoice(chosen, cow, start).flatMap(applicationsOf).map(({ name, quantity, time, WithdrawalMilk }) =>
+    [name.split(' ')[0], quantity, time.slice(8, 13), WithdrawalMilk].join()
+  )
 const stored = <T>(fields: T): T => JSON.parse(JSON.stringify(fields)) as T
 
 function course(): TreatmentChoice {
@@ -52,13 +64,32 @@ test.each([
   expect([again.problems(), given(throughStorage(again))]).toEqual([{ Protocols: res.AtLeastOneProtocolIsRequired }, []])
   again.chooseProtocols([mastitis!.ID], { delay: 0 })
   again.Protocols[0]!.Steps[0]!.Quantity = 2
-  expect([again.problems(), given(throughStorage(again)).map((dose) => dose.split(',').slice(0, 3).join())]).toEqual([{}, ['Cloxacillin,2,10T08', 'Cloxacillin,1,11T08', 'Cloxacillin,1,12T08']])
+  expect([again.problems(), given(throughStorage(again)).map((dose) => dose.split(',').slice(0, 3).join())]).toEqual([{}, [
+    'Cloxacillin,2,10T08',
+    'Cloxacillin,1,11T08',
+    'Cloxacillin,1,12T08',
+  ]])
 })
 
 test('a record of an older version is read with what it has', () => {
-  const fields = { Product: meloxicam(), Quantity: '5', Units: 'ml', Withdrawal: '5 days', Course: true, Course_Every: '1', Course_Every_Duration: 'Days', Course_For: '2', Course_For_Duration: 'Days' } as const
+  const fields = {
+    Product: meloxicam(),
+    Quantity: '5',
+    Units: 'ml',
+    Withdrawal: '5 days',
+    Course: true,
+    Course_Every: '1',
+    Course_Every_Duration: 'Days',
+    Course_For: '2',
+    Course_For_Duration: 'Days',
+  } as const
   const choice = new TreatmentChoice(chosenForUdder({ ...fields, Route: ` ${routeJSON.value[0]!.Name}`, UnitId: null, RouteId: null }))
-  expect([choice.Line.Units?.ID, choice.Line.Route, choice.Withdrawal, choice.problems()]).toEqual([expect.stringMatching(/-/), routeJSON.value[0], '5 days', {}])
+  expect([choice.Line.Units?.ID, choice.Line.Route, choice.Withdrawal, choice.problems()]).toEqual([
+    expect.stringMatching(/-/),
+    routeJSON.value[0],
+    '5 days',
+    {},
+  ])
   choice.confirmCourse(monday)
   expect(choice.Line.CourseSteps).toHaveLength(2)
 

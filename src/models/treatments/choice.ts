@@ -95,7 +95,9 @@ export function treatingOfChoice(
   record: Pick<Treating, 'DataEntryType' | 'DataEntryID' | 'UID' | 'ID' | 'ManagementID' | 'EventDate'>,
   start: WallTime = record.EventDate,
 ): Treating[] {
-  const given = IsProtocol ? { Protocols: Protocols.filter(({ Steps }) => Steps.length) } : { MultiTreatments: Line.Product ? [{ ...Line, StartDate: start }] : [] }
+  const given = IsProtocol
+    ? { Protocols: Protocols.filter(({ Steps }) => Steps.length) }
+    : { MultiTreatments: Line.Product ? [{ ...Line, StartDate: start }] : [] }
   const treating: Treating = { ...untreated, ...record, ...given, ProtocolStartDate: start }
   return treating.Protocols.length || treating.MultiTreatments.length ? [treating] : []
 }
@@ -104,11 +106,33 @@ export function treatingOfChoice(
 
 /** What all records call the same. What lies behind `Course_For_Duration` older records don't have. */
 const shared = [
-  'Product', 'BatchNo', 'Expiration', 'Quantity', 'WithdrawalMilk', 'WithdrawalMeat', 'Course', 'Course_Every', 'Course_Every_Duration', 'Course_For', 'Course_For_Duration',
-  'Dispensed', 'ChildPrescription', 'PackSize', 'Administer', 'CourseSteps', 'StepDefaults', 'IsCustomWithdrawal', 'IsCascadeWithdrawal',
+  'Product',
+  'BatchNo',
+  'Expiration',
+  'Quantity',
+  'WithdrawalMilk',
+  'WithdrawalMeat',
+  'Course',
+  'Course_Every',
+  'Course_Every_Duration',
+  'Course_For',
+  'Course_For_Duration',
+  'Dispensed',
+  'ChildPrescription',
+  'PackSize',
+  'Administer',
+  'CourseSteps',
+  'StepDefaults',
+  'IsCustomWithdrawal',
+  'IsCascadeWithdrawal',
 ] as const
 
-type Shared = Partial<Pick<StoredLine, Exclude<(typeof shared)[number], 'StepDefaults'>>> & { IsProtocol?: boolean; Withdrawal?: string; Units?: string; Route?: string }
+type Shared = Partial<Pick<StoredLine, Exclude<(typeof shared)[number], 'StepDefaults'>>> & {
+  IsProtocol?: boolean
+  Withdrawal?: string
+  Units?: string
+  Route?: string
+}
 
 export type UdderTreatment = Shared & { Protocols?: readonly ChosenProtocol[]; UnitId?: string | null; RouteId?: string | null }
 export type ResultTreatment = Shared & { Protocols?: readonly ResultProtocol[]; UnitID?: string | null; RouteID?: string | null }
@@ -126,9 +150,12 @@ interface ResultProtocol {
 function chosen(stored: Shared, unit: string | null | undefined, route: string | null | undefined, protocols: readonly ChosenProtocol[]): Chosen {
   const line = Object.fromEntries(shared.map((key) => [key, stored[key as keyof Shared]])) as Partial<StoredLine>
   return {
-    IsProtocol: !!stored.IsProtocol, Withdrawal: stored.Withdrawal ?? '',
+    IsProtocol: !!stored.IsProtocol,
+    Withdrawal: stored.Withdrawal ?? '',
     Line: { ...line, Units: entryOf(unitsJSON.value, unit, stored.Units), Route: entryOf(routeJSON.value, route, stored.Route) },
-    Protocols: protocols.map((protocol) => (protocol.Steps?.length ? (protocol as StoredProtocol) : (libraryProtocols([protocol.ID])[0] ?? { ...protocol, Steps: [] }))),
+    Protocols: protocols.map((
+      protocol,
+    ) => (protocol.Steps?.length ? (protocol as StoredProtocol) : (libraryProtocols([protocol.ID])[0] ?? { ...protocol, Steps: [] }))),
   }
 }
 
@@ -137,14 +164,24 @@ function fieldsOf({ IsProtocol, Line, Withdrawal }: TreatmentChoice, start: Wall
   const text = (value: unknown): string => String(value ?? '')
   return {
     ...Object.fromEntries(shared.map((key) => [key, line[key as keyof StoredLine]])),
-    IsProtocol, Withdrawal, Quantity: text(line.Quantity), WithdrawalMilk: text(line.WithdrawalMilk), WithdrawalMeat: text(line.WithdrawalMeat), Units: line.Units?.Name ?? '', Route: line.Route?.Name ?? '',
+    IsProtocol,
+    Withdrawal,
+    Quantity: text(line.Quantity),
+    WithdrawalMilk: text(line.WithdrawalMilk),
+    WithdrawalMeat: text(line.WithdrawalMeat),
+    Units: line.Units?.Name ?? '',
+    Route: line.Route?.Name ?? '',
   }
 }
 
 export const chosenForUdder = (stored: UdderTreatment): Chosen => chosen(stored, stored.UnitId, stored.RouteId, stored.Protocols ?? [])
 
-export const udderFields = (choice: TreatmentChoice, start: WallTime): UdderTreatment =>
-  ({ ...fieldsOf(choice, start), Protocols: storedProtocols(choice), UnitId: choice.Line.Units?.ID || null, RouteId: choice.Line.Route?.ID || null })
+export const udderFields = (choice: TreatmentChoice, start: WallTime): UdderTreatment => ({
+  ...fieldsOf(choice, start),
+  Protocols: storedProtocols(choice),
+  UnitId: choice.Line.Units?.ID || null,
+  RouteId: choice.Line.Route?.ID || null,
+})
 
 /** A drying off takes protocols alone. */
 export const chosenForDryOff = ({ Protocols }: Pick<UdderTreatment, 'Protocols'>): Chosen => chosenForUdder({ Protocols, IsProtocol: true })
@@ -153,10 +190,17 @@ export const dryOffFields = (choice: TreatmentChoice): Pick<UdderTreatment, 'Pro
 
 /** The treatment of a laboratory's result. */
 export const chosenForResult = (stored: ResultTreatment): Chosen =>
-  chosen(stored, stored.UnitID, stored.RouteID, (stored.Protocols ?? []).filter(({ Protocol }) => Protocol).map(({ Protocol, ProtocolWithDetail }) => ({ Name: '', ...ProtocolWithDetail, ID: Protocol })))
+  chosen(
+    stored,
+    stored.UnitID,
+    stored.RouteID,
+    (stored.Protocols ?? []).filter(({ Protocol }) => Protocol).map(({ Protocol, ProtocolWithDetail }) => ({ Name: '', ...ProtocolWithDetail, ID: Protocol })),
+  )
 
 export const resultFields = (choice: TreatmentChoice, start: WallTime): ResultTreatment => ({
-  ...fieldsOf(choice, start), UnitID: choice.Line.Units?.ID || null, RouteID: choice.Line.Route?.ID || null,
+  ...fieldsOf(choice, start),
+  UnitID: choice.Line.Units?.ID || null,
+  RouteID: choice.Line.Route?.ID || null,
   Protocols: storedProtocols(choice).map((protocol) => ({ Type: groupOf(protocol.ID), Protocol: protocol.ID, ProtocolWithDetail: protocol })),
 })
 

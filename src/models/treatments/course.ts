@@ -41,14 +41,16 @@ export const getTreatmentDates = (start: WallTime, course: Course): WallTime[] =
 export const getLastTreatment = (start: WallTime, course: Course): WallTime => getTreatmentCourseDate(start, course, getNumberOfTreatments(course))
 
 /** Days on which an animal is under treatment, begun ones included. */
-export const getTreatmentDays = (start: WallTime, course: Course): number => Math.ceil(dayjs(getLastTreatment(start, course)).diff(start, 'minute') / minutesIn.Days)
+export const getTreatmentDays = (start: WallTime, course: Course): number =>
+  Math.ceil(dayjs(getLastTreatment(start, course)).diff(start, 'minute') / minutesIn.Days)
 
 const single: Readonly<Record<string, TextKey>> = { Days: 'Day', Weeks: 'Week', Hours: 'Hour', Minutes: 'Minute' }
 const everySingle: Readonly<Record<string, TextKey>> = { Days: 'EveryDay', Hours: 'EveryHour', Minutes: 'EveryMinute' }
 const isOne = (count: string | number): boolean => TryParseFloat(count, 0) === 1
 
 /** "12 Hours", "1 Day" */
-export const spanWords = (count: string | number, unit: string, texts: Texts = res): string => `${count} ${texts[((isOne(count) && single[unit]) || unit) as TextKey] ?? ''}`
+export const spanWords = (count: string | number, unit: string, texts: Texts = res): string =>
+  `${count} ${texts[((isOne(count) && single[unit]) || unit) as TextKey] ?? ''}`
 
 /** "Every 12 Hours for 3 Days", or nothing for a single application. */
 export function getCourseStringFromDxTx({ Course, ...course }: Course & { Course: boolean }, texts: Texts = res): string {

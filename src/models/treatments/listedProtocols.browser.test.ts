@@ -17,7 +17,10 @@ beforeAll(async () => {
   followEntries(followProtocols)
 })
 
-const offered = () => [labTestMastitisProtocols, labTestDryOffProtocols].map((list) => list.value.filter(({ IsArchived }) => !IsArchived).map(({ Name, Steps }) => `${Name} ${Steps?.length}`).join())
+const offered = () =>
+  [labTestMastitisProtocols, labTestDryOffProtocols].map((list) =>
+    list.value.filter(({ IsArchived }) => !IsArchived).map(({ Name, Steps }) => `${Name} ${Steps?.length}`).join()
+  )
 
 test('what can be chosen follows what is written, corrected and deleted, and comes back with its visit', async () => {
   const task = new Task()

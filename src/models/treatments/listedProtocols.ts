@@ -75,12 +75,26 @@ export function dosesOf(steps: readonly StoredOwnStep[]): ProtocolStep[] {
 const placeOf = ({ Order }: StoredOwnStep): string => new Date(number(Order)).toISOString()
 
 function doseOf(step: StoredOwnStep, index: number, start: Pick<ProtocolStep, 'Days' | 'Hours'>): ProtocolStep {
-  const { DataID, Treatment, Quantity, Unit, UnitID, Route, RouteID, Interval, Interval_Type, WithdrawalMeat, WithdrawalMilk, IsCascadeWithdrawal = false } = step
+  const { DataID, Treatment, Quantity, Unit, UnitID, Route, RouteID, Interval, Interval_Type, WithdrawalMeat, WithdrawalMilk, IsCascadeWithdrawal = false } =
+    step
   const product = Treatment && typeof Treatment === 'object' ? Treatment : { value: Treatment ?? '', data: undefined }
   return {
-    ID: index ? `${DataID}+${index + 1}` : DataID, StepApplicationNo: index + 1, Name: product.value, StandardProductID: product.data, Volume: TryParseFloat(Quantity, null), Unit, UnitID: UnitID ?? '', Route, RouteID: RouteID ?? '',
-    ...start, [Interval_Type]: start[Interval_Type] + index * number(Interval),
-    Dispensed: null, PackSize: null, WithdrawalMeat: String(WithdrawalMeat ?? ''), WithdrawalMilk: String(WithdrawalMilk ?? ''), IsCascadeWithdrawal,
+    ID: index ? `${DataID}+${index + 1}` : DataID,
+    StepApplicationNo: index + 1,
+    Name: product.value,
+    StandardProductID: product.data,
+    Volume: TryParseFloat(Quantity, null),
+    Unit,
+    UnitID: UnitID ?? '',
+    Route,
+    RouteID: RouteID ?? '',
+    ...start,
+    [Interval_Type]: start[Interval_Type] + index * number(Interval),
+    Dispensed: null,
+    PackSize: null,
+    WithdrawalMeat: String(WithdrawalMeat ?? ''),
+    WithdrawalMilk: String(WithdrawalMilk ?? ''),
+    IsCascadeWithdrawal,
     AppCreatedDate: placeOf(step),
   }
 }
@@ -92,7 +106,9 @@ const isProtocol = isRow(udderDataTypes.Protocol)
 
 /** The entries of a protocol's steps, in their order. */
 export const stepsOf = (entries: readonly DataEntry[], { ID }: Pick<DataEntry, 'ID'>): DataEntry[] =>
-  entries.filter((entry) => isRow(udderDataTypes.Protocol_Step)(entry) && sameId(payloadOf<StoredOwnStep>(entry).ParentID, ID)).toSorted((one, other) => payloadOf<StoredOwnStep>(one).Order - payloadOf<StoredOwnStep>(other).Order)
+  entries.filter((entry) => isRow(udderDataTypes.Protocol_Step)(entry) && sameId(payloadOf<StoredOwnStep>(entry).ParentID, ID)).toSorted((one, other) =>
+    payloadOf<StoredOwnStep>(one).Order - payloadOf<StoredOwnStep>(other).Order
+  )
 
 // ---------------------------------------------------------------- in the lists
 
@@ -117,14 +133,16 @@ function takeOut({ ID }: Pick<Named, 'ID'>, batch: Batch): void {
 /** In place of what it was before, in whichever list, and of an older one of its name: that one's visit may have gone up, and can't be corrected. */
 function put({ list, protocol }: Listed, batch: Batch): void {
   takeOut(protocol, batch)
-  if (list !== undefined) for (const statement of [withoutNamesakes(list, protocol), ...withOwnEntry(list, protocol)]) batch.add(statement)
+  if (list !== undefined) { for (const statement of [withoutNamesakes(list, protocol), ...withOwnEntry(list, protocol)]) batch.add(statement) }
 }
 
 const keyOfName = (name: string): string => name.trim().toLowerCase()
 
 /** What the practice lists under a name is no user's to replace. */
 export const isPracticeName = ({ DataID, Name }: Pick<StoredOwnProtocol, 'DataID' | 'Name'>): boolean =>
-  [...labTestMastitisProtocols.value, ...labTestDryOffProtocols.value].some((one) => !one.IsOwn && !sameId(one.ID, DataID) && keyOfName(one.Name) === keyOfName(Name))
+  [...labTestMastitisProtocols.value, ...labTestDryOffProtocols.value].some((one) =>
+    !one.IsOwn && !sameId(one.ID, DataID) && keyOfName(one.Name) === keyOfName(Name)
+  )
 
 /** In the transaction in which a protocol is written, corrected or deleted. */
 export function followProtocols(task: Task, changes: readonly EntryChange[], batch: Batch): void | (() => void) {
@@ -142,21 +160,28 @@ export function followProtocols(task: Task, changes: readonly EntryChange[], bat
   return () => void _getStaticData(allLists, true).catch(RecordError)
 }
 
-const stored = `SELECT Udder_Data.ID, Type AS Row, Udder_Data.Data AS Payload, Udder_Data.DateModified AS DateTimeStamp FROM Udder_Data JOIN Tasks ON Tasks.ID = Udder_Data.TaskID
+const stored =
+  `SELECT Udder_Data.ID, Type AS Row, Udder_Data.Data AS Payload, Udder_Data.DateModified AS DateTimeStamp FROM Udder_Data JOIN Tasks ON Tasks.ID = Udder_Data.TaskID
   WHERE Type IN (?, ?) AND (TaskManagerID = ? OR Tasks.ID = ?) AND json_valid(Udder_Data.Data) ORDER BY Udder_Data.DateModified, Udder_Data.rowid`
 
 const isSame = (one: ListedProtocol, other: ListedProtocol): boolean => one.Name === other.Name && JSON.stringify(one.Steps) === JSON.stringify(other.Steps)
 
 /** Those that came with visits can be chosen too, on all visits: after a reset of the device, or when another one has corrected them. */
 export async function offerStoredProtocols(open: Task): Promise<void> {
-  const rows = await read<Pick<DataEntry, 'ID' | 'Row' | 'Payload' | 'DateTimeStamp'>>(stored, [udderDataTypes.Protocol, udderDataTypes.Protocol_Step, session.currentUser, open.getID()])
+  const rows = await read<Pick<DataEntry, 'ID' | 'Row' | 'Payload' | 'DateTimeStamp'>>(stored, [
+    udderDataTypes.Protocol,
+    udderDataTypes.Protocol_Step,
+    session.currentUser,
+    open.getID(),
+  ])
   if (!rows.length) return
   await _getStaticData(allLists, true)
   const entries = rows.map((row): DataEntry => ({ ...row, DataEntryType: DataEntryFormTypes.Udder, Known: false, Name: '', UID: '' }))
   const known = [...labTestMastitisProtocols.value, ...labTestDryOffProtocols.value]
   const isKnown = ({ protocol }: Listed): boolean => known.some((one) => sameId(one.ID, protocol.ID) && (!one.IsOwn || isSame(one, protocol)))
   const all = entries.filter(isProtocol).map((entry) => listed(entries, entry))
-  const isListedTwice = ({ protocol }: Listed): boolean => known.filter(({ IsOwn, IsArchived, Name }) => IsOwn && !IsArchived && keyOfName(Name) === keyOfName(protocol.Name)).length > 1
+  const isListedTwice = ({ protocol }: Listed): boolean =>
+    known.filter(({ IsOwn, IsArchived, Name }) => IsOwn && !IsArchived && keyOfName(Name) === keyOfName(protocol.Name)).length > 1
   // The newest of a name comes last, and replaces the others.
   const namesakes = groupBy(all, ({ list, protocol }) => `${list} ${keyOfName(protocol.Name)}`)
   const changed = [...namesakes.values()].filter((group) => group.some((one) => !isKnown(one) || isListedTwice(one))).flat()

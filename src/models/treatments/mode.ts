@@ -28,7 +28,11 @@ export function getSyndromicMode(): SyndromicMode {
 export const hasCaseDeliverables = (): boolean => ['DeliverablesOnly', 'DeliveryNoteFull'].includes(getSyndromicMode())
 
 /** Whose products and services a practice works with: its own or the standard ones. Null without delivery notes of this kind. */
-export const getDeliveryNoteMode = (): 'France' | 'Practice' | 'Standard' | null => (getSyndromicMode() === 'DeliverablesOnly' ? 'Practice' : prioritySolution())
+export const getDeliveryNoteMode = ():
+  | 'France'
+  | 'Practice'
+  | 'Standard'
+  | null => (getSyndromicMode() === 'DeliverablesOnly' ? 'Practice' : prioritySolution())
 
 /** 1 to 4. */
 export const getDeliveryNoteLevel = (): number => (getSyndromicMode() === 'DeliverablesOnly' ? 2 : levels.findLastIndex(isAccessible) + 1 || 1)

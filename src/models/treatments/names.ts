@@ -19,7 +19,8 @@ export type ProductChoice = LookupPair | string | null | undefined
 
 export const getProductId = (product: ProductChoice): string => (product && typeof product === 'object' ? upper(product.data) : '')
 
-export const keyifyProducts = (...products: readonly ProductChoice[]): string => products.map((product) => keyify(getProductId(product), getProductName(product))).join('')
+export const keyifyProducts = (...products: readonly ProductChoice[]): string =>
+  products.map((product) => keyify(getProductId(product), getProductName(product))).join('')
 
 /** With a fallback, a text is taken for an ID; without, for a name. */
 function getProductNameCommon(product: ProductChoice, fallback: string | undefined, list: LibraryName, texts: Texts): string {
@@ -28,12 +29,16 @@ function getProductNameCommon(product: ProductChoice, fallback: string | undefin
   return fallback === undefined ? product : (getNameFromId(list, product, texts) ?? fallback)
 }
 
-export const getProductName = (product: ProductChoice, fallback?: string, texts: Texts = res): string => getProductNameCommon(product, fallback, 'StandardProducts_Library', texts)
-export const getPracticeProductName = (product: ProductChoice, fallback?: string, texts: Texts = res): string => getProductNameCommon(product, fallback, 'PracticeProducts_Library', texts)
+export const getProductName = (product: ProductChoice, fallback?: string, texts: Texts = res): string =>
+  getProductNameCommon(product, fallback, 'StandardProducts_Library', texts)
+export const getPracticeProductName = (product: ProductChoice, fallback?: string, texts: Texts = res): string =>
+  getProductNameCommon(product, fallback, 'PracticeProducts_Library', texts)
 
 /** A procedure or another service, of the practice's own or the standard ones. */
 export const getServiceName = (service: ProductChoice, texts: Texts = res): string =>
-  (service && typeof service === 'object' ? getNameFromId(['PracticeServices_Library', 'StandardServices_Library', 'DeliveryNote_Services'], service.data, texts) ?? service.value : service) ?? ''
+  (service && typeof service === 'object'
+    ? getNameFromId(['PracticeServices_Library', 'StandardServices_Library', 'DeliveryNote_Services'], service.data, texts) ?? service.value
+    : service) ?? ''
 
 export const protocolLists = ['LabTest_Protocols', 'LabTest_MastitisProtocols', 'LabTest_DryOffProtocols', 'Fertility_TreatmentProtocols'] as const
 
@@ -56,7 +61,8 @@ export function getUnitName(unit: Partial<Named> | string | null | undefined, fa
 }
 
 /** The same for the way in which a product is given. */
-export const getRouteName = (route: Partial<Named> | null | undefined, texts: Texts = res): string => getNameFromId('Route', route?.ID, texts) ?? route?.Name ?? ''
+export const getRouteName = (route: Partial<Named> | null | undefined, texts: Texts = res): string =>
+  getNameFromId('Route', route?.ID, texts) ?? route?.Name ?? ''
 
 /** An entry of a list, of which some records keep the ID and the name apart. Older ones have the name alone. */
 export function entryOf(list: readonly Named[], id: string | null | undefined, name: string | null = ''): Named | undefined {
@@ -86,10 +92,12 @@ function unitFor(quantity: number, unit: string, texts: Texts): string {
 }
 
 /** "20 tubes" */
-export const inUnits = (quantity: number | string, unit: string, places?: number, texts: Texts = res): string => `${intlNo(quantity, places)} ${unitFor(TryParseFloat(quantity, 0), unit, texts)}`.trim()
+export const inUnits = (quantity: number | string, unit: string, places?: number, texts: Texts = res): string =>
+  `${intlNo(quantity, places)} ${unitFor(TryParseFloat(quantity, 0), unit, texts)}`.trim()
 
 /** A dose in a unit of the list. */
-export const dosage = (quantity: number, unit: Partial<Named> | null | undefined, texts: Texts = res): string => amount(quantity, getUnitName(unit, '', texts), texts)
+export const dosage = (quantity: number, unit: Partial<Named> | null | undefined, texts: Texts = res): string =>
+  amount(quantity, getUnitName(unit, '', texts), texts)
 
 /** As notes and reports say it. */
 export const amount = (quantity: number, unit: string, texts: Texts = res): string => inUnits(quantity, unit, 2, texts)

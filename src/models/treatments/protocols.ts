@@ -5,7 +5,16 @@ import { load, Model } from '@/core/model'
 import { session } from '@/core/session'
 import { format, res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
-import { labTestProtocols, routeJSONUpperMap, stdServicesJSONUpperMap, stdServicesLookupUpperMap, stdProductsJSONUpperMap, unitsJSON, type LibraryStep, type LookupPair } from '@/data/libraries/lookups'
+import {
+  labTestProtocols,
+  routeJSONUpperMap,
+  stdServicesJSONUpperMap,
+  stdServicesLookupUpperMap,
+  stdProductsJSONUpperMap,
+  unitsJSON,
+  type LibraryStep,
+  type LookupPair,
+} from '@/data/libraries/lookups'
 import type { Problems } from '../entries/AnimalForm'
 import { viewModel } from '../user/TaskManager'
 import { laterBy } from './course'
@@ -43,10 +52,10 @@ const compare = (one: string | number, other: string | number): number => Number
 /** Steps of one hour stand as in the library, added ones after them in the order in which they were added. */
 export function protocolStepSort(one: Placed, other: Placed): number {
   return (
-    hoursOf(one) - hoursOf(other) ||
-    compare(one.AppCreatedDate ?? '', other.AppCreatedDate ?? '') ||
-    compare(convertGuidToSqlServerOrderable(one.ID), convertGuidToSqlServerOrderable(other.ID)) ||
-    TryParseFloat(one.StepApplicationNo, 0) - TryParseFloat(other.StepApplicationNo, 0)
+    hoursOf(one) - hoursOf(other)
+    || compare(one.AppCreatedDate ?? '', other.AppCreatedDate ?? '')
+    || compare(convertGuidToSqlServerOrderable(one.ID), convertGuidToSqlServerOrderable(other.ID))
+    || TryParseFloat(one.StepApplicationNo, 0) - TryParseFloat(other.StepApplicationNo, 0)
   )
 }
 
@@ -79,25 +88,76 @@ export class PD_Protocol_Step extends ProductApplication {
 
   override problems(): Problems {
     const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
-    const timing = { ...(isNullOrEmpty(this.Days) && { Days: missing(res.Days) }), ...(isNullOrEmpty(this.Hours) && { Hours: missing(res.Hours) }), ...numberProblems(this, { Days: { min: 0 }, Hours: { min: 0 } }) }
+    const timing = {
+      ...(isNullOrEmpty(this.Days) && { Days: missing(res.Days) }),
+      ...(isNullOrEmpty(this.Hours) && { Hours: missing(res.Hours) }),
+      ...numberProblems(this, { Days: { min: 0 }, Hours: { min: 0 } }),
+    }
     if (this.IsProduct) {
       // A typed name is enough for a treatment, not for a protocol.
       return { ...timing, ...super.problems(), Product: this.Product && typeof this.Product === 'object' ? undefined : missing(res.Product) }
     }
     const isKnown = !!this.Service && typeof this.Service === 'object' && stdServicesJSONUpperMap.value.has(upper(this.Service.data))
-    return { ...timing, ...(!isKnown && { Service: missing(res.Procedure) }), ...(isNullOrEmpty(this.Quantity) && { Quantity: res.QuantityIsRequired }), ...numberProblems(this, { Quantity: { min: 0 } }) }
+    return {
+      ...timing,
+      ...(!isKnown && { Service: missing(res.Procedure) }),
+      ...(isNullOrEmpty(this.Quantity) && { Quantity: res.QuantityIsRequired }),
+      ...numberProblems(this, { Quantity: { min: 0 } }),
+    }
   }
 
   /** As records store it. */
   toJSON(): object {
-    const { ID, Days, Hours, BatchNo, Expiration, Dispensed, ChildPrescription, Administer, Route, StepApplicationNo, Units, Quantity, PackSize, AppCreatedDate, Product, Service, IsProduct } = this
+    const {
+      ID,
+      Days,
+      Hours,
+      BatchNo,
+      Expiration,
+      Dispensed,
+      ChildPrescription,
+      Administer,
+      Route,
+      StepApplicationNo,
+      Units,
+      Quantity,
+      PackSize,
+      AppCreatedDate,
+      Product,
+      Service,
+      IsProduct,
+    } = this
     const { WithdrawalMeat, WithdrawalMilk, IsCustomWithdrawal, IsCascadeWithdrawal } = this
     const [product, service] = [Product, Service].map((chosen) => (chosen && typeof chosen === 'object' ? chosen : null))
     const name = (product ?? service)?.value ?? ''
     return {
-      ID, Days, Hours, BN: BatchNo, Exp: Expiration, Dispensed, ChildPrescription, Administer, Route: Route?.Name ?? '', RouteID: Route?.ID ?? '', Description: name, Name: name,
-      StandardProductID: product?.data ?? '', StandardServiceID: service?.data ?? '', StepApplicationNo, Unit: Units?.Name ?? '', UnitID: Units?.ID ?? '', Volume: Quantity, PackSize, AppCreatedDate, Units,
-      Product, IsProduct, WithdrawalMeat, WithdrawalMilk, IsCustomWithdrawal, IsCascadeWithdrawal,
+      ID,
+      Days,
+      Hours,
+      BN: BatchNo,
+      Exp: Expiration,
+      Dispensed,
+      ChildPrescription,
+      Administer,
+      Route: Route?.Name ?? '',
+      RouteID: Route?.ID ?? '',
+      Description: name,
+      Name: name,
+      StandardProductID: product?.data ?? '',
+      StandardServiceID: service?.data ?? '',
+      StepApplicationNo,
+      Unit: Units?.Name ?? '',
+      UnitID: Units?.ID ?? '',
+      Volume: Quantity,
+      PackSize,
+      AppCreatedDate,
+      Units,
+      Product,
+      IsProduct,
+      WithdrawalMeat,
+      WithdrawalMilk,
+      IsCustomWithdrawal,
+      IsCascadeWithdrawal,
     }
   }
 }
@@ -136,7 +196,9 @@ export class PD_Protocol extends Model {
 
   problems(): Problems {
     if (!this.Steps.length) return { Steps: res.AtLeastOneStepIsRequired }
-    return Object.fromEntries(this.Steps.flatMap((step) => Object.entries(step.problems()).flatMap(([field, text]) => (text ? [[`${step.ID}.${field}`, text]] : []))))
+    return Object.fromEntries(
+      this.Steps.flatMap((step) => Object.entries(step.problems()).flatMap(([field, text]) => (text ? [[`${step.ID}.${field}`, text]] : []))),
+    )
   }
 }
 
@@ -165,12 +227,19 @@ export const updateSelectedProtocolIDs = (chosen: readonly PD_Protocol[], ids: r
 ]
 
 function copyOf(protocol: LibraryProtocol, host: ProtocolHost): PD_Protocol {
-  const steps = protocol.Steps.toSorted(protocolStepSort).map((step, index): StoredStep => ({ ...step, ...periodsOf(step), ...startOf(step, index === 0 && host) }))
+  const steps = protocol.Steps.toSorted(protocolStepSort).map((step, index): StoredStep => ({
+    ...step,
+    ...periodsOf(step),
+    ...startOf(step, index === 0 && host),
+  }))
   return new PD_Protocol({ ...protocol, Steps: steps })
 }
 
 /** What is due today is given there and then, if it is the first step. */
-function startOf(step: Pick<StoredStep, 'Dispensed'> & Pick<Placed, 'Days' | 'Hours'>, host: ProtocolHost | false): Pick<StoredStep, 'Dispensed' | 'Administer'> {
+function startOf(
+  step: Pick<StoredStep, 'Dispensed'> & Pick<Placed, 'Days' | 'Hours'>,
+  host: ProtocolHost | false,
+): Pick<StoredStep, 'Dispensed' | 'Administer'> {
   const isGiven = !!host && !host.isOpen && !dayjs().add(hoursOf(step), 'hour').add(host.delay, 'day').isAfter(dayjs().endOf('day'))
   return { Administer: isGiven ? host.administer || viewModel.FullName : '', Dispensed: step.Dispensed || (isGiven ? 'Administered' : 'Dispensed') }
 }
@@ -212,14 +281,23 @@ function periodsOf(step: LibraryStep): Pick<LibraryStep, 'WithdrawalMeat' | 'Wit
 
 /** As the library has them, for records that only name them. */
 export const libraryProtocols = (ids: readonly (string | null)[]): LibraryProtocol[] =>
-  ids.flatMap((id) => (id && findProtocol(id)) || []).map((protocol) => ({ ...protocol, Steps: protocol.Steps.toSorted(protocolStepSort).map((step) => ({ ...step, ...periodsOf(step) })) }))
+  ids.flatMap((id) => (id && findProtocol(id)) || []).map((protocol) => ({
+    ...protocol,
+    Steps: protocol.Steps.toSorted(protocolStepSort).map((step) => ({ ...step, ...periodsOf(step) })),
+  }))
 
 /** Those of a record. One without the service of a step takes it from the library. */
 export function restoreProtocols(stored: readonly object[] | null | undefined): PD_Protocol[] {
   if (!session.isBrisvo) return []
   return ((stored ?? []) as readonly { ID: string; Steps: readonly StoredStep[] }[]).map((protocol) => {
     const known = findProtocol(protocol.ID)?.Steps ?? []
-    return new PD_Protocol({ ...protocol, Steps: protocol.Steps.map((step) => ({ ...step, StandardServiceID: step.StandardServiceID || known.find(({ ID }) => ID === step.ID)?.StandardServiceID })) })
+    return new PD_Protocol({
+      ...protocol,
+      Steps: protocol.Steps.map((step) => ({
+        ...step,
+        StandardServiceID: step.StandardServiceID || known.find(({ ID }) => ID === step.ID)?.StandardServiceID,
+      })),
+    })
   })
 }
 
@@ -230,7 +308,8 @@ export const filterDeletedProtocolGroups = (chosen: readonly Pick<PD_Protocol, '
     .filter(({ Protocols }) => Protocols.length)
 
 /** When a step is due, on a record made at that time. */
-export const stepDate = (start: WallTime, { Days, Hours }: Pick<Placed, 'Days' | 'Hours'>): WallTime => laterBy(laterBy(start, TryParseFloat(Days, 0), 'Days'), TryParseFloat(Hours, 0), 'Hours')
+export const stepDate = (start: WallTime, { Days, Hours }: Pick<Placed, 'Days' | 'Hours'>): WallTime =>
+  laterBy(laterBy(start, TryParseFloat(Days, 0), 'Days'), TryParseFloat(Hours, 0), 'Hours')
 
 // ---------------------------------------------------------------- copying down
 

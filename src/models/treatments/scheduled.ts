@@ -30,7 +30,8 @@ export interface TrackedTreatment extends Omit<ScheduledTreatment, 'TreatmentTex
 const isHandedOver = (type: string): boolean => type === 'Dispensed' || type === 'Administered'
 
 /** By `TreatmentID`. Of several updates of one treatment the last one counts. */
-export const latestUpdates = (updates: readonly TrackedTreatmentDTO[]): ReadonlyMap<string, TrackedTreatmentDTO> => new Map(updates.map((update) => [upper(update.TreatmentID), update]))
+export const latestUpdates = (updates: readonly TrackedTreatmentDTO[]): ReadonlyMap<string, TrackedTreatmentDTO> =>
+  new Map(updates.map((update) => [upper(update.TreatmentID), update]))
 
 type Updates = ReturnType<typeof latestUpdates>
 
@@ -51,27 +52,55 @@ export function trackedTreatments(animals: readonly Animal[], day: WallTime | nu
     const isRecorded = now !== before || before === said
     const { BatchNo, Expiration, WithdrawalMeat, WithdrawalMilk, PersonAdministered, Dispensed, Confirmed, Route, VolumeType } = now
     return {
-      ...planned, Animal, BatchNo, Expiration, WithdrawalMeat, WithdrawalMilk, PersonAdministered, Dispensed, Confirmed,
+      ...planned,
+      Animal,
+      BatchNo,
+      Expiration,
+      WithdrawalMeat,
+      WithdrawalMilk,
+      PersonAdministered,
+      Dispensed,
+      Confirmed,
       TreatmentText: typeof planned.TreatmentText === 'object' ? planned.TreatmentText : { value: planned.TreatmentText, data: planned.StandardProductID },
-      Route: isRecorded ? recordedRoute(Route) : routes.get(Route), VolumeType: typeof VolumeType === 'string' ? units.get(VolumeType) : VolumeType,
-      DueDays: calendarDays(from, planned.StartDate) ?? 0, HasExistingDeliveryNote: isHandedOver(before.Dispensed),
+      Route: isRecorded ? recordedRoute(Route) : routes.get(Route),
+      VolumeType: typeof VolumeType === 'string' ? units.get(VolumeType) : VolumeType,
+      DueDays: calendarDays(from, planned.StartDate) ?? 0,
+      HasExistingDeliveryNote: isHandedOver(before.Dispensed),
     }
   }
-  return animals.flatMap((animal) => (animal.TrackedTreatments ?? []).map((treatment) => track(animal, treatment))).sort((one, other) => one.DueDays - other.DueDays)
+  return animals.flatMap((animal) => (animal.TrackedTreatments ?? []).map((treatment) => track(animal, treatment))).sort((one, other) =>
+    one.DueDays - other.DueDays
+  )
 }
 
 /** What keeps it from being saved. Only a product is given by a route, and has periods. */
-export const problemsOf = ({ Volume, Route, IsProduct, WithdrawalMeat, WithdrawalMilk }: Pick<TrackedTreatment, 'Volume' | 'Route' | 'IsProduct' | 'WithdrawalMeat' | 'WithdrawalMilk'>): Problems => ({
+export const problemsOf = (
+  { Volume, Route, IsProduct, WithdrawalMeat, WithdrawalMilk }: Pick<TrackedTreatment, 'Volume' | 'Route' | 'IsProduct' | 'WithdrawalMeat' | 'WithdrawalMilk'>,
+): Problems => ({
   ...((!TryParseFloat(Volume, 0) || (IsProduct && !Route)) && { Treatment: res.SelectedTreatmentIsInvalid }),
   ...(IsProduct && numberProblems({ WithdrawalMeat, WithdrawalMilk }, { WithdrawalMeat: { min: 0 }, WithdrawalMilk: { min: 0 } })),
 })
 
 /** What a visit says of it, as it is stored: in this order. `time`: when it was given, from which withdrawal periods count. */
 export const updateOf = (treatment: TrackedTreatment, time: WallTime): TrackedTreatmentDTO => ({
-  AnimalID: treatment.AnimalID, TreatmentID: treatment.TreatmentID, TreatmentText: treatment.TreatmentText.value, StartDate: time, Route: treatment.Route?.Name ?? '', Volume: treatment.Volume,
-  VolumeType: treatment.VolumeType, ProdProcName: treatment.ProdProcName, ProdProcCode: treatment.ProdProcCode, StandardProductID: treatment.TreatmentText.data || treatment.StandardProductID,
-  BatchNo: treatment.BatchNo, Expiration: treatment.Expiration, WithdrawalMeat: treatment.WithdrawalMeat, WithdrawalMilk: treatment.WithdrawalMilk, Dispensed: treatment.Dispensed, Confirmed: treatment.Confirmed,
-  IsProduct: treatment.IsProduct, PersonAdministered: treatment.PersonAdministered,
+  AnimalID: treatment.AnimalID,
+  TreatmentID: treatment.TreatmentID,
+  TreatmentText: treatment.TreatmentText.value,
+  StartDate: time,
+  Route: treatment.Route?.Name ?? '',
+  Volume: treatment.Volume,
+  VolumeType: treatment.VolumeType,
+  ProdProcName: treatment.ProdProcName,
+  ProdProcCode: treatment.ProdProcCode,
+  StandardProductID: treatment.TreatmentText.data || treatment.StandardProductID,
+  BatchNo: treatment.BatchNo,
+  Expiration: treatment.Expiration,
+  WithdrawalMeat: treatment.WithdrawalMeat,
+  WithdrawalMilk: treatment.WithdrawalMilk,
+  Dispensed: treatment.Dispensed,
+  Confirmed: treatment.Confirmed,
+  IsProduct: treatment.IsProduct,
+  PersonAdministered: treatment.PersonAdministered,
   // One that was only planned until today is charged today.
   HasExistingDeliveryNote: treatment.HasExistingDeliveryNote && isHandedOver(treatment.Dispensed),
 })
@@ -80,7 +109,9 @@ export const updatesIn = (entry: DataEntry): readonly TrackedTreatmentDTO[] => p
 
 /** What an entry brings onto the delivery note. What was charged before the visit, and isn't given in it, comes on no other note. */
 export const applicationsOfTracker = (entry: DataEntry): Application[] =>
-  [...latestUpdates(updatesIn(entry)).values()].filter(({ Confirmed, HasExistingDeliveryNote }) => Confirmed || !HasExistingDeliveryNote).map((update) => applicationOf(entry, update))
+  [...latestUpdates(updatesIn(entry)).values()].filter(({ Confirmed, HasExistingDeliveryNote }) => Confirmed || !HasExistingDeliveryNote).map((update) =>
+    applicationOf(entry, update)
+  )
 
 /** The note knows it by its animal and its `TreatmentID`. */
 function applicationOf({ ID }: DataEntry, update: TrackedTreatmentDTO): Application {
@@ -89,12 +120,31 @@ function applicationOf({ ID }: DataEntry, update: TrackedTreatmentDTO): Applicat
   const day = dayStart(StartDate) ?? ''
   const animal = _getAnimal(update.AnimalID)
   return {
-    kind: IsProduct ? 'product' : 'procedure', entry: ID, protocol: update.AnimalID, step: update.TreatmentID, quantity, totalQuantity: quantity,
+    kind: IsProduct ? 'product' : 'procedure',
+    entry: ID,
+    protocol: update.AnimalID,
+    step: update.TreatmentID,
+    quantity,
+    totalQuantity: quantity,
     Product: StandardProductID ? { value: TreatmentText, data: StandardProductID } : TreatmentText,
     PracticeProduct: IsProduct && ProdProcCode && hasPracticeProducts() ? { value: ProdProcName || TreatmentText, data: ProdProcCode } : null,
-    name: TreatmentText, Units: update.VolumeType ?? null, Route: recordedRoute(update.Route) ?? null, BatchNo: update.BatchNo, Expiration: update.Expiration,
-    Dispensed: IsProduct ? update.Dispensed : isHandedOver(update.Dispensed) ? 'Delivered' : 'ToBeDelivered', ChildPrescription: '', PackSize: null, Administer: update.PersonAdministered,
-    time: StartDate, day, lastDay: day, showTime: false, WithdrawalMeat: TryParseFloat(update.WithdrawalMeat, null), WithdrawalMilk: TryParseFloat(update.WithdrawalMilk, null),
-    isCascade: false, isConsentRequired: false, animal: animal ? { AnimalID: animal.AnimalID, ManagementID: animal.ManagementID } : undefined,
+    name: TreatmentText,
+    Units: update.VolumeType ?? null,
+    Route: recordedRoute(update.Route) ?? null,
+    BatchNo: update.BatchNo,
+    Expiration: update.Expiration,
+    Dispensed: IsProduct ? update.Dispensed : isHandedOver(update.Dispensed) ? 'Delivered' : 'ToBeDelivered',
+    ChildPrescription: '',
+    PackSize: null,
+    Administer: update.PersonAdministered,
+    time: StartDate,
+    day,
+    lastDay: day,
+    showTime: false,
+    WithdrawalMeat: TryParseFloat(update.WithdrawalMeat, null),
+    WithdrawalMilk: TryParseFloat(update.WithdrawalMilk, null),
+    isCascade: false,
+    isConsentRequired: false,
+    animal: animal ? { AnimalID: animal.AnimalID, ManagementID: animal.ManagementID } : undefined,
   }
 }

@@ -11,7 +11,8 @@ import type { Task } from '../tasks/Task'
 import { latestUpdates, updatesIn } from './scheduled'
 
 /** A record of the tracker is about many animals, so it names none itself. */
-const trackerEntry = (record: TreatmentTrackerRecord, id?: string): DataEntry => dataEntry(DataEntryFormTypes.TreatmentTracker, { UID: emptyGuid(), ID: '', toPayload: () => JSON.stringify(record) }, id)
+const trackerEntry = (record: TreatmentTrackerRecord, id?: string): DataEntry =>
+  dataEntry(DataEntryFormTypes.TreatmentTracker, { UID: emptyGuid(), ID: '', toPayload: () => JSON.stringify(record) }, id)
 
 export const trackerEntries = (task: Task): DataEntry[] => entriesOf(task, DataEntryFormTypes.TreatmentTracker)
 
@@ -39,8 +40,12 @@ export async function saveUpdates(task: Task, EventDate: WallTime, said: readonl
     left.delete(key)
     return now ? [now] : []
   }
-  const replaced = trackerEntries(task).filter((entry) => updatesIn(entry).some(({ TreatmentID }) => updates.has(upper(TreatmentID)))).map((before) => changeTo(before, updatesIn(before).flatMap(newest)))
-  const added = left.size ? [{ after: trackerEntry({ DataEntryID: null, EventDate, UpdatedTreatments: [...left.values()], ShowValidationMessage: false }) }] : []
+  const replaced = trackerEntries(task).filter((entry) => updatesIn(entry).some(({ TreatmentID }) => updates.has(upper(TreatmentID)))).map((before) =>
+    changeTo(before, updatesIn(before).flatMap(newest))
+  )
+  const added = left.size
+    ? [{ after: trackerEntry({ DataEntryID: null, EventDate, UpdatedTreatments: [...left.values()], ShowValidationMessage: false }) }]
+    : []
   if (updates.size) await changeEntries(task, [...replaced, ...added])
 }
 
@@ -53,6 +58,12 @@ const without = (task: Task, treatment: string): EntryChange[] =>
 
 /** Deletes what was said of a treatment. What it brought onto the delivery note stays there. */
 export function deleteTrackedTreatment(task: Task, treatment: string): Promise<void> {
-  const held = trackerEntries(task).flatMap((entry) => updatesIn(entry).filter(({ TreatmentID }) => upper(TreatmentID) === upper(treatment)).map(({ AnimalID, TreatmentID }): Held => ({ entry: entry.ID, protocol: AnimalID, step: TreatmentID })))
+  const held = trackerEntries(task).flatMap((entry) =>
+    updatesIn(entry).filter(({ TreatmentID }) => upper(TreatmentID) === upper(treatment)).map(({ AnimalID, TreatmentID }): Held => ({
+      entry: entry.ID,
+      protocol: AnimalID,
+      step: TreatmentID,
+    }))
+  )
   return changeEntries(task, without(task, treatment), (note) => detach(note, held))
 }

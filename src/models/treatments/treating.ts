@@ -85,8 +85,15 @@ export function treatingOfDiagnosis(entry: DataEntry): Treating {
   const start = payload.EventDate ?? entry.DateTimeStamp
   const lines = (payload.MultiTreatments ?? []).filter(isTreatment)
   return {
-    ...untreated, UID: entry.UID, ID: entry.Name, ManagementID: '', ...payload,
-    DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, EventDate: start, ProtocolStartDate: laterBy(start, number(payload.ProtocolDelay), 'Days'),
+    ...untreated,
+    UID: entry.UID,
+    ID: entry.Name,
+    ManagementID: '',
+    ...payload,
+    DataEntryType: entry.DataEntryType,
+    DataEntryID: entry.ID,
+    EventDate: start,
+    ProtocolStartDate: laterBy(start, number(payload.ProtocolDelay), 'Days'),
     MultiTreatments: lines.map((line) => ({ ...line, StartDate: laterBy(start, number(line.Delay), 'Days') })),
   }
 }
@@ -104,7 +111,17 @@ export function treatingOfProtocols(entry: DataEntry, planned: Planned = payload
   const Protocols = planned.Protocols?.length ? planned.Protocols : libraryProtocols(planned.TreatmentProtocolIDs ?? [])
   if (!Protocols.length) return []
   const start = EventDate || entry.DateTimeStamp
-  return [{ ...untreated, DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, UID, ID, ManagementID, EventDate: start, Protocols, ProtocolStartDate: laterBy(start, number(planned.Delay), 'Days') }]
+  return [{
+    ...untreated,
+    DataEntryType: entry.DataEntryType,
+    DataEntryID: entry.ID,
+    UID,
+    ID,
+    ManagementID,
+    EventDate: start,
+    Protocols,
+    ProtocolStartDate: laterBy(start, number(planned.Delay), 'Days'),
+  }]
 }
 
 /** One dose of a product, or one procedure, with its time. */
@@ -167,8 +184,20 @@ export const applicationsOf = (record: Treating): Application[] => [
 ]
 
 const plain = {
-  PracticeProduct: null, Units: null, Route: null, BatchNo: '', Expiration: '', Dispensed: null, ChildPrescription: '', PackSize: null, Administer: '', WithdrawalMeat: null, WithdrawalMilk: null,
-  isCascade: false, isConsentRequired: false, showTime: false,
+  PracticeProduct: null,
+  Units: null,
+  Route: null,
+  BatchNo: '',
+  Expiration: '',
+  Dispensed: null,
+  ChildPrescription: '',
+  PackSize: null,
+  Administer: '',
+  WithdrawalMeat: null,
+  WithdrawalMilk: null,
+  isCascade: false,
+  isConsentRequired: false,
+  showTime: false,
 } satisfies Partial<Application>
 
 function ofStep({ DataEntryID, ProtocolStartDate, IsCascadeWithdrawal }: Treating, { ID, Steps }: StoredProtocol, step: StoredProtocolStep): Application[] {
@@ -178,29 +207,70 @@ function ofStep({ DataEntryID, ProtocolStartDate, IsCascadeWithdrawal }: Treatin
   const day = stepDate(dayStart(ProtocolStartDate) ?? '', step)
   const Product = { data: upper(isProcedure ? step.StandardServiceID : step.StandardProductID), value: step.Name }
   return [{
-    ...plain, kind: isProcedure ? 'procedure' : 'product', entry: DataEntryID, protocol: ID, step: step.ID, quantity, totalQuantity: quantity,
-    Product: Product.data ? Product : step.Name, name: isProcedure ? step.Name : getProductName(Product),
-    Units: step.UnitID || step.Unit ? { ID: step.UnitID, Name: getUnitName(step.UnitID, step.Unit) } : null, Route: step.RouteID ? { ID: step.RouteID, Name: step.Route } : null,
-    BatchNo: step.BN ?? '', Expiration: step.Exp ?? '', Dispensed: step.Dispensed, ChildPrescription: step.ChildPrescription ?? '', PackSize: step.PackSize ?? null, Administer: step.Administer ?? '',
-    time: stepDate(ProtocolStartDate, step), day, lastDay: day, showTime: Steps.some((one) => hoursOf(one) % 24),
-    WithdrawalMeat: period(step.WithdrawalMeat), WithdrawalMilk: period(step.WithdrawalMilk), isCascade: !!step.IsCascadeWithdrawal || IsCascadeWithdrawal,
+    ...plain,
+    kind: isProcedure ? 'procedure' : 'product',
+    entry: DataEntryID,
+    protocol: ID,
+    step: step.ID,
+    quantity,
+    totalQuantity: quantity,
+    Product: Product.data ? Product : step.Name,
+    name: isProcedure ? step.Name : getProductName(Product),
+    Units: step.UnitID || step.Unit ? { ID: step.UnitID, Name: getUnitName(step.UnitID, step.Unit) } : null,
+    Route: step.RouteID ? { ID: step.RouteID, Name: step.Route } : null,
+    BatchNo: step.BN ?? '',
+    Expiration: step.Exp ?? '',
+    Dispensed: step.Dispensed,
+    ChildPrescription: step.ChildPrescription ?? '',
+    PackSize: step.PackSize ?? null,
+    Administer: step.Administer ?? '',
+    time: stepDate(ProtocolStartDate, step),
+    day,
+    lastDay: day,
+    showTime: Steps.some((one) => hoursOf(one) % 24),
+    WithdrawalMeat: period(step.WithdrawalMeat),
+    WithdrawalMilk: period(step.WithdrawalMilk),
+    isCascade: !!step.IsCascadeWithdrawal || IsCascadeWithdrawal,
   }]
 }
 
 function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine, protocol: string): Application[] {
-  const course: Course = { Course_Every: line.Course_Every ?? '', Course_Every_Duration: line.Course_Every_Duration ?? '', Course_For: line.Course_For ?? '', Course_For_Duration: line.Course_For_Duration ?? '' }
+  const course: Course = {
+    Course_Every: line.Course_Every ?? '',
+    Course_Every_Duration: line.Course_Every_Duration ?? '',
+    Course_For: line.Course_For ?? '',
+    Course_For_Duration: line.Course_For_Duration ?? '',
+  }
   const hasCourse = !!line.Course && isCourseValid(course)
   const midnight = dayStart(line.StartDate) ?? ''
   const quantity = number(line.Quantity)
   const whole: Application = {
-    ...plain, kind: 'product', entry: DataEntryID, protocol, step: 'treatment', quantity,
+    ...plain,
+    kind: 'product',
+    entry: DataEntryID,
+    protocol,
+    step: 'treatment',
+    quantity,
     // A course shorter than its interval is one dose all the same.
     totalQuantity: rounded(quantity * (hasCourse ? Math.max(1, getNumberOfTreatments(course)) : 1)),
-    Product: line.Product ?? null, PracticeProduct: line.PracticeProduct ?? null, name: line.PracticeProduct ? getPracticeProductName(line.PracticeProduct) : getProductName(line.Product),
-    Units: line.Units ?? null, Route: line.Route ?? null, BatchNo: line.BatchNo ?? '', Expiration: line.Expiration ?? '', Dispensed: line.Dispensed ?? null, ChildPrescription: line.ChildPrescription ?? '',
-    PackSize: line.PackSize ?? null, Administer: line.Administer ?? '',
-    time: line.StartDate, day: midnight, lastDay: hasCourse ? getLastTreatment(midnight, course) : midnight, showTime: hasCourse && (course.Course_Every_Duration !== 'Days' || number(course.Course_Every) % 1 > 0),
-    WithdrawalMeat: period(line.WithdrawalMeat), WithdrawalMilk: period(line.WithdrawalMilk), isCascade: !!line.IsCascadeWithdrawal || IsCascadeWithdrawal,
+    Product: line.Product ?? null,
+    PracticeProduct: line.PracticeProduct ?? null,
+    name: line.PracticeProduct ? getPracticeProductName(line.PracticeProduct) : getProductName(line.Product),
+    Units: line.Units ?? null,
+    Route: line.Route ?? null,
+    BatchNo: line.BatchNo ?? '',
+    Expiration: line.Expiration ?? '',
+    Dispensed: line.Dispensed ?? null,
+    ChildPrescription: line.ChildPrescription ?? '',
+    PackSize: line.PackSize ?? null,
+    Administer: line.Administer ?? '',
+    time: line.StartDate,
+    day: midnight,
+    lastDay: hasCourse ? getLastTreatment(midnight, course) : midnight,
+    showTime: hasCourse && (course.Course_Every_Duration !== 'Days' || number(course.Course_Every) % 1 > 0),
+    WithdrawalMeat: period(line.WithdrawalMeat),
+    WithdrawalMilk: period(line.WithdrawalMilk),
+    isCascade: !!line.IsCascadeWithdrawal || IsCascadeWithdrawal,
   }
   if (!hasCourse) return [whole]
   if (!line.CourseSteps?.length) return [{ ...whole, courseDates: getTreatmentDates(line.StartDate, course) }]
@@ -208,16 +278,46 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
     const dose = isNullOrEmpty(step.Quantity) ? quantity : number(step.Quantity)
     const day = getTreatmentCourseDate(midnight, course, index)
     return {
-      ...whole, step: String(index), quantity: dose, totalQuantity: dose, Route: step.Route ?? whole.Route, BatchNo: step.BN ?? '', Expiration: step.Exp ?? '', Dispensed: step.Dispensed ?? null,
-      ChildPrescription: step.ChildPrescription ?? '', Administer: step.Administer ?? '', time: getTreatmentCourseDate(line.StartDate, course, index), day, lastDay: day,
+      ...whole,
+      step: String(index),
+      quantity: dose,
+      totalQuantity: dose,
+      Route: step.Route ?? whole.Route,
+      BatchNo: step.BN ?? '',
+      Expiration: step.Exp ?? '',
+      Dispensed: step.Dispensed ?? null,
+      ChildPrescription: step.ChildPrescription ?? '',
+      Administer: step.Administer ?? '',
+      time: getTreatmentCourseDate(line.StartDate, course, index),
+      day,
+      lastDay: day,
     }
   })
 }
 
-function ofService({ DataEntryID, EventDate }: Treating, { data, value, Quantity, Units, IsConsentRequired }: Treating['Services'][number], step: string): Application {
+function ofService(
+  { DataEntryID, EventDate }: Treating,
+  { data, value, Quantity, Units, IsConsentRequired }: Treating['Services'][number],
+  step: string,
+): Application {
   const day = dayStart(EventDate) ?? ''
   const quantity = isNullOrEmpty(Quantity) ? 1 : number(Quantity)
-  return { ...plain, kind: 'procedure', entry: DataEntryID, protocol: ofEntry, step, quantity, totalQuantity: quantity, Product: { data, value }, name: value, Units: Units ?? null, time: EventDate, day, lastDay: day, isConsentRequired: IsConsentRequired }
+  return {
+    ...plain,
+    kind: 'procedure',
+    entry: DataEntryID,
+    protocol: ofEntry,
+    step,
+    quantity,
+    totalQuantity: quantity,
+    Product: { data, value },
+    name: value,
+    Units: Units ?? null,
+    time: EventDate,
+    day,
+    lastDay: day,
+    isConsentRequired: IsConsentRequired,
+  }
 }
 
 type Treated = Partial<Pick<Treating, 'Protocols' | 'MultiTreatments'>>
@@ -229,8 +329,14 @@ type Treated = Partial<Pick<Treating, 'Protocols' | 'MultiTreatments'>>
 export function withOrderType<Payload extends object>(payload: Payload, protocol: string, step: string, type: string): Payload {
   const { Protocols = [], MultiTreatments = [] } = payload as Treated
   const line = MultiTreatments.filter(isTreatment).find((_, index) => getTreatmentFakeProtocolID(index) === protocol)
-  if (step === 'treatment' && line) return line.Dispensed === type ? payload : { ...payload, MultiTreatments: MultiTreatments.map((one) => (one === line ? { ...one, Dispensed: type } : one)) }
+  if (step === 'treatment' && line)
+    return line.Dispensed === type ? payload : { ...payload, MultiTreatments: MultiTreatments.map((one) => (one === line ? { ...one, Dispensed: type } : one)) }
   const held = Protocols.find(({ ID }) => ID === protocol)?.Steps.find(({ ID }) => ID === step)
   if (!held || held.Dispensed === type) return payload
-  return { ...payload, Protocols: Protocols.map((one) => (one.ID === protocol ? { ...one, Steps: one.Steps.map((other) => (other === held ? { ...held, Dispensed: type } : other)) } : one)) }
+  return {
+    ...payload,
+    Protocols: Protocols.map((
+      one,
+    ) => (one.ID === protocol ? { ...one, Steps: one.Steps.map((other) => (other === held ? { ...held, Dispensed: type } : other)) } : one)),
+  }
 }

@@ -2,7 +2,16 @@ import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { session } from '@/core/session'
 import { _setRes, res } from '@/core/texts'
 import { libraries, libraryNames, staticData } from '@/data/libraries/list'
-import { labTestProtocols, mapLibrary, practiceBatchesJSON, practiceProductsLookup, stdProductsLookup, stockLocationsBranchLocationsJSON, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
+import {
+  labTestProtocols,
+  mapLibrary,
+  practiceBatchesJSON,
+  practiceProductsLookup,
+  stdProductsLookup,
+  stockLocationsBranchLocationsJSON,
+  unitsJSON,
+  type LookupPair,
+} from '@/data/libraries/lookups'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { solutions } from '@/static/modules'
@@ -42,8 +51,15 @@ const course = (text: string): Course => {
 }
 
 test.each([
-  ['8 Hours 3 Days', 9, 3], ['12 Hours 3 Days', 6, 3], ['36 Hours 3 Days', 2, 3], ['2 Days 1 Weeks', 3, 6], ['5 Days 1 Weeks', 1, 5], ['30 Minutes 2 Hours', 4, 1], ['3 Days 2 Days', 0, 0],
-  ['0 Days 2 Days', 1, 0], ['1 Days  Days', 1, 1],
+  ['8 Hours 3 Days', 9, 3],
+  ['12 Hours 3 Days', 6, 3],
+  ['36 Hours 3 Days', 2, 3],
+  ['2 Days 1 Weeks', 3, 6],
+  ['5 Days 1 Weeks', 1, 5],
+  ['30 Minutes 2 Hours', 4, 1],
+  ['3 Days 2 Days', 0, 0],
+  ['0 Days 2 Days', 1, 0],
+  ['1 Days  Days', 1, 1],
 ])('a course of %s has %i applications over %i days', (text, count, days) => {
   expect([getNumberOfTreatments(course(text)), getTreatmentDays(morning, course(text))]).toEqual([count, days])
 })
@@ -56,27 +72,45 @@ test('a daily course keeps its hour when the clocks change, an hourly one its in
   expect(said).toEqual(['Every 12 Hours for 3 Days', 'Every Day for 3 Days', 'Every 8 Hours for 1 Day'])
 })
 
-test.each([
-  [['SyndromicSurveillance'], 'DeliverablesOnly', 'Practice', 2],
-  [['FrenchDeliveryNotes', 'AdvocateDeliveryNote', 'SyndromicSurveillance'], 'None', 'France', 4],
-  [['OperatorDeliveryNote'], 'None', 'Practice', 1],
-  [['NewDeliveryNotes', 'SyndromicSurveillance'], 'DeliveryNoteFull', 'Standard', 1],
-  [[], 'None', null, 1],
-] as const)('a practice with %j works with its kind of products', (modules, syndromic, mode, level) => {
+test.each(
+  [
+    [['SyndromicSurveillance'], 'DeliverablesOnly', 'Practice', 2],
+    [['FrenchDeliveryNotes', 'AdvocateDeliveryNote', 'SyndromicSurveillance'], 'None', 'France', 4],
+    [['OperatorDeliveryNote'], 'None', 'Practice', 1],
+    [['NewDeliveryNotes', 'SyndromicSurveillance'], 'DeliveryNoteFull', 'Standard', 1],
+    [[], 'None', null, 1],
+  ] as const,
+)('a practice with %j works with its kind of products', (modules, syndromic, mode, level) => {
   session.myAccessibleSolutions = modules.map((name) => solutions[name])
   expect([getSyndromicMode(), getDeliveryNoteMode(), getDeliveryNoteLevel()]).toEqual([syndromic, mode, level])
 })
 
 test('numbers and names read the same wherever they are compared', () => {
-  expect([maxPlaces('2.50'), maxPlaces(3, 2), maxPlaces(0.125, 2), maxPlaces(0.205, 2), maxPlaces(2.5, 0), maxPlaces('a lot', 2)]).toEqual(['2.5', '3', '0.13', '0.2', '3', 'a lot'])
+  expect([maxPlaces('2.50'), maxPlaces(3, 2), maxPlaces(0.125, 2), maxPlaces(0.205, 2), maxPlaces(2.5, 0), maxPlaces('a lot', 2)]).toEqual([
+    '2.5',
+    '3',
+    '0.13',
+    '0.2',
+    '3',
+    'a lot',
+  ])
   session.myAccessibleSolutions = [solutions.FrenchDeliveryNotes]
   expect(intlNo(1.25, 2)).toBe('1,25')
   expect([keyify(), keyify(''), keyify('A', 2, true, null)]).toEqual(['', '|', 'A|2|true|null|'])
   const known = stdProductsLookup.value[0]!
-  expect([getProductName({ ...known, value: 'old name' }), getProductName(known.data.toLowerCase(), 'X'), getProductName('Iodine'), getProductName(null, 'X')]).toEqual([known.value, known.value, 'Iodine', 'X'])
+  expect([getProductName({ ...known, value: 'old name' }), getProductName(known.data.toLowerCase(), 'X'), getProductName('Iodine'), getProductName(null, 'X')])
+    .toEqual([known.value, known.value, 'Iodine', 'X'])
   expect([getUnitName(unitsJSON.value[3]), getUnitName('gone', 'jar'), getUnitName({ ID: 'x', Name: 'NA' }), getUnitName(null)]).toEqual(['ml', 'jar', '', ''])
-  expect([GetMeatMilkWithdrawalString(28, '72'), GetMeatMilkWithdrawalString('', null), GetMeatMilkWithdrawalString('', '', { blank: true }), GetMeatMilkWithdrawalString(0, '', { forbidden: true })]).toEqual([
-    'Meat Withdrawal 28 (Days) Milk Withdrawal 72 (Hours)', 'Meat Withdrawal Unknown Milk Withdrawal Unknown', '', 'Meat Withdrawal 0 (Days) Milk Withdrawal Forbidden',
+  expect([
+    GetMeatMilkWithdrawalString(28, '72'),
+    GetMeatMilkWithdrawalString('', null),
+    GetMeatMilkWithdrawalString('', '', { blank: true }),
+    GetMeatMilkWithdrawalString(0, '', { forbidden: true }),
+  ]).toEqual([
+    'Meat Withdrawal 28 (Days) Milk Withdrawal 72 (Hours)',
+    'Meat Withdrawal Unknown Milk Withdrawal Unknown',
+    '',
+    'Meat Withdrawal 0 (Days) Milk Withdrawal Forbidden',
   ])
 })
 
@@ -113,7 +147,11 @@ test('a batch comes from the store that was chosen, for a standard product as fo
   const Product = product('Penethamate')
   const everywhere = stockedBatches({ Product })
   const stores = ['Main store', 'Car 1 ', 'East store'].map((store) => stockedBatches({ Product }, store))
-  expect([everywhere.length > 0, stores.flat().length, everywhere[0]!.Expiration]).toEqual([true, everywhere.length, expect.stringMatching(/^\d{4}-\d\d-\d\dT00:00/)])
+  expect([everywhere.length > 0, stores.flat().length, everywhere[0]!.Expiration]).toEqual([
+    true,
+    everywhere.length,
+    expect.stringMatching(/^\d{4}-\d\d-\d\dT00:00/),
+  ])
   expect(stockedBatches({ PracticeProduct: product('Penethamate', practiceProductsLookup) })).toEqual(everywhere)
 })
 
@@ -123,7 +161,18 @@ test('a store says what it has of a product, and what is used up or expired can 
   const [store] = stockLocationsBranchLocationsJSON.value as [StockLocation]
   const batches = practiceBatchesJSON.value
   const held = [['used', 0, '11/05/2027'], ['today', 2.5, '10/05/2027'], ['good', 5, '11/05/2027']] as const
-  mapLibrary(staticData.PracticeProducts_Batches, held.map(([batchNo, quantity, expiryDate]) => ({ keyId: batchNo, productCode, batchNo, expiryDate, quantity, location: store.location, batchLocationID: store.stockLocationID })))
+  mapLibrary(
+    staticData.PracticeProducts_Batches,
+    held.map(([batchNo, quantity, expiryDate]) => ({
+      keyId: batchNo,
+      productCode,
+      batchNo,
+      expiryDate,
+      quantity,
+      location: store.location,
+      batchLocationID: store.stockLocationID,
+    })),
+  )
   onTestFinished(() => {
     mapLibrary(staticData.PracticeProducts_Batches, batches)
     Object.assign(viewModel, { InStockSaved: false, UnexpiredStockSaved: false })
@@ -153,7 +202,14 @@ test('a confirmed course becomes steps, which follow their line until somebody c
   const line = new DT_Treatment({ Product: 'Iodine', BatchNo: 'A1', Dispensed: 'Administered', Course: true, ...course('8 Hours 2 Days') })
   const steps = (of = line) => of.CourseSteps.map((step) => [of.dateOf(step, record).slice(8, 13), step.Dispensed, step.Administer, step.BN].join())
   expect(line.confirmCourse(record)).toBe(true)
-  expect(steps()).toEqual(['10T10,Administered,Ana Vet,A1', '10T18,Dispensed,,A1', '11T02,Dispensed,,A1', '11T10,Dispensed,,A1', '11T18,Dispensed,,A1', '12T02,Dispensed,,A1'])
+  expect(steps()).toEqual([
+    '10T10,Administered,Ana Vet,A1',
+    '10T18,Dispensed,,A1',
+    '11T02,Dispensed,,A1',
+    '11T10,Dispensed,,A1',
+    '11T18,Dispensed,,A1',
+    '12T02,Dispensed,,A1',
+  ])
 
   line.CourseSteps[1]!.BN = 'own'
   const again = new DT_Treatment(JSON.parse(JSON.stringify(line.toStored(record))) as object)
@@ -177,7 +233,11 @@ test('a confirmed course becomes steps, which follow their line until somebody c
   later.confirmCourse(record)
   expect(steps(later)).toEqual(['12T10,,,', '13T10,,,'])
   const refused = ['1 Days 0 Days', '3 Days 2 Days', '1 Minutes 12 Weeks'].map((text) => Object.assign(new DT_Treatment({ Product: 'Iodine' }), course(text)))
-  expect(refused.map((one) => [one.confirmCourse(record), Object.keys(one.problems()).filter((field) => field.startsWith('Course'))].join())).toEqual(['false,Course_For', 'false,Course_For', 'false,Course_Every'])
+  expect(refused.map((one) => [one.confirmCourse(record), Object.keys(one.problems()).filter((field) => field.startsWith('Course'))].join())).toEqual([
+    'false,Course_For',
+    'false,Course_For',
+    'false,Course_Every',
+  ])
 })
 
 test('a course counts as it was typed, and nothing is given today that begins later', () => {
@@ -202,7 +262,11 @@ const ovsynch = () => protocols().find(({ Name }) => Name === 'Ovsynch')!
 test('a chosen protocol is a copy, whose first step is given now if it is due', () => {
   const other = protocols().find(({ Steps }) => Steps.length > 2 && Steps !== ovsynch().Steps)!
   const [chosen] = updateSelectedProtocolIDs([], [ovsynch().ID, 'gone'], { delay: 0 })
-  expect(chosen!.Steps.map(({ Days, Dispensed, Administer, Route }) => [Days, Dispensed, Administer, !!Route].join())).toEqual(['0,Administered,Ana Vet,true', '7,Dispensed,,true', '9,Dispensed,,true'])
+  expect(chosen!.Steps.map(({ Days, Dispensed, Administer, Route }) => [Days, Dispensed, Administer, !!Route].join())).toEqual([
+    '0,Administered,Ana Vet,true',
+    '7,Dispensed,,true',
+    '9,Dispensed,,true',
+  ])
   expect(chosen!.Steps.every(({ WithdrawalMeat, ownWithdrawal }) => WithdrawalMeat === ownWithdrawal.meat)).toBe(true)
   expect(updateSelectedProtocolIDs([], [ovsynch().ID], { delay: 2 })[0]!.Steps[0]).toMatchObject({ Dispensed: 'Dispensed', Administer: '' })
 
@@ -223,7 +287,10 @@ test('a chosen protocol is a copy, whose first step is given now if it is due', 
   added.Service = null
   expect(chosen!.problems()).toEqual({ [`${added.ID}.Service`]: 'Procedure is required', [`${added.ID}.Quantity`]: res.QuantityIsRequired })
   const both = updateSelectedProtocolIDs([chosen!], [other.ID, ovsynch().ID], { delay: 0 })
-  expect([both.map(({ Name }) => Name), both[0]!.Steps.map(({ BatchNo, Administer, Days }) => [BatchNo, Administer, Days].join())]).toEqual([['Ovsynch', other.Name], ['A1,Farmer,0', ',Farmer,7', 'A1,Farmer,9', ',,9']])
+  expect([both.map(({ Name }) => Name), both[0]!.Steps.map(({ BatchNo, Administer, Days }) => [BatchNo, Administer, Days].join())]).toEqual([
+    ['Ovsynch', other.Name],
+    ['A1,Farmer,0', ',Farmer,7', 'A1,Farmer,9', ',,9'],
+  ])
 
   const [restored] = restoreProtocols(JSON.parse(JSON.stringify([chosen])) as Parameters<typeof restoreProtocols>[0])
   expect(JSON.stringify(restored)).toBe(JSON.stringify(chosen))
@@ -231,21 +298,38 @@ test('a chosen protocol is a copy, whose first step is given now if it is due', 
 
 test('steps of the same hour stand in the order of the practice’s database', () => {
   const step = (ID: string, more = {}) => ({ ID, Days: 0, Hours: 24, ...more })
-  const steps = [step('ff000000-0000-0000-0000-000000000001', { AppCreatedDate: '2027' }), step('00000000-0000-0000-0000-000000000002'), step('ff000000-0000-0000-0000-000000000001'), { ID: 'x', Days: '0', Hours: '23' }]
+  const steps = [
+    step('ff000000-0000-0000-0000-000000000001', { AppCreatedDate: '2027' }),
+    step('00000000-0000-0000-0000-000000000002'),
+    step('ff000000-0000-0000-0000-000000000001'),
+    { ID: 'x', Days: '0', Hours: '23' },
+  ]
   expect(steps.toSorted(protocolStepSort).map((one) => steps.indexOf(one))).toEqual([3, 2, 1, 0])
 })
 
 test('a record keeps what it holds through a save, whatever the lists have lost since', () => {
   const record = new DiagnosisTreatment({ UID: 'a1', ID: 'UK 1', EventDate: morning })
   expect([record.isDefault(), record.problems()]).toEqual([true, {}])
-  record.addTreatment({ Product: { data: 'gone', value: 'Old product' }, Quantity: 5, Units: unitsJSON.value[3], Route: { ID: 'gone', Name: 'Old route' }, WithdrawalMilk: 72 })
+  record.addTreatment({
+    Product: { data: 'gone', value: 'Old product' },
+    Quantity: 5,
+    Units: unitsJSON.value[3],
+    Route: { ID: 'gone', Name: 'Old route' },
+    WithdrawalMilk: 72,
+  })
   record.addTreatment()
   record.chooseProtocols([ovsynch().ID])
   record.addService('abc')
   record.addService(' ABC ')
   record.addDiagnosis({ data: 'd', value: 'Mastitis' })
   record.setCelsius(false)
-  expect([record.Temperature, record.Services.length, record.Services[0]!.Quantity, record.Name, record.problems()]).toEqual([100.4, 1, 2, 'Ovsynch, Old product, ', {}])
+  expect([record.Temperature, record.Services.length, record.Services[0]!.Quantity, record.Name, record.problems()]).toEqual([
+    100.4,
+    1,
+    2,
+    'Ovsynch, Old product, ',
+    {},
+  ])
   const again = new DiagnosisTreatment(JSON.parse(record.toPayload()) as object)
   expect(JSON.parse(again.toPayload())).toEqual(JSON.parse(record.toPayload()))
   expect(Object.keys(JSON.parse(record.toPayload()) as object).slice(0, 4)).toEqual(['UID', 'ManagementID', 'ID', 'EventDate'])
@@ -265,8 +349,20 @@ test('every dose and procedure of a record has its time', () => {
   line.confirmCourse({ EventDate: morning, UnknownDelay: false })
   line.CourseSteps[1]!.Quantity = 10
   const treating: Treating = {
-    DataEntryType: 37, DataEntryID: 'e', UID: 'a', ID: 'UK 1', ManagementID: '', EventDate: morning, ProtocolStartDate: morning, Diagnoses: [], IsCascadeWithdrawal: false, UnknownDelay: false, IsBulk: false,
-    Protocols: JSON.parse(JSON.stringify(updateSelectedProtocolIDs([], [protocols().find(({ Steps }) => Steps.some((step) => step.StandardServiceID))!.ID], { delay: 0 }))) as Treating['Protocols'],
+    DataEntryType: 37,
+    DataEntryID: 'e',
+    UID: 'a',
+    ID: 'UK 1',
+    ManagementID: '',
+    EventDate: morning,
+    ProtocolStartDate: morning,
+    Diagnoses: [],
+    IsCascadeWithdrawal: false,
+    UnknownDelay: false,
+    IsBulk: false,
+    Protocols: JSON.parse(
+      JSON.stringify(updateSelectedProtocolIDs([], [protocols().find(({ Steps }) => Steps.some((step) => step.StandardServiceID))!.ID], { delay: 0 })),
+    ) as Treating['Protocols'],
     MultiTreatments: [
       { ...(JSON.parse(JSON.stringify(line.toStored({ EventDate: morning, UnknownDelay: false }))) as object), StartDate: morning },
       { Product: 'Iodine', Quantity: 3, Course: true, ...course('1 Days 4 Days'), StartDate: morning },
@@ -274,8 +370,14 @@ test('every dose and procedure of a record has its time', () => {
     Services: [{ data: 's', value: 'Scan', Quantity: 1, IsConsentRequired: false }],
   }
   const all = applicationsOf(treating)
-  expect(all.filter(({ protocol }) => protocol.startsWith('treatment')).map((dose) => [dose.protocol, dose.step, dose.quantity, dose.totalQuantity, dose.time.slice(8, 13), dose.lastDay.slice(8, 13), dose.WithdrawalMilk].join())).toEqual([
-    'treatment,0,5,5,10T10,10T00,72', 'treatment,1,10,10,10T22,10T12,72', 'treatment1,treatment,3,12,10T10,14T00,',
+  expect(
+    all.filter(({ protocol }) => protocol.startsWith('treatment')).map((dose) =>
+      [dose.protocol, dose.step, dose.quantity, dose.totalQuantity, dose.time.slice(8, 13), dose.lastDay.slice(8, 13), dose.WithdrawalMilk].join()
+    ),
+  ).toEqual([
+    'treatment,0,5,5,10T10,10T00,72',
+    'treatment,1,10,10,10T22,10T12,72',
+    'treatment1,treatment,3,12,10T10,14T00,',
   ])
   expect(all.filter(({ kind }) => kind === 'procedure').map(({ name, protocol }) => [name, protocol.length])).toEqual([[expect.any(String), 36], ['Scan', 9]])
 })

@@ -152,36 +152,137 @@ export async function loadTaskManager(): Promise<string | null> {
 export const defaultType = (): number => (session.isBrisvo ? userType.Vet : userType.Farmer)
 
 const loadedFields = [
-  'ID', 'Version', 'OfficeEmails', 'BranchID', 'SubAccountRequired', 'MapUnchargedTreatments', 'PracticeID', 'UserID', 'Username', 'FullName', 'OfficialVetID', 'Device',
-  'UserType', 'Emails', 'DateModified', 'PrescriptionPrefix', 'PrescriptionRev', 'DeletedTasks', 'DeletedCopies', 'Territories', 'FavouriteLocation', 'FavouriteLocationID', 'InStockSaved',
-  'UnexpiredStockSaved', 'SameProductAsBranch', 'TaskCat', 'TaskOrder', 'TaskView', 'LastSync', 'LastSaved',
+  'ID',
+  'Version',
+  'OfficeEmails',
+  'BranchID',
+  'SubAccountRequired',
+  'MapUnchargedTreatments',
+  'PracticeID',
+  'UserID',
+  'Username',
+  'FullName',
+  'OfficialVetID',
+  'Device',
+  'UserType',
+  'Emails',
+  'DateModified',
+  'PrescriptionPrefix',
+  'PrescriptionRev',
+  'DeletedTasks',
+  'DeletedCopies',
+  'Territories',
+  'FavouriteLocation',
+  'FavouriteLocationID',
+  'InStockSaved',
+  'UnexpiredStockSaved',
+  'SameProductAsBranch',
+  'TaskCat',
+  'TaskOrder',
+  'TaskView',
+  'LastSync',
+  'LastSaved',
 ] as const satisfies (keyof TaskManager)[]
 
 const storedFields = [
-  ...loadedFields.slice(0, -2), 'AlertDuration', 'LastSync', 'LastSaved', 'LastLoggedIn', '_Tasks', '_UncompletedTasks', '_CompletedTasks', 'CalendarStart', 'CalendarEnd',
-  '_Alerts', 'MenuType', 'SubMenuType', 'Hash', 'Res', 'IsBot', 'DataEntryMenuItems', 'AlertStart', 'AlertEnd', 'SolutionVersion',
+  ...loadedFields.slice(0, -2),
+  'AlertDuration',
+  'LastSync',
+  'LastSaved',
+  'LastLoggedIn',
+  '_Tasks',
+  '_UncompletedTasks',
+  '_CompletedTasks',
+  'CalendarStart',
+  'CalendarEnd',
+  '_Alerts',
+  'MenuType',
+  'SubMenuType',
+  'Hash',
+  'Res',
+  'IsBot',
+  'DataEntryMenuItems',
+  'AlertStart',
+  'AlertEnd',
+  'SolutionVersion',
 ] as const satisfies (keyof TaskManager)[]
 
 const sentFields = [
-  'ID', 'Version', 'OfficeEmails', 'BranchID', 'SubAccountRequired', 'MapUnchargedTreatments', 'PracticeID', 'UserID', 'Username', 'FullName', 'OfficialVetID', 'Device',
-  'UserType', 'Emails', 'DateModified', 'PrescriptionPrefix', 'PrescriptionRev', 'Tasks', 'Errors', 'DeletedTasks', 'Alerts', 'FarmEvents', 'Territories',
-  'FavouriteLocation', 'FavouriteLocationID', 'InStockSaved', 'UnexpiredStockSaved', 'SameProductAsBranch', 'TaskOrder', 'TaskView', 'AlertType', 'AlertDuration', 'Animals',
-  'TamselAnimals', 'TamselGroups', 'LastLoggedIn', '_Tasks', '_UncompletedTasks', '_CompletedTasks', 'CalendarStart', 'CalendarEnd', '_Alerts', 'MenuType', 'SubMenuType',
-  'Hash', 'Res', 'IsBot', 'UncompletedTasks', 'UncompletedAlerts', 'DataEntryMenuItems', 'AlertStart', 'AlertEnd', 'SolutionVersion',
+  'ID',
+  'Version',
+  'OfficeEmails',
+  'BranchID',
+  'SubAccountRequired',
+  'MapUnchargedTreatments',
+  'PracticeID',
+  'UserID',
+  'Username',
+  'FullName',
+  'OfficialVetID',
+  'Device',
+  'UserType',
+  'Emails',
+  'DateModified',
+  'PrescriptionPrefix',
+  'PrescriptionRev',
+  'Tasks',
+  'Errors',
+  'DeletedTasks',
+  'Alerts',
+  'FarmEvents',
+  'Territories',
+  'FavouriteLocation',
+  'FavouriteLocationID',
+  'InStockSaved',
+  'UnexpiredStockSaved',
+  'SameProductAsBranch',
+  'TaskOrder',
+  'TaskView',
+  'AlertType',
+  'AlertDuration',
+  'Animals',
+  'TamselAnimals',
+  'TamselGroups',
+  'LastLoggedIn',
+  '_Tasks',
+  '_UncompletedTasks',
+  '_CompletedTasks',
+  'CalendarStart',
+  'CalendarEnd',
+  '_Alerts',
+  'MenuType',
+  'SubMenuType',
+  'Hash',
+  'Res',
+  'IsBot',
+  'UncompletedTasks',
+  'UncompletedAlerts',
+  'DataEntryMenuItems',
+  'AlertStart',
+  'AlertEnd',
+  'SolutionVersion',
 ] as const satisfies (keyof TaskManager)[]
 
-const pick = <T extends object>(record: T, names: readonly (keyof T)[]): Partial<T> => Object.fromEntries(names.map((name) => [name, record[name]])) as Partial<T>
+const pick = <T extends object>(record: T, names: readonly (keyof T)[]): Partial<T> =>
+  Object.fromEntries(names.map((name) => [name, record[name]])) as Partial<T>
 
 /** First and last moment of the days that the alert inbox shows. */
 function alertWindow(duration: number): [dayjs.Dayjs, dayjs.Dayjs] {
   const [start, end] = [dayjs().startOf('day'), dayjs().endOf('day')]
   switch (duration) {
-    case alertDuration.Today: return [start, end]
-    case alertDuration.Yesterday: return [start.subtract(1, 'day'), end.subtract(1, 'day')]
-    case alertDuration.Last7: return [start.subtract(7, 'day'), end]
-    case alertDuration.ThisMonth: return [start.startOf('month'), end.endOf('month')]
-    case alertDuration.LastMonth: return [start.subtract(1, 'month').startOf('month'), end.subtract(1, 'month').endOf('month')]
-    case alertDuration.Last12Months: return [start.subtract(12, 'month'), end]
-    default: return [start.subtract(30, 'day'), end]
+    case alertDuration.Today:
+      return [start, end]
+    case alertDuration.Yesterday:
+      return [start.subtract(1, 'day'), end.subtract(1, 'day')]
+    case alertDuration.Last7:
+      return [start.subtract(7, 'day'), end]
+    case alertDuration.ThisMonth:
+      return [start.startOf('month'), end.endOf('month')]
+    case alertDuration.LastMonth:
+      return [start.subtract(1, 'month').startOf('month'), end.subtract(1, 'month').endOf('month')]
+    case alertDuration.Last12Months:
+      return [start.subtract(12, 'month'), end]
+    default:
+      return [start.subtract(30, 'day'), end]
   }
 }

@@ -14,7 +14,11 @@ import { upgradeFrom } from './upgrade'
 
 const phone = scriptedPlatform({ appVersion: '3.40.1' })
 
-const dates = { LastGetTasksDate: '2027-01-01T08:00:00.0000000', LastGetClientsDate: '2027-01-01T08:00:00.000Z', LastGetLibraryDate: '2027-01-01T08:00:00.000Z' }
+const dates = {
+  LastGetTasksDate: '2027-01-01T08:00:00.0000000',
+  LastGetClientsDate: '2027-01-01T08:00:00.000Z',
+  LastGetLibraryDate: '2027-01-01T08:00:00.000Z',
+}
 
 beforeAll(async () => {
   usePlatform(phone)
@@ -52,7 +56,14 @@ test('what an older version left in lists moves into the queues, once', async ()
 
 test('a log-in asks for no more than the news, in the language that was chosen, else in the user’s own', async () => {
   const asked: URLSearchParams[] = []
-  const answer = { practice: 1, time: '', token: 'secret', Solutions: [], AccessibleSolutions: [], payload: { UserID: 'bob', FullName: 'Bob', Username: 'bob' } } as unknown as LogMeInAnswer
+  const answer = {
+    practice: 1,
+    time: '',
+    token: 'secret',
+    Solutions: [],
+    AccessibleSolutions: [],
+    payload: { UserID: 'bob', FullName: 'Bob', Username: 'bob' },
+  } as unknown as LogMeInAnswer
   const fetching = vi.spyOn(globalThis, 'fetch').mockImplementation(async (_address, options) => {
     asked.push(options!.body as URLSearchParams)
     return Response.json(answer)

@@ -20,7 +20,8 @@ test('three letters find a client, whose name shows as it is; the value is the r
   const stored = { ID: 'picked', Forename: '<b>x</b>', Surname: 'Mühle', Holdings: [{ ID: 'h', Name: 'Home', Animals: 3 }], Address: { Line1: 'Mill Lane' } }
   await clientsDownload.store({ Clients: new TextEncoder().encode(JSON.stringify([stored])).buffer, DeletedClients: [] }, null)
   const client = shallowRef<Client | null>(null)
-  createApp(() => h(ClientPicker, { modelValue: client.value, 'onUpdate:modelValue': (now: Client | null) => void (client.value = now) })).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  createApp(() => h(ClientPicker, { modelValue: client.value, 'onUpdate:modelValue': (now: Client | null) => void (client.value = now) })).use(Quasar, {})
+    .mount(document.body.appendChild(document.createElement('div')))
 
   const field = page.getByRole('combobox')
   await userEvent.fill(field, 'mu')

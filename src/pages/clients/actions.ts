@@ -1,5 +1,15 @@
 import {
-  symRoundedApartment, symRoundedBiotech, symRoundedDescription, symRoundedEdit, symRoundedEditNote, symRoundedEvent, symRoundedKey, symRoundedMonitoring, symRoundedPets, symRoundedReceiptLong, symRoundedSignature,
+  symRoundedApartment,
+  symRoundedBiotech,
+  symRoundedDescription,
+  symRoundedEdit,
+  symRoundedEditNote,
+  symRoundedEvent,
+  symRoundedKey,
+  symRoundedMonitoring,
+  symRoundedPets,
+  symRoundedReceiptLong,
+  symRoundedSignature,
   symRoundedTune,
 } from '@quasar/extras/material-symbols-rounded'
 import { defineAsyncComponent } from 'vue'
@@ -18,13 +28,14 @@ import { solutions } from '@/static/modules'
 
 /** Practices that bill in the simplest way don't judge herds. */
 const isBasic = (): boolean =>
-  isAccessible(solutions.OperatorDeliveryNote) && ![solutions.FrenchDeliveryNotes, solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote].some(isAccessible)
+  isAccessible(solutions.OperatorDeliveryNote)
+  && ![solutions.FrenchDeliveryNotes, solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote].some(isAccessible)
 
 /** Where vets only write delivery notes, in the simpler ways, they record nothing else for a client. */
 const isRestricted = (): boolean =>
-  ![solutions.FrenchDeliveryNotes, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote].some(isAccessible) &&
-  ([solutions.OperatorDeliveryNote, solutions.CommunicatorDeliveryNote].some(isAccessible) ||
-    (isAccessible(solutions.SyndromicSurveillance) && ![solutions.SyndromicSurveillanceTreatments, solutions.NewDeliveryNotes].some(isAccessible)))
+  ![solutions.FrenchDeliveryNotes, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote].some(isAccessible)
+  && ([solutions.OperatorDeliveryNote, solutions.CommunicatorDeliveryNote].some(isAccessible)
+    || (isAccessible(solutions.SyndromicSurveillance) && ![solutions.SyndromicSurveillanceTreatments, solutions.NewDeliveryNotes].some(isAccessible)))
 
 /** Letters are about the open task's client: another client's letter must not go there. */
 function writeReport(client: Client): void {
@@ -33,26 +44,51 @@ function writeReport(client: Client): void {
 }
 
 registerClientAction({
-  label: 'EnterData', order: 0, icon: symRoundedEditNote, offered: () => session.isBrisvo && !isRestricted(),
+  label: 'EnterData',
+  order: 0,
+  icon: symRoundedEditNote,
+  offered: () => session.isBrisvo && !isRestricted(),
   run: (client) => void navigateToEnterData(client).catch(BrisvoErrorHandler),
 })
 registerClientAction({ label: 'CreateTask', order: 1, icon: symRoundedEvent, offered: () => session.isBrisvo, run: (client) => openAddTaskModal({ client }) })
 registerClientAction({
-  label: 'Animals', order: 2, icon: symRoundedPets, hash: '#Animals', detail: (client) => client.Animals,
+  label: 'Animals',
+  order: 2,
+  icon: symRoundedPets,
+  hash: '#Animals',
+  detail: (client) => client.Animals,
   offered: (client) => isOn(solutions.Animals) && client.Holdings.length > 0,
 })
 registerClientAction({ label: 'Summary', order: 2.5, icon: symRoundedMonitoring, hash: '#TaskSummary', offered: () => isOn(solutions.TaskSummary) })
-registerClientAction({ label: 'Holdings', order: 3, icon: symRoundedApartment, detail: (client) => client.Holdings.length, dialog: defineAsyncComponent(() => import('./Holdings.vue')) })
+registerClientAction({
+  label: 'Holdings',
+  order: 3,
+  icon: symRoundedApartment,
+  detail: (client) => client.Holdings.length,
+  dialog: defineAsyncComponent(() => import('./Holdings.vue')),
+})
 registerClientAction({ label: 'EditDetails', order: 4, icon: symRoundedEdit, dialog: defineAsyncComponent(() => import('./EditClient.vue')) })
 registerClientAction({ label: 'WriteReport', order: 5, icon: symRoundedDescription, offered: () => !isRestricted(), run: writeReport })
 registerClientAction({ label: 'UserCredentials', order: 6, icon: symRoundedKey, dialog: defineAsyncComponent(() => import('./UserCredentials.vue')) })
 registerClientAction({ label: 'Declarations', order: 7, icon: symRoundedSignature, dialog: defineAsyncComponent(() => import('./Declarations.vue')) })
 registerClientAction({
-  label: 'AddLabTest', order: 8, icon: symRoundedBiotech, offered: () => session.isBrisvo && isOn(solutions.LabTests),
+  label: 'AddLabTest',
+  order: 8,
+  icon: symRoundedBiotech,
+  offered: () => session.isBrisvo && isOn(solutions.LabTests),
   run: (client) => void createLabCase(client).catch(BrisvoErrorHandler),
 })
-registerClientAction({ label: 'Advanced', order: 9, icon: symRoundedTune, dialog: defineAsyncComponent(() => import('./ClientAdvanced.vue')), offered: () => !isBasic() })
 registerClientAction({
-  label: 'AddDeliveryNote', order: 10, icon: symRoundedReceiptLong, offered: isNoteOffered,
+  label: 'Advanced',
+  order: 9,
+  icon: symRoundedTune,
+  dialog: defineAsyncComponent(() => import('./ClientAdvanced.vue')),
+  offered: () => !isBasic(),
+})
+registerClientAction({
+  label: 'AddDeliveryNote',
+  order: 10,
+  icon: symRoundedReceiptLong,
+  offered: isNoteOffered,
   run: (client) => void createDeliveryNote(client).catch(BrisvoErrorHandler),
 })

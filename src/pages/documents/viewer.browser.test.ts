@@ -60,11 +60,13 @@ test('a document shows the pages in sight, is saved under its title, and closes 
 
 test('a file that can’t be read says so', async () => {
   open(new Blob(['%PDF-1.4 half a file']), 'Broken')
-  await expect.element(page.getByRole('alert'), patient).toHaveTextContent('This document can\'t be shown')
+  await expect.element(page.getByRole('alert'), patient).toHaveTextContent("This document can't be shown")
 })
 
 test('a scanned page, which needs a decoder of its own, is not left white', async () => {
-  const scan = atob('/0//UQAvAAAAAAAIAAAACAAAAAAAAAAAAAAACAAAAAgAAAAAAAAAAAADBwEBBwEBBwEB/1IADAAAAAEAAwQEAAH/XAANQEBISFBISFBISFD/ZAAlAAFDcmVhdGVkIGJ5IE9wZW5KUEVHIHZlcnNpb24gMi41LjT/kAAKAAAAAAAmAAH/k8+0CAmXz7QICZfPtAgJl4CAgICAgICAgP/Z')
+  const scan = atob(
+    '/0//UQAvAAAAAAAIAAAACAAAAAAAAAAAAAAACAAAAAgAAAAAAAAAAAADBwEBBwEBBwEB/1IADAAAAAEAAwQEAAH/XAANQEBISFBISFBISFD/ZAAlAAFDcmVhdGVkIGJ5IE9wZW5KUEVHIHZlcnNpb24gMi41LjT/kAAKAAAAAAAmAAH/k8+0CAmXz7QICZfPtAgJl4CAgICAgICAgP/Z',
+  )
   const content = '8 0 0 8 0 0 cm /Scan Do'
   const objects = [
     '<</Type/Catalog/Pages 2 0 R>>',

@@ -30,12 +30,31 @@ test('brings up cow after cow by number, by list and by group, and the one befor
   await storeGroup('g5', 'Without animals')
   currentClient.value = new Client({ ID: 'c', UserID: 'farmer' })
   const groupsOf = (number: number): string[] => (number % 20 ? [] : ['g1', 'g2', 'g3', 'g4'])
-  updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}`, Sex: 'Female', DOB: '2020-01-01T00:00:00', Groups: groupsOf(index + 1) }) as AnimalRecord))
+  updateLookup(
+    Array.from(
+      { length: 60 },
+      (_, index) =>
+        ({
+          ID: `a${index + 1}`,
+          ManagementID: String(index + 1),
+          AnimalID: `UK 1 ${700_000 + index}`,
+          Sex: 'Female',
+          DOB: '2020-01-01T00:00:00',
+          Groups: groupsOf(index + 1),
+        }) as AnimalRecord,
+    ),
+  )
 
   const recorded = shallowRef<RecordedAnimal[]>([])
   const opened: string[] = []
   const animal = shallowRef(nobody)
-  const selector = () => h(AnimalSelector, { animal: animal.value, 'onUpdate:animal': (now: Chosen) => void (animal.value = now), recorded: recorded.value, onOpen: (entry: string) => void opened.push(entry) })
+  const selector = () =>
+    h(AnimalSelector, {
+      animal: animal.value,
+      'onUpdate:animal': (now: Chosen) => void (animal.value = now),
+      recorded: recorded.value,
+      onOpen: (entry: string) => void opened.push(entry),
+    })
   createApp(selector).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
   const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).first())
   const chosen = page.getByRole('textbox')

@@ -14,7 +14,14 @@ test('a date that was set goes on with the record, also without a tap on Add', a
   await _setRes('en')
   const part = shallowRef<OpenPart | null>(null)
   const added: Record<string, string[]> = reactive({ Calved: [], Served: [] })
-  const field = (label: string) => h(AddedDates, { label, day: '2027-03-10T09:00:00.0000000', official: null, dates: added[label]!, onAdd: (day: string) => void added[label]!.push(day.slice(0, 10)) })
+  const field = (label: string) =>
+    h(AddedDates, {
+      label,
+      day: '2027-03-10T09:00:00.0000000',
+      official: null,
+      dates: added[label]!,
+      onAdd: (day: string) => void added[label]!.push(day.slice(0, 10)),
+    })
   const form = { setup: () => (provide(hubHost, { part } as unknown as HubHost), () => [field('Calved'), field('Served')]) }
   createApp(form).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
   const tap = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }))
@@ -34,5 +41,8 @@ test('a date that was set goes on with the record, also without a tap on Add', a
   await expect.element(page.getByLabelText('Date').first()).toHaveValue('30/12/2026')
   await tap('Add 30/12/2026')
   expect(added.Calved).toEqual(['2027-03-08', '2026-12-30'])
-  expect([...document.querySelectorAll('.added .q-btn')].slice(0, 2).map(({ textContent }) => textContent.replace(/ days.*/, '')), 'the latest first').toEqual(['08/03/2027 · 2', '30/12/2026 · 70'])
+  expect([...document.querySelectorAll('.added .q-btn')].slice(0, 2).map(({ textContent }) => textContent.replace(/ days.*/, '')), 'the latest first').toEqual([
+    '08/03/2027 · 2',
+    '30/12/2026 · 70',
+  ])
 })

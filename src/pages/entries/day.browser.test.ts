@@ -37,7 +37,9 @@ beforeAll(async () => {
   speaker.ask = async (text) => (asked.push(text), answer)
   speaker.toast = (_kind, text) => void asked.push(text)
   outlets.showError = (text) => void asked.push(text)
-  updateLookup(Array.from({ length: 20 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}` }) as AnimalRecord))
+  updateLookup(
+    Array.from({ length: 20 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}` }) as AnimalRecord),
+  )
   showScreens()
 })
 afterAll(() => void vi.useRealTimers())
@@ -153,7 +155,10 @@ test('a treatment that is added to a stored record goes to its day, and not back
   const { ID, Payload } = taskModel.value!.DataEntries[0]!
   const added = (now: string): string => {
     vi.setSystemTime(new Date(now))
-    return useTreatment({ parent: new BCS_Form(JSON.parse(Payload) as object), stored: ID, andThen: { label: '', go: () => {} } }).record.value.EventDate.slice(0, 16)
+    return useTreatment({ parent: new BCS_Form(JSON.parse(Payload) as object), stored: ID, andThen: { label: '', go: () => {} } }).record.value.EventDate.slice(
+      0,
+      16,
+    )
   }
   expect([on(2, '00:10'), on(4, '14:35')].map(added)).toEqual(['2027-03-02T00:10', '2027-03-01T23:40'])
 })

@@ -40,12 +40,15 @@ beforeAll(async () => {
   speaker.ask = async (text) => (asked.push(text), answer)
   speaker.toast = (_kind, _text, _again, now) => void (offer = now)
   outlets.showError = (text) => void asked.push(text)
-  updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}` }) as AnimalRecord))
+  updateLookup(
+    Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}` }) as AnimalRecord),
+  )
   showScreens()
 })
 
 const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).first())
-const scored = async () => (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Name, Payload }) => [Name.slice(-2), (JSON.parse(Payload) as { Score: string }).Score])
+const scored = async () =>
+  (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Name, Payload }) => [Name.slice(-2), (JSON.parse(Payload) as { Score: string }).Score])
 
 /** A task without anything, and the form on it. */
 async function begin(form = '#BCS'): Promise<void> {
@@ -192,7 +195,12 @@ test('what was entered stays with its cow, and one that has a record is opened',
 test('a form may ask for whom its record is', async () => {
   const form = { ...bodyCondition, otherAnimal: 'asks' as const }
   const score = ({ record }: { record: BCS_Form }) => h('button', { onClick: () => (record.Score = '1.00') }, `Score ${record.Score ?? ''}`)
-  addRoute('#Asks', { page: async () => ({ default: () => h(EntryPage as Component, { form, id: null, parts: { make: (payload?: object) => new BCS_Form(payload), fields: score } }) }), title: () => '' })
+  addRoute('#Asks', {
+    page: async () => ({
+      default: () => h(EntryPage as Component, { form, id: null, parts: { make: (payload?: object) => new BCS_Form(payload), fields: score } }),
+    }),
+    title: () => '',
+  })
   await begin('#Asks')
   for (const digit of ['2', '1']) await tap(digit)
   await tap('Score')
@@ -225,7 +233,10 @@ test('a cow served since her last scan meets a protocol only after a question, w
   session.isBrisvo = false
   try {
     await begin('#Fertility')
-    mapLibrary(staticData.Fertility_TreatmentProtocols, [{ ID: 'P', Name: 'Prostaglandin', IsArchived: false }, { ID: 'Q', Name: 'Outdated', IsArchived: true }])
+    mapLibrary(staticData.Fertility_TreatmentProtocols, [
+      { ID: 'P', Name: 'Prostaglandin', IsArchived: false },
+      { ID: 'Q', Name: 'Outdated', IsArchived: true },
+    ])
     await tap('3')
     await tap('Not pregnant')
     await userEvent.click(page.getByLabelText('Protocols').first().element().closest('.q-field')!)
@@ -322,7 +333,10 @@ test('a cow is scanned, the result corrected, and only looked at once a document
 
 test('the scale on which cows are scored stays for the next one, also after a correction', async () => {
   await begin('#TCM')
-  const monitored = async () => (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Payload }) => JSON.parse(Payload) as TCM_Form).map(({ BCS, BCSLevel }) => `${BCS} ${BCSLevel}`)
+  const monitored = async () =>
+    (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Payload }) => JSON.parse(Payload) as TCM_Form).map(({ BCS, BCSLevel }) =>
+      `${BCS} ${BCSLevel}`
+    )
   await tap('7')
   await tap('½ scores')
   await tap('2.5')
@@ -341,7 +355,10 @@ test('the scale on which cows are scored stays for the next one, also after a co
 
 test('a prevention that was only typed goes with its cow', async () => {
   await begin('#TCM')
-  const prevented = async () => (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Name, Payload }) => [Name.slice(-2), ...(JSON.parse(Payload) as TCM_Form).Preventions.map((one) => one.Name)])
+  const prevented = async () =>
+    (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map((
+      { Name, Payload },
+    ) => [Name.slice(-2), ...(JSON.parse(Payload) as TCM_Form).Preventions.map((one) => one.Name)])
   const type = async (name: string) => {
     await tap(/Ketosis prevention/)
     await userEvent.fill(page.getByRole('textbox', { name: 'Ketosis prevention treatment' }), name)

@@ -49,10 +49,31 @@ function visited(...DataEntries: DataEntry[]): void {
 }
 
 function practiceKnows(stats: Partial<FertilityStats> = {}): void {
-  const FertilityStats = { Calved: ago(400), Heat: ago(330), ServiceDates: [ago(300)], Services: 1, LastService: ago(300), DryOff: ago(80), LastScan: ago(250), Result: '+', Conception: ago(300), ...stats } as FertilityStats
+  const FertilityStats = {
+    Calved: ago(400),
+    Heat: ago(330),
+    ServiceDates: [ago(300)],
+    Services: 1,
+    LastService: ago(300),
+    DryOff: ago(80),
+    LastScan: ago(250),
+    Result: '+',
+    Conception: ago(300),
+    ...stats,
+  } as FertilityStats
   const { Calved, DryOff } = FertilityStats
   const condition = { Calved, DryOff, PredictedCalving: ago(18), Scores: [], AllBackFat: [], LatestScores: [] }
-  updateLookup([{ ...structuredClone(blankAnimal), ID: 'C0', AnimalID: 'UK 1', ManagementID: '1', FertilityStats, BCSStats: condition, TCMStats: { Calved, DryOff, Lactation: 2, Preventions: [], Diagnoses: [], KetoTable: [] } } as AnimalRecord])
+  updateLookup([
+    {
+      ...structuredClone(blankAnimal),
+      ID: 'C0',
+      AnimalID: 'UK 1',
+      ManagementID: '1',
+      FertilityStats,
+      BCSStats: condition,
+      TCMStats: { Calved, DryOff, Lactation: 2, Preventions: [], Diagnoses: [], KetoTable: [] },
+    } as AnimalRecord,
+  ])
 }
 
 function begun<Form extends AnimalForm>(record: Form, type = 0): Form {
@@ -91,7 +112,11 @@ it.each<[form: string, entry: DataEntry]>([
 
 it('services, heats and dryings off count too, each once, also when the practice knows them by now', () => {
   const events = [{ Type: 'Service', Date: ago(5) }, { Type: 'Heat', Date: ago(6) }]
-  visited(entry(types.HeatService, { Data: events }), entry(types.VetTech, { HeatService: [{ ServiceDate: ago(5) }] }), entry(types.Udder, { Date: ago(3) }, udderDataTypes.DryOff))
+  visited(
+    entry(types.HeatService, { Data: events }),
+    entry(types.VetTech, { HeatService: [{ ServiceDate: ago(5) }] }),
+    entry(types.Udder, { Date: ago(3) }, udderDataTypes.DryOff),
+  )
   const figures = () => {
     const { Services, LastService, LastHeat, DryDate } = begun(new Fertility_Form())
     return [Services, LastService, LastHeat, DryDate, begun(new BCS_Form()).DryOff, begun(new HeatService_Form()).Service]
@@ -142,8 +167,10 @@ it('a scan of the herd visit goes by the calving that was noted beside it', () =
 
 it('what other forms have found last, up to the record’s day, stands there as the last result', () => {
   visited(
-    entry(types.Fertility, { Pregnant: false, BCS: '3.25', Stage: 'Peak' }), entry(types.Fertility, { Pregnant: true, Days: 50, BCS: '2.00', Stage: 'Peak', EventDate: ago(-1) }),
-    entry(types.HeightsWeights, { Weight: '90' }), entry(types.HeightsWeights, { Height: '120' }),
+    entry(types.Fertility, { Pregnant: false, BCS: '3.25', Stage: 'Peak' }),
+    entry(types.Fertility, { Pregnant: true, Days: 50, BCS: '2.00', Stage: 'Peak', EventDate: ago(-1) }),
+    entry(types.HeightsWeights, { Weight: '90' }),
+    entry(types.HeightsWeights, { Height: '120' }),
   )
   expect(begun(new BCS_Form()).LastScore).toBe(3.25)
   expect(begun(new BCS_Form(), types.Fertility).LastScore).toBeNull()
@@ -194,5 +221,5 @@ it.each<[form: string, record: BCS_Form | Fertility_Form]>([
   record.moveTo(EventDate)
   expect(record.problems()).not.toHaveProperty('EventDate')
   record.moveTo(ago(3))
-  expect(record.problems()).toMatchObject({ EventDate: 'An event can\'t be later than its recording' })
+  expect(record.problems()).toMatchObject({ EventDate: "An event can't be later than its recording" })
 })

@@ -34,7 +34,15 @@ beforeAll(async () => {
 
 const treatment = (ID: string, ...doses: [string, number][]) =>
   dataEntry(DataEntryFormTypes.DiagnosisTreatments, {
-    UID: ID, ID, toPayload: () => JSON.stringify({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: doses.map(([value, Quantity]) => ({ Product: { data: value.toUpperCase(), value }, Quantity, Dispensed: 'Administered' })) }),
+    UID: ID,
+    ID,
+    toPayload: () =>
+      JSON.stringify({
+        UID: ID,
+        ID,
+        EventDate: '2027-05-10T10:00:00.0000000',
+        MultiTreatments: doses.map(([value, Quantity]) => ({ Product: { data: value.toUpperCase(), value }, Quantity, Dispensed: 'Administered' })),
+      }),
   })
 
 const rows = (note: Note | null): string[] => groupsOf(note!).map(({ name, total }) => `${name}: ${total}`)
@@ -43,7 +51,10 @@ test('the vet says with one tap what is charged, and for one animal that it is s
   const task = new Task()
   await addTask(task)
   // However fast they come, none loses the other's lines.
-  await Promise.all([changeEntries(task, [{ after: treatment('UK 1', ['Salt', 5], ['Iodine', 10]) }]), changeEntries(task, [{ after: treatment('UK 2', ['Salt', 7], ['Iodine', 20]) }])])
+  await Promise.all([
+    changeEntries(task, [{ after: treatment('UK 1', ['Salt', 5], ['Iodine', 10]) }]),
+    changeEntries(task, [{ after: treatment('UK 2', ['Salt', 7], ['Iodine', 20]) }]),
+  ])
   const expectRows = async (...expected: string[]): Promise<void> => {
     await expect.poll(() => rows(task.Note)).toEqual(expected)
     const stored = (await _getTaskModel(task.getID()))!
@@ -64,7 +75,10 @@ test('the vet says with one tap what is charged, and for one animal that it is s
   await page.getByRole('button', { name: 'Save' }).click()
   await expectRows('Iodine 1 l: 30', 'Salt 50 ml: 5')
   const stored = (await _getTaskModel(task.getID()))!.DataEntries.find(({ Name }) => Name === 'UK 2')!
-  expect(payloadOf<{ MultiTreatments: { Dispensed: string }[] }>(stored).MultiTreatments.map(({ Dispensed }) => Dispensed)).toEqual(['ToBeDelivered', 'Administered'])
+  expect(payloadOf<{ MultiTreatments: { Dispensed: string }[] }>(stored).MultiTreatments.map(({ Dispensed }) => Dispensed)).toEqual([
+    'ToBeDelivered',
+    'Administered',
+  ])
 })
 
 test('what an udder was given by a protocol stays on the note when it is said how the client got it', async () => {
@@ -72,7 +86,9 @@ test('what an udder was given by a protocol stays on the note when it is said ho
   await addTask(task)
   const step = { ID: 'A', Name: 'Iodine', StandardProductID: 'IODINE', Days: 0, Hours: 0, Volume: 1, Dispensed: 'Dispensed' }
   const record = { UID: 'UK 3', ID: 'UK 3', EventDate: '2027-05-10T10:00:00.0000000', IsProtocol: true, Protocols: [{ ID: 'P', Name: 'Mild', Steps: [step] }] }
-  await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.Udder, { ...record, Row: udderDataTypes.Treatment, toPayload: () => JSON.stringify(record) }) }])
+  await changeEntries(task, [{
+    after: dataEntry(DataEntryFormTypes.Udder, { ...record, Row: udderDataTypes.Treatment, toPayload: () => JSON.stringify(record) }),
+  }])
   await chooseActivity(task, task.Note!.ActivityItems.filter(({ Type }) => Type === 'Product'), { delivery: 'Administered' })
   const stored = (await _getTaskModel(task.getID()))!
   expect([rows(stored.Note), stored.DataEntries.map(({ Row }) => Row)]).toEqual([['Iodine 1 l: 1'], [udderDataTypes.Treatment]])

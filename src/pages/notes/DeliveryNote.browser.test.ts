@@ -47,12 +47,26 @@ beforeAll(async () => {
   addRoute('#DeliveryNote', { page: () => import('./DeliveryNote.vue'), enter: (_, context) => enterNote(null, null, context) })
   addRoute('#DeliveryNoteScratchPad', { page: () => import('./DeliveryNote.vue'), enter: (_, context) => enterNote('activity', null, context) })
   addRoute('#DeliveryNoteProduct/', { page: () => import('./DeliveryNote.vue'), enter: (key, context) => enterNote('product', key, context) })
-  addRoute('#SyndromicSurveillance/', { page: async () => ({ default: ({ parameter }: { parameter: string }) => h(CaseDeliverables, { caseId: parameter.split('/')[0]!, item: parameter.split('/').slice(1).join('/') }) }) })
+  addRoute('#SyndromicSurveillance/', {
+    page: async () => ({
+      default: ({ parameter }: { parameter: string }) =>
+        h(CaseDeliverables, { caseId: parameter.split('/')[0]!, item: parameter.split('/').slice(1).join('/') }),
+    }),
+  })
   showScreens()
 })
 
 const treated = (ID: string, Quantity: number, more: object = {}, entry?: string): DataEntry =>
-  dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ ID, EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [{ Product: 'Iodine', Quantity, Units: ml, BatchNo: 'B7', Dispensed: 'Administered' }], ...more }), entry)
+  dataEntry(
+    DataEntryFormTypes.DiagnosisTreatments,
+    new DiagnosisTreatment({
+      ID,
+      EventDate: '2027-05-10T10:00:00.0000000',
+      MultiTreatments: [{ Product: 'Iodine', Quantity, Units: ml, BatchNo: 'B7', Dispensed: 'Administered' }],
+      ...more,
+    }),
+    entry,
+  )
 
 async function begin(...entries: DataEntry[]): Promise<Task> {
   const task = new Task()
@@ -69,7 +83,8 @@ const tapRow = (name: string) => userEvent.click(page.getByRole('row', { name })
 const fill = (label: string, text: string) => userEvent.fill(page.getByRole('dialog').getByLabelText(label, { exact: true }), text)
 const dialogs = () => page.getByRole('dialog').elements().length
 /** On disk: "Iodine B7: 15 ml". */
-const stored = async (task: Task) => groupsOf((await _getTaskModel(task.getID()))!.Note!).map(({ name, batch, delivered, unit }) => `${name} ${batch}: ${delivered} ${unit}`)
+const stored = async (task: Task) =>
+  groupsOf((await _getTaskModel(task.getID()))!.Note!).map(({ name, batch, delivered, unit }) => `${name} ${batch}: ${delivered} ${unit}`)
 
 test('what was given stands on the note, is corrected there, and keeps the correction', async () => {
   const [one, two] = [treated('UK 1', 10), treated('UK 2', 5)]
@@ -152,8 +167,16 @@ test('a procedure is recorded from the note, and is on it with its animal', asyn
   await tap('Add Procedure')
   await tap(/^7/)
   await tap('Save')
-  await expect.poll(() => task.DataEntries.map((entry) => [entry.Name, payloadOf<DiagnosisTreatment>(entry).Notes])).toEqual([['UK 7', 'Bled a little'], ['UK 8', 'Quiet'], ['UK 9', null], ['UK 7', null]])
-  expect([task.Note!.Services.find(({ IsProcedure }) => IsProcedure), task.Note!.header]).toMatchObject([{ Service: { value: 'Dehorning' }, Quantity: 4 }, { Auto: false, ServiceConsentDataEntries: task.DataEntries.map(({ ID }) => ID) }])
+  await expect.poll(() => task.DataEntries.map((entry) => [entry.Name, payloadOf<DiagnosisTreatment>(entry).Notes])).toEqual([
+    ['UK 7', 'Bled a little'],
+    ['UK 8', 'Quiet'],
+    ['UK 9', null],
+    ['UK 7', null],
+  ])
+  expect([task.Note!.Services.find(({ IsProcedure }) => IsProcedure), task.Note!.header]).toMatchObject([
+    { Service: { value: 'Dehorning' }, Quantity: 4 },
+    { Auto: false, ServiceConsentDataEntries: task.DataEntries.map(({ ID }) => ID) },
+  ])
 })
 
 test('a service that was added by hand is charged once, whichever animals are said to have had it', async () => {
@@ -178,7 +201,11 @@ test('a service that was added by hand is charged once, whichever animals are sa
 
 test('a line goes with its records, after a question that names every animal and every other line', async () => {
   const scan = { Services: [{ data: '22222222-0000-0000-0000-000000000000', value: 'Scan', Quantity: 1 }] }
-  const task = await begin(treated('UK 1', 10, scan), treated('UK 2', 5), treated('UK 3', 1, { MultiTreatments: [{ Product: 'Salt', Quantity: 1, Units: ml }] }))
+  const task = await begin(
+    treated('UK 1', 10, scan),
+    treated('UK 2', 5),
+    treated('UK 3', 1, { MultiTreatments: [{ Product: 'Salt', Quantity: 1, Units: ml }] }),
+  )
   const remove = async (row: string, number: number) => {
     answer = number
     await tapRow(row)
@@ -192,11 +219,18 @@ test('a line goes with its records, after a question that names every animal and
   await remove('Iodine', 0)
   await expect.poll(() => stored(task)).toEqual(['Salt : 1 ml'])
   const { DataEntries, Note } = (await _getTaskModel(task.getID()))!
-  expect([DataEntries.map(({ Name }) => Name), Note!.Services.map(({ Service, Quantity }) => `${Service!.value} ${Quantity}`)]).toEqual([['UK 3'], ['Diagnosis and Treatments 1']])
+  expect([DataEntries.map(({ Name }) => Name), Note!.Services.map(({ Service, Quantity }) => `${Service!.value} ${Quantity}`)]).toEqual([
+    ['UK 3'],
+    ['Diagnosis and Treatments 1'],
+  ])
 
   // What another form holds is deleted there.
   const step = { ID: 's1', Name: 'Hormone', Days: 0, Hours: 0, Volume: 2, Unit: 'ml', UnitID: ml.ID, Route: '', RouteID: '', Dispensed: null }
-  const scanned = { UID: '', ID: 'UK 4', toPayload: () => JSON.stringify({ ID: 'UK 4', EventDate: '2027-05-10T10:00:00.0000000', Protocols: [{ ID: 'p1', Name: 'Synch', Steps: [step] }] }) }
+  const scanned = {
+    UID: '',
+    ID: 'UK 4',
+    toPayload: () => JSON.stringify({ ID: 'UK 4', EventDate: '2027-05-10T10:00:00.0000000', Protocols: [{ ID: 'p1', Name: 'Synch', Steps: [step] }] }),
+  }
   await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.Fertility, scanned) }])
   asked.length = 0
   await remove('Hormone', 1)
@@ -231,7 +265,9 @@ test('an arrival after the departure is taken back, and can be corrected at once
 test('what the client still waits for is named, and how it is charged can always be corrected', async () => {
   session.myAccessibleSolutions = [solutions.CommunicatorDeliveryNote, solutions.DiagnosisTreatments]
   mapLibrary(staticData.PracticeProducts_Library, [{ productId: 'OWN', itemName: 'Own iodine', StdProductID: 'IODINE', code: 'own' }])
-  await begin(treated('UK 1', 100, { MultiTreatments: [{ Product: { data: 'IODINE', value: 'Iodine' }, Quantity: 100, Units: ml, Dispensed: 'ToBeDelivered' }] }))
+  await begin(
+    treated('UK 1', 100, { MultiTreatments: [{ Product: { data: 'IODINE', value: 'Iodine' }, Quantity: 100, Units: ml, Dispensed: 'ToBeDelivered' }] }),
+  )
   await expect.element(page.getByText('Still to be delivered, not charged yet: Iodine 100 ml')).toBeVisible()
   await appRouting.run('#DeliveryNoteScratchPad')
   await tap('Edit: Iodine')
@@ -291,7 +327,14 @@ test('what was delivered for a disease case goes to its animals, and can be move
   await deliver(lame, '8')
   expect(lines()).toEqual([[3, scour.ID], [8, lame.ID]])
   await tap('By Animal')
-  await expect.poll(() => page.getByRole('row').elements().slice(1).map(({ textContent }) => textContent)).toEqual(['7 (UK 7)', 'Own iodine2 ml', 'Calves', 'Own iodine4 ml', 'Heifer', 'Own iodine2 ml'])
+  await expect.poll(() => page.getByRole('row').elements().slice(1).map(({ textContent }) => textContent)).toEqual([
+    '7 (UK 7)',
+    'Own iodine2 ml',
+    'Calves',
+    'Own iodine4 ml',
+    'Heifer',
+    'Own iodine2 ml',
+  ])
 
   // It was for the other case, which has some of it already.
   await appRouting.run('#DeliveryNote')

@@ -7,7 +7,15 @@ import { choose, isTreatable, type ActivityChoice } from '@/models/notes/activit
 import { readItem, storedItem } from '@/models/notes/activityRow'
 import { groupsOf, newNote, newProduct, newService, type Note } from '@/models/notes/note'
 import type { NoteRules } from '@/models/notes/rules'
-import { defaultLocation, findLocation, isDefaultLocationValid, LocationPracticeProductLookup, productChoices, shouldProductsHaveSameBranch, withLocation } from '@/models/notes/stock'
+import {
+  defaultLocation,
+  findLocation,
+  isDefaultLocationValid,
+  LocationPracticeProductLookup,
+  productChoices,
+  shouldProductsHaveSameBranch,
+  withLocation,
+} from '@/models/notes/stock'
 import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
 import { viewModel } from '@/models/user/TaskManager'
 import { withOrderType } from '@/models/treatments/treating'
@@ -15,16 +23,46 @@ import { DataEntryFormTypes } from '@/static/forms'
 import '../entries/herdVisit/herdVisit'
 import '../entries/diagnosisTreatments/diagnosisTreatments'
 
-const rules: NoteRules = { mode: 'Practice', level: 3, isPractice: true, isFed: true, isDecided: true, mustMap: false, isSyndromic: false, isForCasesAlone: false }
+const rules: NoteRules = {
+  mode: 'Practice',
+  level: 3,
+  isPractice: true,
+  isFed: true,
+  isDecided: true,
+  mustMap: false,
+  isSyndromic: false,
+  isForCasesAlone: false,
+}
 const pair = (name: string) => ({ data: name.toUpperCase(), value: name })
 
 beforeAll(() => {
-  const product = (itemName: string, StdProductID: string, more = {}) => ({ productId: itemName.toUpperCase(), itemName, StdProductID, code: `${itemName}1, ${itemName}2`, ...more })
-  mapLibrary(staticData.PracticeProducts_Library, [product('Own iodine', 'IODINE'), product('Salt small', 'SALT'), product('Salt large', 'SALT'), product('Hay', 'FEED', { IsBatchless: true })])
-  mapLibrary(staticData.PracticeProducts_Batches, [['Own iodine1', 'WEST', 3], ['Salt small2', 'EAST', 2], ['Salt large1', 'EAST', 0]].map(([productCode, batchLocationID, quantity]) => ({ productCode, batchLocationID, quantity })))
+  const product = (itemName: string, StdProductID: string, more = {}) => ({
+    productId: itemName.toUpperCase(),
+    itemName,
+    StdProductID,
+    code: `${itemName}1, ${itemName}2`,
+    ...more,
+  })
+  mapLibrary(staticData.PracticeProducts_Library, [
+    product('Own iodine', 'IODINE'),
+    product('Salt small', 'SALT'),
+    product('Salt large', 'SALT'),
+    product('Hay', 'FEED', { IsBatchless: true }),
+  ])
+  mapLibrary(
+    staticData.PracticeProducts_Batches,
+    [['Own iodine1', 'WEST', 3], ['Salt small2', 'EAST', 2], ['Salt large1', 'EAST', 0]].map(([productCode, batchLocationID, quantity]) => ({
+      productCode,
+      batchLocationID,
+      quantity,
+    })),
+  )
   mapLibrary(staticData.StandardServices_Library, ['Scan', 'Trim'].map((itemName) => ({ productId: itemName.toUpperCase(), itemName })))
   mapLibrary(staticData.PracticeServices_Library, [{ productId: 'OWN SCAN', itemName: 'Own scan', StdServiceID: 'SCAN' }])
-  mapLibrary(staticData.Practice_StockLocationsBranchLocations, [['West', 'Hill'], ['East', 'Dale']].map(([location, branchName]) => ({ location, stockLocationID: location!.toUpperCase(), branchName })))
+  mapLibrary(
+    staticData.Practice_StockLocationsBranchLocations,
+    [['West', 'Hill'], ['East', 'Dale']].map(([location, branchName]) => ({ location, stockLocationID: location!.toUpperCase(), branchName })),
+  )
   mapLibrary(staticData.LabTest_Protocols, [{ Protocols: [{ ID: 'P', Steps: [{ ID: 'A', StandardProductID: 'salt', PracticeProductID: 'salt large' }] }] }])
   branch.value = { BranchLocationName: 'West', BranchLocationID: 'WEST' } as typeof branch.value
 })
@@ -38,25 +76,66 @@ const dose = (text: string) => {
   return { Product: pair(name!), Quantity, Dispensed }
 }
 const record = (text: string, more: object = {}): DataEntry =>
-  dataEntry(DataEntryFormTypes.DiagnosisTreatments, { UID: 'U', ID: 'UK 1', toPayload: () => JSON.stringify({ EventDate: noon, MultiTreatments: text ? [dose(text)] : [], ...more }) }, 'E')
-const inProtocol = (step: object) => ({ Protocols: [{ ID: 'P', Name: 'Three days', Steps: [{ ID: 'A', Days: 0, Hours: 0, Volume: 2, Unit: '', UnitID: '', Dispensed: 'Dispensed', ...step }] }] })
+  dataEntry(DataEntryFormTypes.DiagnosisTreatments, {
+    UID: 'U',
+    ID: 'UK 1',
+    toPayload: () => JSON.stringify({ EventDate: noon, MultiTreatments: text ? [dose(text)] : [], ...more }),
+  }, 'E')
+const inProtocol = (step: object) => ({
+  Protocols: [{ ID: 'P', Name: 'Three days', Steps: [{ ID: 'A', Days: 0, Hours: 0, Volume: 2, Unit: '', UnitID: '', Dispensed: 'Dispensed', ...step }] }],
+})
 const service = (name: string) => ({ Services: [{ ...pair(name), Quantity: 1 }] })
 
-const rows = ({ Products, Services }: Note): string => [...groupsOf({ Products }).map(({ name, total }) => `${name} ${total}`), ...Services.map(({ Service, Quantity }) => `${Service!.value} ${Quantity}`)].join()
+const rows = ({ Products, Services }: Note): string =>
+  [...groupsOf({ Products }).map(({ name, total }) => `${name} ${total}`), ...Services.map(({ Service, Quantity }) => `${Service!.value} ${Quantity}`)].join()
 const as = (name: string): ActivityChoice => ({ practice: pair(name) })
 const isRecord = (step: DataEntry | ActivityChoice): step is DataEntry => 'Payload' in step
 
 test.each<[string, ...[DataEntry | ActivityChoice, string][]]>([
   ['what the practice has once is charged as that', [record('Iodine 10'), 'Own iodine 10'], [record('Iodine 12'), 'Own iodine 12'], [record(''), '']],
-  ['of two the vet chooses, and the choice outlasts another dose', [record('Salt 5'), ''], [as('Salt small'), 'Salt small 5'], [record('Salt 7'), 'Salt small 7'], [{ practice: null }, '']],
-  ['another day, product or order type is something new', [record('Salt 5'), ''], [as('Salt small'), 'Salt small 5'], [record('Salt 5', { EventDate: '2027-05-11T12:00:00.0000000' }), ''], [as('Salt large'), 'Salt large 5'],
-    [record('Salt 5 Administered', { EventDate: '2027-05-11T12:00:00.0000000' }), ''], [record('Iodine 5'), 'Own iodine 5']],
-  ['the same moment in UTC is the same day', [record('Salt 5'), ''], [as('Salt small'), 'Salt small 5'], [record('Salt 5', { EventDate: new Date(noon.slice(0, 19)).toISOString() }), 'Salt small 5']],
-  ['what the client doesn’t have yet isn’t charged', [record('Iodine 10 ToBeDelivered'), ''], [{ delivery: 'Administered' }, 'Own iodine 10'], [{ delivery: 'Other' }, '']],
+  [
+    'of two the vet chooses, and the choice outlasts another dose',
+    [record('Salt 5'), ''],
+    [as('Salt small'), 'Salt small 5'],
+    [record('Salt 7'), 'Salt small 7'],
+    [{ practice: null }, ''],
+  ],
+  [
+    'another day, product or order type is something new',
+    [record('Salt 5'), ''],
+    [as('Salt small'), 'Salt small 5'],
+    [record('Salt 5', { EventDate: '2027-05-11T12:00:00.0000000' }), ''],
+    [as('Salt large'), 'Salt large 5'],
+    [record('Salt 5 Administered', { EventDate: '2027-05-11T12:00:00.0000000' }), ''],
+    [record('Iodine 5'), 'Own iodine 5'],
+  ],
+  [
+    'the same moment in UTC is the same day',
+    [record('Salt 5'), ''],
+    [as('Salt small'), 'Salt small 5'],
+    [record('Salt 5', { EventDate: new Date(noon.slice(0, 19)).toISOString() }), 'Salt small 5'],
+  ],
+  [
+    'what the client doesn’t have yet isn’t charged',
+    [record('Iodine 10 ToBeDelivered'), ''],
+    [{ delivery: 'Administered' }, 'Own iodine 10'],
+    [{ delivery: 'Other' }, ''],
+  ],
   ['a protocol names the product', [record('', inProtocol({ StandardProductID: 'SALT', Name: 'Salt' })), 'Salt large 2']],
-  ['a procedure of a protocol is charged once it is done', [record('', inProtocol({ StandardServiceID: 'SCAN', Name: 'Scan' })), ''], [{ delivery: 'Delivered' }, 'Own scan 2'], [record('', inProtocol({ StandardServiceID: 'SCAN', Name: 'Scan', Volume: 3 })), 'Own scan 3'],
-    [record('', inProtocol({ StandardServiceID: 'SCAN', Name: 'Scan', Dispensed: 'ToBeDelivered' })), '']],
-  ['one beside the diagnosis was done there', [record('', service('Own scan')), 'Own scan 1'], [record('', service('Scan')), 'Own scan 1'], [record('', service('Trim')), ''], [as('Own scan'), 'Own scan 1']],
+  [
+    'a procedure of a protocol is charged once it is done',
+    [record('', inProtocol({ StandardServiceID: 'SCAN', Name: 'Scan' })), ''],
+    [{ delivery: 'Delivered' }, 'Own scan 2'],
+    [record('', inProtocol({ StandardServiceID: 'SCAN', Name: 'Scan', Volume: 3 })), 'Own scan 3'],
+    [record('', inProtocol({ StandardServiceID: 'SCAN', Name: 'Scan', Dispensed: 'ToBeDelivered' })), ''],
+  ],
+  [
+    'one beside the diagnosis was done there',
+    [record('', service('Own scan')), 'Own scan 1'],
+    [record('', service('Scan')), 'Own scan 1'],
+    [record('', service('Trim')), ''],
+    [as('Own scan'), 'Own scan 1'],
+  ],
 ])('%s', (_, ...steps) => {
   let note = newNote()
   let now: DataEntry | undefined
@@ -87,9 +166,14 @@ test('a protocol that two scans of a cow begin is charged for both', () => {
 
 test('an order type goes into the record where that holds it', () => {
   const payload = { MultiTreatments: [{ Quantity: 1 }, dose('Salt 1'), dose('Iodine 2')], ...inProtocol({}) }
-  expect(withOrderType(payload, 'treatment1', 'treatment', 'Other').MultiTreatments.map((line) => 'Dispensed' in line && line.Dispensed)).toEqual([false, 'Dispensed', 'Other'])
+  expect(withOrderType(payload, 'treatment1', 'treatment', 'Other').MultiTreatments.map((line) => 'Dispensed' in line && line.Dispensed)).toEqual([
+    false,
+    'Dispensed',
+    'Other',
+  ])
   expect(withOrderType(payload, 'P', 'A', 'Other').Protocols[0]!.Steps[0]!.Dispensed).toBe('Other')
-  for (const [protocol, step] of [['treatment1', '0'], ['dataEntry', '0'], ['P', 'B']] as const) expect(withOrderType(payload, protocol, step, 'Other')).toBe(payload)
+  for (const [protocol, step] of [['treatment1', '0'], ['dataEntry', '0'], ['P', 'B']] as const)
+    expect(withOrderType(payload, protocol, step, 'Other')).toBe(payload)
 })
 
 test('the vet is offered what the note’s location has, and never nothing', () => {
@@ -97,7 +181,10 @@ test('the vet is offered what the note’s location has, and never nothing', () 
   const offered = (list: readonly { value: string; inStock: boolean }[]): string => list.map(({ value, inStock }) => (inStock ? `${value} ✔` : value)).join()
   expect(offered(LocationPracticeProductLookup(west!))).toBe('Hay ✔,Salt large,Salt small ✔,Own iodine ✔')
   viewModel.InStockSaved = true
-  expect([west!, east!].map((header) => offered(LocationPracticeProductLookup(header, pair('Salt large'))))).toEqual(['Hay ✔,Own iodine ✔,Salt large', 'Salt small ✔,Salt large'])
+  expect([west!, east!].map((header) => offered(LocationPracticeProductLookup(header, pair('Salt large'))))).toEqual([
+    'Hay ✔,Own iodine ✔,Salt large',
+    'Salt small ✔,Salt large',
+  ])
   expect(['Salt', 'Iodine', 'Unknown'].map((name) => offered(productChoices(east!, pair(name))))).toEqual(['Salt small ✔', 'Own iodine ✔', 'Salt small ✔'])
   expect(rows(placeEntries(newNote(east), [{ after: record('Salt 5') }], rules))).toBe('Salt small 5')
 })
@@ -106,14 +193,23 @@ test('a note has a location, and with it one branch where the practice wants tha
   const missing = (DefaultLocation: string | null) => defaultLocation({ DefaultLocation, DefaultStockLocationID: null })
   expect(missing(null)).toEqual({ DefaultLocation: 'West', DefaultStockLocationID: 'WEST' })
   viewModel.FavouriteLocationID = 'east'
-  expect([null, 'East', 'Gone'].map(missing)).toEqual([{ DefaultLocation: 'East', DefaultStockLocationID: 'EAST' }, { DefaultLocation: 'East', DefaultStockLocationID: 'EAST' }, {}])
+  expect([null, 'East', 'Gone'].map(missing)).toEqual([
+    { DefaultLocation: 'East', DefaultStockLocationID: 'EAST' },
+    { DefaultLocation: 'East', DefaultStockLocationID: 'EAST' },
+    {},
+  ])
 
   const note = { ...newNote(), Products: [newProduct({ Location: 'West', StockLocationID: 'WEST' }), newProduct()] }
   const [west, east] = [findLocation('west')!, findLocation('east')!]
   const moved = (): (string | null)[] => withLocation(note, east).Products.map(({ Location }) => Location)
   expect([shouldProductsHaveSameBranch(note, east), moved(), isDefaultLocationValid(note, rules)]).toEqual([false, ['West', null], true])
   viewModel.SameProductAsBranch = true
-  expect([shouldProductsHaveSameBranch(note, east), shouldProductsHaveSameBranch(note, west), moved(), isDefaultLocationValid(note, rules)]).toEqual([true, false, ['East', null], false])
+  expect([shouldProductsHaveSameBranch(note, east), shouldProductsHaveSameBranch(note, west), moved(), isDefaultLocationValid(note, rules)]).toEqual([
+    true,
+    false,
+    ['East', null],
+    false,
+  ])
   viewModel.SameProductAsBranch = false
   expect(isDefaultLocationValid({ ...note, Services: [newService()] }, rules)).toBe(false)
 })

@@ -11,8 +11,14 @@ import { filledColumns, type Column } from '@/ui/tableRows'
 const kinds: readonly RowKind[] = ['product', 'procedure', 'service', 'clinicalNote']
 /** Most are products: those go without saying. */
 const kindName = ({ kind, forClient }: NoteRow): string =>
-  ({ product: '', procedure: res.Procedure, service: res.DeliveryNoteService, clinicalNote: forClient ? `${res.ClinicalNote} (${res.Client})` : res.ClinicalNote })[kind]
-const heading = ({ kind }: NoteRow): string => ({ product: res.Products, procedure: res.Procedures, service: res.DeliveryNoteServices, clinicalNote: res.ClinicalNotes })[kind]
+  ({
+    product: '',
+    procedure: res.Procedure,
+    service: res.DeliveryNoteService,
+    clinicalNote: forClient ? `${res.ClinicalNote} (${res.Client})` : res.ClinicalNote,
+  })[kind]
+const heading = ({ kind }: NoteRow): string =>
+  ({ product: res.Products, procedure: res.Procedures, service: res.DeliveryNoteServices, clinicalNote: res.ClinicalNotes })[kind]
 
 /** A clinical note may fill a page. */
 const shortened = (text: string): string => (text.length > 80 ? `${text.slice(0, 80).trimEnd()} …` : text)
@@ -23,11 +29,20 @@ const charged = ({ quantity, unit }: NoteRow): string => (quantity === null ? ''
 /** A practice numbers all lines in one list; otherwise each kind stands under its heading. */
 export function noteColumns(rows: readonly NoteRow[], isPractice: boolean, cases: readonly SyndromicCase[]): Column<NoteRow>[] {
   const animals = ({ records, caseID }: NoteRow): number => records + animalsIn(cases, caseID)
-  const type: Column<NoteRow> = isPractice ? { key: 'kind', label: res.Type, text: kindName } : { key: 'kind', label: '', kind: 'number', value: ({ kind }) => kinds.indexOf(kind), text: heading, hidden: true }
-  const column = (key: string, label: string, of: (row: NoteRow) => number | undefined, more: (row: NoteRow) => string = () => ''): Column<NoteRow> =>
-    ({ key, label, kind: 'number', value: of, text: (row) => (of(row) ? amount(of(row)!, row.unit) + more(row) : '') })
+  const type: Column<NoteRow> = isPractice
+    ? { key: 'kind', label: res.Type, text: kindName }
+    : { key: 'kind', label: '', kind: 'number', value: ({ kind }) => kinds.indexOf(kind), text: heading, hidden: true }
+  const column = (key: string, label: string, of: (row: NoteRow) => number | undefined, more: (row: NoteRow) => string = () => ''): Column<NoteRow> => ({
+    key,
+    label,
+    kind: 'number',
+    value: of,
+    text: (row) => (of(row) ? amount(of(row)!, row.unit) + more(row) : ''),
+  })
   const ways = isPractice ? [] : [
-    ...orderTypeJSON().map(({ ID, Name }) => column(ID, Name, ({ quantities }) => quantities[ID], ({ prescription }) => (ID === 'Other' && prescription ? ` (${prescription})` : ''))),
+    ...orderTypeJSON().map(({ ID, Name }) =>
+      column(ID, Name, ({ quantities }) => quantities[ID], ({ prescription }) => (ID === 'Other' && prescription ? ` (${prescription})` : ''))
+    ),
     column('prescribed', res.TotalPrescribed, prescribed),
     column('unprescribed', res.Unprescribed, unprescribed),
   ]
@@ -45,7 +60,13 @@ export function noteColumns(rows: readonly NoteRow[], isPractice: boolean, cases
 }
 
 const wayName = ({ dispensed, prescription }: AnimalRow): string => orderTypeName(dispensed, prescription)
-const given = (): Column<AnimalRow> => ({ key: 'quantity', label: res.Quantity, kind: 'number', text: ({ quantity, unit }) => amount(quantity, unit), main: true })
+const given = (): Column<AnimalRow> => ({
+  key: 'quantity',
+  label: res.Quantity,
+  kind: 'number',
+  text: ({ quantity, unit }) => amount(quantity, unit),
+  main: true,
+})
 
 /** What each animal got, under its name. */
 export const perAnimalColumns = (rows: readonly AnimalRow[]): Column<AnimalRow>[] => filledColumns(rows, [

@@ -55,9 +55,17 @@ beforeEach(() => {
 })
 
 const operate = (task: Task, ID: string, value: string) =>
-  changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', Services: [{ value, IsConsentRequired: true }] })) }])
+  changeEntries(task, [{
+    after: dataEntry(
+      DataEntryFormTypes.DiagnosisTreatments,
+      new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', Services: [{ value, IsConsentRequired: true }] }),
+    ),
+  }])
 const sign = (task: Task, ClientSignatureImage: string) =>
-  editNote(task, (note) => signed(note, { ClientSignatureImage }, { HasServiceConsent: true, IsOver18: true, HasOwnersConsent: false, HasCascadeWithdrawalConsent: false }))
+  editNote(
+    task,
+    (note) => signed(note, { ClientSignatureImage }, { HasServiceConsent: true, IsOver18: true, HasOwnersConsent: false, HasCascadeWithdrawalConsent: false }),
+  )
 const send = () => publishQuietly(consentForm)
 
 test.each<[string, (task: Task) => Promise<unknown>, string[][]]>([
@@ -107,7 +115,8 @@ test('who completes a visit hears that the note has changed since the client sig
 
 test('a delivery note that was changed is no longer the one that the client has', () => {
   const sent: Note = { ...newNote({ IsDeliveryNoteReportSent: true, DeliveryNoteReportPdf: 'PDF' }), Products: [newProduct({ GroupDeliveredQuantity: 20 })] }
-  const after = (note: Note) => [withoutOldDocuments(sent, note).header].map(({ IsDeliveryNoteReportSent, DeliveryNoteReportPdf }) => [IsDeliveryNoteReportSent, DeliveryNoteReportPdf])[0]
+  const after = (note: Note) =>
+    [withoutOldDocuments(sent, note).header].map(({ IsDeliveryNoteReportSent, DeliveryNoteReportPdf }) => [IsDeliveryNoteReportSent, DeliveryNoteReportPdf])[0]
   expect(after({ ...sent, Products: sent.Products.map((line) => ({ ...line, GroupDeliveredQuantity: 50 })) })).toEqual([false, ''])
   expect(after({ ...withHeader(sent, { IsFinalised: true }), Products: sent.Products.map((line) => ({ ...line })) })).toEqual([true, 'PDF'])
 })
@@ -116,7 +125,11 @@ test('a medicine book in which a cow or a period was corrected is no longer the 
   const task = new Task()
   await addTask(task)
   const treated = (ID: string, WithdrawalMilk: string, entry?: string) =>
-    dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [{ Product: 'Iodine', Quantity: 10, WithdrawalMilk }] }), entry)
+    dataEntry(
+      DataEntryFormTypes.DiagnosisTreatments,
+      new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [{ Product: 'Iodine', Quantity: 10, WithdrawalMilk }] }),
+      entry,
+    )
   let before = treated('UK 1', '72')
   await changeEntries(task, [{ after: before }])
   const isSentAfter = async (...corrected: Parameters<typeof treated>): Promise<boolean[]> => {
@@ -126,5 +139,9 @@ test('a medicine book in which a cow or a period was corrected is no longer the 
     before = after
     return [task.Note!.header.IsMedicineBookSent, task.Note!.header.IsDeliveryNoteReportSent]
   }
-  expect([await isSentAfter('UK 1', '72'), await isSentAfter('UK 1', '96'), await isSentAfter('UK 2', '96')]).toEqual([[true, true], [false, true], [false, true]])
+  expect([await isSentAfter('UK 1', '72'), await isSentAfter('UK 1', '96'), await isSentAfter('UK 2', '96')]).toEqual([
+    [true, true],
+    [false, true],
+    [false, true],
+  ])
 })

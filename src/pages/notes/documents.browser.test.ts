@@ -34,17 +34,38 @@ beforeAll(async () => {
 })
 
 const operated = (ID: string, Services: object[], Dispensed = 'Administered', Protocols: object[] = []) =>
-  dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', Services, Protocols, MultiTreatments: [{ Product: '<b>Iodine</b>', Quantity: 2.2, BatchNo: 'B7', Dispensed }] }))
+  dataEntry(
+    DataEntryFormTypes.DiagnosisTreatments,
+    new DiagnosisTreatment({
+      UID: ID,
+      ID,
+      EventDate: '2027-05-10T10:00:00.0000000',
+      Services,
+      Protocols,
+      MultiTreatments: [{ Product: '<b>Iodine</b>', Quantity: 2.2, BatchNo: 'B7', Dispensed }],
+    }),
+  )
 
 const read = async ({ sections }: DocumentKind): Promise<readonly Section[]> => sections({ about: aboutOpenTask(), texts: res, locale: 'en-gb', notes: '' })
-const cellsOf = (sections: readonly Section[]): string[][] => sections.flatMap((section) => (section.kind === 'table' ? section.lines.map((line) => (line.heading === undefined ? line.cells.map(({ text }) => text) : [])) : []))
+const cellsOf = (sections: readonly Section[]): string[][] =>
+  sections.flatMap((
+    section,
+  ) => (section.kind === 'table' ? section.lines.map((line) => (line.heading === undefined ? line.cells.map(({ text }) => text) : [])) : []))
 
 test('the note says what the screen says, and each operation has one page with all its animals and both signatures', async () => {
   const task = (taskModel.value = new Task())
   await addTask(task)
   const [lda, dehorning] = [{ data: 'LDA', value: 'LDA surgery', IsConsentRequired: true }, { value: 'Dehorning', IsConsentRequired: true }]
-  const planned = { ID: 'P', Name: 'After calving', Steps: [{ ID: 'S', Name: 'Check-up', StandardServiceID: 'C', Volume: 1, Days: 3, Dispensed: 'ToBeDelivered' }] }
-  await changeEntries(task, [{ after: operated('UK 1', [lda, { data: 'S', value: 'Scan' }]) }, { after: operated('UK 2', [lda, dehorning]) }, { after: operated('UK 2', [lda], 'Dispensed', [planned]) }])
+  const planned = {
+    ID: 'P',
+    Name: 'After calving',
+    Steps: [{ ID: 'S', Name: 'Check-up', StandardServiceID: 'C', Volume: 1, Days: 3, Dispensed: 'ToBeDelivered' }],
+  }
+  await changeEntries(task, [
+    { after: operated('UK 1', [lda, { data: 'S', value: 'Scan' }]) },
+    { after: operated('UK 2', [lda, dehorning]) },
+    { after: operated('UK 2', [lda], 'Dispensed', [planned]) },
+  ])
   await editNote(task, (note) => ({
     ...signed(note, { ClientSignatureImage: 'AA==' }, { HasServiceConsent: true, IsOver18: true, HasOwnersConsent: false, HasCascadeWithdrawalConsent: false }),
     Products: note.Products.map((line) => ({ ...line, Advice: 'Twice a day', GroupDeliveredQuantity: 7 })),
@@ -75,17 +96,41 @@ test('the medicine book has every product under the batch that the vet has corre
   const task = (taskModel.value = Object.assign(new Task(), { ScheduledStartDate: '2027-05-10T09:00:00.0000000' }))
   await addTask(task)
   const step = { ID: 'S', Name: 'Sealant', StandardProductID: 'SEAL', Volume: 4, Unit: 'tube', Days: 0, Hours: 0, Dispensed: 'Administered' }
-  const payload = { ID: 'UK 1', EventDate: '2027-05-10T10:00:00.0000000', Protocols: [{ ID: 'P', Name: 'Dry off', Steps: [step] }], MultiTreatments: [{ Product: 'Iodine', Quantity: 5, Dispensed: 'Dispensed' }] }
+  const payload = {
+    ID: 'UK 1',
+    EventDate: '2027-05-10T10:00:00.0000000',
+    Protocols: [{ ID: 'P', Name: 'Dry off', Steps: [step] }],
+    MultiTreatments: [{ Product: 'Iodine', Quantity: 5, Dispensed: 'Dispensed' }],
+  }
   await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.DiagnosisTreatments, { UID: '', ID: 'UK 1', toPayload: () => JSON.stringify(payload) }) }])
-  const planned = { AnimalID: 'A', TreatmentID: 'T', TreatmentText: 'Zinc', Volume: 2, IsProduct: true, Route: '', BatchNo: 'Z1', Expiration: '', PersonAdministered: 'Jo' } as TrackedTreatmentDTO
-  await saveUpdates(task, payload.EventDate, [{ ...planned, Dispensed: 'Administered', Confirmed: true }, { ...planned, TreatmentID: 'U', TreatmentText: 'Copper', Dispensed: 'ToBeDelivered', Confirmed: false }])
+  const planned = {
+    AnimalID: 'A',
+    TreatmentID: 'T',
+    TreatmentText: 'Zinc',
+    Volume: 2,
+    IsProduct: true,
+    Route: '',
+    BatchNo: 'Z1',
+    Expiration: '',
+    PersonAdministered: 'Jo',
+  } as TrackedTreatmentDTO
+  await saveUpdates(task, payload.EventDate, [
+    { ...planned, Dispensed: 'Administered', Confirmed: true },
+    { ...planned, TreatmentID: 'U', TreatmentText: 'Copper', Dispensed: 'ToBeDelivered', Confirmed: false },
+  ])
   await editNote(task, (note) => ({ ...note, Products: note.Products.map((line) => ({ ...line, BatchNo: `${line.BatchNo}!` })) }))
 
   const sections = await read(documentOf(medicineBook, task))
   expect(cellsOf(sections)).toEqual([
-    ['Sealant', '!', '4 tubes'], ['Iodine', '!', '5'], ['Zinc', 'Z1!', '2'],
-    [], ['UK\u00a01', '!', '5', 'Unknown', 'Unknown', ''], [], ['Unknown', 'Z1!', '2', 'Unknown', 'Unknown', 'Jo'],
-    ['UK\u00a01'], ['1', 'Sealant', '0', '0', '4\u00a0tubes', '!', 'Unknown', 'Unknown'],
+    ['Sealant', '!', '4 tubes'],
+    ['Iodine', '!', '5'],
+    ['Zinc', 'Z1!', '2'],
+    [],
+    ['UK\u00a01', '!', '5', 'Unknown', 'Unknown', ''],
+    [],
+    ['Unknown', 'Z1!', '2', 'Unknown', 'Unknown', 'Jo'],
+    ['UK\u00a01'],
+    ['1', 'Sealant', '0', '0', '4\u00a0tubes', '!', 'Unknown', 'Unknown'],
   ])
   expect(sections.filter(({ kind }) => kind === 'page' || kind === 'month')).toMatchObject([{ orientation: 'l' }, { kind: 'month' }])
 })
@@ -93,11 +138,20 @@ test('the medicine book has every product under the batch that the vet has corre
 test('a dose has the batch of its own record, and one that was typed on the line holds for all its doses', async () => {
   const task = (taskModel.value = Object.assign(new Task(), { ScheduledStartDate: '2027-05-10T09:00:00.0000000' }))
   await addTask(task)
-  const treated = (ID: string, Quantity: number, BatchNo = ''): EntryChange =>
-    ({ after: dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ ID, EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [{ Product: 'Iodine', Quantity, Units: { ID: 'u', Name: 'ml' }, BatchNo, Dispensed: 'Administered' }] })) })
+  const treated = (ID: string, Quantity: number, BatchNo = ''): EntryChange => ({
+    after: dataEntry(
+      DataEntryFormTypes.DiagnosisTreatments,
+      new DiagnosisTreatment({
+        ID,
+        EventDate: '2027-05-10T10:00:00.0000000',
+        MultiTreatments: [{ Product: 'Iodine', Quantity, Units: { ID: 'u', Name: 'ml' }, BatchNo, Dispensed: 'Administered' }],
+      }),
+    ),
+  })
   const batches = async (): Promise<unknown> => {
     const [book, report] = await Promise.all([medicineBook, diagnosisTreatments.report!].map(async (one) => cellsOf(await read(documentOf(one, task)))))
-    const ofCows = (cells: string[][]) => cells.filter(([id, batch, dose]) => id?.startsWith('UK') && dose && /ml$/.test(dose) && batch !== 'Iodine').map(([, batch]) => batch)
+    const ofCows = (cells: string[][]) =>
+      cells.filter(([id, batch, dose]) => id?.startsWith('UK') && dose && /ml$/.test(dose) && batch !== 'Iodine').map(([, batch]) => batch)
     return [cellsOf(await read(deliveryNote))[0]!.slice(1, 4), book![0]!.slice(1), ofCows(book!), ofCows(report!)]
   }
   await changeEntries(task, [treated('UK 20', 10, 'A7')])
@@ -113,10 +167,14 @@ test('a dose has the batch of its own record, and one that was typed on the line
 test('a medicine book that was sent is another one once the animals of a disease case change', async () => {
   const task = (taskModel.value = new Task())
   await addTask(task)
-  const sick = (...Animals: string[]) => caseEntry({ ...newCase([]), ID: 'OUTBREAK', Animals: Animals.map((AnimalID) => unknownAnimal(AnimalID, '')), CaseNotes: String(Animals.length) })
+  const sick = (...Animals: string[]) =>
+    caseEntry({ ...newCase([]), ID: 'OUTBREAK', Animals: Animals.map((AnimalID) => unknownAnimal(AnimalID, '')), CaseNotes: String(Animals.length) })
   const [two, one] = [sick('7', '9'), sick('7')]
   await changeEntries(task, [{ after: two }])
-  await editNote(task, (note) => ({ ...note, Products: [newProduct({ Product: 'Florfenicol', GroupDeliveredQuantity: 60, CaseID: 'OUTBREAK', Manual: true })] }))
+  await editNote(task, (note) => ({
+    ...note,
+    Products: [newProduct({ Product: 'Florfenicol', GroupDeliveredQuantity: 60, CaseID: 'OUTBREAK', Manual: true })],
+  }))
   await editNote(task, (note) => ({ ...note, header: { ...note.header, IsMedicineBookSent: true } }))
   await changeEntries(task, [{ before: two, after: { ...two, Payload: two.Payload.replace('"CaseNotes":"2"', '"CaseNotes":"quiet"') } }])
   expect(task.Note!.header.IsMedicineBookSent).toBe(true)
@@ -128,7 +186,9 @@ test('what comes on another prescription names that, on paper as on the screen',
   const task = (taskModel.value = new Task())
   await addTask(task)
   const MultiTreatments = [{ Product: 'Iodine', Quantity: 5, Dispensed: 'Other', ChildPrescription: 'RX-9981' }]
-  await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ ID: 'UK 1', EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments })) }])
+  await changeEntries(task, [{
+    after: dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ ID: 'UK 1', EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments })),
+  }])
   expect(cellsOf(await read(deliveryNote))[0]).toEqual(['Iodine', '', '', '5', '', 'Other (RX-9981)'])
   const rows = rowsOf(task.Note!)
   const screen = noteColumns(rows, false, []).map(({ key, text }) => [key, text?.(rows[0]!)])

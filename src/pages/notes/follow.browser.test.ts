@@ -23,9 +23,15 @@ beforeAll(async () => {
 })
 
 const treatment = (ID: string, Quantity: number) =>
-  dataEntry(DataEntryFormTypes.DiagnosisTreatments, new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [{ Product: 'Iodine', Quantity, BatchNo: 'B7' }] }))
+  dataEntry(
+    DataEntryFormTypes.DiagnosisTreatments,
+    new DiagnosisTreatment({ UID: ID, ID, EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [{ Product: 'Iodine', Quantity, BatchNo: 'B7' }] }),
+  )
 
-const rows = (note: Note | null): string[] => [...groupsOf(note!).map(({ name, total }) => `${name} ${total}`), ...note!.Services.map(({ Service, Quantity }) => `${Service!.value} ${Quantity}`)]
+const rows = (note: Note | null): string[] => [
+  ...groupsOf(note!).map(({ name, total }) => `${name} ${total}`),
+  ...note!.Services.map(({ Service, Quantity }) => `${Service!.value} ${Quantity}`),
+]
 
 test('entries and note change together, on disk as on screen', async () => {
   const task = new Task()
@@ -40,7 +46,11 @@ test('entries and note change together, on disk as on screen', async () => {
   await expectRows('Iodine 15', 'Diagnosis and Treatments 2')
   await changeEntries(task, [{ before: two }])
   await expectRows('Iodine 10', 'Diagnosis and Treatments 1')
-  await editNote(task, (note) => ({ ...note, header: { ...note.header, Auto: false, ClientNotes: 'Keep "her" in' }, Products: note.Products.map((line) => ({ ...line, Advice: 'Twice a day' })) }))
+  await editNote(task, (note) => ({
+    ...note,
+    header: { ...note.header, Auto: false, ClientNotes: 'Keep "her" in' },
+    Products: note.Products.map((line) => ({ ...line, Advice: 'Twice a day' })),
+  }))
   const stored = (await _getTaskModel(task.getID()))!.Note!
   expect([stored.header.ClientNotes, stored.header.Auto, stored.Products[0]!.Advice]).toEqual(['Keep "her" in', false, 'Twice a day'])
 
@@ -50,13 +60,29 @@ test('entries and note change together, on disk as on screen', async () => {
 })
 
 const boots: GroupFields = {
-  Product: 'Boots', GroupDeliveredQuantity: 2, PracticeProduct: null, BatchNo: '', Expiration: '', Units: null, ChargeByPack: false, Location: null, StockLocationID: null, Stock: null, Description: '', Advice: '', CaseID: '',
+  Product: 'Boots',
+  GroupDeliveredQuantity: 2,
+  PracticeProduct: null,
+  BatchNo: '',
+  Expiration: '',
+  Units: null,
+  ChargeByPack: false,
+  Location: null,
+  StockLocationID: null,
+  Stock: null,
+  Description: '',
+  Advice: '',
+  CaseID: '',
 }
 
 test('where the practice comes to charge in another way, only what was recorded is worked out anew', async () => {
   const task = new Task()
   await addTask(task)
-  const record = new DiagnosisTreatment({ ID: 'UK 1', EventDate: localText(), MultiTreatments: [{ Product: 'Iodine', Quantity: 10, Dispensed: 'Administered' }] })
+  const record = new DiagnosisTreatment({
+    ID: 'UK 1',
+    EventDate: localText(),
+    MultiTreatments: [{ Product: 'Iodine', Quantity: 10, Dispensed: 'Administered' }],
+  })
   await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.DiagnosisTreatments, record) }])
   await openNote(task)
   await editNote(task, (note) => withHeader(saveProduct(note, null, boots), { ClientSignatureImage: 'signed' }))
@@ -78,7 +104,14 @@ test('a note from before is counted, signed and numbered as it was then', async 
   session.myAccessibleSolutions = [solutions.OperatorDeliveryNote]
   const task = new Task()
   await addTask(task)
-  const header = { MigrationNo: 2, ProcessMode: 'Practice', PrescriptionNo: 'RX-1', Notes: 'Ring first', ServiceConsentDataEntries: ['a', 'b'], ConsentResponse: { HasServiceConsent: true, IsOver18: true } }
+  const header = {
+    MigrationNo: 2,
+    ProcessMode: 'Practice',
+    PrescriptionNo: 'RX-1',
+    Notes: 'Ring first',
+    ServiceConsentDataEntries: ['a', 'b'],
+    ConsentResponse: { HasServiceConsent: true, IsOver18: true },
+  }
   const scan = { ID: newGuid(), Position: 7, IsProcedure: true, Service: { data: 'S', value: 'Scan' }, DataEntries: ['a', 'b'], Quantity: 2 }
   await NewDeliveryNote.put([task.getID(), task.getID(), JSON.stringify(header), ''])
   await NewDeliveryNote_Service.put([task.getID(), scan.ID, JSON.stringify(scan), ''])

@@ -22,8 +22,16 @@ test('the client gets the rows as they were searched and sorted, in the clientâ€
   await page.viewport(1280, 800)
   usePlatform(scriptedPlatform())
   await _setRes('en')
-  const score = (ID: string, Score: string, Stage: string) => dataEntry(DataEntryFormTypes.BCS, { UID: '', ID, toPayload: () => JSON.stringify({ ID, Score, Stage }) })
-  taskModel.value = Object.assign(new Task(), { DataEntries: [score('UK 451', '2.00', 'Stale Cow'), score('UK 452', '3.25', 'Stale Cow'), score('UK 70', '4.00', 'Stale Cow'), score('UK 453', '3.00', 'Far off Dry')] })
+  const score = (ID: string, Score: string, Stage: string) =>
+    dataEntry(DataEntryFormTypes.BCS, { UID: '', ID, toPayload: () => JSON.stringify({ ID, Score, Stage }) })
+  taskModel.value = Object.assign(new Task(), {
+    DataEntries: [
+      score('UK 451', '2.00', 'Stale Cow'),
+      score('UK 452', '3.25', 'Stale Cow'),
+      score('UK 70', '4.00', 'Stale Cow'),
+      score('UK 453', '3.00', 'Far off Dry'),
+    ],
+  })
   document.body.appendChild(document.createElement('div')).id = 'app'
   createApp(() => h(QLayout, null, () => h(QPageContainer, null, () => h(ReportPage, { form: reportingForms()[0]! })))).use(Quasar).mount('#app')
 
@@ -37,7 +45,13 @@ test('the client gets the rows as they were searched and sorted, in the clientâ€
   const sections = await vi.mocked(email.openEmailModal).mock.lastCall![0].sections({ about: aboutOpenTask(), texts, locale: 'de', notes: '' })
   const table = sections.find((section) => section.kind === 'table')!
   expect(table.title).toContain('3 von 4')
-  expect(table.lines.map((line) => line.heading ?? line.cells[1]!.text.replace('\u00a0', ' '))).toEqual([texts.FarOffDry, 'UK 453', texts.StaleCow, 'UK 452', 'UK 451'])
+  expect(table.lines.map((line) => line.heading ?? line.cells[1]!.text.replace('\u00a0', ' '))).toEqual([
+    texts.FarOffDry,
+    'UK 453',
+    texts.StaleCow,
+    'UK 452',
+    'UK 451',
+  ])
 
   await page.getByRole('searchbox').fill('no such cow')
   await expect.element(page.getByRole('button', { name: /^Send/ })).toBeDisabled()

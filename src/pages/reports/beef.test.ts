@@ -39,7 +39,11 @@ it('has a table for what was noted and for nothing else, on paper too', async ()
 })
 
 it('gives the scans their place in the report on all scans', async () => {
-  const task = visit((record) => record.SCAN.setResult(false), (record) => void (record.SCAN.Comments = 'Too thin'), (record) => void (record.BCS.Score = '3.00'))
+  const task = visit(
+    (record) => record.SCAN.setResult(false),
+    (record) => void (record.SCAN.Comments = 'Too thin'),
+    (record) => void (record.BCS.Score = '3.00'),
+  )
   await _setRes('de-de')
   const [overview, ...lists] = await partsFor(scanning.report!, task)
   const charts = overview!.above!.flatMap((one) => (one.kind === 'charts' ? one.charts : []))

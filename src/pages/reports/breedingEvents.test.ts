@@ -20,16 +20,31 @@ test('each animal’s events stand together, latest first, whichever form record
   usePlatform(scriptedPlatform())
   await _setRes('en')
   const own = { CalvingCode: '', CowHealth: '', CalfHealth: '', Method: '', BullName: '', BCS: '', Comment: '' }
-  const task = Object.assign(new Task(), { DataEntries: [
-    entry(HeatService, { ID: 'UK 10', ManagementID: '10', EventDate: '2027-04-10T00:00:00.0000000', Data: [
-      { ...own, Type: 'Calving', Date: '2027-01-30T00:00:00.0000000', CalfHealth: 'Weak', Comment: 'twins?' },
-      { ...own, Type: 'Service', Date: '2027-04-09T00:00:00.0000000', Method: 'Artificial', BullName: '<b>Rex</b>' },
-      { ...own, Type: 'Heat', Date: '2027-04-08T00:00:00.0000000', BCS: '2.75', Comment: 'quiet' },
-    ] }),
-    entry(BCS, { ID: 'UK 9', ManagementID: '', EventDate: '10-04-2027', Score: '3.00', Comments: 'thin', CalvingDates: ['2027-04-10T00:00:00.0000000', ''], DryDates: ['2027-02-01'] }),
-    entry(BCS, { ID: 'UK 10', ManagementID: '10', EventDate: '2027-04-10T00:00:00.0000000', Score: null, Comments: '', DryDates: ['2026-12-01'] }),
-    entry(BCS, { ID: 'UK 11', Score: '3.00' }),
-  ] })
+  const task = Object.assign(new Task(), {
+    DataEntries: [
+      entry(HeatService, {
+        ID: 'UK 10',
+        ManagementID: '10',
+        EventDate: '2027-04-10T00:00:00.0000000',
+        Data: [
+          { ...own, Type: 'Calving', Date: '2027-01-30T00:00:00.0000000', CalfHealth: 'Weak', Comment: 'twins?' },
+          { ...own, Type: 'Service', Date: '2027-04-09T00:00:00.0000000', Method: 'Artificial', BullName: '<b>Rex</b>' },
+          { ...own, Type: 'Heat', Date: '2027-04-08T00:00:00.0000000', BCS: '2.75', Comment: 'quiet' },
+        ],
+      }),
+      entry(BCS, {
+        ID: 'UK 9',
+        ManagementID: '',
+        EventDate: '10-04-2027',
+        Score: '3.00',
+        Comments: 'thin',
+        CalvingDates: ['2027-04-10T00:00:00.0000000', ''],
+        DryDates: ['2027-02-01'],
+      }),
+      entry(BCS, { ID: 'UK 10', ManagementID: '10', EventDate: '2027-04-10T00:00:00.0000000', Score: null, Comments: '', DryDates: ['2026-12-01'] }),
+      entry(BCS, { ID: 'UK 11', Score: '3.00' }),
+    ],
+  })
 
   const sections = await documentOf(breedingEventsForm.report!, task).sections({ about: aboutOpenTask(), texts: await textsOf('de'), locale: 'de', notes: '' })
   const table = sections.find((section) => section.kind === 'table')!
@@ -47,11 +62,30 @@ test('each animal’s events stand together, latest first, whichever form record
   expect(breedingEventsForm.report!.count!(task)).toBe(4)
   // A herd visit's cow counts once, whatever has happened to her.
   const day = '2027-04-01T00:00:00.0000000'
-  const cow = { Animal: { UID: '', ID: 'UK 12', ManagementID: '' }, EventDate: day, CalvingDate: [{ CalveDate: day }], HeatService: [{ HeatDate: day, ServiceDate: day }], DryOff: [{ DryOffDate: day }] }
+  const cow = {
+    Animal: { UID: '', ID: 'UK 12', ManagementID: '' },
+    EventDate: day,
+    CalvingDate: [{ CalveDate: day }],
+    HeatService: [{ HeatDate: day, ServiceDate: day }],
+    DryOff: [{ DryOffDate: day }],
+  }
   expect(breedingEventsForm.report!.count!(Object.assign(new Task(), { DataEntries: [entry(VetTech, cow)] }))).toBe(1)
 })
 
 test('a scan tells of calvings and services, with its score only on its own day', () => {
-  const scan = { UID: '', ID: 'UK 9', ManagementID: '', EventDate: '2027-04-10T15:20:00.0000000', BCS: '3.00', Comments: 'thin', CalvingDates: ['2027-01-30'], ServiceDates: ['2027-04-10T00:00:00.0000000'], HeatDates: ['2027-04-09'] }
-  expect(scanEvents(scan).map(({ Type, Date, BCS: score }) => [Type, Date, score])).toEqual([['Calving', '2027-01-30', ''], ['Service', '2027-04-10T00:00:00.0000000', '3.00']])
+  const scan = {
+    UID: '',
+    ID: 'UK 9',
+    ManagementID: '',
+    EventDate: '2027-04-10T15:20:00.0000000',
+    BCS: '3.00',
+    Comments: 'thin',
+    CalvingDates: ['2027-01-30'],
+    ServiceDates: ['2027-04-10T00:00:00.0000000'],
+    HeatDates: ['2027-04-09'],
+  }
+  expect(scanEvents(scan).map(({ Type, Date, BCS: score }) => [Type, Date, score])).toEqual([
+    ['Calving', '2027-01-30', ''],
+    ['Service', '2027-04-10T00:00:00.0000000', '3.00'],
+  ])
 })

@@ -39,7 +39,10 @@ async function tables(cows: readonly Lameness_Form[], texts: Texts): Promise<Rec
     [title, above.flatMap((one) => (one.kind === 'facts' ? one.facts.map(({ label, value }) => `${label} ${value}`) : []))],
     ...all.map((table) => {
       const columns = table.columns.filter(({ key }) => key !== table.groupBy)
-      return [table.title ?? title, [columns.map(({ label }) => label).join('|'), ...arrange(table.rows, table.columns, table).map((line) => line.heading ?? columns.map((column) => cellText(column, line.row!)).join('|'))]]
+      return [table.title ?? title, [
+        columns.map(({ label }) => label).join('|'),
+        ...arrange(table.rows, table.columns, table).map((line) => line.heading ?? columns.map((column) => cellText(column, line.row!)).join('|')),
+      ]]
     }),
   ]) as [string, string[]][])
 }
@@ -71,17 +74,27 @@ test('a visit has a map of every foot and a list of what to do next', async () =
       '|UK\u00a02|||LH P, RH P||refer to vet|20/01/2027',
     ],
     Details: [
-      'Limb|Area|Diagnosis|Treatments|Limb Comment', 'UK 1 · 16/02/2027',
-      'Front Left|FL Hoof||Therapeutic Trim|', 'Front Left|Inner Claw Sole|Sole ulcer (4)|Bandage|', 'Front Left|Outer Claw Heel Bulb|Sole ulcer (1)\nJoint sepsis (2)||',
-      'Back Right|BR Hoof||Therapeutic Trim|', 'Back Right|Inner Claw Sole||Bandage|',
-      'UK 2 · 20/01/2027 · refer to vet', 'Back Left|BL Hoof||Preventative Trim|', 'Back Right|BR Hoof||Preventative Trim|',
+      'Limb|Area|Diagnosis|Treatments|Limb Comment',
+      'UK 1 · 16/02/2027',
+      'Front Left|FL Hoof||Therapeutic Trim|',
+      'Front Left|Inner Claw Sole|Sole ulcer (4)|Bandage|',
+      'Front Left|Outer Claw Heel Bulb|Sole ulcer (1)\nJoint sepsis (2)||',
+      'Back Right|BR Hoof||Therapeutic Trim|',
+      'Back Right|Inner Claw Sole||Bandage|',
+      'UK 2 · 20/01/2027 · refer to vet',
+      'Back Left|BL Hoof||Preventative Trim|',
+      'Back Right|BR Hoof||Preventative Trim|',
     ],
     ActionList: [
       'Management ID|Animal ID|Recheck|Cow Comments',
-      'Cows to have bandages removed within 48 hours (1)', '|UK\u00a01|16/02/2027|',
-      'Cows to refer to vet (1)', '|UK\u00a02|20/01/2027|refer to vet',
-      'Cows to re-examine on a particular date (1)', '|UK\u00a02|20/01/2027|refer to vet',
-      'Cows to re-examine in 6 weeks (1)', '|UK\u00a01|16/02/2027|',
+      'Cows to have bandages removed within 48 hours (1)',
+      '|UK\u00a01|16/02/2027|',
+      'Cows to refer to vet (1)',
+      '|UK\u00a02|20/01/2027|refer to vet',
+      'Cows to re-examine on a particular date (1)',
+      '|UK\u00a02|20/01/2027|refer to vet',
+      'Cows to re-examine in 6 weeks (1)',
+      '|UK\u00a01|16/02/2027|',
     ],
   })
 })

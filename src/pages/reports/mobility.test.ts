@@ -26,7 +26,11 @@ beforeAll(async () => {
 /** With what the practice knows of her; without that she isn't one of the herd. */
 type Cow = Partial<ScoredCow> & { ID: string; past?: Record<string, string> }
 
-const animal = ({ ID, past }: Cow) => ({ ID: `uid-${ID}`, MobilityScores: past && Object.entries(past).map(([day, Score]) => ({ ScoreDate: `${day}T00:00:00.0000000`, Score })) }) as unknown as Animal
+const animal = ({ ID, past }: Cow) =>
+  ({
+    ID: `uid-${ID}`,
+    MobilityScores: past && Object.entries(past).map(([day, Score]) => ({ ScoreDate: `${day}T00:00:00.0000000`, Score })),
+  }) as unknown as Animal
 
 const entry = (type: number, { past: _, ...cow }: Cow) =>
   dataEntry(type, { UID: '', ID: '', toPayload: () => JSON.stringify({ UID: `UID-${cow.ID}`, EventDate: '2027-03-10T00:00:00.0000000', ...cow }) })
@@ -39,20 +43,36 @@ async function tables(report: Report, type: number, cows: readonly Cow[], texts:
   return Object.fromEntries(parts.map(({ title, above = [], tables: [table] = [] }) => {
     const charts = above.flatMap((one) => (one.kind === 'charts' ? one.charts.map(({ drawing }) => drawing.categories!.join('|')) : []))
     const columns = (table?.columns ?? []).filter(({ key, hidden }) => !hidden && key !== table!.groupBy)
-    const lines = table ? arrange(table.rows, table.columns, table).map((line) => line.heading ?? columns.map((column) => cellText(column, line.row!)).join('|')) : []
+    const lines = table
+      ? arrange(table.rows, table.columns, table).map((line) => line.heading ?? columns.map((column) => cellText(column, line.row!)).join('|'))
+      : []
     return [title, [...charts, ...(table ? [columns.map(({ label }) => label).join('|')] : []), ...lines]]
   }))
 }
 
 test('a visit offers one report, on the scale on which it was scored', () => {
   session.myAccessibleSolutions = [solutions.InternationalMobility]
-  const offered = (...types: number[]) => ReportMenuItems(taskOf(types.map((type) => entry(type, { ID: 'UK 1', Score: '2' })))).map(({ form: { report }, count }) => `${report.route} ${count}`)
-  expect([offered(), offered(Mobility), offered(InternationalMobility)]).toEqual([['#InternationalMobilityReport 0'], ['#MobilityReport 1'], ['#InternationalMobilityReport 1']])
+  const offered = (...types: number[]) =>
+    ReportMenuItems(taskOf(types.map((type) => entry(type, { ID: 'UK 1', Score: '2' })))).map(({ form: { report }, count }) => `${report.route} ${count}`)
+  expect([offered(), offered(Mobility), offered(InternationalMobility)]).toEqual([
+    ['#InternationalMobilityReport 0'],
+    ['#MobilityReport 1'],
+    ['#InternationalMobilityReport 1'],
+  ])
 })
 
 test.each<[string, Report, number, Cow[], object]>([
   ['standard', mobility.report!, Mobility, [
-    { ID: 'repeat', Score: '2', Group: 'Pen 10', LH: true, RF: true, CommentIDs: ['c1'], CommentNote: 'slow', past: { '2027-03-20': '3', '2027-02-01': '0', '2027-01-04': '3' } },
+    {
+      ID: 'repeat',
+      Score: '2',
+      Group: 'Pen 10',
+      LH: true,
+      RF: true,
+      CommentIDs: ['c1'],
+      CommentNote: 'slow',
+      past: { '2027-03-20': '3', '2027-02-01': '0', '2027-01-04': '3' },
+    },
     { ID: 'new', Score: '3', Group: 'Pen 2', Comments: 'as before', CommentIDs: ['c1'], past: { '2026-11-02': '3' } },
     { ID: 'sound', Score: '1', Group: 'Pen 2', past: {} },
     { ID: 'typed', Score: '2' },
@@ -71,15 +91,24 @@ test.each<[string, Report, number, Cow[], object]>([
     ],
     CurrentScores: [
       'Stallnummer|Ohrmarkennummer|Beine|Note|Bemerkungen|Datum',
-      'Pen 2', '|new||3|as before|10/03/2027', '|sound||1||10/03/2027',
-      'Pen 10', '|repeat|VR, HL|2|Long claws,slow|10/03/2027',
-      '', '|typed||2||10/03/2027', '|yesterday||2||09/03/2027',
+      'Pen 2',
+      '|new||3|as before|10/03/2027',
+      '|sound||1||10/03/2027',
+      'Pen 10',
+      '|repeat|VR, HL|2|Long claws,slow|10/03/2027',
+      '',
+      '|typed||2||10/03/2027',
+      '|yesterday||2||09/03/2027',
     ],
     HistoricScores: [
       'Stallnummer|Ohrmarkennummer|10/03/27|09/03/27|01/02/27|04/01/27|01/12/26',
-      'Neu lahm', '|new|3||||', '|yesterday|2||1||0',
-      'Wieder lahm', '|repeat|2||0|3|',
-      'Weiterhin gesund', '|sound|1||||',
+      'Neu lahm',
+      '|new|3||||',
+      '|yesterday|2||1||0',
+      'Wieder lahm',
+      '|repeat|2||0|3|',
+      'Weiterhin gesund',
+      '|sound|1||||',
     ],
   }],
   ['international', internationalMobility.report!, InternationalMobility, [
@@ -92,12 +121,21 @@ test.each<[string, Report, number, Cow[], object]>([
       'Weiterhin gesund - 25.00% (1)|Wieder lahm - 25.00% (1)|Neu lahm - 0% (0)|Chronisch - 25.00% (1)|Erholt - 0% (0)',
       'Note 1 - 25.00% (1)|Note 2 - 25.00% (1)|Note 3 - 25.00% (1)|Note 4 - 0% (0)|Note 5 - 25.00% (1)',
     ],
-    CurrentScores: ['Stallnummer|Ohrmarkennummer|Beine|Note|Bemerkungen|Datum', '|chronic||5||10/03/2027', '|repeat||3||10/03/2027', '|typed||2||10/03/2027', '|sound||1||10/03/2027'],
+    CurrentScores: [
+      'Stallnummer|Ohrmarkennummer|Beine|Note|Bemerkungen|Datum',
+      '|chronic||5||10/03/2027',
+      '|repeat||3||10/03/2027',
+      '|typed||2||10/03/2027',
+      '|sound||1||10/03/2027',
+    ],
     HistoricScores: [
       'Stallnummer|Ohrmarkennummer|10/03/27|01/02/27|04/01/27|01/12/26|02/11/26',
-      'Chronisch', '|chronic|5||2||',
-      'Wieder lahm', '|repeat|3|1||4|',
-      'Weiterhin gesund', '|sound|1|1|||',
+      'Chronisch',
+      '|chronic|5||2||',
+      'Wieder lahm',
+      '|repeat|3|1||4|',
+      'Weiterhin gesund',
+      '|sound|1|1|||',
     ],
   }],
 ])('%s scores', async (_, report, type, cows, expected) => {

@@ -31,23 +31,47 @@ const taskWith = (...entries: [type: number, payload: object][]): Task =>
 function inWords(section: Section): string[] {
   if (section.kind === 'facts') return section.facts.map(({ label, value }) => `${label}: ${value}`)
   if (section.kind !== 'table') return []
-  return [section.columns.map(({ label }) => label), ...section.lines.map((line) => (line.heading === undefined ? line.cells.map(({ text }) => text.replaceAll('\u00a0', ' ')) : [line.heading]))].map((cells) => cells.join('|'))
+  return [
+    section.columns.map(({ label }) => label),
+    ...section.lines.map((line) => (line.heading === undefined ? line.cells.map(({ text }) => text.replaceAll('\u00a0', ' ')) : [line.heading])),
+  ].map((cells) => cells.join('|'))
 }
 
 /** What a German client reads of each report in the menu, while the screen is English. */
 async function germanDocuments(task: Task): Promise<Record<string, string[]>> {
   const texts = await textsOf('de')
-  const read = async ({ form, count }: ReturnType<typeof ReportMenuItems>[number]) => [`${form.title} ${count}`, (await documentOf(form.report, task).sections({ about: aboutOpenTask(), texts, locale: 'de', notes: '' })).flatMap(inWords)]
+  const read = async ({ form, count }: ReturnType<typeof ReportMenuItems>[number]) => [
+    `${form.title} ${count}`,
+    (await documentOf(form.report, task).sections({ about: aboutOpenTask(), texts, locale: 'de', notes: '' })).flatMap(inWords),
+  ]
   return Object.fromEntries(await Promise.all(ReportMenuItems(task).map(read)))
 }
 
 test('a report tells what the entries hold, half-filled ones and those of animals that have left too', async () => {
   const visit = taskWith(
-    [BCS, { ID: 'UK 10', ManagementID: '10', EventDate: '2027-04-10T00:00:00.0000000', Score: '3.00', CalvedDate: '2027-04-01T00:00:00.0000000', DryDate: '', Comments: '', Stage: 'Fresh Calved' }],
+    [BCS, {
+      ID: 'UK 10',
+      ManagementID: '10',
+      EventDate: '2027-04-10T00:00:00.0000000',
+      Score: '3.00',
+      CalvedDate: '2027-04-01T00:00:00.0000000',
+      DryDate: '',
+      Comments: '',
+      Stage: 'Fresh Calved',
+    }],
     [GeneralNotes, { ID: 'UK 9', ManagementID: '9', EventDate: '2027-04-10T00:00:00.0000000', Notes: 'Lame <b>left</b>\nhind' }],
     [BCS, { ID: 'typed', EventDate: '', Score: 'thin', Stage: null }],
     [BCS, { ID: 'UK 11', ManagementID: '11', Score: null, Comments: 'to be scored', Stage: 'Fresh Calved' }],
-    [BCS, { ID: 'UK 9', ManagementID: '9', EventDate: '10-04-2027', Score: '2.50', CalvedDate: null, DryDate: '2026-12-01', Comments: 'thin', Stage: 'Fresh Calved' }],
+    [BCS, {
+      ID: 'UK 9',
+      ManagementID: '9',
+      EventDate: '10-04-2027',
+      Score: '2.50',
+      CalvedDate: null,
+      DryDate: '2026-12-01',
+      Comments: 'thin',
+      Stage: 'Fresh Calved',
+    }],
     [Mobility, { ID: 'UK 9', Score: '2' }],
     [GeneralNotes, { ID: '', ManagementID: '12', EventDate: '2027-04-09T00:00:00.0000000' }],
   )

@@ -31,14 +31,34 @@ type Entered = [type: number, payload: { ID: string } & Record<string, unknown>]
 
 const taskOf = (entered: readonly Entered[]): Task => Object.assign(new Task(), {
   DataEntries: entered.map(([type, payload]) => dataEntry(type, {
-    UID: '', ID: '',
-    toPayload: () => JSON.stringify({ UID: `uid-${payload.ID}`, ManagementID: '', EventDate: ago(0), CalvedDate: '', DryDate: '', CalvingDates: [], DryDates: [], ServiceDates: [], Comments: '', Stage: 'Fresh Calved', BCS: null, SampleType: null, ...payload }),
+    UID: '',
+    ID: '',
+    toPayload: () =>
+      JSON.stringify({
+        UID: `uid-${payload.ID}`,
+        ManagementID: '',
+        EventDate: ago(0),
+        CalvedDate: '',
+        DryDate: '',
+        CalvingDates: [],
+        DryDates: [],
+        ServiceDates: [],
+        Comments: '',
+        Stage: 'Fresh Calved',
+        BCS: null,
+        SampleType: null,
+        ...payload,
+      }),
   })),
 })
 
 /** What the practice knows: when the cow calved, and her scores by how many days ago they were. */
 const known = (ID: string, calved: number, scores: Record<number, number>) =>
-  ({ ID: `UID-${ID}`, AnimalID: ID, BCSStats: { Calved: ago(calved), DryOff: null, Scores: Object.entries(scores).map(([days, Score]) => ({ Date: ago(Number(days)), Score })) } }) as unknown as Animal
+  ({
+    ID: `UID-${ID}`,
+    AnimalID: ID,
+    BCSStats: { Calved: ago(calved), DryOff: null, Scores: Object.entries(scores).map(([days, Score]) => ({ Date: ago(Number(days)), Score })) },
+  }) as unknown as Animal
 
 async function partsFor({ report }: { report?: Report }, entered: readonly Entered[], texts: Texts = res) {
   const parts = partsOf(report!, (await report!.load()).parts, taskOf(entered), texts)
@@ -47,14 +67,23 @@ async function partsFor({ report }: { report?: Report }, entered: readonly Enter
   return { part, charts }
 }
 
-const spots = ({ drawing: { series: [scores] } }: ReportChart) => scores!.points!.map(({ x, y, of }) => [x, y, of!.length]).sort((one, other) => one[0]! - other[0]!)
+const spots = ({ drawing: { series: [scores] } }: ReportChart) =>
+  scores!.points!.map(({ x, y, of }) => [x, y, of!.length]).sort((one, other) => one[0]! - other[0]!)
 const average = ({ drawing: { series: [, line] } }: ReportChart) => line!.points!.map(({ x, y }) => [x, Number(y.toFixed(2))])
 
 test('a test without its reading or its threshold counts as none', async () => {
   const blood = (ID: string, Threshold: string, BHBA: unknown): Entered => [TCM, { ID, SampleType: 'Blood', Threshold, BHBA }]
   const milk = (ID: string, Result: string): Entered => [TCM, { ID, SampleType: 'Milk', Result }]
   const { part, charts } = await partsFor(transition, [
-    blood('1', '1.2', '1.2'), blood('2', '1.2', '1.1'), blood('3', '1.2', ''), blood('4', '', '1.4'), blood('5', '1.2', 0), milk('6', '200'), milk('7', '100'), milk('8', ''), [TCM, { ID: '9', BCS: '2.50' }],
+    blood('1', '1.2', '1.2'),
+    blood('2', '1.2', '1.1'),
+    blood('3', '1.2', ''),
+    blood('4', '', '1.4'),
+    blood('5', '1.2', 0),
+    milk('6', '200'),
+    milk('7', '100'),
+    milk('8', ''),
+    [TCM, { ID: '9', BCS: '2.50' }],
   ])
   const signs = (title: string) => {
     const { rows, columns } = part(title)!.tables![0]!
@@ -70,7 +99,10 @@ test('the overview shows equal scores as one, the dry period, and how often each
     [TCM, { ID: '2', BCS: '2.5', Twins: true, Mastitis: true, CalvedDate: ago(300), DryDate: ago(20) }],
     [TCM, { ID: '3', DryDate: ago(60), Preventions: [{ Name: 'Bolus', Date: ago(1) }, { Name: 'Drench', Date: ago(5) }] }],
   ])
-  expect([charts('Overview')[0]!.title, charts('Overview')[0]!.drawing.categories]).toEqual(['Body Condition Scores (3 animals)', ['2.50 - 66.67%', 'Not scored - 33.33%']])
+  expect([charts('Overview')[0]!.title, charts('Overview')[0]!.drawing.categories]).toEqual(['Body Condition Scores (3 animals)', [
+    '2.50 - 66.67%',
+    'Not scored - 33.33%',
+  ]])
   const cells = (keys: string[]) => {
     const { rows, columns } = part('AnimalOverview')!.tables![0]!
     return rows.map((row) => keys.map((key) => cellText(columns.find((column) => column.key === key)!, row)).join('|'))
@@ -83,16 +115,30 @@ test('the overview shows equal scores as one, the dry period, and how often each
 
 test('the visit’s graph tells its scores around calving, with an average of each window that has some', async () => {
   const scored = (ID: string, calved: number, score: string): Entered => [TCM, { ID, BCS: score, CalvedDate: ago(calved) }]
-  const { charts } = await partsFor(transition, [scored('1', 5, '4.00'), scored('2', 9, '3.50'), scored('3', 30, '2.00'), scored('4', 12, '2.75'), scored('5', 12, '2.75'), scored('6', 12, 'thin'), [BCS, { ID: '7', Score: '1.00', CalvedDate: ago(5) }]])
+  const { charts } = await partsFor(transition, [
+    scored('1', 5, '4.00'),
+    scored('2', 9, '3.50'),
+    scored('3', 30, '2.00'),
+    scored('4', 12, '2.75'),
+    scored('5', 12, '2.75'),
+    scored('6', 12, 'thin'),
+    [BCS, { ID: '7', Score: '1.00', CalvedDate: ago(5) }],
+  ])
   const [chart] = charts('BodyConditionScores') as [ReportChart]
   expect([spots(chart), average(chart)]).toEqual([[[5, 4, 1], [9, 3.5, 1], [12, 2.75, 2], [30, 2, 1]], [[0, 3.75]]])
   const spot = chart.drawing.series[0]!.points!.find(({ x }) => x === 12)!
-  expect(chart.drawing.story!(spot, chart.drawing.series[0]!).map(({ title, lines }) => [title, ...lines.flat()])).toEqual(['4', '5'].map((ID) => [ID, '29/03/2027', 'Calving', '10/04/2027', 'BCS: 2.75']))
+  expect(chart.drawing.story!(spot, chart.drawing.series[0]!).map(({ title, lines }) => [title, ...lines.flat()])).toEqual(
+    ['4', '5'].map((ID) => [ID, '29/03/2027', 'Calving', '10/04/2027', 'BCS: 2.75']),
+  )
 })
 
 test('the visit’s graph has the scores of a herd visit, too, where that notes a calving', async () => {
   const visited = (ID: string, more: object): Entered => [VetTech, { ID, Animal: { UID: ID, ID, ManagementID: '' }, VetTechBCS: [{ Score: '3' }], ...more }]
-  const { charts } = await partsFor(transition, [[TCM, { ID: '1', BCS: '2.00', CalvedDate: ago(9) }], visited('2', { CalvingDate: [{ CalveDate: ago(4) }] }), visited('3', {})])
+  const { charts } = await partsFor(transition, [
+    [TCM, { ID: '1', BCS: '2.00', CalvedDate: ago(9) }],
+    visited('2', { CalvingDate: [{ CalveDate: ago(4) }] }),
+    visited('3', {}),
+  ])
   expect(spots(charts('BodyConditionScores')[0]!)).toEqual([[4, 3, 1], [9, 2, 1]])
 })
 
@@ -109,13 +155,21 @@ test('the herd’s graph draws a cow whole or not at all, with her last score of
   expect([spots(before), average(before)], 'the averages count the others too').toEqual([[[5, 3, 1]], [[-90, 3.5], [0, 3.33], [60, 2]]])
   expect(spots(await historic(scanned, monitored))).toEqual([[5, 3, 1], [20, 3.25, 1]])
   expect(spots(await historic(scanned, [TCM, { ID: 'fresh' }]))).toEqual([[5, 3, 1], [20, 2.25, 1]])
-  expect(spots(await historic([BCS, { ID: 'again', Score: '2.00', CalvedDate: ago(3) }])), 'from the calving that the form knows').toEqual([[3, 2, 1], [5, 3, 1]])
+  expect(spots(await historic([BCS, { ID: 'again', Score: '2.00', CalvedDate: ago(3) }])), 'from the calving that the form knows').toEqual([
+    [3, 2, 1],
+    [5, 3, 1],
+  ])
   // The practice has sent the visit's scores back, and the last one was corrected since.
   animalsLookup.value = [known('fresh', 20, { 0: 2.25, 15: 3 })]
   expect(spots(await historic(scanned, monitored))).toEqual([[5, 3, 1], [20, 3.25, 1]])
 
-  const strangers = await historic(...['A', 'B'].map((ID): Entered => [TCM, { ID, UID: '00000000-0000-0000-0000-000000000000', BCS: '2.00', CalvedDate: ago(7) }]))
-  const { path, lines } = strangers.drawing.story!({ x: 5, y: 3, of: [strangers.drawing.series[0]!.points!.find(({ x }) => x === 5)!.of![0]!] }, strangers.drawing.series[0]!)[0]!
+  const strangers = await historic(
+    ...['A', 'B'].map((ID): Entered => [TCM, { ID, UID: '00000000-0000-0000-0000-000000000000', BCS: '2.00', CalvedDate: ago(7) }]),
+  )
+  const { path, lines } = strangers.drawing.story!(
+    { x: 5, y: 3, of: [strangers.drawing.series[0]!.points!.find(({ x }) => x === 5)!.of![0]!] },
+    strangers.drawing.series[0]!,
+  )[0]!
   expect([spots(strangers), path!.map(({ x }) => x), lines.length]).toEqual([[[5, 3, 1], [7, 2, 2], [20, 2.25, 1]], [5, 20], 3])
 })
 

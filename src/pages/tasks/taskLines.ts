@@ -22,9 +22,16 @@ const link = (textContent: string, href: string, act?: () => void): Node => elem
 export function taskLines({ event, timeText }: EventDisplayInfo): { domNodes: Node[] } {
   const { type, place, client } = event.extendedProps as { type?: string; place?: string; client?: TaskLine['client'] }
   const texts = session.isBrisvo ? [type, place] : []
-  const links = session.isBrisvo && client ? [
-    client.Phone && link(client.Phone, phoneLink(client.Phone)),
-    client.Latitude && client.Longitude && link(res.ViewLocation, '#', () => viewLocation(client.Latitude, client.Longitude)),
-  ] : []
-  return eventLines(timeText, event.title, ...texts.filter(Boolean).map((textContent) => element('span', { textContent })), element('span', {}, ...links.filter((one) => one instanceof Node)))
+  const links = session.isBrisvo && client
+    ? [
+      client.Phone && link(client.Phone, phoneLink(client.Phone)),
+      client.Latitude && client.Longitude && link(res.ViewLocation, '#', () => viewLocation(client.Latitude, client.Longitude)),
+    ]
+    : []
+  return eventLines(
+    timeText,
+    event.title,
+    ...texts.filter(Boolean).map((textContent) => element('span', { textContent })),
+    element('span', {}, ...links.filter((one) => one instanceof Node)),
+  )
 }

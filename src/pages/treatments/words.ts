@@ -20,7 +20,11 @@ type Dose = Partial<Course & Pick<DT_Treatment, 'Course'>> & { Quantity?: number
 
 /** "20 ml · Intramuscular · Every 12 Hours for 3 Days" */
 export const doseWords = ({ Quantity, Units, Route, ...course }: Dose): string =>
-  joined(!isNullOrEmpty(Quantity) && inUnits(Quantity!, getUnitName(Units)), Route?.Name, !!course.Course && getCourseStringFromDxTx(course as Course & { Course: boolean }))
+  joined(
+    !isNullOrEmpty(Quantity) && inUnits(Quantity!, getUnitName(Units)),
+    Route?.Name,
+    !!course.Course && getCourseStringFromDxTx(course as Course & { Course: boolean }),
+  )
 
 type Withdrawal = Pick<ProductApplication, 'WithdrawalMeat' | 'WithdrawalMilk' | 'IsCascadeWithdrawal'>
 
@@ -35,7 +39,9 @@ export function withdrawalWords({ WithdrawalMeat, WithdrawalMilk, IsCascadeWithd
 
 /** A period that nobody knows, or that is shorter than the product's own. */
 export const isWithdrawalDoubtful = ({ WithdrawalMeat, WithdrawalMilk, ownWithdrawal }: ProductApplication): boolean =>
-  ([[WithdrawalMeat, ownWithdrawal.meat], [WithdrawalMilk, ownWithdrawal.milk]] as const).some(([period, own]) => isNullOrEmpty(period) || TryParseFloat(period, 0) < TryParseFloat(own, 0))
+  ([[WithdrawalMeat, ownWithdrawal.meat], [WithdrawalMilk, ownWithdrawal.milk]] as const).some(([period, own]) =>
+    isNullOrEmpty(period) || TryParseFloat(period, 0) < TryParseFloat(own, 0)
+  )
 
 interface Supply {
   batchNo?: string
@@ -46,7 +52,13 @@ interface Supply {
 }
 
 export const supplyWords = ({ batchNo, expiration, dispensed, prescription, administer }: Supply): string =>
-  joined(batchNo, long(expiration), [...orderTypeJSON(), ...serviceOrderTypeJSON()].find(({ ID }) => ID === dispensed)?.Name, dispensed === 'Other' && prescription, administer)
+  joined(
+    batchNo,
+    long(expiration),
+    [...orderTypeJSON(), ...serviceOrderTypeJSON()].find(({ ID }) => ID === dispensed)?.Name,
+    dispensed === 'Other' && prescription,
+    administer,
+  )
 
 /** Why a treatment of a day that was chosen alone begins so late. */
 export const hourHint = (time: WallTime): string | undefined => (time && time === dayEnd(time) ? res.WithoutATimeTheEndOfTheDayCounts : undefined)
@@ -60,4 +72,6 @@ export const startWords = (line: DT_Treatment, record: Begun): string =>
 
 /** Those of one part of a record: "0.Route" as "Route". */
 export const problemsUnder = (problems: Problems, place: string | number): Problems =>
-  Object.fromEntries(Object.entries(problems).filter(([field]) => field.startsWith(`${place}.`)).map(([field, text]) => [field.slice(`${place}.`.length), text]))
+  Object.fromEntries(
+    Object.entries(problems).filter(([field]) => field.startsWith(`${place}.`)).map(([field, text]) => [field.slice(`${place}.`.length), text]),
+  )

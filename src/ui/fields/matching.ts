@@ -70,7 +70,7 @@ export function cutAtMatches(text: string, typed: string): string[] {
   const pieces: string[] = []
   let end = 0
   for (const match of pattern ? fold(text).matchAll(pattern) : []) {
-    pieces.push(text.slice(end, match.index), text.slice(match.index, (end = match.index + match[0].length)))
+    pieces.push(text.slice(end, match.index), text.slice(match.index, end = match.index + match[0].length))
   }
   return [...pieces, text.slice(end)]
 }

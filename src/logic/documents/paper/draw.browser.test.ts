@@ -37,7 +37,10 @@ async function readPages(file: Blob): Promise<Page[]> {
     const { items } = await page.getTextContent()
     const { fnArray, argsArray } = await page.getOperatorList()
     const texts = items.flatMap((item) =>
-      'str' in item && item.str.trim() ? [{ text: item.str, left: item.transform[4] as number, right: (item.transform[4] as number) + item.width, size: item.height }] : [])
+      'str' in item && item.str.trim()
+        ? [{ text: item.str, left: item.transform[4] as number, right: (item.transform[4] as number) + item.width, size: item.height }]
+        : []
+    )
     const pictures = fnArray.flatMap((operation, index) => {
       if (operation !== OPS.paintImageXObject) return []
       const [width, , , height, left] = argsArray[fnArray.lastIndexOf(OPS.transform, index)] as number[]
@@ -63,11 +66,14 @@ const corrupt = png(60, 20).slice(0, 60)
 
 test('a worker that dies fails its document, not the next one', async () => {
   const BrowserWorker = Worker
-  vi.stubGlobal('Worker', class extends BrowserWorker {
-    constructor() {
-      super('data:text/javascript,throw new Error("Out of memory")')
-    }
-  })
+  vi.stubGlobal(
+    'Worker',
+    class extends BrowserWorker {
+      constructor() {
+        super('data:text/javascript,throw new Error("Out of memory")')
+      }
+    },
+  )
   await expect(read({})).rejects.toThrow('Out of memory')
   vi.unstubAllGlobals()
   expect(wordsOf((await read({}))[0]!)).toEqual(['Hill Vets'])
@@ -95,12 +101,19 @@ test('a long table goes on with its headings, loses no row and ends no page with
     ...Array.from({ length: 4 }, (_row, row) => ({ cells: [{ text: `${group}-${row}`, colour: '#0d5b46' }, { text: 'fine' }] })),
   ])
   const pages = await read({
-    sections: [{ kind: 'table', columns: [{ label: 'Animal', align: 'right' }, { label: 'State', align: 'left' }], lines: groups.flat(), totals: ['160 animals', ''] }],
+    sections: [{
+      kind: 'table',
+      columns: [{ label: 'Animal', align: 'right' }, { label: 'State', align: 'left' }],
+      lines: groups.flat(),
+      totals: ['160 animals', ''],
+    }],
     page: 'Page',
   })
   const words = pages.map(wordsOf)
   expect(pages.length).toBeGreaterThan(3)
-  expect(words.flat().filter((text) => /^\d+-\d$/.test(text))).toEqual(groups.flat().flatMap((line) => (line.heading === undefined ? [line.cells[0]!.text] : [])))
+  expect(words.flat().filter((text) => /^\d+-\d$/.test(text))).toEqual(
+    groups.flat().flatMap((line) => (line.heading === undefined ? [line.cells[0]!.text] : [])),
+  )
   expect(words.flat().filter((text) => text === '160 animals')).toHaveLength(1)
   for (const [index, page] of words.entries()) {
     expect(page).toContain('Animal')
@@ -112,20 +125,59 @@ test('a long table goes on with its headings, loses no row and ends no page with
 })
 
 test('no page ends with the headings of a table whose rows are on the next', async () => {
-  const table: Section = { kind: 'table', title: 'Scores', columns: [{ label: 'Animal', align: 'left' }], lines: [{ heading: 'Pen 1' }, { cells: [{ text: 'UK 1' }] }] }
+  const table: Section = {
+    kind: 'table',
+    title: 'Scores',
+    columns: [{ label: 'Animal', align: 'left' }],
+    lines: [{ heading: 'Pen 1' }, { cells: [{ text: 'UK 1' }] }],
+  }
   const above = Array.from({ length: 8 }, (_, index) => 646 + 2 * index)
-  const pages = await read({ sections: above.flatMap((height): Section[] => [{ kind: 'page' }, { kind: 'picture', image: png(10, height), width: 10, height }, table]) })
+  const pages = await read({
+    sections: above.flatMap((height): Section[] => [{ kind: 'page' }, { kind: 'picture', image: png(10, height), width: 10, height }, table]),
+  })
   expect(new Set(pages.slice(1).map((page) => wordsOf(page).at(-1)))).toEqual(new Set([undefined, 'UK 1']))
 })
 
 test('the remarks on 150 cows have room beside their figures', async () => {
-  const labels = ['Management ID', 'Animal ID', 'Event Date', 'Days Calved', 'Last Heat', 'Last Service', 'Services', 'Left Ovary', 'Right Ovary', 'Days Pregnant', 'Notes', 'Recheck Required', 'Due Date']
-  const remark = 'Cyst on the left side last time, gone by now. Was seen in heat twice by the farmer, who wants to know whether she should be served again or sold before winter comes.'
+  const labels = [
+    'Management ID',
+    'Animal ID',
+    'Event Date',
+    'Days Calved',
+    'Last Heat',
+    'Last Service',
+    'Services',
+    'Left Ovary',
+    'Right Ovary',
+    'Days Pregnant',
+    'Notes',
+    'Recheck Required',
+    'Due Date',
+  ]
+  const remark =
+    'Cyst on the left side last time, gone by now. Was seen in heat twice by the farmer, who wants to know whether she should be served again or sold before winter comes.'
   const lines = Array.from({ length: 150 }, (_, cow): PaperLine => {
-    const texts = [String(cow), `UK\u00a0123456\u00a0${600000 + cow}`, '15/03/2027', '85', '01/03/2027 (14\u00a0Days)', '01/03/2027 (14\u00a0Days)', '2', 'Corpus luteum', 'Follicle', '', cow % 10 < 7 ? remark : '', 'No', '']
+    const texts = [
+      String(cow),
+      `UK\u00a0123456\u00a0${600000 + cow}`,
+      '15/03/2027',
+      '85',
+      '01/03/2027 (14\u00a0Days)',
+      '01/03/2027 (14\u00a0Days)',
+      '2',
+      'Corpus luteum',
+      'Follicle',
+      '',
+      cow % 10 < 7 ? remark : '',
+      'No',
+      '',
+    ]
     return { cells: texts.map((text) => ({ text })) }
   })
-  const pages = await read({ orientation: 'l', sections: [{ kind: 'table', title: 'Not pregnant', columns: labels.map((label) => ({ label, align: 'left' })), lines }] })
+  const pages = await read({
+    orientation: 'l',
+    sections: [{ kind: 'table', title: 'Not pregnant', columns: labels.map((label) => ({ label, align: 'left' })), lines }],
+  })
   expect(pages.length).toBeLessThanOrEqual(16)
   expect(Math.min(...pages.flatMap(({ texts }) => texts.map(({ size }) => size)))).toBeGreaterThanOrEqual(6)
 })
@@ -144,23 +196,38 @@ test('no page has nothing but the signature', async () => {
 
 test('a short table takes its headings along when it goes with the signature', async () => {
   const signature = { image: png(300, 100), title: 'Vet' }
-  const table: Section = { kind: 'table', title: 'Scores', columns: [{ label: 'Animal', align: 'left' }], lines: [{ heading: 'Pen 1' }, { cells: [{ text: 'UK 1' }] }] }
+  const table: Section = {
+    kind: 'table',
+    title: 'Scores',
+    columns: [{ label: 'Animal', align: 'left' }],
+    lines: [{ heading: 'Pen 1' }, { cells: [{ text: 'UK 1' }] }],
+  }
   const above = Array.from({ length: 12 }, (_, index) => 480 + 20 * index)
-  const papers = await Promise.all(above.map((height) => read({ signature, sections: [{ kind: 'picture', image: png(10, height), width: 10, height }, table] })))
+  const papers = await Promise.all(
+    above.map((height) => read({ signature, sections: [{ kind: 'picture', image: png(10, height), width: 10, height }, table] })),
+  )
   for (const pages of papers) expect(wordsOf(pages.at(-1)!).slice(-5)).toEqual(['Scores', 'Animal', 'Pen 1', 'UK 1', 'Vet'])
 })
 
 test('a chart stands below its title, and a little smaller where that saves a page', async () => {
   const chart: Section = { kind: 'picture', title: 'Graph', image: png(500, 400), width: 500, height: 400 }
-  const pages = await read({ sections: [300, 420, 460].flatMap((height): Section[] => [{ kind: 'page' }, { kind: 'picture', image: png(10, height), width: 10, height }, chart]) })
-  const charts = pages.flatMap((page) => page.pictures.filter(({ width }) => width > 10).map(({ height }) => [Math.round(height), wordsOf(page).includes('Graph'), page.pictures.length]))
+  const pages = await read({
+    sections: [300, 420, 460].flatMap((height): Section[] => [{ kind: 'page' }, { kind: 'picture', image: png(10, height), width: 10, height }, chart]),
+  })
+  const charts = pages.flatMap((page) =>
+    page.pictures.filter(({ width }) => width > 10).map(({ height }) => [Math.round(height), wordsOf(page).includes('Graph'), page.pictures.length])
+  )
   expect(charts).toEqual([[400, true, 2], [329, true, 2], [400, true, 1]])
 })
 
 test('a small visit has its charts and short tables on one page', async () => {
   const doughnuts = (count: number): Section => ({
     kind: 'doughnuts',
-    doughnuts: Array.from({ length: count }, (_, index) => ({ title: `Cows ${index}`, image: png(10, 10), legend: [{ text: '2.75 - 1 (50%)', colour: '#0d5b46' }, { text: '3.00 - 1 (50%)', colour: '#b7410e' }] })),
+    doughnuts: Array.from({ length: count }, (_, index) => ({
+      title: `Cows ${index}`,
+      image: png(10, 10),
+      legend: [{ text: '2.75 - 1 (50%)', colour: '#0d5b46' }, { text: '3.00 - 1 (50%)', colour: '#b7410e' }],
+    })),
   })
   const table: Section = { kind: 'table', title: 'Not pregnant', columns: [{ label: 'Animal', align: 'left' }], lines: [{ cells: [{ text: 'UK 1' }] }] }
   const pages = await read({ title: 'Scanning', sections: [doughnuts(3), table, doughnuts(4), table, table, table] })
@@ -172,13 +239,28 @@ test('a month has its animals in their days, and a day that is too full in a tab
   const herd = [3, 40, 60, 0, 1, 0, 0]
   const weeks = Array.from({ length: 5 }, (_, week) => herd.map((count, index) => {
     const number = 7 * week + index + 1
-    return { number, date: `${number}/03/2027`, isOutside: number > 31, due: count ? [{ time: '', name: 'Iodine', dose: '5 ml', animals: animals(count, number) }] : [] }
+    return {
+      number,
+      date: `${number}/03/2027`,
+      isOutside: number > 31,
+      due: count ? [{ time: '', name: 'Iodine', dose: '5 ml', animals: animals(count, number) }] : [],
+    }
   }))
   const weekdays = ['Monday', 'Tuesday', 'Wednesday', 'Thursday', 'Friday', 'Saturday', 'Sunday']
-  const pages = await read({ orientation: 'l', sections: [{ kind: 'month', title: 'March', weekdays, weeks, addendum: { title: 'Addendum', hint: 'See there', animals: ['animal', 'animals'], columns: ['Time', 'Treatment', 'Dose', 'Animals'] } }] })
+  const pages = await read({
+    orientation: 'l',
+    sections: [{
+      kind: 'month',
+      title: 'March',
+      weekdays,
+      weeks,
+      addendum: { title: 'Addendum', hint: 'See there', animals: ['animal', 'animals'], columns: ['Time', 'Treatment', 'Dose', 'Animals'] },
+    }],
+  })
   const [grid, addendum] = ['Monday', 'Treatment'].map((heading) => pages.filter((page) => wordsOf(page).includes(heading))) as [Page[], Page[]]
   const words = (some: Page[]): string[] => some.flatMap(wordsOf).flatMap((text) => text.match(/UK\d+-\d+/g) ?? [])
-  const due = (count: (animals: readonly string[]) => boolean): string[] => weeks.flat().flatMap((day) => day.due.flatMap((one) => (count(one.animals) ? one.animals : []))).toSorted()
+  const due = (count: (animals: readonly string[]) => boolean): string[] =>
+    weeks.flat().flatMap((day) => day.due.flatMap((one) => (count(one.animals) ? one.animals : []))).toSorted()
   expect(grid).toHaveLength(5)
   expect(words(grid).toSorted()).toEqual(due(({ length }) => length < 50))
   expect(words(addendum).toSorted()).toEqual(due(({ length }) => length > 50))
@@ -196,13 +278,19 @@ test.each([
   { name: 'a wide logo, which leaves the right half to the address', logo: png(1200, 120), expected: { left: 35, width: 262, height: 26 } },
   { name: 'a square signature', signature: png(300, 300), expected: { left: 15, width: 50, height: 50 } },
 ])('$name keeps its shape', async ({ logo, signature, expected }) => {
-  const [page] = await read({ head: { logo, branch: 'Hill Vets', branchAddress: [], clientAddress: [] }, signature: signature ? { image: signature, title: 'Vet' } : undefined })
+  const [page] = await read({
+    head: { logo, branch: 'Hill Vets', branchAddress: [], clientAddress: [] },
+    signature: signature ? { image: signature, title: 'Vet' } : undefined,
+  })
   expect(page!.pictures).toEqual([expected])
 })
 
 test('a picture that can’t be read costs the picture, not the document, and the practice hears of it', async () => {
   const told = (outlets.breadcrumb = vi.fn())
-  const [page] = await read({ head: { logo: corrupt, branch: 'Hill Vets', branchAddress: [], clientAddress: [] }, signature: { image: corrupt, title: 'Emily Hill MRCVS' } })
+  const [page] = await read({
+    head: { logo: corrupt, branch: 'Hill Vets', branchAddress: [], clientAddress: [] },
+    signature: { image: corrupt, title: 'Emily Hill MRCVS' },
+  })
   expect(wordsOf(page!)).toEqual(['Hill Vets', 'Emily Hill MRCVS'])
   expect(told).toHaveBeenCalledWith('Error', 'Hill Vets: Logo Corrupt or too BIG.')
 })
@@ -225,7 +313,10 @@ test.each([
 
 test('a page that somebody gets by itself has the head again, and who signed stands below the signature', async () => {
   const signatures = [{ name: 'Maeve Thornbury', title: 'Vet', image: png(500, 200) }, { name: 'Jack Hill', title: 'Client', image: corrupt }]
-  const [first, second] = await read({ title: 'Consent', sections: [{ kind: 'signatures', signatures }, { kind: 'page', hasHead: true }, { kind: 'text', text: 'Dehorning' }] })
+  const [first, second] = await read({
+    title: 'Consent',
+    sections: [{ kind: 'signatures', signatures }, { kind: 'page', hasHead: true }, { kind: 'text', text: 'Dehorning' }],
+  })
   expect(wordsOf(first!)).toEqual(['Hill Vets', 'Consent', 'Maeve Thornbury', 'Vet', 'Jack Hill', 'Client'])
   expect(first!.pictures.map(({ width }) => Math.round(width))).toEqual([188])
   expect(wordsOf(second!)).toEqual(['Hill Vets', 'Consent', 'Dehorning'])
@@ -233,9 +324,16 @@ test('a page that somebody gets by itself has the head again, and who signed sta
 
 test('four feet stand two by two below turned headings, also those of 300 cows', async () => {
   const lesions = Array.from({ length: 22 }, (_, index) => `Interdigital lesion ${index}`)
-  const columns = [{ label: 'Animal', align: 'left' as const }, ...lesions.map((label) => ({ label, align: 'left' as const, slanted: true as const })), { label: 'Comments', align: 'left' as const }, { label: 'Recheck', align: 'left' as const }]
+  const columns = [
+    { label: 'Animal', align: 'left' as const },
+    ...lesions.map((label) => ({ label, align: 'left' as const, slanted: true as const })),
+    { label: 'Comments', align: 'left' as const },
+    { label: 'Recheck', align: 'left' as const },
+  ]
   const feet = ['1', '2', null, '4'].map((text) => text && { text, colour: '#f0ad4e' }) as { text: string }[]
-  const lines = Array.from({ length: 300 }, (_, cow): PaperLine => ({ cells: [{ text: `UK${cow}` }, ...lesions.map(() => ({ text: '', feet })), { text: 'Lame behind' }, { text: '' }] }))
+  const lines = Array.from({ length: 300 }, (_, cow): PaperLine => ({
+    cells: [{ text: `UK${cow}` }, ...lesions.map(() => ({ text: '', feet })), { text: 'Lame behind' }, { text: '' }],
+  }))
   const pages = await read({ orientation: 'l', sections: [{ kind: 'table', columns, lines }] })
   expect(pages.flatMap(wordsOf).filter((text) => text.startsWith('UK')).length).toBe(300)
   expect(wordsOf(pages[1]!)).toEqual(expect.arrayContaining(lesions))

@@ -68,7 +68,7 @@ interface Split {
 
 function bestSplit(doc: jsPDF, text: string, width: number, { size, least, lines }: Required<Pick<Fit, 'size' | 'least' | 'lines'>>): Split {
   let best: (Split & { rank: number }) | undefined
-  for (let tried = size; ; tried -= 0.5) {
+  for (let tried = size;; tried -= 0.5) {
     const split = doc.setFontSize(tried).splitTextToSize(text, width) as string[]
     const room = Math.floor((lines * size) / tried)
     const rank = calculateSplitTextRank(text, split, room)

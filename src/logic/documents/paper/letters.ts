@@ -11,4 +11,7 @@ function printable(text: string, sheet: Sheet, signs: Paper['signs']): string {
 }
 
 export const printablePaper = (paper: Paper, sheet: Sheet): Paper =>
-  JSON.parse(JSON.stringify(paper), (_key, value: unknown) => (typeof value === 'string' && !value.startsWith('data:') ? printable(value, sheet, paper.signs) : value)) as Paper
+  JSON.parse(
+    JSON.stringify(paper),
+    (_key, value: unknown) => (typeof value === 'string' && !value.startsWith('data:') ? printable(value, sheet, paper.signs) : value),
+  ) as Paper

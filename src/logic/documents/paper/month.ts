@@ -100,7 +100,8 @@ function drawWeekdays(sheet: Sheet, names: readonly string[]): void {
   const width = widthOf(sheet)
   sheet.doc.setFillColor(slate).rect(edge, sheet.y, 7 * width, headHeight, 'F')
   sheet.style('bold', '#ffffff')
-  for (const [index, name] of names.entries()) writePdfLines(sheet.doc, name, edge + (index + 0.5) * width, sheet.y + headHeight / 2, width - 4, { size: 10, least: 7, align: 'center' })
+  for (const [index, name] of names.entries())
+    writePdfLines(sheet.doc, name, edge + (index + 0.5) * width, sheet.y + headHeight / 2, width - 4, { size: 10, least: 7, align: 'center' })
   sheet.y += headHeight
 }
 
@@ -114,7 +115,8 @@ function drawCell(sheet: Sheet, size: number, { day, lines }: Cell, x: number, h
   for (const [index, { text, style, colour, indent = 0, hasBox, isTicked }] of lines.entries()) {
     const top = y + numberHeight + index * size * leading
     if (hasBox) doc.rect(x + inset, top + 0.1 * size, 0.7 * size, 0.7 * size)
-    if (hasBox && isTicked) doc.setLineWidth(1.2).lines([[0.2 * size, 0.25 * size], [0.4 * size, -0.65 * size]], x + inset + 0.12 * size, top + 0.42 * size).setLineWidth(0.5)
+    if (hasBox && isTicked)
+      doc.setLineWidth(1.2).lines([[0.2 * size, 0.25 * size], [0.4 * size, -0.65 * size]], x + inset + 0.12 * size, top + 0.42 * size).setLineWidth(0.5)
     sheet.style(style, colour)
     if (text) doc.text(text, x + inset + indent, top, { baseline: 'top' })
   }
@@ -144,7 +146,11 @@ const mostAnimals = 24
 
 function rowsOf({ time, name, dose, animals, given }: PaperDay['due'][number]): PaperLine[] {
   const firsts = animals.flatMap((_, place) => (place % mostAnimals ? [] : place))
-  return firsts.map((first) => ({ cells: [...(first ? ['', '', ''] : [time, name, [dose, given].filter(Boolean).join(' · ')]), animals.slice(first, first + mostAnimals).join(', ')].map((text) => ({ text })) }))
+  return firsts.map((first) => ({
+    cells: [...(first ? ['', '', ''] : [time, name, [dose, given].filter(Boolean).join(' · ')]), animals.slice(first, first + mostAnimals).join(', ')].map((
+      text,
+    ) => ({ text })),
+  }))
 }
 
 function addendumOf(days: readonly PaperDay[], { title, animals: words, columns }: PaperMonth['addendum']): PaperTable | null {

@@ -86,7 +86,12 @@ export function heightOf(sheet: Sheet, table: PaperTable): number {
   const { columns, lines, totals } = table
   const width = (sheet.width - 2 * edge) / columns.length - 2 * beside * 9
   sheet.doc.setFontSize(9)
-  const rows = lines.map((line) => (line.heading === undefined ? 8 + 11 * Math.max(...line.cells.map(({ text, feet }) => (feet ? 2 : Math.ceil(sheet.doc.getTextWidth(text) / width) || 1))) : 58))
+  const rows = lines.map((
+    line,
+  ) => (line.heading === undefined
+    ? 8 + 11 * Math.max(...line.cells.map(({ text, feet }) => (feet ? 2 : Math.ceil(sheet.doc.getTextWidth(text) / width) || 1)))
+    : 58)
+  )
   return sum(rows) + headHeightOf(sheet, table, 9) + (headingsOver(columns).length ? 20 : 0) + (totals ? 20 : 0)
 }
 
@@ -156,7 +161,15 @@ function look(sheet: Sheet, table: PaperTable, fontSize: number, widths: readonl
   return {
     theme: 'plain',
     styles: { font: 'Inter', fontSize, textColor: 0, cellPadding: paddingOf(fontSize, false), minCellHeight: 18, valign: 'middle' },
-    headStyles: { fillColor: slate, textColor: 255, fontStyle: 'bold', minCellHeight: headHeightOf(sheet, table, fontSize), lineColor: slate, lineWidth: 0.5, valign: isSlanted ? 'bottom' : 'middle' },
+    headStyles: {
+      fillColor: slate,
+      textColor: 255,
+      fontStyle: 'bold',
+      minCellHeight: headHeightOf(sheet, table, fontSize),
+      lineColor: slate,
+      lineWidth: 0.5,
+      valign: isSlanted ? 'bottom' : 'middle',
+    },
     bodyStyles: { fillColor: 255, lineColor: '#d3d9de', lineWidth: { bottom: 0.5 } },
     alternateRowStyles: { fillColor: 245 },
     footStyles: { fontStyle: 'bold', lineColor: slate, lineWidth: { top: 1 } },
@@ -166,7 +179,15 @@ function look(sheet: Sheet, table: PaperTable, fontSize: number, widths: readonl
 
 function rowOf(line: PaperLine, { columns }: PaperTable, fontSize: number): RowInput {
   if (line.heading === undefined) return line.cells.map(({ text }) => text)
-  const styles: Partial<Styles> = { fillColor: slate, textColor: 255, fontStyle: 'bold', halign: 'left', minCellHeight: 22, lineColor: 255, lineWidth: { top: 1 } }
+  const styles: Partial<Styles> = {
+    fillColor: slate,
+    textColor: 255,
+    fontStyle: 'bold',
+    halign: 'left',
+    minCellHeight: 22,
+    lineColor: 255,
+    lineWidth: { top: 1 },
+  }
   return [{ content: line.heading || '–', colSpan: columns.length, styles: { ...styles, cellPadding: paddingOf(fontSize, !!line.colour) } }]
 }
 
@@ -232,7 +253,11 @@ export function drawTable(sheet: Sheet, given: PaperTable): void {
     margin: { top: 20, bottom: 20, left: edge, right: edge },
     rowPageBreak: 'avoid',
     showFoot: 'lastPage',
-    head: [...(over.length ? [over.map(({ text, span }): CellDef => ({ content: text, colSpan: span, styles: { halign: 'center', minCellHeight: 20 } }))] : []), aligned(table.columns.map(({ label, slanted }) => (slanted ? '' : label)), table), ...(group ? [rowOf(group, table, fontSize)] : [])],
+    head: [
+      ...(over.length ? [over.map(({ text, span }): CellDef => ({ content: text, colSpan: span, styles: { halign: 'center', minCellHeight: 20 } }))] : []),
+      aligned(table.columns.map(({ label, slanted }) => (slanted ? '' : label)), table),
+      ...(group ? [rowOf(group, table, fontSize)] : []),
+    ],
     body: table.lines.map((line) => rowOf(line, table, fontSize)),
     foot: table.totals ? [aligned(table.totals, table)] : [],
     willDrawPage: ({ table: { head, body, foot: totals } }) => {
@@ -252,7 +277,7 @@ export function drawTable(sheet: Sheet, given: PaperTable): void {
       const line = isRepeated(row) ? goingOn : section === 'body' ? table.lines[row.index] : undefined
       const { colour, colours, feet }: Partial<PaperCell> = isHeading(line) ? { colour: line.colour } : (line?.cells[column.index] ?? {})
       if (colour) drawMark(sheet, cell, colour)
-      if (colours) for (const [place, start] of paragraphsIn(cell).entries()) if (colours[place]) drawMark(sheet, cell, colours[place], start)
+      if (colours) { for (const [place, start] of paragraphsIn(cell).entries()) if (colours[place]) drawMark(sheet, cell, colours[place], start) }
       if (feet) drawFeet(sheet, cell, feet)
       if (section === 'head' && row.index === Number(over.length > 0) && column.index === table.columns.length - 1) drawSlanted(sheet, table, row)
     },

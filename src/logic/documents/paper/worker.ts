@@ -22,7 +22,7 @@ async function loadFonts(): Promise<Fonts> {
 addEventListener('message', async ({ data, ports: [answer] }: MessageEvent<Paper>) => {
   let drawn: Drawn
   try {
-    drawn = write(data, (fonts ??= await loadFonts()))
+    drawn = write(data, fonts ??= await loadFonts())
   } catch (failure) {
     drawn = { failure }
   }

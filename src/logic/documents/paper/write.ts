@@ -40,7 +40,8 @@ function drawBranch(sheet: Sheet, { logo, branch }: Head, troubles: Troubles): v
 }
 
 function drawAddress(sheet: Sheet, lines: readonly string[], x: number, y: number, align: 'left' | 'right'): number {
-  for (const [index, line] of lines.entries()) writePdfLines(sheet.doc, line, x, y + index * lineHeight, 'tohalf', { size: 12, least: 7, align, baseline: 'top' })
+  for (const [index, line] of lines.entries())
+    writePdfLines(sheet.doc, line, x, y + index * lineHeight, 'tohalf', { size: 12, least: 7, align, baseline: 'top' })
   return y + lines.length * lineHeight
 }
 
@@ -128,7 +129,12 @@ function drawScale(sheet: Sheet, words: readonly string[], room: number): void {
   sheet.style('normal', muted)
   for (const [index, word] of words.entries()) {
     const align = index === 0 ? 'left' : index === words.length - 1 ? 'right' : 'center'
-    writePdfLines(sheet.doc, word, edge + (room * index) / Math.max(1, words.length - 1), sheet.y, room / words.length, { size: 9, least: 7, align, baseline: 'top' })
+    writePdfLines(sheet.doc, word, edge + (room * index) / Math.max(1, words.length - 1), sheet.y, room / words.length, {
+      size: 9,
+      least: 7,
+      align,
+      baseline: 'top',
+    })
   }
   sheet.y += 14
 }
@@ -141,7 +147,11 @@ function drawPicture(sheet: Sheet, { title, image, width, height }: Of<'picture'
   const wanted = Math.min(height, sheet.height - 40 - around)
   const left = sheet.height - sheet.y - around
   const natural = sheet.sizeOf(image)
-  const size = scaleWidthOverHeightRatio(natural.width / natural.height, Math.min(width, sheet.width - 2 * edge), left < leastScale * wanted ? wanted : Math.min(wanted, left))
+  const size = scaleWidthOverHeightRatio(
+    natural.width / natural.height,
+    Math.min(width, sheet.width - 2 * edge),
+    left < leastScale * wanted ? wanted : Math.min(wanted, left),
+  )
   sheet.need(size.height + around)
   if (title) drawHeading(sheet, title)
   sheet.place(image, { ...size, x: (sheet.width - size.width) / 2, y: sheet.y })
@@ -263,17 +273,28 @@ function drawCalendar(sheet: Sheet, month: Of<'month'>): void {
 
 function drawSection(sheet: Sheet, section: Section, paper: Paper, troubles: Troubles): void {
   switch (section.kind) {
-    case 'heading': return drawHeading(sheet, section.text)
-    case 'text': return drawText(sheet, section.text)
-    case 'facts': return drawFacts(sheet, section)
-    case 'shares': return drawShares(sheet, section)
-    case 'picture': return drawPicture(sheet, section)
-    case 'doughnuts': return drawDoughnuts(sheet, section)
-    case 'charts': return drawCharts(sheet, section)
-    case 'signatures': return drawSignatures(sheet, section, troubles)
-    case 'page': return drawPage(sheet, section, paper, troubles)
-    case 'month': return drawCalendar(sheet, section)
-    case 'table': return drawTitledTable(sheet, section)
+    case 'heading':
+      return drawHeading(sheet, section.text)
+    case 'text':
+      return drawText(sheet, section.text)
+    case 'facts':
+      return drawFacts(sheet, section)
+    case 'shares':
+      return drawShares(sheet, section)
+    case 'picture':
+      return drawPicture(sheet, section)
+    case 'doughnuts':
+      return drawDoughnuts(sheet, section)
+    case 'charts':
+      return drawCharts(sheet, section)
+    case 'signatures':
+      return drawSignatures(sheet, section, troubles)
+    case 'page':
+      return drawPage(sheet, section, paper, troubles)
+    case 'month':
+      return drawCalendar(sheet, section)
+    case 'table':
+      return drawTitledTable(sheet, section)
   }
 }
 

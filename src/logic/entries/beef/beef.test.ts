@@ -18,12 +18,30 @@ const EventDate = '2026-12-01T10:30:00.0000000'
 const ago = (days: number): string => new Date(Date.UTC(2026, 11, 1 - days)).toISOString().replace('Z', '0000')
 
 const none: FertilityStats = {
-  Calved: null, Heat: null, ServiceDates: [], Services: 0, LastService: null, LastScan: null, DryOff: null, Conception: null, Result: '', DaysPregnant: 0,
-  RecheckRequired: false, LastProtocol: '', IsRecheckFertilityTag: false, RecheckFertilityTag: null, IgnoringRecheckFertilityTag: null, FertilityEvents: [],
+  Calved: null,
+  Heat: null,
+  ServiceDates: [],
+  Services: 0,
+  LastService: null,
+  LastScan: null,
+  DryOff: null,
+  Conception: null,
+  Result: '',
+  DaysPregnant: 0,
+  RecheckRequired: false,
+  LastProtocol: '',
+  IsRecheckFertilityTag: false,
+  RecheckFertilityTag: null,
+  IgnoringRecheckFertilityTag: null,
+  FertilityEvents: [],
 }
 
 function herd(...animals: Partial<AnimalRecord>[]): void {
-  updateLookup(animals.map((animal, index) => structuredClone<AnimalRecord>({ ...blankAnimal, ID: `C${index}`, AnimalID: `UK 1 70000${index}`, ManagementID: String(index), Sex: 'Female', ...animal })))
+  updateLookup(
+    animals.map((animal, index) =>
+      structuredClone<AnimalRecord>({ ...blankAnimal, ID: `C${index}`, AnimalID: `UK 1 70000${index}`, ManagementID: String(index), Sex: 'Female', ...animal })
+    ),
+  )
 }
 
 function begun<Form extends BeefForm>(record: Form, ID = 'C0'): Form {
@@ -33,14 +51,19 @@ function begun<Form extends BeefForm>(record: Form, ID = 'C0'): Form {
 }
 
 /** Fills in a sub-form as the page does, and saves it. */
-function enter<Key extends 'SCAN' | 'BCS' | 'HW' | 'HEAT' | 'SERVICE'>(record: BeefForm, key: Key, fill: (part: BeefForm[Key] extends (infer Part)[] ? Part : BeefForm[Key]) => void): boolean {
+function enter<Key extends 'SCAN' | 'BCS' | 'HW' | 'HEAT' | 'SERVICE'>(
+  record: BeefForm,
+  key: Key,
+  fill: (part: BeefForm[Key] extends (infer Part)[] ? Part : BeefForm[Key]) => void,
+): boolean {
   const listOf = { HEAT: BF_HEAT, SERVICE: BF_SERVICE }[key as string]
   const open = new OpenKind({ key, title: 'Heat', fields: {}, listOf } as unknown as Kind, record, false, 'another')
   fill(open.pending as never)
   return open.join()
 }
 
-const reopened = <Form extends BeefFertility | NewBeefFertility>(record: Form): Form => new (record.constructor as new (payload: object) => Form)(JSON.parse(record.toPayload()) as object)
+const reopened = <Form extends BeefFertility | NewBeefFertility>(record: Form): Form =>
+  new (record.constructor as new(payload: object) => Form)(JSON.parse(record.toPayload()) as object)
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
@@ -55,7 +78,10 @@ beforeEach(async () => {
 })
 
 it('is stored as the practice knows it, and stays so when the cow has left the herd', () => {
-  herd({ FertilityStats: { ...none, Calved: ago(120), Heat: ago(61), ServiceDates: [ago(61)], Services: 1, LastScan: ago(20), Result: '+', Conception: ago(61) }, DOB: ago(1500) })
+  herd({
+    FertilityStats: { ...none, Calved: ago(120), Heat: ago(61), ServiceDates: [ago(61)], Services: 1, LastScan: ago(20), Result: '+', Conception: ago(61) },
+    DOB: ago(1500),
+  })
   const record = begun(new BeefFertility())
   enter(record, 'SCAN', (scan) => {
     scan.setResult(true)
@@ -75,7 +101,10 @@ it('is stored as the practice knows it, and stays so when the cow has left the h
 })
 
 it('shows the latest event, whoever told of it', () => {
-  herd({ FertilityStats: { ...none, Heat: ago(10), DryOff: ago(200) }, BCSStats: { Scores: [], AllBackFat: [], LatestScores: [], DryOff: ago(90), PredictedCalving: null } })
+  herd({
+    FertilityStats: { ...none, Heat: ago(10), DryOff: ago(200) },
+    BCSStats: { Scores: [], AllBackFat: [], LatestScores: [], DryOff: ago(90), PredictedCalving: null },
+  })
   const record = begun(new NewBeefFertility())
   const heats = [15, 4].map((days) => {
     enter(record, 'HEAT', (heat) => void (heat.Date = ago(days)))
@@ -94,12 +123,24 @@ it('keeps the figures of its day when it is corrected after the next calving', (
   const record = begun(new BeefFertility())
   enter(record, 'BCS', (score) => void (score.Score = '2.50'))
   enter(record, 'HEAT', (heat) => void (heat.Date = ago(190)))
-  const figures = ({ CalvedDate, LastCalved, LastHeat, LastService, Services, LastScan, Result, Stage }: BeefForm): unknown[] => [CalvedDate, LastCalved, LastHeat, LastService, Services, LastScan, Result, Stage]
+  const figures = ({ CalvedDate, LastCalved, LastHeat, LastService, Services, LastScan, Result, Stage }: BeefForm): unknown[] => [
+    CalvedDate,
+    LastCalved,
+    LastHeat,
+    LastService,
+    Services,
+    LastScan,
+    Result,
+    Stage,
+  ]
   const before = figures(record)
   const stored = JSON.parse(record.toPayload()) as BeefFertility
   expect(before).toEqual([ago(300), 300, 190, 200, 1, 100, '+200', 'Close up Dry'])
 
-  herd({ FertilityStats: { ...none, Calved: ago(-9), Heat: ago(-30), ServiceDates: [ago(-30)], Services: 1 }, BCSStats: { ...condition, PredictedCalving: null } })
+  herd({
+    FertilityStats: { ...none, Calved: ago(-9), Heat: ago(-30), ServiceDates: [ago(-30)], Services: 1 },
+    BCSStats: { ...condition, PredictedCalving: null },
+  })
   expect(figures(new BeefFertility(stored))).toEqual(before)
   // Written up later: what has happened since isn't taken for what was.
   expect(figures(begun(new NewBeefFertility())).slice(0, 7)).toEqual(['', 0, 0, 0, 0, 0, ''])
@@ -128,7 +169,14 @@ it('counts a pregnancy back to one service after the other, and refuses one that
 })
 
 it('tells how an animal has grown since its birth and since its last weighing', () => {
-  const weighing = (WeighDate: string, Weight: number) => ({ WeighDate: `${WeighDate}T00:00:00.0000000`, Weight, Height: null, Stage: '', Note: '', Source: '' })
+  const weighing = (WeighDate: string, Weight: number) => ({
+    WeighDate: `${WeighDate}T00:00:00.0000000`,
+    Weight,
+    Height: null,
+    Stage: '',
+    Note: '',
+    Source: '',
+  })
   const weighings = [weighing('2026-03-06', 46), weighing('2026-06-04', 154)]
   herd({ DOB: '2026-03-01T00:00:00.0000000', HeightWeights: weighings })
   const record = begun(new BeefFertility())

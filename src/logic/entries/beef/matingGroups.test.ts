@@ -21,10 +21,23 @@ beforeAll(async () => {
 beforeEach(() => {
   emptyLookup()
   const animal = (ID: string, Calved: string | null, more: Partial<AnimalRecord> = {}) =>
-    structuredClone<AnimalRecord>({ ...blankAnimal, ID, ManagementID: ID, AnimalID: `UK ${ID}`, Sex: 'Female', DOB: born(60), FertilityStats: { Calved } as FertilityStats, ...more })
+    structuredClone<AnimalRecord>({
+      ...blankAnimal,
+      ID,
+      ManagementID: ID,
+      AnimalID: `UK ${ID}`,
+      Sex: 'Female',
+      DOB: born(60),
+      FertilityStats: { Calved } as FertilityStats,
+      ...more,
+    })
   updateLookup([
-    animal('1', on('2027-04-02')), animal('2', on('2027-06-20')), animal('3', on('2027-07-01')), animal('4', on('2027-02-01'), { FinalLactation: true }),
-    animal('5', null, { DOB: born(30) }), animal('6', null, { Sex: 'Bull' }),
+    animal('1', on('2027-04-02')),
+    animal('2', on('2027-06-20')),
+    animal('3', on('2027-07-01')),
+    animal('4', on('2027-02-01'), { FinalLactation: true }),
+    animal('5', null, { DOB: born(30) }),
+    animal('6', null, { Sex: 'Bull' }),
   ])
 })
 

@@ -34,9 +34,15 @@ interface Mating {
 
 // ---------------------------------------------------------------- the stored rules
 
-const rule = (label: Parameters<typeof fieldIDOf>[0], comparison: Comparison, value: Rule['value'] = '', second: Rule['value'] = ''): Rule => ruleOn(fieldOf(fieldIDOf(label))!, comparison, value ?? '', second ?? '')
+const rule = (label: Parameters<typeof fieldIDOf>[0], comparison: Comparison, value: Rule['value'] = '', second: Rule['value'] = ''): Rule =>
+  ruleOn(fieldOf(fieldIDOf(label))!, comparison, value ?? '', second ?? '')
 
-const set = (operator: '&&' | '||', children: RuleSet['children'], name?: string): RuleSet => ({ templateName: 'group-template', ...(name && { name }), children, selectedLogicalOperator: operatorOf(operator) })
+const set = (operator: '&&' | '||', children: RuleSet['children'], name?: string): RuleSet => ({
+  templateName: 'group-template',
+  ...(name && { name }),
+  children,
+  selectedLogicalOperator: operatorOf(operator),
+})
 
 /** As others store a day: the moment at which it begins here. */
 const momentOf = (day: WallTime | null): string => {
@@ -50,12 +56,15 @@ function criteriaOf({ Sex, AgeFrom, AgeTo, CalvingFrom, CalvingTo, NoCalving, Fi
     ...(Sex === 'Female' ? [rule('Sex', '==', 'Female')] : []),
     ...(Sex === 'All' ? [set('||', ['Bull', 'Female', 'Male'].map((sex) => rule('Sex', '==', sex)))] : []),
     ...(AgeFrom !== null && AgeTo !== null ? [rule('AgeMonths', between, AgeFrom, AgeTo)] : []),
-    ...(isRange || NoCalving ? [set('||', [rule('LastCalved', between, momentOf(CalvingFrom), momentOf(CalvingTo)), ...(NoCalving ? [rule('LastCalvedMonths', '==', 0)] : [])])] : []),
+    ...(isRange || NoCalving
+      ? [set('||', [rule('LastCalved', between, momentOf(CalvingFrom), momentOf(CalvingTo)), ...(NoCalving ? [rule('LastCalvedMonths', '==', 0)] : [])])]
+      : []),
     ...(FinalLactation ? [rule('FinalLactation', '==', true)] : []),
   ]
 }
 
-const animalRules = (comparison: '==' | '!=', ids: readonly string[]): Rule[] => ids.map((id) => rule('AnimalID', comparison, { value: _getAnimal(id)?.Name ?? '', data: id }))
+const animalRules = (comparison: '==' | '!=', ids: readonly string[]): Rule[] =>
+  ids.map((id) => rule('AnimalID', comparison, { value: _getAnimal(id)?.Name ?? '', data: id }))
 
 function rulesOf(mating: Mating): RuleSet['children'] {
   const { added, removed } = mating
@@ -68,7 +77,8 @@ const dayIn = (value: Rule['value'] | null): WallTime | null => chosenDay(value 
 const animalsIn = (rules: RuleSet | undefined): string[] => (rules?.children ?? []).map((one) => upper(((one as Rule).value as ChosenAnimal | undefined)?.data))
 
 /** The groups dialog can give a mating group other rules, or none: then its animals count as added by hand. */
-const pickedIn = (record: GroupRecord): string[] => (record.UptoDate || !record.animals.length ? findMembers(record).map(({ ID }) => ID) : record.animals).map(upper)
+const pickedIn = (record: GroupRecord): string[] =>
+  (record.UptoDate || !record.animals.length ? findMembers(record).map(({ ID }) => ID) : record.animals).map(upper)
 
 function readGroup(record: GroupRecord): Mating {
   const { name, StartDate, EndDate, children } = record
@@ -80,19 +90,24 @@ function readGroup(record: GroupRecord): Mating {
   const byHand = setNamed(children, 'animals')?.children ?? []
   return {
     name,
-    StartDate: dayIn(StartDate), EndDate: dayIn(EndDate),
+    StartDate: dayIn(StartDate),
+    EndDate: dayIn(EndDate),
     Sex: isAnySex ? 'All' : find('Sex') ? 'Female' : null,
-    AgeFrom: numberIn(age?.value), AgeTo: numberIn(age?.secondaryValue),
-    CalvingFrom: dayIn(range?.value), CalvingTo: dayIn(range?.secondaryValue),
+    AgeFrom: numberIn(age?.value),
+    AgeTo: numberIn(age?.secondaryValue),
+    CalvingFrom: dayIn(range?.value),
+    CalvingTo: dayIn(range?.secondaryValue),
     NoCalving: !!calvings?.children.some((one) => asks(one, 'LastCalvedMonths')),
     FinalLactation: !!find('FinalLactation'),
-    added: criteria ? animalsIn(setNamed(byHand, 'included')) : pickedIn(record), removed: animalsIn(setNamed(byHand, 'not included')),
+    added: criteria ? animalsIn(setNamed(byHand, 'included')) : pickedIn(record),
+    removed: animalsIn(setNamed(byHand, 'not included')),
   }
 }
 
 // ---------------------------------------------------------------- the editor
 
-const newGroup = (): GroupRecord => groupRecord({ UserID: groupsOwner(), Mating: true, UptoDate: true, Visible: true, selectedLogicalOperator: operatorOf('||') })
+const newGroup = (): GroupRecord =>
+  groupRecord({ UserID: groupsOwner(), Mating: true, UptoDate: true, Visible: true, selectedLogicalOperator: operatorOf('||') })
 
 /** Puts together who runs with the bull. The animals follow each criterion at once. */
 export class MatingEditor implements TypedWork {
@@ -102,10 +117,17 @@ export class MatingEditor implements TypedWork {
   /** An end without a beginning says nothing. */
   readonly problems = computed((): Problems => {
     const { name, AgeFrom, AgeTo, CalvingFrom, CalvingTo } = this.pending
-    const other = (own: unknown, one: unknown, field: string): Problems => ((own ?? null) === null && (one ?? null) !== null ? { [field]: res.BothEndsAreNeeded } : {})
+    const other = (
+      own: unknown,
+      one: unknown,
+      field: string,
+    ): Problems => ((own ?? null) === null && (one ?? null) !== null ? { [field]: res.BothEndsAreNeeded } : {})
     return {
       ...(this.attempts.value && !name.trim() && { name: res.NameIsRequired }),
-      ...other(AgeFrom, AgeTo, 'AgeFrom'), ...other(AgeTo, AgeFrom, 'AgeTo'), ...other(CalvingFrom, CalvingTo, 'CalvingFrom'), ...other(CalvingTo, CalvingFrom, 'CalvingTo'),
+      ...other(AgeFrom, AgeTo, 'AgeFrom'),
+      ...other(AgeTo, AgeFrom, 'AgeTo'),
+      ...other(CalvingFrom, CalvingTo, 'CalvingFrom'),
+      ...other(CalvingTo, CalvingFrom, 'CalvingTo'),
     }
   })
 
@@ -146,7 +168,18 @@ export class MatingEditor implements TypedWork {
     // A visit holds the animals of its own holdings alone: the others stay in the group.
     const animals = [...this.members.map(({ ID }) => upper(ID)), ...this.record.animals.filter((id) => !inLookup(id))]
     const followsRules = this.record.Basic && { Basic: false, UptoDate: true }
-    return { ...this.record, ...followsRules, name: this.pending.name.trim(), StartDate, EndDate, _StartDate: StartDate, _EndDate: EndDate, children: rulesOf(this.pending), animals, total: animals.length }
+    return {
+      ...this.record,
+      ...followsRules,
+      name: this.pending.name.trim(),
+      StartDate,
+      EndDate,
+      _StartDate: StartDate,
+      _EndDate: EndDate,
+      children: rulesOf(this.pending),
+      animals,
+      total: animals.length,
+    }
   }
 
   /** False while it has no name. */

@@ -49,7 +49,16 @@ export function useClaws(record: () => Lameness_Form) {
   }, { immediate: true })
 
   const mayEmpty = async (foot: Lameness_Hoof): Promise<boolean> =>
-    foot.isBlank || ask(format(res.ThisWillRemoveTheFORMATO0FORMATCDetailsRelatedToTheFORMATO1FORMATCLimb, foot.Preventative ? res.Preventative : res.Therapeutic, res[foot.Name]), res.OK, res.Cancel)
+    foot.isBlank
+    || ask(
+      format(
+        res.ThisWillRemoveTheFORMATO0FORMATCDetailsRelatedToTheFORMATO1FORMATCLimb,
+        foot.Preventative ? res.Preventative : res.Therapeutic,
+        res[foot.Name],
+      ),
+      res.OK,
+      res.Cancel,
+    )
 
   async function trim(code: Limb | LimbGroup): Promise<void> {
     const { PreventativeHoof } = record()
@@ -86,7 +95,9 @@ export function useClaws(record: () => Lameness_Form) {
     lastArea,
     listed,
     foot: computed(() => limb.value && record().foot(limb.value)),
-    chosen: computed((): readonly Limb[] => (mode.value === 'H' ? listed.value : mode.value === 'P' ? record().PreventativeHoof : limb.value ? [limb.value] : [])),
+    chosen: computed(
+      (): readonly Limb[] => (mode.value === 'H' ? listed.value : mode.value === 'P' ? record().PreventativeHoof : limb.value ? [limb.value] : []),
+    ),
 
     async tapLimb(code: Limb | LimbGroup): Promise<void> {
       if (mode.value === 'H') list(code)
@@ -114,8 +125,8 @@ export function useClaws(record: () => Lameness_Form) {
     /** Turned off, it leaves a chosen cow as she is, and the next one untrimmed. */
     async trimAllByDefault(isOn: boolean): Promise<void> {
       record().DefaultPreventative = isOn
-      if (!isOn && !record().hasAnimal()) for (const { Name, Preventative } of record().feet) if (Preventative) record().deletePreventativeHoof(Name)
-      if (isOn) for (const one of limbsIn('ALL').toReversed()) if (!record().foot(one).Preventative) await trim(one)
+      if (!isOn && !record().hasAnimal()) { for (const { Name, Preventative } of record().feet) if (Preventative) record().deletePreventativeHoof(Name) }
+      if (isOn) { for (const one of limbsIn('ALL').toReversed()) if (!record().foot(one).Preventative) await trim(one) }
     },
   }
 }

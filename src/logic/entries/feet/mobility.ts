@@ -76,12 +76,16 @@ export function useMobility(form: MobilityForm, id: string | null) {
   /** The entry that was scored last, be it anew. */
   const scored = shallowRef<string | null>(null)
   const entryWith = (entryID: string | null): DataEntry | undefined => (entryID ? entries.value.find(({ ID }) => sameId(ID, entryID)) : undefined)
-  const entryOf = (cow: Mobility_Batch | undefined): DataEntry | undefined => (cow && isKnown(cow) ? entries.value.findLast(({ UID }) => sameId(UID, cow.UID)) : undefined)
+  const entryOf = (
+    cow: Mobility_Batch | undefined,
+  ): DataEntry | undefined => (cow && isKnown(cow) ? entries.value.findLast(({ UID }) => sameId(UID, cow.UID)) : undefined)
 
   const corrected = computed(() => entryWith(opened.value))
   /** Who was brought to the front by a tap or a number. Who moves up by herself leaves the notes to the cow before her. */
   const brought = shallowRef<Mobility_Batch>()
-  const noted = computed(() => corrected.value ?? (queue.value[0] === brought.value ? entryOf(brought.value) : undefined) ?? entryWith(scored.value) ?? entries.value.at(-1))
+  const noted = computed(() =>
+    corrected.value ?? (queue.value[0] === brought.value ? entryOf(brought.value) : undefined) ?? entryWith(scored.value) ?? entries.value.at(-1)
+  )
   const current = computed(() => (corrected.value ? payloadOf<Mobility_Form>(corrected.value) : queue.value[0]))
   /** What the cow that stands large has already: also one who was scored before and whose number was typed again. */
   const held = computed(() => corrected.value ?? entryOf(queue.value[0]))
@@ -177,7 +181,9 @@ export function useMobility(form: MobilityForm, id: string | null) {
     corrected,
     held,
     notes: computed((): Readonly<MobilityNotes> => (noted.value ? form.make(payloadOf(noted.value)) : blankNotes)),
-    recorded: computed((): RecordedAnimal[] => entries.value.map((entry) => ({ UID: entry.UID, ID: entry.Name, text: form.label(payloadOf<Mobility_Form>(entry)), entry: entry.ID }))),
+    recorded: computed((): RecordedAnimal[] =>
+      entries.value.map((entry) => ({ UID: entry.UID, ID: entry.Name, text: form.label(payloadOf<Mobility_Form>(entry)), entry: entry.ID }))
+    ),
     /** Where cows stand: of the result that is being corrected, or of those that come. */
     group: computed({
       get: () => (corrected.value ? payloadOf<Mobility_Form>(corrected.value).Group : ownGroup.value),
@@ -236,7 +242,10 @@ export function useMobility(form: MobilityForm, id: string | null) {
       const done = new Set(cows.map(({ ID }) => upper(ID)))
       const waited = queue.value
       queue.value = waited.filter(({ UID }) => !done.has(upper(UID)))
-      toast.offer(`${cows.length} ${res.AnimalsHaveBeenScored} (${fields.Score})!`, { label: res.TakeBack, go: () => void takeBack(added, waited).catch(BrisvoErrorHandler) })
+      toast.offer(`${cows.length} ${res.AnimalsHaveBeenScored} (${fields.Score})!`, {
+        label: res.TakeBack,
+        go: () => void takeBack(added, waited).catch(BrisvoErrorHandler),
+      })
       return true
     },
 

@@ -35,7 +35,9 @@ test.each<[Tap[], string]>([
 ])('taps on %j trim the feet %s', (taps, trimmed) => {
   const record = new FarmDynamic()
   const { tapLimb, tapTrim } = useTrimming(() => record, () => ({}))
-  for (const tap of taps) if (tap === 'Routine' || tap === 'Lame') tapTrim(tap); else tapLimb(tap)
+  for (const tap of taps)
+    if (tap === 'Routine' || tap === 'Lame') tapTrim(tap)
+    else tapLimb(tap)
   expect(feetOf(record).map((foot) => trimOn(foot)?.charAt(0) ?? '-').join('')).toBe(trimmed)
 })
 
@@ -89,9 +91,18 @@ it('is stored as the practice knows it, and stays so when it is corrected', () =
   record.RecheckDate = 6
   const untouched = { LimbComment: '', IsRoutine: true, Diagnoses: [], Treatments: [], DDS: null }
   expect(JSON.parse(record.toPayload())).toEqual({
-    DataEntryID: null, UID: 'A1', ManagementID: '1', ID: 'UK 1', EventDate: '2027-01-05T00:00:00.0000000', RecheckDate: 6, CowComment: '',
+    DataEntryID: null,
+    UID: 'A1',
+    ManagementID: '1',
+    ID: 'UK 1',
+    EventDate: '2027-01-05T00:00:00.0000000',
+    RecheckDate: 6,
+    CowComment: '',
     FL: {
-      Name: 'FL', LimbComment: 'Injury, at the toe', IsRoutine: false, DDS: null,
+      Name: 'FL',
+      LimbComment: 'Injury, at the toe',
+      IsRoutine: false,
+      DDS: null,
       Diagnoses: [{ ID: 'C9FBDC44-753A-461B-A4A0-6BE4815216E6', Name: 'Sole Ulcer', Score: 3 }],
       Treatments: [{ ID: '14D1D322-C60A-414C-BA41-B0F237C2619E', Name: 'Lame Trim' }, { ID: '6251EEB7-8649-418A-891B-22A90FDAA6EC', Name: 'Block' }],
     },
@@ -102,6 +113,7 @@ it('is stored as the practice knows it, and stays so when it is corrected', () =
 })
 
 it('has a text for everything in its lists, and leaves words of one’s own alone', () => {
-  for (const { Name } of [fd_CommonDiagnoses, fd_OtherDiagnoses, fd_Treatments, fd_LimbComments].flat()) expect([Name, hoofText(Name, { ...res, [Name.replace(/[^A-Za-z]/g, '')]: 'x' })]).toEqual([Name, 'x'])
+  for (const { Name } of [fd_CommonDiagnoses, fd_OtherDiagnoses, fd_Treatments, fd_LimbComments].flat())
+    expect([Name, hoofText(Name, { ...res, [Name.replace(/[^A-Za-z]/g, '')]: 'x' })]).toEqual([Name, 'x'])
   expect([hasText('Done'), hoofText('Done')]).toEqual([true, 'Done'])
 })

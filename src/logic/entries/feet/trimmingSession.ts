@@ -59,11 +59,13 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems,
     const isSaid = isLame.value
     current.value = code
     setLame(false)
-    if (!before || isLimbGroup(code)) for (const limb of limbsIn(code)) {
-      record()[limb].setTrim(reason)
-      if (!isSaid) unsaid.add(limb)
+    if (!before || isLimbGroup(code)) {
+      for (const limb of limbsIn(code)) {
+        record()[limb].setTrim(reason)
+        if (!isSaid) unsaid.add(limb)
+      }
     }
-    if (isLimbGroup(code)) for (const limb of limbs) if (!limbsIn(code).includes(limb)) record()[limb].setTrim(undefined)
+    if (isLimbGroup(code)) { for (const limb of limbs) if (!limbsIn(code).includes(limb)) record()[limb].setTrim(undefined) }
   }
 
   return {

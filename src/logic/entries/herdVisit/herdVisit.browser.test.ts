@@ -74,7 +74,10 @@ test('a correction on the open visit loses no cow that came with another deviceâ
   const open = Object.assign(new Task(), { isStored: false })
   await changeEntries(open, [scanned('A', '03T22:00')])
   const visit = { ...open.HerdVisit, ID: 'OTHERS' }
-  await write([VetTechs.deletion(['ID'], [open.HerdVisit.ID]), storingHerdVisit(open.getID(), visit), { sql: `UPDATE ${VetTechs_DataEntries.name} SET VetTechID = 'OTHERS' WHERE VetTechID = UPPER(?)`, params: [open.HerdVisit.ID] }])
+  await write([VetTechs.deletion(['ID'], [open.HerdVisit.ID]), storingHerdVisit(open.getID(), visit), {
+    sql: `UPDATE ${VetTechs_DataEntries.name} SET VetTechID = 'OTHERS' WHERE VetTechID = UPPER(?)`,
+    params: [open.HerdVisit.ID],
+  }])
   const united = (await _getTaskModel(open.getID()))!
   await changeEntries(united, [scanned('B', '03T22:10')])
 
@@ -84,11 +87,25 @@ test('a correction on the open visit loses no cow that came with another deviceâ
 })
 
 test('ten things can be chosen, and two products with the same name leave one by one', () => {
-  const product = (ID: string) => ({ ID, Description: 'Penicillin procaine 300 mg/ml', ProductId: 'P', IsProduct: true, IsTreated: false, OriginalIsTreated: false })
+  const product = (ID: string) => ({
+    ID,
+    Description: 'Penicillin procaine 300 mg/ml',
+    ProductId: 'P',
+    IsProduct: true,
+    IsTreated: false,
+    OriginalIsTreated: false,
+  })
   const both = withProduct(withProduct(new Task().HerdVisit, product('1'))!, product('2'))!
   expect(both.TaskTemplate.TechSelectionGroup).toEqual(['Penicillin procaine 300 ...', 'Penicillin procaine 300 ...'])
   const full = Array.from({ length: 8 }, (_, index) => `Kind ${index}`).reduce((visit, name) => withKind(visit, name)!, both)
-  expect([withKind(full, 'Eleventh'), withProduct(full, product('3')), withKind(full, 'Kind 7')?.TaskTemplate.TechSelectionGroup.length]).toEqual([null, null, 9])
-  expect(withProduct(full, { ...product('2'), Description: 'Iodine' })!.TaskTemplate, 'corrected, though there are ten').toMatchObject({ DataSelectionProducts: [{ ID: '1' }, { ID: '2', Description: 'Iodine' }], TechSelectionGroup: { length: 10 } })
+  expect([withKind(full, 'Eleventh'), withProduct(full, product('3')), withKind(full, 'Kind 7')?.TaskTemplate.TechSelectionGroup.length]).toEqual([
+    null,
+    null,
+    9,
+  ])
+  expect(withProduct(full, { ...product('2'), Description: 'Iodine' })!.TaskTemplate, 'corrected, though there are ten').toMatchObject({
+    DataSelectionProducts: [{ ID: '1' }, { ID: '2', Description: 'Iodine' }],
+    TechSelectionGroup: { length: 10 },
+  })
   expect(withoutProduct(full, product('1')).TaskTemplate).toMatchObject({ DataSelectionProducts: [{ ID: '2' }], TechSelectionGroup: { length: 9 } })
 })

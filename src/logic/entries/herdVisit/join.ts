@@ -25,7 +25,9 @@ export async function joinHerdVisit(entered: VetTech_Wrap, theirs: VetTech_Wrap)
     for (const one of listed(entered, kind)) {
       const rival = rivalOf(theirs, kind, one)
       const words = rival ? [wordsOf(kind, rival, theirs), wordsOf(kind, one, theirs)] as const : null
-      const answer = words && words[0] !== words[1] ? await choose(format(res.FORMATO0FORMATCForFORMATO1FORMATCWhichOneHolds, res[kind.title], numberOf(shownAs(theirs))), words) : 1
+      const answer = words && words[0] !== words[1]
+        ? await choose(format(res.FORMATO0FORMATCForFORMATO1FORMATCWhichOneHolds, res[kind.title], numberOf(shownAs(theirs))), words)
+        : 1
       if (answer < 0) return null
       if (answer === 1) now = [...now.filter((other) => other !== rival), one]
     }

@@ -41,11 +41,17 @@ const said = (label: string, value: string | number | null | undefined): string 
 const day = (date: WallTime | undefined): string => long(date) ?? '-'
 
 /** With the days from then to the recording. */
-const dated = (date: WallTime | undefined, { EventDate }: Found, texts: Texts): string => (long(date) ? `${long(date)} (${counted(calendarDays(date, EventDate) ?? '', 'Day', texts)})` : '')
+const dated = (
+  date: WallTime | undefined,
+  { EventDate }: Found,
+  texts: Texts,
+): string => (long(date) ? `${long(date)} (${counted(calendarDays(date, EventDate) ?? '', 'Day', texts)})` : '')
 
 /** Columns over fields of the record. */
-const column = <One>(key: keyof One & string, label: string, more: Partial<Column<VisitRow<One>>> = {}): Column<VisitRow<One>> => ({ key, label, value: ({ one }) => one[key] as Cell, ...more }) as Column<VisitRow<One>>
-const dateColumn = <One>(key: keyof One & string, label: string, texts: Texts): Column<VisitRow<One>> => column(key, label, { kind: 'date', text: (row) => dated(row.one[key] as WallTime, row, texts) })
+const column = <One>(key: keyof One & string, label: string, more: Partial<Column<VisitRow<One>>> = {}): Column<VisitRow<One>> =>
+  ({ key, label, value: ({ one }) => one[key] as Cell, ...more }) as Column<VisitRow<One>>
+const dateColumn = <One>(key: keyof One & string, label: string, texts: Texts): Column<VisitRow<One>> =>
+  column(key, label, { kind: 'date', text: (row) => dated(row.one[key] as WallTime, row, texts) })
 const comments = (texts: Texts): { label: string; wide: true } => ({ label: texts.Comments, wide: true })
 
 const hasComfort = (): boolean => isAccessible(solutions.ComfortHygiene) || isAccessible(solutions.InternationalComfortHygiene)
@@ -68,7 +74,11 @@ const holding = (line: Pick<VisitKind, 'key' | 'name' | 'title' | 'isOffered'> &
     },
     columns: (texts) => [
       column<Held>('Score', texts.Score, { kind: 'number' }),
-      ...line.areas().map(({ res: area }): Column<VisitRow<Held>> => ({ key: area, label: texts[area], value: ({ one }) => (markedOn(one).includes(area) ? texts.Yes : '') })),
+      ...line.areas().map(({ res: area }): Column<VisitRow<Held>> => ({
+        key: area,
+        label: texts[area],
+        value: ({ one }) => (markedOn(one).includes(area) ? texts.Yes : ''),
+      })),
       column<Held>('Comments', texts.Comments, comments(texts)),
     ],
   }),
@@ -89,9 +99,16 @@ function scanWords({ one }: VisitRow<Scanned>, texts: Texts): readonly [string, 
   const { Pregnant = null, Days, Status, Multiple, SampleType, Threshold, TestResult, Delay } = one
   const protocols = said(texts.Protocols, chosenOn(one, 'TreatmentProtocol', texts))
   const results = joined(
-    Pregnant && `${texts.Pregnant} (${counted(Days ?? '', 'Day', texts)})`, Pregnant && said(texts.Foetuses, Multiple), Pregnant === false && texts.NotPregnant, Pregnant === false && Status && (texts[Status as TextKey] ?? Status),
-    protocols && protocols + (Delay ? ` (${format(texts.DelayFORMATO0FORMATCDays, Delay)})` : ''), said(texts.LeftOvary, chosenOn(one, 'LeftOvary', texts)), said(texts.RightOvary, chosenOn(one, 'RightOvary', texts)),
-    said(texts.UterusVaginalExam, chosenOn(one, 'UterusVagina', texts)), one.RecheckRequired && texts.RecheckRequired, SampleType && said(texts[SampleType] + (Threshold && ` (${Threshold})`), TestResult),
+    Pregnant && `${texts.Pregnant} (${counted(Days ?? '', 'Day', texts)})`,
+    Pregnant && said(texts.Foetuses, Multiple),
+    Pregnant === false && texts.NotPregnant,
+    Pregnant === false && Status && (texts[Status as TextKey] ?? Status),
+    protocols && protocols + (Delay ? ` (${format(texts.DelayFORMATO0FORMATCDays, Delay)})` : ''),
+    said(texts.LeftOvary, chosenOn(one, 'LeftOvary', texts)),
+    said(texts.RightOvary, chosenOn(one, 'RightOvary', texts)),
+    said(texts.UterusVaginalExam, chosenOn(one, 'UterusVagina', texts)),
+    one.RecheckRequired && texts.RecheckRequired,
+    SampleType && said(texts[SampleType] + (Threshold && ` (${Threshold})`), TestResult),
   )
   return [results, joined(chosenOn(one, 'CowComment', texts), one.Comments)]
 }
@@ -99,74 +116,123 @@ function scanWords({ one }: VisitRow<Scanned>, texts: Texts): readonly [string, 
 /** All kinds, in the order in which they stand everywhere. */
 export const visitKinds: readonly VisitKind[] = [
   kind({
-    key: 'VTDiagnosis', name: 'Diagnosis', title: 'Diagnosis', several: ({ vtDiagnosis }) => vtDiagnosis ?? '',
+    key: 'VTDiagnosis',
+    name: 'Diagnosis',
+    title: 'Diagnosis',
+    several: ({ vtDiagnosis }) => vtDiagnosis ?? '',
     words: ({ one }, texts) => [diagnosisIn(one, texts), one.Comments ?? ''],
-    columns: (texts) => [column('vtDiagnosis', texts.Diagnosis, { value: ({ one }) => diagnosisIn(one, texts) }), column('Comments', texts.Comments, comments(texts))],
+    columns: (texts) => [
+      column('vtDiagnosis', texts.Diagnosis, { value: ({ one }) => diagnosisIn(one, texts) }),
+      column('Comments', texts.Comments, comments(texts)),
+    ],
   }),
   kind({
-    key: 'CalvingDate', name: 'Calving Date', title: 'CalvingDate', several: ({ CalveDate }) => day(CalveDate),
+    key: 'CalvingDate',
+    name: 'Calving Date',
+    title: 'CalvingDate',
+    several: ({ CalveDate }) => day(CalveDate),
     words: (row, texts) => [dated(row.one.CalveDate, row, texts), ''],
     columns: (texts) => [dateColumn('CalveDate', texts.Calving, texts)],
   }),
   kind({
-    key: 'HeatService', name: 'Heat/Services', title: 'HeatsServices', several: ({ ServiceDate, HeatDate }) => `${res.Service}: ${day(ServiceDate)} ${res.Heat}: ${day(HeatDate)}`,
+    key: 'HeatService',
+    name: 'Heat/Services',
+    title: 'HeatsServices',
+    several: ({ ServiceDate, HeatDate }) => `${res.Service}: ${day(ServiceDate)} ${res.Heat}: ${day(HeatDate)}`,
     words: (row, texts) => [joined(said(texts.Service, dated(row.one.ServiceDate, row, texts)), said(texts.Heat, dated(row.one.HeatDate, row, texts))), ''],
     columns: (texts) => [dateColumn('ServiceDate', texts.Service, texts), dateColumn('HeatDate', texts.Heat, texts)],
   }),
   kind({
-    key: 'DryOff', name: 'Dry Off', title: 'DryOffDate', several: ({ DryOffDate }) => day(DryOffDate),
+    key: 'DryOff',
+    name: 'Dry Off',
+    title: 'DryOffDate',
+    several: ({ DryOffDate }) => day(DryOffDate),
     words: (row, texts) => [dated(row.one.DryOffDate, row, texts), ''],
     columns: (texts) => [dateColumn('DryOffDate', texts.DryOff, texts)],
   }),
   kind({
-    key: 'KetoBlood', name: 'Ketosis Blood', title: 'KetosisBlood',
+    key: 'KetoBlood',
+    name: 'Ketosis Blood',
+    title: 'KetosisBlood',
     words: ({ one }, texts) => [joined(said(texts.BHBA, one.BHBA), said(texts.Threshold, one.Threshold)), one.Comments ?? ''],
-    columns: (texts) => [column('Threshold', texts.Threshold, { kind: 'number' }), column('BHBA', texts.BHBA, { kind: 'number' }), column('Comments', texts.Comments, comments(texts))],
+    columns: (texts) => [
+      column('Threshold', texts.Threshold, { kind: 'number' }),
+      column('BHBA', texts.BHBA, { kind: 'number' }),
+      column('Comments', texts.Comments, comments(texts)),
+    ],
   }),
   kind({
-    key: 'KetoMilk', name: 'Ketosis Milk', title: 'KetosisMilk',
+    key: 'KetoMilk',
+    name: 'Ketosis Milk',
+    title: 'KetosisMilk',
     words: ({ one }, texts) => [said(texts.Result, one.Result), one.Comments ?? ''],
     columns: (texts) => [column('Result', texts.Result, { kind: 'number' }), column('Comments', texts.Comments, comments(texts))],
   }),
   kind({
-    key: 'Mobility', name: 'Mobility', title: 'Mobility',
+    key: 'Mobility',
+    name: 'Mobility',
+    title: 'Mobility',
     words({ one }, texts) {
       const marked = Object.entries(feet).filter(([, field]) => one[field]).map(([foot]) => texts[foot as TextKey]).join(',')
       return [said(texts.Score, one.Score) + (marked && ` (${marked})`), remarks(one, texts)]
     },
     columns: (texts) => [
       column('Score', texts.Score, { kind: 'number' }),
-      ...Object.entries(feet).map(([foot, field]): Column<VisitRow<Walked>> => ({ key: field, label: texts[foot as TextKey], value: ({ one }) => (one[field] ? texts.Yes : '') })),
+      ...Object.entries(feet).map(([foot, field]): Column<VisitRow<Walked>> => ({
+        key: field,
+        label: texts[foot as TextKey],
+        value: ({ one }) => (one[field] ? texts.Yes : ''),
+      })),
       column('Comments', texts.Comments, { ...comments(texts), value: ({ one }) => remarks(one, texts) }),
     ],
   }),
   kind({
-    key: 'VetTechBCS', name: 'Body Condition', title: 'BodyConditionScoring',
+    key: 'VetTechBCS',
+    name: 'Body Condition',
+    title: 'BodyConditionScoring',
     words: ({ one }, texts) => [said(texts.Score, one.Score), one.Comment ?? ''],
     columns: (texts) => [column('Score', texts.Score, { kind: 'number' }), column('Comment', texts.Comments, comments(texts))],
   }),
   kind({
-    key: 'EnterManagement', name: 'Enter Management ID', title: 'ManagementID',
+    key: 'EnterManagement',
+    name: 'Enter Management ID',
+    title: 'ManagementID',
     words: ({ one }, texts) => [said(texts.NewManagementId, one.ManagementID), ''],
     columns: (texts) => [column('ManagementID', texts.NewManagementId)],
   }),
   kind({
-    key: 'HeightWeight', name: 'Height & Weight', title: 'HeightsWeights',
+    key: 'HeightWeight',
+    name: 'Height & Weight',
+    title: 'HeightsWeights',
     words: (row, texts) => {
       const { Height, Weight, DOB, Comments = '' } = row.one
-      return [joined(!!Height && `${texts.Height}: ${Height} cm`, !!Weight && `${texts.Weight}: ${Weight} kg`, said(texts.Dob, dated(DOB, row, texts))), Comments]
+      return [
+        joined(!!Height && `${texts.Height}: ${Height} cm`, !!Weight && `${texts.Weight}: ${Weight} kg`, said(texts.Dob, dated(DOB, row, texts))),
+        Comments,
+      ]
     },
     columns: (texts) => [
-      dateColumn('DOB', texts.Dob, texts), column('Height', texts.HeightCm, { kind: 'number' }), column('Weight', texts.WeightKg, { kind: 'number' }), column('Comments', texts.Comments, comments(texts)),
+      dateColumn('DOB', texts.Dob, texts),
+      column('Height', texts.HeightCm, { kind: 'number' }),
+      column('Weight', texts.WeightKg, { kind: 'number' }),
+      column('Comments', texts.Comments, comments(texts)),
     ],
   }),
   kind({
-    key: 'ExamNotes', name: 'Examination Notes', title: 'ExaminationNotes',
+    key: 'ExamNotes',
+    name: 'Examination Notes',
+    title: 'ExaminationNotes',
     words: ({ one }) => [one.ExaminationNotes ?? '', ''],
     columns: (texts) => [column('ExaminationNotes', texts.Notes, { wide: true })],
   }),
   holding({ key: 'Cleanliness', name: 'Cleanliness', title: 'Cleanliness', isOffered: hasComfort, areas: () => getCleanlinessScoringToUse().areas }),
-  holding({ key: 'HairLossAndLesions', name: 'HairLossAndLesions', title: 'HairlossLesions', isOffered: hasComfort, areas: () => getHairLossAndLesionsScoringToUse().areas }),
+  holding({
+    key: 'HairLossAndLesions',
+    name: 'HairLossAndLesions',
+    title: 'HairlossLesions',
+    isOffered: hasComfort,
+    areas: () => getHairLossAndLesionsScoringToUse().areas,
+  }),
   holding({ key: 'RumenFillScore', name: 'RumenFillScore', title: 'RumenFillScoring', isOffered: hasFeeding, areas: () => [] }),
   holding({ key: 'ManureScoring', name: 'ManureScoring', title: 'ManureScoring', isOffered: hasFeeding, areas: () => [] }),
   kind({ key: 'Scanning', name: 'Scanning', title: 'ScanningAndPD', words: scanWords }),
@@ -176,14 +242,27 @@ export const visitKinds: readonly VisitKind[] = [
 
 /** Products and services. In selections each stands by itself. */
 export const productKind = kind({
-  key: 'Treatments', name: '', title: 'Treatments', several: ({ Description }) => Description ?? '', isTold: ({ IsTreated }) => !!IsTreated,
+  key: 'Treatments',
+  name: '',
+  title: 'Treatments',
+  several: ({ Description }) => Description ?? '',
+  isTold: ({ IsTreated }) => !!IsTreated,
   words: ({ one }, texts) => {
     const { IsTreated, ExpDate, BN, Quantity } = one
     const given = givenIn(one, texts)
-    return [IsTreated ? joined(given, said(texts.Expiration, ExpDate), said(texts.BatchNo, BN), !!Quantity && `${texts.Quantity}: ${Quantity} ${unitIn(one, texts)}`.trim()) : `${given}: ${texts.No}`, '']
+    return [
+      IsTreated
+        ? joined(given, said(texts.Expiration, ExpDate), said(texts.BatchNo, BN), !!Quantity && `${texts.Quantity}: ${Quantity} ${unitIn(one, texts)}`.trim())
+        : `${given}: ${texts.No}`,
+      '',
+    ]
   },
   columns: (texts) => [
-    column('Description', texts.Product, { value: ({ one }) => givenIn(one, texts) }), column('ExpDate', texts.Expiration), column('BN', texts.BatchNo), column('Quantity', texts.Quantity, { kind: 'number' }), column('Outer', texts.Unit, { value: ({ one }) => unitIn(one, texts) }),
+    column('Description', texts.Product, { value: ({ one }) => givenIn(one, texts) }),
+    column('ExpDate', texts.Expiration),
+    column('BN', texts.BatchNo),
+    column('Quantity', texts.Quantity, { kind: 'number' }),
+    column('Outer', texts.Unit, { value: ({ one }) => unitIn(one, texts) }),
   ],
 })
 

@@ -15,7 +15,9 @@ import type { Task } from '@/models/tasks/Task'
 // ---------------------------------------------------------------- what is chosen for a visit
 
 /** As selections name a product. */
-export const labelOf = ({ Description }: Pick<StoredProduct, 'Description'>): string => (Description.length > 25 ? `${Description.slice(0, 24)}...` : Description)
+export const labelOf = (
+  { Description }: Pick<StoredProduct, 'Description'>,
+): string => (Description.length > 25 ? `${Description.slice(0, 24)}...` : Description)
 
 /** How many things a visit can record on each animal. */
 export const most = 10
@@ -37,7 +39,10 @@ export function withProduct(visit: HerdVisit, product: StoredProduct): HerdVisit
   const before = products.find(({ ID }) => ID === product.ID)
   if (before) {
     const place = all.indexOf(labelOf(before))
-    const corrected = { TechSelectionGroup: all.map((name, index) => (index === place ? labelOf(product) : name)), DataSelectionProducts: products.map((one) => (one === before ? product : one)) }
+    const corrected = {
+      TechSelectionGroup: all.map((name, index) => (index === place ? labelOf(product) : name)),
+      DataSelectionProducts: products.map((one) => (one === before ? product : one)),
+    }
     return { ...visit, TaskTemplate: { ...template, ...corrected } }
   }
   if (all.length >= most) return null
@@ -47,7 +52,14 @@ export function withProduct(visit: HerdVisit, product: StoredProduct): HerdVisit
 export function withoutProduct(visit: HerdVisit, product: StoredProduct): HerdVisit {
   const { TechSelectionGroup: all, DataSelectionProducts: products, ...template } = visit.TaskTemplate
   const place = all.indexOf(labelOf(product))
-  return { ...visit, TaskTemplate: { ...template, TechSelectionGroup: all.filter((_, index) => index !== place), DataSelectionProducts: products.filter(({ ID }) => ID !== product.ID) } }
+  return {
+    ...visit,
+    TaskTemplate: {
+      ...template,
+      TechSelectionGroup: all.filter((_, index) => index !== place),
+      DataSelectionProducts: products.filter(({ ID }) => ID !== product.ID),
+    },
+  }
 }
 
 // ---------------------------------------------------------------- what a kind begins with
@@ -60,7 +72,8 @@ const storedDefaults = ({ TaskTemplate }: HerdVisit, list: VisitList): readonly 
 export const hasDefaults = (visit: HerdVisit, list: VisitList): boolean => storedDefaults(visit, list).length > 0
 
 /** On each new animal. They count once somebody has saved or changed them there. */
-export const defaultsOf = (visit: HerdVisit, list: VisitList): Part[] => storedDefaults(visit, list).map((stored) => new visitLists[list]({ ...stored, DataID: newGuid() }))
+export const defaultsOf = (visit: HerdVisit, list: VisitList): Part[] =>
+  storedDefaults(visit, list).map((stored) => new visitLists[list]({ ...stored, DataID: newGuid() }))
 
 /** Others know the defaults as the record of an animal with this name. */
 const nobody = { UID: emptyGuid(), ID: 'VetTech Template Dummy Animal', ManagementID: '' }
@@ -82,7 +95,8 @@ const read = ({ ID, Name, Data }: { ID: string; Name: string; Data: string }): V
   }
 }
 
-const contentOf = ({ TechSelectionGroup, DataSelectionProducts, Wrap }: VetTech_Template): string => JSON.stringify([TechSelectionGroup, DataSelectionProducts, Wrap])
+const contentOf = ({ TechSelectionGroup, DataSelectionProducts, Wrap }: VetTech_Template): string =>
+  JSON.stringify([TechSelectionGroup, DataSelectionProducts, Wrap])
 
 /** The user's own selections, which serve on every visit. A visit keeps a copy of the one that it uses. */
 export function useTemplates(task: Task) {
@@ -97,7 +111,8 @@ export function useTemplates(task: Task) {
     saved.value = rows.flatMap(read).sort((one, other) => one.Name.localeCompare(other.Name))
   }
 
-  const take = (template: VetTech_Template): Promise<void> => changeHerdVisit(task, (visit) => ({ ...visit, TaskTemplate: template, CurrentTemplateID: template.ID }))
+  const take = (template: VetTech_Template): Promise<void> =>
+    changeHerdVisit(task, (visit) => ({ ...visit, TaskTemplate: template, CurrentTemplateID: template.ID }))
 
   async function store(ID: string): Promise<boolean> {
     const Name = name.value.trim()

@@ -23,7 +23,17 @@ const official = (date: WallTime, entered: readonly DatedPart[] = []): WallTime 
 function knownThen({ EventDate = '', FertilityTag = '', CalvedDate = '', HeatDate = '', Services = 0, LastService = 0, ...stored }: Partial<BeefForm>): Known {
   const Served = [official(LastService ? minusDays(EventDate, LastService)! : '', stored.SERVICE)].filter(Boolean)
   const { LastScan = 0, Result = '', LastProtocol = '' } = (stored.SCAN?.Pregnant ?? null) === null ? stored : {}
-  return { ...known({}, ''), FertilityTag, LastCalvedDate: official(CalvedDate, stored.CALVING), LastHeatDate: official(HeatDate, stored.HEAT), Services, Served, LastScan, Result, LastProtocol }
+  return {
+    ...known({}, ''),
+    FertilityTag,
+    LastCalvedDate: official(CalvedDate, stored.CALVING),
+    LastHeatDate: official(HeatDate, stored.HEAT),
+    Services,
+    Served,
+    LastScan,
+    Result,
+    LastProtocol,
+  }
 }
 
 const datesOf = (events: readonly DatedPart[]): WallTime[] => events.map(({ Date }) => Date).filter(Boolean)
@@ -93,7 +103,9 @@ export abstract class BeefForm extends PartedForm {
     return weighingTold(this, this.EventDate, entryState.currentFormType)?.Weight ?? listed?.Weight ?? 0
   })
   readonly LastBCS = derived((): string | number => {
-    const latest = (this.Animal?.BCSStats?.Scores ?? []).filter((score) => !isLater(score.Date, this.EventDate)).toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)).at(-1)
+    const latest = (this.Animal?.BCSStats?.Scores ?? []).filter((score) => !isLater(score.Date, this.EventDate)).toSorted((one, other) =>
+      Number(one.Date > other.Date) - Number(one.Date < other.Date)
+    ).at(-1)
     return this.BCS.Score ?? latestOf(foundBy(this.EventDate, this, 'conditionScores', entryState.currentFormType))?.Score ?? latest?.Score.toFixed(2) ?? 0
   })
   readonly Stage = derived((): string => {
@@ -157,13 +169,40 @@ export abstract class BeefForm extends PartedForm {
 
   /** Their names are stored as texts. */
   protected inWords(): object {
-    const named = (events: readonly DatedPart[]): object[] => events.map((event) => ({ ...event, Name: event.Name.replace(/\(.*\)/, `(${this.words.days(event.Days ?? '')})`) }))
+    const named = (events: readonly DatedPart[]): object[] =>
+      events.map((event) => ({ ...event, Name: event.Name.replace(/\(.*\)/, `(${this.words.days(event.Days ?? '')})`) }))
     return { SCAN: this.SCAN.inWords(this.words), CALVING: named(this.CALVING), HEAT: named(this.HEAT), SERVICE: named(this.SERVICE), DRY: named(this.DRY) }
   }
 }
 
 /** In the order in which they are stored. */
-export const animalKeys = ['UID', 'ManagementID', 'ID', 'EventDate', '_AnimalID', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'ChildDataEntries', 'AnimalSelector', 'DataID'] as const satisfies readonly (keyof BeefForm)[]
+export const animalKeys = [
+  'UID',
+  'ManagementID',
+  'ID',
+  'EventDate',
+  '_AnimalID',
+  'CategoriseAnimals',
+  'ShowCategoriseOption',
+  'UseTime',
+  'ChildDataEntries',
+  'AnimalSelector',
+  'DataID',
+] as const satisfies readonly (keyof BeefForm)[]
 export const statisticKeys = [
-  'CalvedDate', 'LastCalved', 'Services', 'LastService', 'LastHeat', 'HeatDate', 'LastDry', 'DryDate', 'LastScan', 'Result', 'RecheckRequired', 'FertilityTag', 'LastProtocol', 'LastWeight', 'LastBCS',
+  'CalvedDate',
+  'LastCalved',
+  'Services',
+  'LastService',
+  'LastHeat',
+  'HeatDate',
+  'LastDry',
+  'DryDate',
+  'LastScan',
+  'Result',
+  'RecheckRequired',
+  'FertilityTag',
+  'LastProtocol',
+  'LastWeight',
+  'LastBCS',
 ] as const satisfies readonly (keyof BeefForm)[]

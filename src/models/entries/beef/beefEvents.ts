@@ -98,7 +98,10 @@ export class GrowingWeight extends BF_HW {
   }
 
   get Growth(): Growth {
-    return { first: this.before.find(({ WeighDate }) => isNewborn(this.DOB, WeighDate)) ?? this.Birth, last: isEntered(this.Weight) ? this.Now : this.before.at(-1) }
+    return {
+      first: this.before.find(({ WeighDate }) => isNewborn(this.DOB, WeighDate)) ?? this.Birth,
+      last: isEntered(this.Weight) ? this.Now : this.before.at(-1),
+    }
   }
 
   get DLWG(): string | null {

@@ -9,7 +9,10 @@ import { toldNames, type DatedPart } from '../parts'
 import type { Chosen } from '../breeding/ScanForm'
 
 const words: StoredWords = {
-  NA: 'N/A', Tx: 'Tx', LastService: 'Last Service', PriorService: 'Prior Service',
+  NA: 'N/A',
+  Tx: 'Tx',
+  LastService: 'Last Service',
+  PriorService: 'Prior Service',
   status: (key) => scanStatuses.find(({ keyValue }) => keyValue === key)?.value ?? '',
   days: (count) => `${count} days`,
 }
@@ -78,8 +81,32 @@ export class BeefFertility extends BeefForm {
 
 export const BeefFertilityMapping: Mapping<BeefFertility> = {
   keys: [
-    ...animalKeys, 'BCS', 'SCAN', 'HW', 'CALVING', 'HEAT', 'SERVICE', 'DRY', 'BULL', 'TREATMENT', 'MenuType', '_DataType', ...statisticKeys, 'MG_Filter', 'Stage', 'DLWG', 'DLWGP',
-    'BCSDT', 'CALVINGDT', 'HEATDT', 'SERVICEDT', 'TREATMENTDT', 'DRYDT', 'HWDT', 'SCANDT', 'NOTSCANDT',
+    ...animalKeys,
+    'BCS',
+    'SCAN',
+    'HW',
+    'CALVING',
+    'HEAT',
+    'SERVICE',
+    'DRY',
+    'BULL',
+    'TREATMENT',
+    'MenuType',
+    '_DataType',
+    ...statisticKeys,
+    'MG_Filter',
+    'Stage',
+    'DLWG',
+    'DLWGP',
+    'BCSDT',
+    'CALVINGDT',
+    'HEATDT',
+    'SERVICEDT',
+    'TREATMENTDT',
+    'DRYDT',
+    'HWDT',
+    'SCANDT',
+    'NOTSCANDT',
   ],
   dropped: [...toldNames, ...calvingKeys],
 }

@@ -19,7 +19,17 @@ export function scanIn({ SCAN, BCS, CalvedDate, LastCalved, LastHeat, LastServic
   if (!SCAN) return []
   const isFilled = (SCAN.Pregnant ?? null) !== null || !!SCAN.Comments || !!SCAN.RecheckRequired
   if (!isFilled && ![SCAN.CowCommentIDs, SCAN.TreatmentProtocolIDs, SCAN.LeftOvaryIDs, SCAN.RightOvaryIDs, SCAN.UterusVaginaIDs].some(wasChosen)) return []
-  return [{ ...SCAN, ...foundIn(beef), Status: statusKey(SCAN.Status ?? ''), BCS: BCS?.Score ?? null, CalvedDate, Calved: LastCalved, LastHeat, LastService, Services }]
+  return [{
+    ...SCAN,
+    ...foundIn(beef),
+    Status: statusKey(SCAN.Status ?? ''),
+    BCS: BCS?.Score ?? null,
+    CalvedDate,
+    Calved: LastCalved,
+    LastHeat,
+    LastService,
+    Services,
+  }]
 }
 
 /** Beef records also name the calf. */
@@ -35,13 +45,17 @@ function eventOf(beef: Beef, Type: BreedingEventType, event: DatedPart & Partial
 }
 
 export const eventsIn = (beef: Beef): BeefEvent[] =>
-  Object.entries(lists).flatMap(([list, type]) => (beef[list as keyof typeof lists] ?? []).filter(({ Date }) => readDate(Date)).map((event) => eventOf(beef, type, event)))
+  Object.entries(lists).flatMap(([list, type]) =>
+    (beef[list as keyof typeof lists] ?? []).filter(({ Date }) => readDate(Date)).map((event) => eventOf(beef, type, event))
+  )
 
 export const beefFindings = {
   scans: scanIn,
   breedingEvents: eventsIn,
   conditionScores: (beef: Beef) =>
-    beef.BCS?.Score ? [{ ...foundIn(beef), ...beef.BCS, CalvedDate: beef.CalvedDate ?? '', DryDate: beef.DryDate ?? '', Stage: stageInWords(beef.Stage ?? '')?.key ?? null }] : [],
+    beef.BCS?.Score
+      ? [{ ...foundIn(beef), ...beef.BCS, CalvedDate: beef.CalvedDate ?? '', DryDate: beef.DryDate ?? '', Stage: stageInWords(beef.Stage ?? '')?.key ?? null }]
+      : [],
   weighings: (beef: Beef) => {
     if (!beef.HW || !isEntered(beef.HW.Weight)) return []
     const { DOB, Weight, Stage, Notes } = beef.HW

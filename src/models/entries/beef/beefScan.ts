@@ -34,9 +34,30 @@ interface Scanned extends Pick<AnimalForm, 'EventDate' | 'UID'> {
 }
 
 const keys = [
-  'EventDate', 'Comments', 'Pregnant', 'RecheckRequired', 'Status', 'Delay', 'LeftOvaryIDs', 'LeftOvaryNames', 'RightOvaryIDs', 'RightOvaryNames', 'UterusVaginaIDs',
-  'UterusVaginaNames', 'TreatmentProtocolIDs', 'TreatmentProtocolNames', 'CowCommentIDs', 'CowCommentNames', 'Protocols', 'Days', 'Viability', 'Multiple', 'Sex', 'PregnantDurationType',
-  'PregnantDuration', 'DateModified',
+  'EventDate',
+  'Comments',
+  'Pregnant',
+  'RecheckRequired',
+  'Status',
+  'Delay',
+  'LeftOvaryIDs',
+  'LeftOvaryNames',
+  'RightOvaryIDs',
+  'RightOvaryNames',
+  'UterusVaginaIDs',
+  'UterusVaginaNames',
+  'TreatmentProtocolIDs',
+  'TreatmentProtocolNames',
+  'CowCommentIDs',
+  'CowCommentNames',
+  'Protocols',
+  'Days',
+  'Viability',
+  'Multiple',
+  'Sex',
+  'PregnantDurationType',
+  'PregnantDuration',
+  'DateModified',
 ] as const satisfies readonly (keyof BF_SCAN)[]
 
 /** The scan of a suckler cow, as a part of all that was noted on her. */
@@ -138,11 +159,16 @@ export class BF_SCAN extends ScanForm implements Part {
     const [label, days] = isLast ? [words.LastService, this.LastService] : [words.PriorService, PriorService]
     return {
       ...this.toJSON(),
-      FertilityTag, PriorService, LastService: this.LastService,
+      FertilityTag,
+      PriorService,
+      LastService: this.LastService,
       Status: status(this.Status),
       Multiple: this.Multiple === 'N/A' ? NA : this.Multiple,
       ServiceDateLabel: days ? `${label} (${days})` : label,
-      _FertilityTag: FertilityTag, _CowCommentIDs: CowCommentIDs, _CowCommentNames: CowCommentNames, _Protocols: Protocols,
+      _FertilityTag: FertilityTag,
+      _CowCommentIDs: CowCommentIDs,
+      _CowCommentNames: CowCommentNames,
+      _Protocols: Protocols,
     }
   }
 

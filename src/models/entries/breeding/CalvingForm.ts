@@ -9,7 +9,8 @@ import { toldDates } from './known'
 type Official = WallTime | null | undefined
 
 /** What was in force is the practice's own date, unless the user had added it. */
-const officialThen = (official: Official, inForce: Official, added: readonly WallTime[] = []): Official => official ?? (added.includes(inForce ?? '') ? '' : inForce)
+const officialThen = (official: Official, inForce: Official, added: readonly WallTime[] = []): Official =>
+  official ?? (added.includes(inForce ?? '') ? '' : inForce)
 
 /** A record that goes by a cow's last calving and drying off, with the stage of lactation that follows from them. */
 export abstract class CalvingForm extends AnimalForm {
@@ -34,7 +35,12 @@ export abstract class CalvingForm extends AnimalForm {
   readonly DryDate = derived((): WallTime => this.DryingOff.date)
   /** Empty for a cow that has calved since. */
   readonly DryOff = derived(() => (this.Calved !== '' && this.Calved < Number(this.DryingOff.days) ? '' : this.DryingOff.days))
-  readonly Stage = derived((): Stage['key'] | null => (this.#isAsStored() ? this.asStored().Stage! : getKeyForRes(stageByDay(this.EventDate, this.CalvedDate, this.DryDate, this.Animal?.BCSStats?.PredictedCalving, this.Animal))))
+  readonly Stage = derived(():
+    | Stage['key']
+    | null => (this.#isAsStored()
+      ? this.asStored().Stage!
+      : getKeyForRes(stageByDay(this.EventDate, this.CalvedDate, this.DryDate, this.Animal?.BCSStats?.PredictedCalving, this.Animal)))
+  )
 
   #isLater(date: Official): boolean {
     return (calendarDays(date, this.EventDate) ?? 0) < 0

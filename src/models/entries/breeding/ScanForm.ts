@@ -28,12 +28,22 @@ const longest = 300
 /** What is entered for a pregnancy, and what for every other result. */
 export const pregnancyDetails = ['PregnantDuration', 'Viability', 'Multiple', 'Sex'] as const
 export const findingDetails = [
-  'LeftOvaryIDs', 'LeftOvaryNames', 'RightOvaryIDs', 'RightOvaryNames', 'UterusVaginaIDs', 'UterusVaginaNames',
-  'TreatmentProtocolIDs', 'TreatmentProtocolNames', 'Protocols', 'Delay',
+  'LeftOvaryIDs',
+  'LeftOvaryNames',
+  'RightOvaryIDs',
+  'RightOvaryNames',
+  'UterusVaginaIDs',
+  'UterusVaginaNames',
+  'TreatmentProtocolIDs',
+  'TreatmentProtocolNames',
+  'Protocols',
+  'Delay',
 ] as const
 
 /** Why a cow may be empty, by her dates. */
-export function statusByDates({ CalvedDate, Calved, Services }: { CalvedDate: WallTime; Calved: number; Services: number }): 'PDNegative' | 'FreshCow' | 'NotSeenBulling' {
+export function statusByDates(
+  { CalvedDate, Calved, Services }: { CalvedDate: WallTime; Calved: number; Services: number },
+): 'PDNegative' | 'FreshCow' | 'NotSeenBulling' {
   const waiting = clientOfTask.client()?.Holdings[0]?.VWP ?? 42
   if (!CalvedDate) return 'PDNegative'
   if (Calved < waiting) return 'FreshCow'

@@ -12,7 +12,14 @@ const ago = (days: number): WallTime => new Date(Date.UTC(2027, 3, 10 - days)).t
 
 function enterCow(calved: number | null, measured: Measurement[] = [], scanned = {}): void {
   const FertilityStats = { Calved: calved === null ? null : ago(calved), ServiceDates: [], Services: 0, ...scanned } as never
-  updateLookup([{ ...structuredClone(blankAnimal), ID: 'C0', AnimalID: 'UK 1', ManagementID: '1', FertilityStats, BCSStats: { Scores: [], AllBackFat: [], LatestScores: [], BackFat: measured, DryOff: null, PredictedCalving: null } }])
+  updateLookup([{
+    ...structuredClone(blankAnimal),
+    ID: 'C0',
+    AnimalID: 'UK 1',
+    ManagementID: '1',
+    FertilityStats,
+    BCSStats: { Scores: [], AllBackFat: [], LatestScores: [], BackFat: measured, DryOff: null, PredictedCalving: null },
+  }])
 }
 
 function measure(Result: string, totals?: () => Totals): BackFat {
@@ -30,9 +37,16 @@ beforeEach(() => {
 })
 
 it.each<[calved: number | null, result: string, score: string | null]>([
-  [110, '11.26', 'TARGET'], [110, '11.25', 'BELOW'], [110, '13.27', 'ABOVE'],
-  [null, '15', 'BELOW'], [null, '16', 'TARGET'],
-  [110, '', null], [110, 'abc', null], [110, '-1', null], [360, '16', null], [-3, '16', null],
+  [110, '11.26', 'TARGET'],
+  [110, '11.25', 'BELOW'],
+  [110, '13.27', 'ABOVE'],
+  [null, '15', 'BELOW'],
+  [null, '16', 'TARGET'],
+  [110, '', null],
+  [110, 'abc', null],
+  [110, '-1', null],
+  [360, '16', null],
+  [-3, '16', null],
 ])('%s days after calving, "%s" mm is %s', (calved, result, score) => {
   enterCow(calved)
   expect(measure(result).Score).toBe(score)

@@ -25,16 +25,30 @@ export interface Measurement {
 const nothing = 'N/A'
 
 /** What is known of a cow on the day. Counts are days since; 0 when it never happened. */
-type Figures = Pick<BackFat, 'BackFatMm' | 'LastCalved' | 'LastHeat' | 'Services' | 'LastService' | 'LastDry' | 'LastScan' | 'LastProtocol' | 'RecheckRequired' | 'ScanResult' | 'Stage'>
+type Figures = Pick<
+  BackFat,
+  'BackFatMm' | 'LastCalved' | 'LastHeat' | 'Services' | 'LastService' | 'LastDry' | 'LastScan' | 'LastProtocol' | 'RecheckRequired' | 'ScanResult' | 'Stage'
+>
 
-function figuresOf(animal: Partial<Animal>, day: WallTime, { LastCalvedDate, LastHeatDate, DryDate, Services, Served, LastScan, LastProtocol, Result, Conceived }: Known): Figures {
+function figuresOf(
+  animal: Partial<Animal>,
+  day: WallTime,
+  { LastCalvedDate, LastHeatDate, DryDate, Services, Served, LastScan, LastProtocol, Result, Conceived }: Known,
+): Figures {
   const stats = animal.FertilityStats
   /** The latest of these. */
   const since = (...dates: (WallTime | null | undefined)[]): number => calendarDays(dates.filter(Boolean).sort().at(-1), day) ?? 0
   return {
     BackFatMm: Number(animal.BCSStats?.LastBackFat) || 0,
-    LastCalved: since(LastCalvedDate), LastHeat: since(LastHeatDate), LastService: since(...Served), LastDry: since(DryDate, stats?.DryOff),
-    Services, LastScan, LastProtocol: LastProtocol === res.NA ? nothing : LastProtocol, RecheckRequired: stats?.RecheckRequired, ScanResult: Result ? `${stats?.Result}${Conceived}` : nothing,
+    LastCalved: since(LastCalvedDate),
+    LastHeat: since(LastHeatDate),
+    LastService: since(...Served),
+    LastDry: since(DryDate, stats?.DryOff),
+    Services,
+    LastScan,
+    LastProtocol: LastProtocol === res.NA ? nothing : LastProtocol,
+    RecheckRequired: stats?.RecheckRequired,
+    ScanResult: Result ? `${stats?.Result}${Conceived}` : nothing,
     Stage: stageByDay(day, animal.BCSStats && LastCalvedDate, DryDate, animal.BCSStats?.PredictedCalving, animal.BCSStats && animal),
   }
 }
@@ -106,9 +120,34 @@ export class BackFat extends AnimalForm {
 
 export const BackFatMapping: Mapping<BackFat> = {
   keys: [
-    'UID', 'ID', 'ManagementID', 'EventDate', '_AnimalID', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'ChildDataEntries', 'AnimalSelector', 'Result', 'Comments',
-    'BackFatMm', 'BackFatDays', 'LastCalved', 'LastHeat', 'Services', 'LastService', 'LastDry', 'LastScan', 'LastProtocol', 'RecheckRequired', 'ScanResult', 'Below', 'Target',
-    'Above', 'Score', 'Stage',
+    'UID',
+    'ID',
+    'ManagementID',
+    'EventDate',
+    '_AnimalID',
+    'CategoriseAnimals',
+    'ShowCategoriseOption',
+    'UseTime',
+    'ChildDataEntries',
+    'AnimalSelector',
+    'Result',
+    'Comments',
+    'BackFatMm',
+    'BackFatDays',
+    'LastCalved',
+    'LastHeat',
+    'Services',
+    'LastService',
+    'LastDry',
+    'LastScan',
+    'LastProtocol',
+    'RecheckRequired',
+    'ScanResult',
+    'Below',
+    'Target',
+    'Above',
+    'Score',
+    'Stage',
   ],
   dropped: [],
 }

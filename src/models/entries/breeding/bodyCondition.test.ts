@@ -10,8 +10,19 @@ const on = (day: string): string => `${day}T00:00:00.0000000`
 const EventDate = on('2027-04-10')
 
 function enterCow(stats: Partial<BCSStats> | null): void {
-  const BCSStats = stats && { Scores: [], AllBackFat: [], LatestScores: [{ Date: on('2027-02-01'), Score: 3, Variance: null, Source: '' }], Calved: null, DryOff: null, PredictedCalving: null, ...stats }
-  updateLookup([structuredClone<AnimalRecord>({ ...blankAnimal, ID: 'C0', AnimalID: 'UK 1 700452', ManagementID: '452', ManagementGroup: 'Milkers', BCSStats })])
+  const BCSStats = stats
+    && {
+      Scores: [],
+      AllBackFat: [],
+      LatestScores: [{ Date: on('2027-02-01'), Score: 3, Variance: null, Source: '' }],
+      Calved: null,
+      DryOff: null,
+      PredictedCalving: null,
+      ...stats,
+    }
+  updateLookup([
+    structuredClone<AnimalRecord>({ ...blankAnimal, ID: 'C0', AnimalID: 'UK 1 700452', ManagementID: '452', ManagementGroup: 'Milkers', BCSStats }),
+  ])
 }
 
 beforeEach(() => {
@@ -34,11 +45,26 @@ it('is stored as the practice knows it, and stays so when its cow has left the h
 })
 
 it.each([
-  { dates: 'added before the official calving', stats: { Calved: on('2027-02-01') }, calved: '2027-01-01', expected: { CalvedDate: on('2027-02-01'), Calved: 68, Stage: 'Peak Lactation' } },
-  { dates: 'added after the official drying off', stats: { Calved: on('2026-02-01'), DryOff: on('2027-01-20') }, calved: '2027-04-01', expected: { Calved: 9, DryDate: on('2027-01-20'), DryOff: '', Stage: 'Fresh Calved' } },
+  {
+    dates: 'added before the official calving',
+    stats: { Calved: on('2027-02-01') },
+    calved: '2027-01-01',
+    expected: { CalvedDate: on('2027-02-01'), Calved: 68, Stage: 'Peak Lactation' },
+  },
+  {
+    dates: 'added after the official drying off',
+    stats: { Calved: on('2026-02-01'), DryOff: on('2027-01-20') },
+    calved: '2027-04-01',
+    expected: { Calved: 9, DryDate: on('2027-01-20'), DryOff: '', Stage: 'Fresh Calved' },
+  },
   { dates: 'of a drying off added', stats: { Calved: on('2026-04-01') }, dry: '2027-04-01', expected: { LastDryDate: null, DryOff: 9, Stage: 'Far off Dry' } },
   { dates: 'none, but statistics', stats: {}, expected: { LastCalvedDate: null, CalvedDate: '', Calved: '', DryOff: '', Stage: 'Unknown' } },
-  { dates: 'of a cow without statistics', stats: null, calved: '2027-04-01', expected: { LastCalvedDate: '', LastDryDate: '', Calved: 9, Stage: 'Fresh Calved' } },
+  {
+    dates: 'of a cow without statistics',
+    stats: null,
+    calved: '2027-04-01',
+    expected: { LastCalvedDate: '', LastDryDate: '', Calved: 9, Stage: 'Fresh Calved' },
+  },
 ])('works with dates $dates', ({ stats, calved, dry, expected }) => {
   const record = new BCS_Form({ EventDate }).takeOver('c0', null)
   if (calved) record.addCalvedDate(calved)

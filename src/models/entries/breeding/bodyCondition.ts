@@ -13,7 +13,9 @@ export class BCS_Form extends CalvingForm {
 
   readonly Stats = derived(() => this.Animal?.BCSStats)
   /** Oldest first. */
-  readonly LatestScores = derived<DatedScore[]>(() => (this.Stats?.LatestScores ?? []).toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)))
+  readonly LatestScores = derived<DatedScore[]>(() =>
+    (this.Stats?.LatestScores ?? []).toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date))
+  )
 
   /** By what the practice has, and what other forms of the visit have told since. */
   readonly LastScore = derived((): number | null => {
@@ -40,8 +42,28 @@ export type ConditionScore = Readonly<Pick<BCS_Form, 'UID' | 'ManagementID' | 'I
 
 export const BCS_FormMapping: Mapping<BCS_Form> = {
   keys: [
-    'UID', 'ID', 'ManagementID', 'EventDate', '_AnimalID', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'ChildDataEntries', 'Animal', 'AnimalSelector',
-    'LastCalvedDate', 'CalvedDate', 'Calved', 'LastDryDate', 'DryDate', 'DryOff', 'CalvingDates', 'DryDates', 'Score', 'Comments', 'Stage',
+    'UID',
+    'ID',
+    'ManagementID',
+    'EventDate',
+    '_AnimalID',
+    'CategoriseAnimals',
+    'ShowCategoriseOption',
+    'UseTime',
+    'ChildDataEntries',
+    'Animal',
+    'AnimalSelector',
+    'LastCalvedDate',
+    'CalvedDate',
+    'Calved',
+    'LastDryDate',
+    'DryDate',
+    'DryOff',
+    'CalvingDates',
+    'DryDates',
+    'Score',
+    'Comments',
+    'Stage',
   ],
   dropped: ['ManagementGroup', 'LatestScores'],
 }

@@ -12,7 +12,9 @@ const FertilityStats = { Calved: on('2027-02-01'), LastService: null, Heat: '202
 beforeEach(() => {
   vi.setSystemTime('2027-04-12')
   emptyLookup()
-  updateLookup([structuredClone<AnimalRecord>({ ...blankAnimal, ID: 'C0', AnimalID: 'UK 1 700452', ManagementID: '452', ManagementGroup: 'Milkers', FertilityStats })])
+  updateLookup([
+    structuredClone<AnimalRecord>({ ...blankAnimal, ID: 'C0', AnimalID: 'UK 1 700452', ManagementID: '452', ManagementGroup: 'Milkers', FertilityStats }),
+  ])
 })
 
 function recordOfCow(): HeatService_Form {

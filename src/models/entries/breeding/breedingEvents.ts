@@ -119,7 +119,11 @@ export class HeatService_Form extends AnimalForm {
   override problems(): Problems {
     const isMissing = this.Data.some(({ Date }) => !Date)
     const isLater = this.Data.some(({ Days }) => (Days ?? 0) < 0)
-    return { ...super.problems(), ...(!this.Data.length && { Data: res.DataIsRequired }), ...(isMissing ? { Date: res.DateIsRequired } : isLater && { Date: res.AnEventCannotBeLaterThanItsRecording }) }
+    return {
+      ...super.problems(),
+      ...(!this.Data.length && { Data: res.DataIsRequired }),
+      ...(isMissing ? { Date: res.DateIsRequired } : isLater && { Date: res.AnEventCannotBeLaterThanItsRecording }),
+    }
   }
 
   isBlank(): boolean {
@@ -141,6 +145,19 @@ export class HeatService_Form extends AnimalForm {
 }
 
 export const HeatService_FormMapping: Mapping<HeatService_Form> = {
-  keys: ['UID', 'ID', 'ManagementID', 'EventDate', '_AnimalID', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'ChildDataEntries', 'Animal', 'AnimalSelector', 'Data'],
+  keys: [
+    'UID',
+    'ID',
+    'ManagementID',
+    'EventDate',
+    '_AnimalID',
+    'CategoriseAnimals',
+    'ShowCategoriseOption',
+    'UseTime',
+    'ChildDataEntries',
+    'Animal',
+    'AnimalSelector',
+    'Data',
+  ],
   dropped: ['Stats', 'Calved', 'Service', 'Heat', 'DryOff', 'Name', 'ManagementGroup'],
 }

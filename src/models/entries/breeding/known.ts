@@ -7,7 +7,8 @@ import { dateInForce, type DateInForce } from './dateInForce'
 import type { BreedingDate } from '../findings'
 import type { ToldScan } from '../news'
 
-export const toldDates = (told: readonly BreedingDate[], type: BreedingEventType): WallTime[] => told.filter(({ Type }) => Type === type).map(({ Date }) => Date)
+export const toldDates = (told: readonly BreedingDate[], type: BreedingEventType): WallTime[] =>
+  told.filter(({ Type }) => Type === type).map(({ Date }) => Date)
 
 /** What is known of a cow on a day. */
 export interface Known {
@@ -63,7 +64,9 @@ function withTold(before: Known, day: WallTime, told: readonly BreedingDate[]): 
   const since = Served.filter((date) => !isLater(LastCalvedDate, date))
   const isScanOutdated = hasCalved && before.LastScan > Number(calved)
   return {
-    ...before, LastCalvedDate, Served,
+    ...before,
+    LastCalvedDate,
+    Served,
     LastHeatDate: latest(before.LastHeatDate, 'Heat').date,
     DryDate: latest(before.DryDate, 'Dry Off').date,
     Services: hasCalved ? since.length : before.Services + since.filter((date) => !before.Served.includes(date)).length,
@@ -81,7 +84,9 @@ export function knownBy(day: WallTime, now: Known, then: Known): Known {
   const Served = now.Served.filter(onTime)
   return {
     ...now,
-    ...(hasCalvedSince ? { LastCalvedDate: then.LastCalvedDate, Services: then.Services, Served: then.Served } : { Services: Math.max(0, now.Services - now.Served.length + Served.length), Served }),
+    ...(hasCalvedSince
+      ? { LastCalvedDate: then.LastCalvedDate, Services: then.Services, Served: then.Served }
+      : { Services: Math.max(0, now.Services - now.Served.length + Served.length), Served }),
     ...(!onTime(now.LastHeatDate) && { LastHeatDate: then.LastHeatDate }),
     ...((hasCalvedSince || now.LastScan < 0) && { LastScan: then.LastScan, Result: then.Result, LastProtocol: then.LastProtocol, Foetuses: then.Foetuses }),
   }

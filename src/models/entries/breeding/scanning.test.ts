@@ -15,8 +15,22 @@ const EventDate = '2027-04-10T10:30:00.0000000'
 const ago = (days: number): string => new Date(Date.UTC(2027, 3, 10 - days)).toISOString().replace('Z', '0000')
 
 const none: FertilityStats = {
-  Calved: null, Heat: null, ServiceDates: [], Services: 0, LastService: null, LastScan: null, DryOff: null, Conception: null, Result: '', DaysPregnant: 0,
-  RecheckRequired: false, LastProtocol: '', IsRecheckFertilityTag: false, RecheckFertilityTag: null, IgnoringRecheckFertilityTag: null, FertilityEvents: [],
+  Calved: null,
+  Heat: null,
+  ServiceDates: [],
+  Services: 0,
+  LastService: null,
+  LastScan: null,
+  DryOff: null,
+  Conception: null,
+  Result: '',
+  DaysPregnant: 0,
+  RecheckRequired: false,
+  LastProtocol: '',
+  IsRecheckFertilityTag: false,
+  RecheckFertilityTag: null,
+  IgnoringRecheckFertilityTag: null,
+  FertilityEvents: [],
 }
 const served = (...days: number[]): Partial<FertilityStats> => ({ ServiceDates: days.map(ago), Services: days.length, LastService: ago(Math.min(...days)) })
 
@@ -44,7 +58,15 @@ beforeEach(() => {
 })
 
 it('is stored as the practice knows it, and stays so when the cow has left the herd', () => {
-  const record = scan({ ...served(61, 40), Calved: ago(120), Heat: ago(61), Result: '+', Conception: ago(61), LastScan: ago(20), Scans: [{ Date: ago(20), Multiple: ['Female', 'Male'] }] })
+  const record = scan({
+    ...served(61, 40),
+    Calved: ago(120),
+    Heat: ago(61),
+    Result: '+',
+    Conception: ago(61),
+    LastScan: ago(20),
+    Scans: [{ Date: ago(20), Multiple: ['Female', 'Male'] }],
+  })
   record.DataID = 'd0'
   record.setSection('Pregnant')
   record.setMultiple(2)
@@ -69,9 +91,25 @@ it.each<{ cow: string; stats?: Partial<FertilityStats>; calved?: number; insemin
   { cow: 'of a herd that waits longer', stats: { Calved: ago(42) }, VWP: 50, expected: { Status: 'FreshCow' } },
   { cow: 'that has never calved', expected: { Status: 'PDNegative', CalvedDate: '', Calved: 0, Services: 0 } },
   { cow: 'with an older calving added', stats: { Calved: ago(60), ...served(5) }, calved: 70, expected: { CalvedDate: ago(60), Services: 1 } },
-  { cow: 'with a newer calving added', stats: { Calved: ago(400), ...served(340, 320) }, calved: 50, expected: { CalvedDate: ago(50), LastCalvedDate: ago(400), Services: 0, LastService: 320, Status: 'NotSeenBulling' } },
-  { cow: 'served since that calving', stats: { Calved: ago(400), ...served(340, 320) }, calved: 50, inseminated: 3, expected: { Services: 1, LastService: 3, Status: 'PDNegative' } },
-  { cow: 'served again', stats: { Calved: ago(90), ...served(30), LastScan: ago(10) }, inseminated: 3, expected: { Services: 2, LastService: 3, ServedCow: true } },
+  {
+    cow: 'with a newer calving added',
+    stats: { Calved: ago(400), ...served(340, 320) },
+    calved: 50,
+    expected: { CalvedDate: ago(50), LastCalvedDate: ago(400), Services: 0, LastService: 320, Status: 'NotSeenBulling' },
+  },
+  {
+    cow: 'served since that calving',
+    stats: { Calved: ago(400), ...served(340, 320) },
+    calved: 50,
+    inseminated: 3,
+    expected: { Services: 1, LastService: 3, Status: 'PDNegative' },
+  },
+  {
+    cow: 'served again',
+    stats: { Calved: ago(90), ...served(30), LastScan: ago(10) },
+    inseminated: 3,
+    expected: { Services: 2, LastService: 3, ServedCow: true },
+  },
 ])('a cow $cow', ({ stats, calved, inseminated, VWP, expected }) => {
   if (VWP) clientOfTask.client = () => new Client({ Holdings: [{ ID: 'h', VWP }] } as never)
   const record = scan(stats)
@@ -203,7 +241,16 @@ it('clears the details of a result that was wrong, and tells before whether any 
   expect([record.Status, record.LeftOvaryIDs, record.isLostWith('NotPregnant'), record.isLostWith('Pregnant')]).toEqual(['FreshCow', ['o1'], true, true])
   record.setSection('Pregnant')
   expect(stored(record)).toMatchObject({
-    Pregnant: true, NotScanned: true, NotScannedType: 'FreshCow', Status: 'FreshCow', Days: 61, LeftOvaryIDs: [null], LeftOvaryNames: [null],
-    TreatmentProtocolIDs: [null], Protocols: [], SampleType: null, Comments: 'thin',
+    Pregnant: true,
+    NotScanned: true,
+    NotScannedType: 'FreshCow',
+    Status: 'FreshCow',
+    Days: 61,
+    LeftOvaryIDs: [null],
+    LeftOvaryNames: [null],
+    TreatmentProtocolIDs: [null],
+    Protocols: [],
+    SampleType: null,
+    Comments: 'thin',
   })
 })

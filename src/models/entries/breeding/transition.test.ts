@@ -11,7 +11,15 @@ const EventDate = on('2027-04-10')
 const ago = (days: number): WallTime => on(new Date(Date.UTC(2027, 3, 10 - days)).toISOString().slice(0, 10))
 
 const enterCow = (ID: string, stats: Partial<TCMStats> = {}): void =>
-  updateLookup([structuredClone<AnimalRecord>({ ...blankAnimal, ID, AnimalID: `UK ${ID}`, ManagementID: ID, TCMStats: { Preventions: [], Diagnoses: [], KetoTable: [], Lactation: 2, Calved: null, DryOff: null, ...stats } })])
+  updateLookup([
+    structuredClone<AnimalRecord>({
+      ...blankAnimal,
+      ID,
+      AnimalID: `UK ${ID}`,
+      ManagementID: ID,
+      TCMStats: { Preventions: [], Diagnoses: [], KetoTable: [], Lactation: 2, Calved: null, DryOff: null, ...stats },
+    }),
+  ])
 
 function recordOf(ID: string, day = EventDate): TCM_Form {
   const record = new TCM_Form({ EventDate: day })
@@ -34,7 +42,13 @@ it('is stored as the practice knows it, and stays so when its cow has left the h
   Object.assign(record, { BCS: '2.75', SampleType: 'Blood', Threshold: '1.2', BHBA: '1.4' })
   const { Animal, ...stored } = JSON.parse(record.toPayload()) as TCM_Form
   expect(JSON.stringify(stored, null, 1)).toBe(readFileSync(new URL('./transition.sample.json', import.meta.url), 'utf8').trim())
-  expect(Animal!.TCMStats, 'what the record says itself is left out').toEqual({ Preventions: [], Diagnoses: [], KetoTable: [], Lactation: 2, Historic_MilkFever: true })
+  expect(Animal!.TCMStats, 'what the record says itself is left out').toEqual({
+    Preventions: [],
+    Diagnoses: [],
+    KetoTable: [],
+    Lactation: 2,
+    Historic_MilkFever: true,
+  })
 
   const payload = record.toPayload()
   emptyLookup()
@@ -98,16 +112,26 @@ it.each<[what: string, enter: (record: TCM_Form) => void]>([
   expect([record.isDefault(), record.ValidityCheck()]).toEqual([false, false])
 })
 
-it.each<[prevented: number | null, dried: number | null, result: '+' | '-']>([[null, null, '-'], [400, null, '+'], [60, 60, '-'], [59, 60, '+']])('prevention %s days ago, dried off %s days ago: %s', (prevented, dried, result) => {
-  enterCow('12', { DryOff: dried === null ? null : ago(dried), Preventions: prevented === null ? [] : [{ Date: ago(prevented), Name: 'Bolus', DIM: null, Source: '' }] })
-  expect(recordOf('12').PreventionResult).toBe(result)
-})
+it.each<[prevented: number | null, dried: number | null, result: '+' | '-']>([[null, null, '-'], [400, null, '+'], [60, 60, '-'], [59, 60, '+']])(
+  'prevention %s days ago, dried off %s days ago: %s',
+  (prevented, dried, result) => {
+    enterCow('12', {
+      DryOff: dried === null ? null : ago(dried),
+      Preventions: prevented === null ? [] : [{ Date: ago(prevented), Name: 'Bolus', DIM: null, Source: '' }],
+    })
+    expect(recordOf('12').PreventionResult).toBe(result)
+  },
+)
 
 it('asks for the threshold of a blood reading, of 0.0 too', () => {
   enterCow('12')
   const record = recordOf('12')
   const missing = (fields: Partial<TCM_Form>): string[] => Object.keys(Object.assign(record, fields).problems())
-  expect([missing({ SampleType: 'Blood', BHBA: '0.0' }), missing({ Threshold: '1.2' }), missing({ SampleType: 'Milk', Threshold: '' })]).toEqual([['Threshold'], [], []])
+  expect([missing({ SampleType: 'Blood', BHBA: '0.0' }), missing({ Threshold: '1.2' }), missing({ SampleType: 'Milk', Threshold: '' })]).toEqual([
+    ['Threshold'],
+    [],
+    [],
+  ])
   // What was typed and is no number doesn't go without a word.
   expect(missing({ SampleType: 'Blood', Threshold: '1.2', BHBA: NaN })).toEqual(['BHBA'])
 })

@@ -69,7 +69,8 @@ export class TCM_Form extends CalvingForm {
   /** Latest first. */
   readonly AllPreventions = derived((): TCM_Prevention[] => {
     // The practice may have sent back what was recorded here.
-    const isOwn = ({ Name, Date }: Pick<TCM_Prevention, 'Name' | 'Date'>): boolean => this.Preventions.some((own) => own.Name === Name && sameDay(own.Date, Date))
+    const isOwn = ({ Name, Date }: Pick<TCM_Prevention, 'Name' | 'Date'>): boolean =>
+      this.Preventions.some((own) => own.Name === Name && sameDay(own.Date, Date))
     const historic = (this.Stats?.Preventions ?? []).filter((one) => !isOwn(one)).map(({ Name, Date }) => ({ Name, Date, Historic: true }))
     return [...this.Preventions, ...historic].toSorted((one, other) => calendarDays(one.Date, other.Date) ?? Number(!one.Date) - Number(!other.Date))
   })
@@ -111,7 +112,11 @@ export class TCM_Form extends CalvingForm {
   override problems(): Problems {
     if (this.SampleType !== 'Blood') return super.problems()
     const isMissing = this.BHBA !== '' && !this.Threshold
-    return { ...super.problems(), ...numberProblems(this, { BHBA: { min: 0 } }), ...(isMissing && { Threshold: format(res.FORMATO0FORMATCIsRequired, res.ThresholdUsed) }) }
+    return {
+      ...super.problems(),
+      ...numberProblems(this, { BHBA: { min: 0 } }),
+      ...(isMissing && { Threshold: format(res.FORMATO0FORMATCIsRequired, res.ThresholdUsed) }),
+    }
   }
 
   override isBlank(): boolean {
@@ -126,9 +131,43 @@ export class TCM_Form extends CalvingForm {
 
 export const TCM_FormMapping: Mapping<TCM_Form> = {
   keys: [
-    'UID', 'ID', 'ManagementID', 'EventDate', '_AnimalID', 'CategoriseAnimals', 'ShowCategoriseOption', 'UseTime', 'ChildDataEntries', 'Animal', 'AnimalSelector',
-    'CalvedDate', 'DryDate', 'Lactation', 'Preventions', 'CalvingDates', 'DryDates', 'BCS', 'Comments', 'SampleType', 'Threshold', 'BHBA', 'Result', 'Twins', 'DifficultCalving',
-    'Abortion', 'MilkFever', 'RetainedPlacenta', 'Metritis', 'Mastitis', 'DisplacedAbomasum', 'ClinicalKetosis', 'Lameness', 'DigestiveUpset', 'CysticOvaries', 'Stage', 'BCSLevel',
+    'UID',
+    'ID',
+    'ManagementID',
+    'EventDate',
+    '_AnimalID',
+    'CategoriseAnimals',
+    'ShowCategoriseOption',
+    'UseTime',
+    'ChildDataEntries',
+    'Animal',
+    'AnimalSelector',
+    'CalvedDate',
+    'DryDate',
+    'Lactation',
+    'Preventions',
+    'CalvingDates',
+    'DryDates',
+    'BCS',
+    'Comments',
+    'SampleType',
+    'Threshold',
+    'BHBA',
+    'Result',
+    'Twins',
+    'DifficultCalving',
+    'Abortion',
+    'MilkFever',
+    'RetainedPlacenta',
+    'Metritis',
+    'Mastitis',
+    'DisplacedAbomasum',
+    'ClinicalKetosis',
+    'Lameness',
+    'DigestiveUpset',
+    'CysticOvaries',
+    'Stage',
+    'BCSLevel',
   ],
   dropped: ['Calved', 'DryOff', 'ManagementGroup'],
 }

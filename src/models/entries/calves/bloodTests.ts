@@ -84,7 +84,9 @@ export class CH_COLOSTRUM extends Part {
   Result: Typed = ''
   readonly InterpretationKey = derived(() => {
     const result = TryParseFloat(this.Result, null)
-    return result === null || Number.isNaN(result) || !this.PurposeID ? '' : colostrumQualities[bandsOf(this.PurposeID).filter((limit) => result >= limit).length]!
+    return result === null || Number.isNaN(result) || !this.PurposeID
+      ? ''
+      : colostrumQualities[bandsOf(this.PurposeID).filter((limit) => result >= limit).length]!
   })
 
   constructor(stored?: object) {
@@ -102,7 +104,11 @@ export class CH_COLOSTRUM extends Part {
 
   override problems(): Problems {
     const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
-    const volume = this.Volume === '' ? missing(res.VolumeFedIn6Hours) : TryParseFloat(this.Volume, 0) === 0 ? format(res.FORMATO0FORMATCMustBeGreaterThanFORMATO1FORMATC, res.VolumeFedIn6Hours, 0) : numberProblem(this.Volume, { min: 0 })
+    const volume = this.Volume === ''
+      ? missing(res.VolumeFedIn6Hours)
+      : TryParseFloat(this.Volume, 0) === 0
+      ? format(res.FORMATO0FORMATCMustBeGreaterThanFORMATO1FORMATC, res.VolumeFedIn6Hours, 0)
+      : numberProblem(this.Volume, { min: 0 })
     const result = this.Result === '' ? missing(res.Result) : numberProblem(this.Result, { min: 0 })
     return {
       ...(!this.PurposeID && { PurposeID: missing(res.Purpose) }),

@@ -72,9 +72,12 @@ export class CH_UNKNOWN extends Part {
   /** By the number that it has it can be corrected, whoever wears that by now. */
   override problems(): Problems {
     if (this.#isOwn()) return {}
-    if (findTypedAnimal(this.ManagementID) || doesUnknownIDMatchExistingAnimal(this.ManagementID)) return { ManagementID: res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID }
+    if (findTypedAnimal(this.ManagementID) || doesUnknownIDMatchExistingAnimal(this.ManagementID))
+      return { ManagementID: res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID }
     // These two calves would become one.
-    return visit.has({ UID: emptyGuid(), ID: this.ManagementID }, entryState.currentFormType) ? { ManagementID: format(res.FORMATO0FORMATCHasARecordAlready, this.ManagementID) } : {}
+    return visit.has({ UID: emptyGuid(), ID: this.ManagementID }, entryState.currentFormType)
+      ? { ManagementID: format(res.FORMATO0FORMATCHasARecordAlready, this.ManagementID) }
+      : {}
   }
 }
 

@@ -37,7 +37,16 @@ export class CH_Weight extends Model {
 
   restore(known = this.HistoricData!): this {
     const { WeighDate, Weight, Stage, Note } = known
-    return Object.assign(this, { HistoricData: known, WeighDate, Weight: String(Weight), Stage: Stage ?? '', StageId: stageID(Stage ?? ''), Notes: Note ?? '', IsEdit: false, IsDeleted: false })
+    return Object.assign(this, {
+      HistoricData: known,
+      WeighDate,
+      Weight: String(Weight),
+      Stage: Stage ?? '',
+      StageId: stageID(Stage ?? ''),
+      Notes: Note ?? '',
+      IsEdit: false,
+      IsDeleted: false,
+    })
   }
 
   strikeOut(): void {
@@ -123,7 +132,9 @@ export class CH_HW extends Part {
 
   /** Weighings that were added or removed stay so. */
   override keepOf({ NewWeighings }: CH_HW): void {
-    this.NewWeighings = NewWeighings.map(({ Row, WeighDate }) => this.NewWeighings.find((weighing) => weighing.Row === Row) ?? new CH_Weight({ Row, WeighDate }))
+    this.NewWeighings = NewWeighings.map(({ Row, WeighDate }) =>
+      this.NewWeighings.find((weighing) => weighing.Row === Row) ?? new CH_Weight({ Row, WeighDate })
+    )
   }
 
   isOfBirth({ WeighDate }: CH_Weight): boolean {
@@ -155,7 +166,8 @@ export class CH_HW extends Part {
   }
 
   override isBlank(): boolean {
-    return !this.hasOwnBirthWeight() && !this.Notes && [...this.HistoricWeighings.filter((weighing) => !this.isOfBirth(weighing)), ...this.NewWeighings].every((weighing) => weighing.isBlank())
+    return !this.hasOwnBirthWeight() && !this.Notes
+      && [...this.HistoricWeighings.filter((weighing) => !this.isOfBirth(weighing)), ...this.NewWeighings].every((weighing) => weighing.isBlank())
   }
 
   override problems(): Problems {
@@ -170,8 +182,11 @@ export class CH_HW extends Part {
   toJSON(): object {
     const marked = (weighings: readonly CH_Weight[]) => weighings.map((weighing) => ({ ...weighing, IsDOB: this.isOfBirth(weighing) }))
     return {
-      ...this, HistoricWeighings: marked(this.HistoricWeighings), NewWeighings: marked(this.NewWeighings),
-      _HistoricWeighingsToDisplay: marked(this._HistoricWeighingsToDisplay), _NewWeighingsToDisplay: marked(this._NewWeighingsToDisplay),
+      ...this,
+      HistoricWeighings: marked(this.HistoricWeighings),
+      NewWeighings: marked(this.NewWeighings),
+      _HistoricWeighingsToDisplay: marked(this._HistoricWeighingsToDisplay),
+      _NewWeighingsToDisplay: marked(this._NewWeighingsToDisplay),
     }
   }
 }

@@ -32,14 +32,15 @@ function calf(ID: string, HeightWeights: AnimalRecord['HeightWeights'] = []): vo
 }
 
 /** The record of a calf on a day. */
-function recordOf<Form extends CalfForm>(Kind: new (payload?: object) => Form, ID: string, day = '05-10'): Form {
+function recordOf<Form extends CalfForm>(Kind: new(payload?: object) => Form, ID: string, day = '05-10'): Form {
   const record = new Kind()
   record.moveTo(on(day))
   record.addAnimal(_getAnimal(ID))
   return record
 }
 
-const reopened = <Form extends CalfForm>(record: Form): Form => new (record.constructor as new (payload: object) => Form)(JSON.parse(record.toPayload()) as object)
+const reopened = <Form extends CalfForm>(record: Form): Form =>
+  new (record.constructor as new(payload: object) => Form)(JSON.parse(record.toPayload()) as object)
 
 it('tells how a calf has grown', () => {
   calf('1', [weighing('03-08', 47)])
@@ -108,7 +109,8 @@ it('moves a treatment along with its record, unless it was given on another day'
 })
 
 it('judges blood and first milk', () => {
-  const judge = (Test: typeof CH_ZST | typeof CH_PROTEIN, results: number[]) => results.map((Result) => new Test({ Result: String(Result) }).Interpretation.split(' ')[0])
+  const judge = (Test: typeof CH_ZST | typeof CH_PROTEIN, results: number[]) =>
+    results.map((Result) => new Test({ Result: String(Result) }).Interpretation.split(' ')[0])
   expect(judge(CH_ZST, [0, -1, 9.99, 10, 19.99, 20])).toEqual(['', '', 'low', 'medium', 'medium', 'high'])
   expect(judge(CH_PROTEIN, [4.99, 5, 5.49, 5.5])).toEqual(['low', 'medium', 'medium', 'high'])
   const milk = (PurposeID: string, results: number[]) => results.map((Result) => new CH_COLOSTRUM({ PurposeID, Result: String(Result) }).InterpretationKey)
@@ -149,7 +151,13 @@ it('lets a record be corrected that lacks something since it was stored, but not
 
 it('reads older records', () => {
   calf('1')
-  const older = { UID: '1', ID: 'UK 1 1', EventDate: on('05-10'), HW: { EventDate: on('05-10'), Weight: '80', Notes: 'thin', DOB: born }, TREATMENT: { Date: on('05-09'), Reason: 'Pneumonia' } }
+  const older = {
+    UID: '1',
+    ID: 'UK 1 1',
+    EventDate: on('05-10'),
+    HW: { EventDate: on('05-10'), Weight: '80', Notes: 'thin', DOB: born },
+    TREATMENT: { Date: on('05-09'), Reason: 'Pneumonia' },
+  }
   const record = new CalfHealth(older as unknown as Partial<CalfHealth>)
   expect(record.HW.NewWeighings.map(({ Weight, WeighDate, Notes }) => [Weight, WeighDate, Notes])).toEqual([['80', on('05-10'), 'thin']])
   expect([record.HW.Notes, record.TREATMENT.Diagnosis]).toEqual(['', { ID: '388', Name: res.Pneumonia }])

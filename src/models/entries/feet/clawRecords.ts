@@ -27,7 +27,8 @@ export interface StoredTrimming extends Found, Partial<Record<LimbField, StoredF
 }
 
 /** A lesion or a treatment as the practice calls it now, else as it was stored. */
-export const clawText = ({ ID, Name }: Named, texts: Texts = res): string => getNameFromId(['Lameness_CommonDiagnosis', 'Lameness_OtherDiagnosis', 'Lameness_Treatments'], ID, texts) ?? Name
+export const clawText = ({ ID, Name }: Named, texts: Texts = res): string =>
+  getNameFromId(['Lameness_CommonDiagnosis', 'Lameness_OtherDiagnosis', 'Lameness_Treatments'], ID, texts) ?? Name
 
 /** In the order of `limbs`. */
 export const feetOf = (record: Readonly<Partial<Record<LimbField, StoredFoot | null>>>): StoredFoot[] => limbs.map((limb) => record[limbFields[limb]] ?? {})
@@ -50,7 +51,12 @@ function trimmedFoot(foot: StoredFoot): TrimmedFoot {
   const isFlagged = typeof foot.Preventative === 'boolean'
   return {
     trim: isFlagged && isTrimmed(foot) ? (foot.Preventative ? 'Preventative' : 'Therapeutic') : undefined,
-    areas: (foot.Area ?? []).map(({ ID, Name, Diagnoses, Treatments }) => ({ ID, Name, lesions: Diagnoses, treatments: Treatments.filter((one) => !isFlagged || !isLamenessTrim(one)) })),
+    areas: (foot.Area ?? []).map(({ ID, Name, Diagnoses, Treatments }) => ({
+      ID,
+      Name,
+      lesions: Diagnoses,
+      treatments: Treatments.filter((one) => !isFlagged || !isLamenessTrim(one)),
+    })),
     comments(texts) {
       const comment = mergeLookupComments(foot.LimbComments ?? [], foot.LimbCommentNote ?? foot.LimbComment ?? '', 'Lameness_LimbComments', texts)
       return comment ? [comment] : []
@@ -74,7 +80,9 @@ export function clawServicesIn(record: Readonly<StoredTrimming>): SubService[] {
   const named = ({ ID, text }: Service): Named => ({ ID, Name: text(res) })
   const part = (group: Service, ChildService: Named, Quantity = 1): SubService => ({ Service: named(group), ChildService, Quantity })
   const trimmed = feet.filter(({ Preventative }) => Preventative).length
-  const given = feet.flatMap(({ Preventative, Area = [] }) => Area.flatMap(({ Treatments }) => Treatments.map((one) => (Preventative && isLamenessTrim(one) ? named(preventativeTrim) : { ID: one.ID, Name: one.Name }))))
+  const given = feet.flatMap(({ Preventative, Area = [] }) =>
+    Area.flatMap(({ Treatments }) => Treatments.map((one) => (Preventative && isLamenessTrim(one) ? named(preventativeTrim) : { ID: one.ID, Name: one.Name })))
+  )
   return [
     part(totalFeet, named(preventative), trimmed),
     part(totalFeet, named(therapeutic), feet.length - trimmed),

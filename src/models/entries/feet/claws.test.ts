@@ -49,7 +49,10 @@ it('reads older records, and gives back what it doesn’t know', () => {
   const record = new Lameness_Form(older as object)
   record.LF.comment({ CommentNote: 'new' })
   expect(stored(record)).toMatchObject({ CowCommentNote: 'lame', LF: { LimbCommentNote: 'new', LimbComment: 'old', Angle: 45 } })
-  expect([trimmingIn(older as StoredTrimming), trimmingIn(stored(record))].map(({ feet, comment }) => [...feet[0]!.comments(res), comment(res)])).toEqual([['old', 'lame'], ['new', 'lame']])
+  expect([trimmingIn(older as StoredTrimming), trimmingIn(stored(record))].map(({ feet, comment }) => [...feet[0]!.comments(res), comment(res)])).toEqual([
+    ['old', 'lame'],
+    ['new', 'lame'],
+  ])
 })
 
 it('keeps a zone only while something is recorded on it', () => {
@@ -86,10 +89,18 @@ it.each<[string, Partial<Lameness_Form>]>([
 
 it('tells the delivery note of feet by the kind of their trim, and of every treatment', () => {
   const record = started()
-  const services = (): string[] => clawServicesIn(stored(record)).map(({ Service, ChildService, Quantity }) => `${Service.Name}: ${ChildService!.Name} ${Quantity}`)
+  const services = (): string[] =>
+    clawServicesIn(stored(record)).map(({ Service, ChildService, Quantity }) => `${Service.Name}: ${ChildService!.Name} ${Quantity}`)
   expect(services()).toEqual([])
   record.addPreventiveHoof('BL')
   record.addTherapeuticHoof('FR')
   record.RF.updateTreatment(sole, { ID: 'B', Name: 'Block' })
-  expect(services()).toEqual(['TotalFeet: Preventative 1', 'TotalFeet: Therapeutic 1', 'DataRecorded: 2 Feet 1', 'Treatments: TherapeuticTrim 1', 'Treatments: Block 1', 'Treatments: PreventativeTrim 1'])
+  expect(services()).toEqual([
+    'TotalFeet: Preventative 1',
+    'TotalFeet: Therapeutic 1',
+    'DataRecorded: 2 Feet 1',
+    'Treatments: TherapeuticTrim 1',
+    'Treatments: Block 1',
+    'Treatments: PreventativeTrim 1',
+  ])
 })

@@ -262,8 +262,25 @@ export class Lameness_Form extends AnimalForm {
 
 export const Lameness_FormMapping: Mapping<Lameness_Form> = {
   keys: [
-    'DataEntryID', 'UID', 'ManagementID', 'ID', 'LF', 'RF', 'LH', 'RH', 'EventDate', 'RecheckDate', 'RecheckWeeks', 'CowCommentNote', 'CowComments', 'Score',
-    'PreventativeHoof', 'DefaultPreventative', 'ChildDataEntries', 'MobilityOutOf', 'CurrentLimbCommentNote',
+    'DataEntryID',
+    'UID',
+    'ManagementID',
+    'ID',
+    'LF',
+    'RF',
+    'LH',
+    'RH',
+    'EventDate',
+    'RecheckDate',
+    'RecheckWeeks',
+    'CowCommentNote',
+    'CowComments',
+    'Score',
+    'PreventativeHoof',
+    'DefaultPreventative',
+    'ChildDataEntries',
+    'MobilityOutOf',
+    'CurrentLimbCommentNote',
   ],
   dropped: [],
 }

@@ -26,7 +26,9 @@ test.each([
 ])('a farmer describes a lesion as %s, %i cm: %s', (details, size, stage) => {
   session.isBrisvo = false
   const foot = new Dermatitis_Hoof()
-  for (const detail of details) if (detail === 'Flat' || detail.startsWith('Raised')) foot.toggleProfile(detail); else foot.toggleColour(detail)
+  for (const detail of details)
+    if (detail === 'Flat' || detail.startsWith('Raised')) foot.toggleProfile(detail)
+    else foot.toggleColour(detail)
   if (size) foot.toggleSize(size)
   expect([foot.Score, Object.keys(foot.problems())]).toEqual([stage, stage ? [] : size ? ['profile'] : ['size']])
 })
@@ -44,10 +46,16 @@ it('a vet’s stage brings its details, and refuses a size that it can’t have'
   record.LH.toggleDetail({ ID: 'x', Name: 'Brown' })
   const stored = JSON.parse(record.toPayload()) as Dermatitis_Form
   expect(stored.LH).toEqual({
-    Name: 'LH', ScoreID: 'BD4A2F9D-D51E-4D63-A96A-7BAD9215F195', Score: 'M2 Red', ActualSize: 5, Comments: '',
+    Name: 'LH',
+    ScoreID: 'BD4A2F9D-D51E-4D63-A96A-7BAD9215F195',
+    Score: 'M2 Red',
+    ActualSize: 5,
+    Comments: '',
     Details: [
-      { ID: 'F90C9B6C-7EA3-4EBC-9DC6-6BC80B02824B', Name: '> 2cm', NameKey: 'GreaterThan2cm' }, { ID: '195E6D56-581F-444A-B621-F4F0149D6784', Name: 'Flat', NameKey: 'Flat' },
-      { ID: '7CD65AE4-9A6F-4F24-B793-862A036B7649', Name: 'Red', NameKey: 'Red' }, { ID: 'x', Name: 'Brown', NameKey: 'Brown' },
+      { ID: 'F90C9B6C-7EA3-4EBC-9DC6-6BC80B02824B', Name: '> 2cm', NameKey: 'GreaterThan2cm' },
+      { ID: '195E6D56-581F-444A-B621-F4F0149D6784', Name: 'Flat', NameKey: 'Flat' },
+      { ID: '7CD65AE4-9A6F-4F24-B793-862A036B7649', Name: 'Red', NameKey: 'Red' },
+      { ID: 'x', Name: 'Brown', NameKey: 'Brown' },
     ],
   })
   expect([stored.LocationKey, stored.GroupScoredKey, stored.mobilityOutOf]).toEqual([null, null, 3])
@@ -78,5 +86,6 @@ it('a vet’s size without a stage is no record', () => {
 it('keeps a cow of whom only something else was noted', () => {
   const untouched = new Dermatitis_Form({ ID: 'UK 1', Extra: true, Person: 'Maeve' })
   expect(untouched.isWorthKeeping()).toBe(false)
-  for (const noted of [{ Yield: '31' }, { MobilityScore: '2' }, { ChildDataEntries: [{ Type: 37, DataEntryID: 'T' }] }, { LF: { Comments: 'sore' } }]) expect(new Dermatitis_Form(noted).isWorthKeeping()).toBe(true)
+  for (const noted of [{ Yield: '31' }, { MobilityScore: '2' }, { ChildDataEntries: [{ Type: 37, DataEntryID: 'T' }] }, { LF: { Comments: 'sore' } }])
+    expect(new Dermatitis_Form(noted).isWorthKeeping()).toBe(true)
 })

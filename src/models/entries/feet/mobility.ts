@@ -16,7 +16,8 @@ export interface MobilityNotes extends Record<Foot, boolean> {
 export const blankNotes: MobilityNotes = { LF: false, RF: false, LH: false, RH: false, CommentNote: '', CommentIDs: [] }
 
 /** The feet that were noted, "LF,RH". */
-export const getMobilityHoof = (noted: Readonly<Partial<Record<Foot, boolean>>>): string => feet.filter((foot) => noted[foot]).map((foot) => res[foot]).join(',')
+export const getMobilityHoof = (noted: Readonly<Partial<Record<Foot, boolean>>>): string =>
+  feet.filter((foot) => noted[foot]).map((foot) => res[foot]).join(',')
 
 /** How well a cow walked past. */
 export class Mobility_Form extends AnimalForm implements MobilityNotes {

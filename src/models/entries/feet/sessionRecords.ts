@@ -48,21 +48,29 @@ interface Mark {
 /** Why it was trimmed, how much else was done, and how bad it is, in a few letters. */
 export function marksOf(foot: SessionFoot): Mark[] {
   const [trim, others, worst] = [trimOn(foot), treatmentsOn(foot).length, worstOn(foot)]
-  return [...(trim ? [{ text: res[trim].charAt(0) }] : []), ...(others ? [{ text: `+${others}` }] : []), ...(worst ? [{ text: String(worst), colour: getlameColor(worst) }] : [])]
+  return [
+    ...(trim ? [{ text: res[trim].charAt(0) }] : []),
+    ...(others ? [{ text: `+${others}` }] : []),
+    ...(worst ? [{ text: String(worst), colour: getlameColor(worst) }] : []),
+  ]
 }
 
 /** Its lesions with their scores, and what was done, in words. */
-export const wordsOn = (foot: SessionFoot, treatments = foot.Treatments): string[] =>
-  [...scoredOn(foot).map(({ Name, Score }) => `${hoofText(Name)} (${Score})`), ...treatments.map(({ Name }) => hoofText(Name))]
+export const wordsOn = (foot: SessionFoot, treatments = foot.Treatments): string[] => [
+  ...scoredOn(foot).map(({ Name, Score }) => `${hoofText(Name)} (${Score})`),
+  ...treatments.map(({ Name }) => hoofText(Name)),
+]
 
 /** A double block counts as two. */
-export const blocksOn = (treatments: readonly Named[]): number => treatments.reduce((sum, { Name }) => sum + (Name === 'Double Block' ? 2 : Name === 'Block' ? 1 : 0), 0)
+export const blocksOn = (treatments: readonly Named[]): number =>
+  treatments.reduce((sum, { Name }) => sum + (Name === 'Double Block' ? 2 : Name === 'Block' ? 1 : 0), 0)
 export const bandagesOn = (treatments: readonly Named[]): number => treatments.filter(({ Name }) => Name === 'Bandage').length
 
 const trimmedFoot = (foot: SessionFoot): TrimmedFoot => ({
   trim: trimOn(foot),
   areas: scoredOn(foot).length || treatmentsOn(foot).length ? [{ ID: '', Name: '', lesions: scoredOn(foot), treatments: treatmentsOn(foot) }] : [],
-  comments: (texts) => [foot.LimbComment.split(', ').map((comment) => hoofText(comment, texts)).join(', '), foot.DDS ? `DDS: ${hoofText(foot.DDS, texts)}` : ''].filter(Boolean),
+  comments: (texts) =>
+    [foot.LimbComment.split(', ').map((comment) => hoofText(comment, texts)).join(', '), foot.DDS ? `DDS: ${hoofText(foot.DDS, texts)}` : ''].filter(Boolean),
 })
 
 /** What a lesion brings into the comment by itself, as it reads on the screen. */

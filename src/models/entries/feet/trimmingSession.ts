@@ -7,7 +7,11 @@ import { limbs, type Limb } from '@/static/limbs'
 import { AnimalForm, type Mapping, type Problems } from '../AnimalForm'
 import { trimOn, trims, type SessionFoot, type SessionTrim } from './sessionRecords'
 
-const lesionIDs = { dermatitis: '2202E61F-D949-4C23-A52C-D0F37A71ECAA', foul: '8EDE2850-C325-45EC-8701-58D1CAA5845A', jointSepsis: '757DEE2F-8FDA-45C8-BDBA-4D1982A47545' }
+const lesionIDs = {
+  dermatitis: '2202E61F-D949-4C23-A52C-D0F37A71ECAA',
+  foul: '8EDE2850-C325-45EC-8701-58D1CAA5845A',
+  jointSepsis: '757DEE2F-8FDA-45C8-BDBA-4D1982A47545',
+}
 
 export interface FarmDynamic_Diagnosis extends Named {
   /** From 1, light, to 4; empty until somebody has said it. */

@@ -19,8 +19,11 @@ const found = ({ Animal: { UID, ID, ManagementID }, EventDate }: StoredAnimal): 
 
 const scans = ['Scanning', 'FreshCow', 'RepeatBreederNotSeenBulling'] as const
 
-const datesIn = <List extends 'CalvingDate' | 'HeatService' | 'DryOff'>(animal: StoredAnimal, list: List, field: keyof NonNullable<StoredAnimal[List]>[number]): WallTime[] =>
-  (animal[list] ?? []).map((one) => String((one as Record<string, unknown>)[field as string] ?? '')).filter(readDate)
+const datesIn = <List extends 'CalvingDate' | 'HeatService' | 'DryOff'>(
+  animal: StoredAnimal,
+  list: List,
+  field: keyof NonNullable<StoredAnimal[List]>[number],
+): WallTime[] => (animal[list] ?? []).map((one) => String((one as Record<string, unknown>)[field as string] ?? '')).filter(readDate)
 
 /** With two digits, as all other forms have it. */
 function scoreOf({ VetTechBCS: [scored] = [] }: StoredAnimal): string {
@@ -35,7 +38,8 @@ export function cycleOf(animal: StoredAnimal) {
   const known = _getAnimal(animal.Animal.UID)
   const until = (date: WallTime | null | undefined): WallTime => (date && !isLater(date, EventDate) ? date : '')
   const noted = (dates: readonly WallTime[]): WallTime => dateInForce('', dates, EventDate).date
-  const CalvedDate = noted(datesIn(animal, 'CalvingDate', 'CalveDate')) || dateInForce(until(known?.BCSStats?.Calved), toldDates(told, 'Calving'), EventDate).date
+  const CalvedDate = noted(datesIn(animal, 'CalvingDate', 'CalveDate'))
+    || dateInForce(until(known?.BCSStats?.Calved), toldDates(told, 'Calving'), EventDate).date
   const DryDate = noted(datesIn(animal, 'DryOff', 'DryOffDate')) || dateInForce(until(known?.BCSStats?.DryOff), toldDates(told, 'Dry Off'), EventDate).date
   return { CalvedDate, DryDate, Stage: getKeyForRes(stageByDay(EventDate, CalvedDate, DryDate, known?.BCSStats?.PredictedCalving, known)) }
 }
@@ -51,20 +55,41 @@ function scansOf(animal: StoredAnimal): Scan[] {
   const about = { ...found(animal), EventDate: animal.EventDate ?? '' }
   const [served, heats] = [datesIn(animal, 'HeatService', 'ServiceDate'), datesIn(animal, 'HeatService', 'HeatDate')]
   return scans.flatMap((list) => (animal[list] ?? []) as readonly Scan[]).map((scan) => ({
-    ...scan, ...about, BCS: scoreOf(animal) || (scan.BCS ?? null), Services: TryParseFloat(scan.Services, 0) + served.filter((date) => !scan.CalvedDate || date > scan.CalvedDate).length,
-    LastService: latest(served, scan.LastService, about.EventDate), LastHeat: latest(heats, scan.LastHeat, about.EventDate),
+    ...scan,
+    ...about,
+    BCS: scoreOf(animal) || (scan.BCS ?? null),
+    Services: TryParseFloat(scan.Services, 0) + served.filter((date) => !scan.CalvedDate || date > scan.CalvedDate).length,
+    LastService: latest(served, scan.LastService, about.EventDate),
+    LastHeat: latest(heats, scan.LastHeat, about.EventDate),
   }))
 }
 
 export const herdFindings = {
-  conditionScores: (animal: StoredAnimal) => (scoreOf(animal) ? [{ ...found(animal), ...cycleOf(animal), Score: scoreOf(animal), Comments: animal.VetTechBCS?.[0]?.Comment ?? '' }] : []),
+  conditionScores: (
+    animal: StoredAnimal,
+  ) => (scoreOf(animal) ? [{ ...found(animal), ...cycleOf(animal), Score: scoreOf(animal), Comments: animal.VetTechBCS?.[0]?.Comment ?? '' }] : []),
   mobilityScores: (animal: StoredAnimal) =>
-    (animal.Mobility ?? []).map(({ Score = null, vtLF: LF, vtRF: RF, vtLH: LH, vtRH: RH, CommentIDs, Comments: CommentNote }) => ({ ...found(animal), Score, LF, RF, LH, RH, CommentIDs, CommentNote })),
+    (animal.Mobility ?? []).map(({ Score = null, vtLF: LF, vtRF: RF, vtLH: LH, vtRH: RH, CommentIDs, Comments: CommentNote }) => ({
+      ...found(animal),
+      Score,
+      LF,
+      RF,
+      LH,
+      RH,
+      CommentIDs,
+      CommentNote,
+    })),
   scans: scansOf,
   breedingEvents: (animal: StoredAnimal) =>
-    eventsOnDates({ ...found(animal), BCS: scoreOf(animal), Comments: animal.VetTechBCS?.[0]?.Comment ?? '' }, {
-      'Calving': datesIn(animal, 'CalvingDate', 'CalveDate'), 'Heat': datesIn(animal, 'HeatService', 'HeatDate'), 'Service': datesIn(animal, 'HeatService', 'ServiceDate'), 'Dry Off': datesIn(animal, 'DryOff', 'DryOffDate'),
-    }),
+    eventsOnDates(
+      { ...found(animal), BCS: scoreOf(animal), Comments: animal.VetTechBCS?.[0]?.Comment ?? '' },
+      {
+        'Calving': datesIn(animal, 'CalvingDate', 'CalveDate'),
+        'Heat': datesIn(animal, 'HeatService', 'HeatDate'),
+        'Service': datesIn(animal, 'HeatService', 'ServiceDate'),
+        'Dry Off': datesIn(animal, 'DryOff', 'DryOffDate'),
+      },
+    ),
   ketosisTests(animal: StoredAnimal) {
     const tests = [
       ...(animal.KetoBlood ?? []).map(({ Threshold = '', BHBA = '', Comments = '' }) => ({ SampleType: 'Blood', Threshold, Reading: BHBA, Comments })),
@@ -73,13 +98,17 @@ export const herdFindings = {
     return tests.map((test) => ({ ...found(animal), ...cycleOf(animal), BCS: scoreOf(animal) || null, ...test }))
   },
   weighings: (animal: StoredAnimal) =>
-    (animal.HeightWeight ?? []).filter(({ Height = '', Weight = '' }) => isEntered(Height) || isEntered(Weight)).map(({ Height = '', Weight = '', DOB = '', Comments = '' }) => ({ ...found(animal), Height: String(Height), Weight: String(Weight), DOB, Stage: '', Notes: Comments })),
+    (animal.HeightWeight ?? []).filter(({ Height = '', Weight = '' }) => isEntered(Height) || isEntered(Weight)).map((
+      { Height = '', Weight = '', DOB = '', Comments = '' },
+    ) => ({ ...found(animal), Height: String(Height), Weight: String(Weight), DOB, Stage: '', Notes: Comments })),
 } satisfies { [Kind in keyof Findings]?: (animal: StoredAnimal) => readonly Findings[Kind][] }
 
 type Given = NonNullable<StoredAnimal['Treatments']>[number]
 
 /** Older records don't say what is a product. */
-const isProduct = ({ IsProduct, ProductId }: Given): boolean => (typeof IsProduct === 'boolean' ? IsProduct : stdProductsJSONUpperMap.value.has(upper(ProductId)))
+const isProduct = (
+  { IsProduct, ProductId }: Given,
+): boolean => (typeof IsProduct === 'boolean' ? IsProduct : stdProductsJSONUpperMap.value.has(upper(ProductId)))
 
 const unitOf = ({ UnitID, Outer = '' }: Given) => (UnitID || Outer ? { ID: UnitID ?? '', Name: Outer } : undefined)
 
@@ -91,7 +120,17 @@ export function givenOn({ Treatments = [] }: StoredAnimal, StartDate: WallTime):
       const { Description = '', ProductId = '', Quantity = '', BN = '', ExpDate = '', Administer = '' } = product
       const { withdrawalMeat = '', withdrawalMilk = '' } = stdProductsJSONUpperMap.value.get(upper(ProductId)) ?? {}
       const Expiration = convertMonthYearDate(ExpDate)
-      return { StartDate, Product: { value: Description, data: ProductId }, Quantity, Units: unitOf(product), BatchNo: BN, Expiration, Administer, WithdrawalMeat: withdrawalMeat, WithdrawalMilk: withdrawalMilk }
+      return {
+        StartDate,
+        Product: { value: Description, data: ProductId },
+        Quantity,
+        Units: unitOf(product),
+        BatchNo: BN,
+        Expiration,
+        Administer,
+        WithdrawalMeat: withdrawalMeat,
+        WithdrawalMilk: withdrawalMilk,
+      }
     }),
     Services: given.filter((service) => !isProduct(service)).map((service) => {
       const { ProductId = '', Description = '', Quantity = '' } = service

@@ -12,7 +12,16 @@ import { dataEntry, payloadOf } from '@/models/tasks/DataEntry'
 import { applicationsOf } from '@/models/treatments/treating'
 import { herdFindings, treatingOfHerdVisit } from './herdFindings'
 import { VetTech_Wrap, type StoredAnimal } from './herdVisit'
-import { CleanlinessScore, VetTech_BCS, VetTech_CalvingDate, VetTech_HeightWeight, VetTech_KetoBlood, VetTech_Mobility, VetTech_Product, VisitScan } from './herdVisitParts'
+import {
+  CleanlinessScore,
+  VetTech_BCS,
+  VetTech_CalvingDate,
+  VetTech_HeightWeight,
+  VetTech_KetoBlood,
+  VetTech_Mobility,
+  VetTech_Product,
+  VisitScan,
+} from './herdVisitParts'
 import type { Part } from '../parts'
 
 const on = (day: string): string => `2027-${day}T00:00:00.0000000`
@@ -61,7 +70,10 @@ test('each scan’s protocols begin by its own delay, the same one twice counts 
   expect(given.map(({ ProtocolStartDate }) => ProtocolStartDate.slice(5, 16))).toEqual(['04-10T09:30', '04-12T09:30', '04-15T09:30'])
   expect(given.map(({ MultiTreatments }) => MultiTreatments.length)).toEqual([1, 0, 0])
   expect(given.flatMap(applicationsOf).map(({ protocol, step }) => [protocol, step])).toEqual([['treatment', 'treatment'], ['PR', 'S'], ['PR', 'S++2']])
-  expect(given[0]).toMatchObject({ ID: 'UK 1 700452', MultiTreatments: [{ Quantity: '20', BatchNo: 'B7', Expiration: on('12-31'), StartDate: '2027-04-10T09:30:00.0000000' }] })
+  expect(given[0]).toMatchObject({
+    ID: 'UK 1 700452',
+    MultiTreatments: [{ Quantity: '20', BatchNo: 'B7', Expiration: on('12-31'), StartDate: '2027-04-10T09:30:00.0000000' }],
+  })
 })
 
 it('keeps nothing of an animal on which nothing was found, and asks for what a finding needs', () => {
@@ -74,16 +86,26 @@ it('keeps nothing of an animal on which nothing was found, and asks for what a f
   record.joined()
   expect(record.forEachAnimal()).toEqual([])
   const lacking: [Part, string[]][] = [
-    [new VetTech_KetoBlood({ BHBA: '1.3' }), ['Threshold']], [new VetTech_KetoBlood({ Threshold: '1.2' }), []], [new VetTech_KetoBlood({ Threshold: '1.2', Comments: 'clotted' }), ['BHBA']],
-    [new VetTech_Product({ IsTreated: true }), ['UnitID', 'Quantity']], [new VetTech_Product(), []],
-    [new VetTech_Mobility({ vtLH: true }), ['Score']], [new CleanlinessScore({ AreaIDs: ['UDDER'] }), ['Score']], [new VetTech_HeightWeight({ Comments: 'fat' }), ['Weight']], [new VetTech_BCS({ Comment: '' }), []],
+    [new VetTech_KetoBlood({ BHBA: '1.3' }), ['Threshold']],
+    [new VetTech_KetoBlood({ Threshold: '1.2' }), []],
+    [new VetTech_KetoBlood({ Threshold: '1.2', Comments: 'clotted' }), ['BHBA']],
+    [new VetTech_Product({ IsTreated: true }), ['UnitID', 'Quantity']],
+    [new VetTech_Product(), []],
+    [new VetTech_Mobility({ vtLH: true }), ['Score']],
+    [new CleanlinessScore({ AreaIDs: ['UDDER'] }), ['Score']],
+    [new VetTech_HeightWeight({ Comments: 'fat' }), ['Weight']],
+    [new VetTech_BCS({ Comment: '' }), []],
   ]
   expect(lacking.map(([one]) => Object.keys(one.problems()))).toEqual(lacking.map(([, fields]) => fields))
   expect(lacking.slice(2).map(([one]) => one.isEmptied()), 'a remark isn’t dropped without a word').toEqual([false, false, false, false, false, false, true])
 })
 
 test('a reading of 0.0 is a result, and a service keeps its unit on the delivery note', () => {
-  const record = new VetTech_Wrap({ ...stored(), KetoBlood: [{ Threshold: '1.4', BHBA: '0.0' }], Treatments: [{ Description: 'Disbudding', ProductId: 'S', IsProduct: false, IsTreated: true, Quantity: '2', UnitID: 'H', Outer: 'half hours' }] })
+  const record = new VetTech_Wrap({
+    ...stored(),
+    KetoBlood: [{ Threshold: '1.4', BHBA: '0.0' }],
+    Treatments: [{ Description: 'Disbudding', ProductId: 'S', IsProduct: false, IsTreated: true, Quantity: '2', UnitID: 'H', Outer: 'half hours' }],
+  })
   record.joined()
   const entry = dataEntry(15, record)
   expect(herdFindings.ketosisTests(payloadOf<StoredAnimal>(entry)).map(isKetotic)).toEqual([false])

@@ -3,8 +3,25 @@ import { emptyGuid, newGuid, sameId } from '@/core/ids'
 import type { EntrySource } from '@/models/tasks/DataEntry'
 import type { VetTech_Animal } from '@/models/tasks/herdVisit'
 import {
-  CleanlinessScore, FreshCow, HairLossScore, ManureScore, RepeatBreeder, RumenFillScore, VetTech_BCS, VetTech_CalvingDate, VetTech_Diagnosis, VetTech_DryOff, VetTech_EnterManagement,
-  VetTech_Examination, VetTech_HeightWeight, VetTech_KetoBlood, VetTech_KetoMilk, VetTech_Mobility, VetTech_Product, VetTech_ServiceDate, VisitScan,
+  CleanlinessScore,
+  FreshCow,
+  HairLossScore,
+  ManureScore,
+  RepeatBreeder,
+  RumenFillScore,
+  VetTech_BCS,
+  VetTech_CalvingDate,
+  VetTech_Diagnosis,
+  VetTech_DryOff,
+  VetTech_EnterManagement,
+  VetTech_Examination,
+  VetTech_HeightWeight,
+  VetTech_KetoBlood,
+  VetTech_KetoMilk,
+  VetTech_Mobility,
+  VetTech_Product,
+  VetTech_ServiceDate,
+  VisitScan,
 } from './herdVisitParts'
 import { PartedForm, toldNames, type Part } from '../parts'
 
@@ -29,7 +46,7 @@ export const visitLists = {
   FreshCow,
   RepeatBreederNotSeenBulling: RepeatBreeder,
   Scanning: VisitScan,
-} as const satisfies Record<string, new (stored?: object) => Part>
+} as const satisfies Record<string, new(stored?: object) => Part>
 
 export type VisitList = keyof typeof visitLists
 type Lists = { [List in VisitList]: InstanceType<(typeof visitLists)[List]>[] }
@@ -70,7 +87,11 @@ export class VetTech_Wrap extends PartedForm implements Lists {
   #entry: string
   #described: Partial<VetTech_Animal>
 
-  constructor({ ID = newGuid(), Animal = { UID: emptyGuid(), ID: '', ManagementID: '' }, AnimalID: _uid, VetTechDateModified: _written, ...stored }: Partial<StoredAnimal> = {}) {
+  constructor(
+    { ID = newGuid(), Animal = { UID: emptyGuid(), ID: '', ManagementID: '' }, AnimalID: _uid, VetTechDateModified: _written, ...stored }: Partial<
+      StoredAnimal
+    > = {},
+  ) {
     super()
     this.#entry = ID
     this.#described = Animal
@@ -89,7 +110,8 @@ export class VetTech_Wrap extends PartedForm implements Lists {
 
   /** What was taken back leaves nothing. A scan hears of the dates that were noted beside it. */
   override joined(): void {
-    for (const list of listNames) if (this[list].some((one) => one.isEmptied())) Object.assign(this, { [list]: (this[list] as Part[]).filter((one) => !one.isEmptied()) })
+    for (const list of listNames)
+      if (this[list].some((one) => one.isEmptied())) Object.assign(this, { [list]: (this[list] as Part[]).filter((one) => !one.isEmptied()) })
     this.tellParts()
   }
 

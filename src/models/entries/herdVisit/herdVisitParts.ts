@@ -6,8 +6,16 @@ import { derived, load } from '@/core/model'
 import { format, res } from '@/core/texts'
 import { isEntered, TryParseFloat, type Typed } from '@/core/values'
 import {
-  getCleanlinessScoringToUse, getHairLossAndLesionsScoringToUse, getManureScoringToUse, getRumenFillScoringToUse, InternationalCleanlinessScoring,
-  InternationalHairLossAndLesionsScoring, StandardCleanlinessScoring, StandardHairLossAndLesionsScoring, storedScores, type HoldingScale,
+  getCleanlinessScoringToUse,
+  getHairLossAndLesionsScoringToUse,
+  getManureScoringToUse,
+  getRumenFillScoringToUse,
+  InternationalCleanlinessScoring,
+  InternationalHairLossAndLesionsScoring,
+  StandardCleanlinessScoring,
+  StandardHairLossAndLesionsScoring,
+  storedScores,
+  type HoldingScale,
 } from '@/static/holdingScores'
 import { getMobilityScoringToUse, InternationalMobilityScoring, StandardMobilityScoring, type MobilityScale } from '@/static/mobility'
 import { _getAnimal } from '@/models/clients/animals'
@@ -17,7 +25,10 @@ import { isChosen } from '../breeding/ScanForm'
 import { Fertility_Form } from '../breeding/scanning'
 
 /** Whose it is and when it was recorded, as its record tells it. */
-type Told = Pick<AnimalForm, 'EventDate' | 'UID'> & Partial<Pick<AnimalForm, 'ID'>> & { CalvingDate?: readonly { CalveDate: WallTime }[]; HeatService?: readonly { ServiceDate: WallTime; HeatDate: WallTime }[] }
+type Told = Pick<AnimalForm, 'EventDate' | 'UID'> & Partial<Pick<AnimalForm, 'ID'>> & {
+  CalvingDate?: readonly { CalveDate: WallTime }[]
+  HeatService?: readonly { ServiceDate: WallTime; HeatDate: WallTime }[]
+}
 
 abstract class VisitPart extends Part {
   DataID = newGuid()
@@ -52,20 +63,25 @@ const entry = <Fields extends object>(fields: Fields, isBlank: (one: Fields) => 
     override problems(): Problems {
       return problems(this as unknown as Fields)
     }
-  } as unknown as new (stored?: object) => VisitPart & Fields
+  } as unknown as new(stored?: object) => VisitPart & Fields
 
 const text = ''
 const typed: Typed = ''
 const day: WallTime = ''
 
 /** The score is "0.5", "1.0" or "1.25". */
-export const VetTech_BCS = entry({ Score: text, Comment: text }, ({ Score }) => !Score, ({ Score, Comment }) => (!Score && Comment ? missing('Score', res.Score) : {}))
+export const VetTech_BCS = entry(
+  { Score: text, Comment: text },
+  ({ Score }) => !Score,
+  ({ Score, Comment }) => (!Score && Comment ? missing('Score', res.Score) : {}),
+)
 
 const isUnmeasured = ({ Height, Weight, DOB }: { Height: Typed; Weight: Typed; DOB: WallTime }): boolean => !isEntered(Height) && !isEntered(Weight) && !DOB
 
 /** Heights in cm, weights in kg. */
 export const VetTech_HeightWeight = entry(
-  { Height: typed, Weight: typed, DOB: day, Comments: text }, isUnmeasured,
+  { Height: typed, Weight: typed, DOB: day, Comments: text },
+  isUnmeasured,
   (one) => ({ ...(isUnmeasured(one) && one.Comments && missing('Weight', res.Weight)), ...numberProblems(one, { Height: { min: 0 }, Weight: { min: 0 } }) }),
 )
 
@@ -81,10 +97,15 @@ export const VetTech_KetoBlood = entry({ Threshold: text, BHBA: typed, Comments:
 })
 
 /** What the strip shows, "0" to "1000". */
-export const VetTech_KetoMilk = entry({ Result: text, Comments: text }, ({ Result }) => !Result, ({ Result, Comments }) => (!Result && Comments ? missing('Result', res.Result) : {}))
+export const VetTech_KetoMilk = entry(
+  { Result: text, Comments: text },
+  ({ Result }) => !Result,
+  ({ Result, Comments }) => (!Result && Comments ? missing('Result', res.Result) : {}),
+)
 
 export const VetTech_Diagnosis = entry(
-  { vtDiagnosis: text, DictID: text, Comments: text }, ({ vtDiagnosis }) => !vtDiagnosis.trim(),
+  { vtDiagnosis: text, DictID: text, Comments: text },
+  ({ vtDiagnosis }) => !vtDiagnosis.trim(),
   ({ vtDiagnosis, Comments }) => (!vtDiagnosis.trim() && Comments ? missing('vtDiagnosis', res.Diagnosis) : {}),
 )
 export const VetTech_CalvingDate = entry({ CalveDate: day }, ({ CalveDate }) => !CalveDate)
@@ -150,7 +171,7 @@ export abstract class VetTech_Holding_Score extends VisitPart {
   }
 }
 
-const scored = (scaleToUse: () => HoldingScale, ...scales: readonly HoldingScale[]): new (stored?: object) => VetTech_Holding_Score =>
+const scored = (scaleToUse: () => HoldingScale, ...scales: readonly HoldingScale[]): new(stored?: object) => VetTech_Holding_Score =>
   class extends VetTech_Holding_Score {
     constructor(stored: object = {}) {
       super()
@@ -292,7 +313,7 @@ export class VisitScan extends Fertility_Form implements Part {
 }
 
 /** Why a cow wasn't scanned, and what was found on her all the same. */
-const unscanned = (reason: Fertility_Form['NotScannedType']): new (stored?: object) => VisitScan =>
+const unscanned = (reason: Fertility_Form['NotScannedType']): new(stored?: object) => VisitScan =>
   class extends VisitScan {
     constructor(stored: object = {}) {
       super(stored)

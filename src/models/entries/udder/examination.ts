@@ -52,6 +52,21 @@ export class Udder_Examination extends UdderForm implements Record<Limb, boolean
 }
 
 const Udder_ExaminationMapping: Mapping<Udder_Examination> = {
-  keys: [...storedFirst, 'Diagnosis', 'Weight', 'Sample', 'SampleID', 'FL', 'FR', 'BL', 'BR', 'MastitisScore', 'MilkSigns', 'Temperature', 'Notes', ...storedLast],
+  keys: [
+    ...storedFirst,
+    'Diagnosis',
+    'Weight',
+    'Sample',
+    'SampleID',
+    'FL',
+    'FR',
+    'BL',
+    'BR',
+    'MastitisScore',
+    'MilkSigns',
+    'Temperature',
+    'Notes',
+    ...storedLast,
+  ],
   dropped: [],
 }

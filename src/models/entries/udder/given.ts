@@ -11,11 +11,14 @@ export const givenIn = ({ IsProtocol, Protocols = [], Product }: Pick<UdderTreat
   IsProtocol ? Protocols.map((protocol) => getProtocolName(protocol, texts)).join(',') : getProductName(Product, undefined, texts)
 
 /** "20ml" */
-export const doseIn = ({ Quantity, Units, UnitId }: Pick<UdderTreatment, 'Quantity' | 'Units' | 'UnitId'>, texts: Texts = res): string => `${Quantity ?? ''}${getUnitName(UnitId, Units, texts)}`
+export const doseIn = ({ Quantity, Units, UnitId }: Pick<UdderTreatment, 'Quantity' | 'Units' | 'UnitId'>, texts: Texts = res): string =>
+  `${Quantity ?? ''}${getUnitName(UnitId, Units, texts)}`
 
 /** Older records say it in words. */
-export const withdrawalIn = ({ Withdrawal, WithdrawalMeat, WithdrawalMilk }: Pick<UdderTreatment, 'Withdrawal' | 'WithdrawalMeat' | 'WithdrawalMilk'>, texts: Texts = res): string =>
-  Withdrawal || GetMeatMilkWithdrawalString(WithdrawalMeat ?? '', WithdrawalMilk ?? '', { blank: true }, texts)
+export const withdrawalIn = (
+  { Withdrawal, WithdrawalMeat, WithdrawalMilk }: Pick<UdderTreatment, 'Withdrawal' | 'WithdrawalMeat' | 'WithdrawalMilk'>,
+  texts: Texts = res,
+): string => Withdrawal || GetMeatMilkWithdrawalString(WithdrawalMeat ?? '', WithdrawalMilk ?? '', { blank: true }, texts)
 
 /** A cow that is dried off next week gets her tubes then. Without a known hour the end of that day counts. */
 export const dryOffStart = ({ Date, EventDate }: { Date: WallTime; EventDate: WallTime }): WallTime =>
@@ -24,5 +27,12 @@ export const dryOffStart = ({ Date, EventDate }: { Date: WallTime; EventDate: Wa
 /** Which record it is, about which animal and when. */
 export function recordIn(entry: DataEntry): Pick<Treating, 'DataEntryType' | 'DataEntryID' | 'UID' | 'ID' | 'ManagementID' | 'EventDate'> {
   const { ManagementID = '', EventDate } = payloadOf<Partial<Pick<Treating, 'ManagementID' | 'EventDate'>>>(entry)
-  return { DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, UID: entry.UID, ID: entry.Name, ManagementID, EventDate: EventDate || entry.DateTimeStamp }
+  return {
+    DataEntryType: entry.DataEntryType,
+    DataEntryID: entry.ID,
+    UID: entry.UID,
+    ID: entry.Name,
+    ManagementID,
+    EventDate: EventDate || entry.DateTimeStamp,
+  }
 }

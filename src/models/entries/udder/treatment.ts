@@ -8,8 +8,27 @@ import { lockableFirst, storedLast, UdderForm } from './udderForm'
 
 /** In the order in which the practice has them. What it doesn't know stands behind. */
 const storedOrder = [
-  ...lockableFirst, 'IsProtocol', 'Protocols', 'Product', 'BatchNo', 'Expiration', 'Quantity', 'Units', 'Route', 'Withdrawal', 'WithdrawalMilk', 'WithdrawalMeat',
-  'Course', 'Course_Every', 'Course_Every_Duration', 'Course_For', 'Course_For_Duration', 'IsLab', 'RouteId', 'UnitId', ...storedLast,
+  ...lockableFirst,
+  'IsProtocol',
+  'Protocols',
+  'Product',
+  'BatchNo',
+  'Expiration',
+  'Quantity',
+  'Units',
+  'Route',
+  'Withdrawal',
+  'WithdrawalMilk',
+  'WithdrawalMeat',
+  'Course',
+  'Course_Every',
+  'Course_Every_Duration',
+  'Course_For',
+  'Course_For_Duration',
+  'IsLab',
+  'RouteId',
+  'UnitId',
+  ...storedLast,
 ]
 
 /** What a cow is given for her udder: one product, or some protocols. */

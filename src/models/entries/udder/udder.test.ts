@@ -31,11 +31,35 @@ function of452<Form extends UdderForm>(record: Form, fields: Partial<Form>): For
 }
 
 it('is stored as the practice knows it, and keeps what this version has no field for', () => {
-  const record = of452(new Udder_Examination({ Weight: '600', FromLater: 1 }), { Diagnosis: 'Mastitis', FL: true, BR: true, MastitisScore: '2', MilkSigns: 'MildClots' })
+  const record = of452(new Udder_Examination({ Weight: '600', FromLater: 1 }), {
+    Diagnosis: 'Mastitis',
+    FL: true,
+    BR: true,
+    MastitisScore: '2',
+    MilkSigns: 'MildClots',
+  })
   const stored = record.toPayload('D1')
   expect(JSON.parse(stored)).toEqual({
-    DataID: 'D1', UID: 'C0', ID: 'UK 1 700452', EventDate, Diagnosis: 'Mastitis', Weight: '600', Sample: false, SampleID: '', FL: true, FR: false, BL: false, BR: true, MastitisScore: '2',
-    MilkSigns: 'MildClots', Temperature: null, Notes: '', IsValid: [], ReportDT: ['Mastitis', '10/03/27', '452', 'UK 1 700452', '', 'FL,BR', '2', 'Mild Clots', '', ''], ManagementID: '452', FromLater: 1,
+    DataID: 'D1',
+    UID: 'C0',
+    ID: 'UK 1 700452',
+    EventDate,
+    Diagnosis: 'Mastitis',
+    Weight: '600',
+    Sample: false,
+    SampleID: '',
+    FL: true,
+    FR: false,
+    BL: false,
+    BR: true,
+    MastitisScore: '2',
+    MilkSigns: 'MildClots',
+    Temperature: null,
+    Notes: '',
+    IsValid: [],
+    ReportDT: ['Mastitis', '10/03/27', '452', 'UK 1 700452', '', 'FL,BR', '2', 'Mild Clots', '', ''],
+    ManagementID: '452',
+    FromLater: 1,
   })
   expect(new Udder_Examination(JSON.parse(stored) as object).toPayload()).toBe(stored)
 })

@@ -20,7 +20,8 @@ beforeAll(async () => {
   usePlatform(scriptedPlatform())
   await _setRes('en')
   session.isBrisvo = true
-  const animal = (ID: string, Sex: string, DOB: WallTime | null, fields: Partial<AnimalRecord> = {}) => ({ ID, Sex, DOB, BreedCode: 'FR', BreedType: 'Suckler/Beef', ...fields }) as AnimalRecord
+  const animal = (ID: string, Sex: string, DOB: WallTime | null, fields: Partial<AnimalRecord> = {}) =>
+    ({ ID, Sex, DOB, BreedCode: 'FR', BreedType: 'Suckler/Beef', ...fields }) as AnimalRecord
   updateLookup([
     animal('1', 'Male', ago(2, 8)),
     animal('2', 'Male', ago(364), { BreedCode: 'AA' }),
@@ -30,7 +31,12 @@ beforeAll(async () => {
   const holding = (ID: string, Animals: number) => ({ ID, Name: `Yard ${ID}`, Animals }) as HoldingRecord
   const past = (Date: WallTime, Name: string) => ({ Date, Name, Type: 'Fertility', Vet: 'Maeve', DataEntries: 3 })
   currentClient.value = new Client({
-    ID: 'C', Animals: 11, SCC_Threshold: 200, Holdings: [holding('a', 4), holding('b', 7)], Tasks: [past(ago(400), 'Long ago'), past(ago(20), 'Lately')], Events: [past(ago(500), 'Sold')],
+    ID: 'C',
+    Animals: 11,
+    SCC_Threshold: 200,
+    Holdings: [holding('a', 4), holding('b', 7)],
+    Tasks: [past(ago(400), 'Long ago'), past(ago(20), 'Lately')],
+    Events: [past(ago(500), 'Sold')],
   })
 })
 
@@ -38,7 +44,9 @@ test('the charts tell the herd by sex, use, age and breed, and the counts follow
   const client = currentClient.value!
   const summary = summarise(client, null)
   const [overview] = partsOfSummary(summary, res, '')
-  const charts = overview!.above!.flatMap((one) => (one.kind === 'charts' ? one.charts : [])).map(({ drawing: { categories, series } }) => [categories, ...series.map(({ values }) => values)])
+  const charts = overview!.above!.flatMap((one) => (one.kind === 'charts' ? one.charts : [])).map((
+    { drawing: { categories, series } },
+  ) => [categories, ...series.map(({ values }) => values)])
   expect(charts).toEqual([
     [['Male - 75.00% (3)', 'Female - 25.00% (1)'], [3, 1]],
     [['Suckler/Beef - 75.00% (3)', 'Unknown - 25.00% (1)'], [3, 1]],
@@ -53,7 +61,12 @@ test('the charts tell the herd by sex, use, age and breed, and the counts follow
 
 test('the client’s copy has all charts, the holdings of the visit and the last twelve months, in the client’s language', async () => {
   const client = currentClient.value!
-  const task = Object.assign(new Task(), { Title: 'Check', Type: 99, HoldingIDs: ['A'], Notes: Array.from({ length: 12 }, (_, line) => `line ${line + 1}`).join('\n') })
+  const task = Object.assign(new Task(), {
+    Title: 'Check',
+    Type: 99,
+    HoldingIDs: ['A'],
+    Notes: Array.from({ length: 12 }, (_, line) => `line ${line + 1}`).join('\n'),
+  })
   const texts = await textsOf('de')
   const inputs = { about: aboutClient(client, task), texts, locale: 'de', notes: '' }
   const sections = await summaryDocument(summarise(client, task)).sections(inputs)
@@ -68,5 +81,8 @@ test('the client’s copy has all charts, the holdings of the visit and the last
   expect(facts).toMatchObject({ facts: expect.arrayContaining([{ label: 'Tiere', value: '4' }]) })
   const picture = { image: expect.stringContaining('data:image/jpeg') }
   expect([doughnuts, charts]).toMatchObject([{ doughnuts: [picture, picture] }, { charts: [picture, picture] }])
-  expect(visits).toMatchObject({ title: texts.Tasks, lines: [{ cells: [{}, { text: 'Lately' }, { text: texts.Fertility }, { text: 'Maeve' }, { text: '3' }, { text: '20' }] }] })
+  expect(visits).toMatchObject({
+    title: texts.Tasks,
+    lines: [{ cells: [{}, { text: 'Lately' }, { text: texts.Fertility }, { text: 'Maeve' }, { text: '3' }, { text: '20' }] }],
+  })
 })

@@ -15,7 +15,12 @@ export const backFat = registerAnimalForm<BackFat>({
   route: '#BackFat',
   isAvailable: () => isAccessible(solutions.BackFat),
   async load() {
-    const [{ BackFat }, { default: fields }, { default: facts }, { totals }] = await Promise.all([import('@/models/entries/breeding/backFat'), import('./BackFat.vue'), import('./BackFatFacts.vue'), import('./totals')])
+    const [{ BackFat }, { default: fields }, { default: facts }, { totals }] = await Promise.all([
+      import('@/models/entries/breeding/backFat'),
+      import('./BackFat.vue'),
+      import('./BackFatFacts.vue'),
+      import('./totals'),
+    ])
     return { make: (payload) => new BackFat(payload, () => totals.value), fields, facts }
   },
   label: ({ Result }) => Result || '–',

@@ -5,7 +5,8 @@ import { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypes } from '@/static/forms'
 import { countAnew, totals } from './totals'
 
-const measured = (ID: string, Score: string | null): DataEntry => dataEntry(DataEntryFormTypes.BackFat, { UID: '', ID, toPayload: () => JSON.stringify({ Score }) }, ID)
+const measured = (ID: string, Score: string | null): DataEntry =>
+  dataEntry(DataEntryFormTypes.BackFat, { UID: '', ID, toPayload: () => JSON.stringify({ Score }) }, ID)
 
 test('what was measured since the screen was opened counts as it stands now', () => {
   const task = (taskModel.value = Object.assign(new Task(), { DataEntries: [measured('before', 'BELOW')] }))

@@ -28,7 +28,21 @@ beforeAll(async () => {
   outlets.showError = (text) => void asked.push(text)
   registerLock(() => isFinal)
   const DOB = localText(dayjs().subtract(5, 'year').startOf('day'))
-  updateLookup(Array.from({ length: 30 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}`, DOB, Sex: 'Female', Groups: [], HeightWeights: [] }) as unknown as AnimalRecord))
+  updateLookup(
+    Array.from(
+      { length: 30 },
+      (_, index) =>
+        ({
+          ID: `a${index + 1}`,
+          ManagementID: String(index + 1),
+          AnimalID: `UK 1 ${700_001 + index}`,
+          DOB,
+          Sex: 'Female',
+          Groups: [],
+          HeightWeights: [],
+        }) as unknown as AnimalRecord,
+    ),
+  )
   showScreens()
 })
 

@@ -32,7 +32,13 @@ const common = {
   isLocked: isHeldByDocument,
   fixed: ['SCAN'],
   label: inShort,
-  columns: () => [{ key: 'NumberOfEvents', label: res.NumberOfEvents, kind: 'number', value: ({ payload }) => countEvents(payload), text: ({ payload }) => format(res.FORMATO0FORMATCEventS, countEvents(payload)) }],
+  columns: () => [{
+    key: 'NumberOfEvents',
+    label: res.NumberOfEvents,
+    kind: 'number',
+    value: ({ payload }) => countEvents(payload),
+    text: ({ payload }) => format(res.FORMATO0FORMATCEventS, countEvents(payload)),
+  }],
   treating: (entry) => treatingOfProtocols(entry, payloadOf<{ SCAN?: Planned }>(entry).SCAN ?? {}),
   tells: beefFindings,
 } satisfies Partial<AnimalEntryForm<BeefForm>>
@@ -44,7 +50,12 @@ export const newBeefFertility = registerAnimalForm<NewBeefFertility>({
   isAvailable: () => isAccessible(solutions.NewBeefFertility),
   otherAnimal: 'asks',
   async load() {
-    const [{ NewBeefFertility }, { default: fields }, { default: facts }, { default: content }] = await Promise.all([import('@/models/entries/beef/newBeefFertility'), import('./NewBeefFertility.vue'), import('./BeefFacts.vue'), import('./BeefTasks.vue')])
+    const [{ NewBeefFertility }, { default: fields }, { default: facts }, { default: content }] = await Promise.all([
+      import('@/models/entries/beef/newBeefFertility'),
+      import('./NewBeefFertility.vue'),
+      import('./BeefFacts.vue'),
+      import('./BeefTasks.vue'),
+    ])
     return { make: (payload) => new NewBeefFertility(payload), fields, facts, preparation: { content } }
   },
 })
@@ -56,7 +67,12 @@ export const beefFertility = registerAnimalForm<BeefFertility>({
   // Who has the newer form sees that one alone.
   isAvailable: () => isAccessible(solutions.BeefFertility) && !isAccessible(solutions.NewBeefFertility),
   async load() {
-    const [{ BeefFertility }, { default: fields }, { default: facts }, { default: content }] = await Promise.all([import('@/models/entries/beef/beefFertility'), import('./BeefFertility.vue'), import('./BeefFacts.vue'), import('./MatingGroups.vue')])
+    const [{ BeefFertility }, { default: fields }, { default: facts }, { default: content }] = await Promise.all([
+      import('@/models/entries/beef/beefFertility'),
+      import('./BeefFertility.vue'),
+      import('./BeefFacts.vue'),
+      import('./MatingGroups.vue'),
+    ])
     const preparation = isOn(solutions.ManagementGroups) ? { title: 'MatingGroups', content } as const : undefined
     return { make: (payload) => new BeefFertility(payload), fields, facts, preparation }
   },

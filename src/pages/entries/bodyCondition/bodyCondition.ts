@@ -15,7 +15,11 @@ export const bodyCondition = registerAnimalForm<BCS_Form>({
   route: '#BCS',
   isAvailable: () => isAccessible(solutions.BCS),
   async load() {
-    const [{ BCS_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/breeding/bodyCondition'), import('./BodyCondition.vue'), import('./BodyConditionFacts.vue')])
+    const [{ BCS_Form }, { default: fields }, { default: facts }] = await Promise.all([
+      import('@/models/entries/breeding/bodyCondition'),
+      import('./BodyCondition.vue'),
+      import('./BodyConditionFacts.vue'),
+    ])
     return { make: (payload) => new BCS_Form(payload), fields, facts }
   },
   label: ({ Score }) => Score ?? '–',

@@ -40,11 +40,20 @@ export const breedingEventsForm = registerAnimalForm<HeatService_Form>({
   isAvailable: () => isAccessible(solutions.HeatService),
   order: [10, 1],
   async load() {
-    const [{ HeatService_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/breeding/breedingEvents'), import('./BreedingEvents.vue'), import('./BreedingEventsFacts.vue')])
+    const [{ HeatService_Form }, { default: fields }, { default: facts }] = await Promise.all([
+      import('@/models/entries/breeding/breedingEvents'),
+      import('./BreedingEvents.vue'),
+      import('./BreedingEventsFacts.vue'),
+    ])
     return { make: (payload) => new HeatService_Form(payload), fields, facts }
   },
   label: inShort,
-  columns: () => [{ key: 'Data', label: res.Events, wide: true, value: ({ payload }) => payload.Data.toSorted(latestFirst).map((event) => `${typeText(event)}: ${long(event.Date) ?? ''}`).join(', ') }],
+  columns: () => [{
+    key: 'Data',
+    label: res.Events,
+    wide: true,
+    value: ({ payload }) => payload.Data.toSorted(latestFirst).map((event) => `${typeText(event)}: ${long(event.Date) ?? ''}`).join(', '),
+  }],
   report: defineReport<BreedingEvent>({
     type: reportType.HeatService,
     name: 'BreedingEvents',
@@ -53,8 +62,11 @@ export const breedingEventsForm = registerAnimalForm<HeatService_Form>({
     orientation: 'l',
     title: (texts) => texts.BreedingEventsReport,
     rows: (task) => findings(task, 'breedingEvents'),
-    count: (task) => new Set(findings(task, 'breedingEvents').map(({ entry, Type }) => (asksByKind.includes(entry.DataEntryType) ? `${entry.ID} ${Type}` : entry.ID))).size,
+    count: (task) =>
+      new Set(findings(task, 'breedingEvents').map(({ entry, Type }) => (asksByKind.includes(entry.DataEntryType) ? `${entry.ID} ${Type}` : entry.ID))).size,
     load: () => import('@/logic/reports/breedingEvents'),
   }),
-  tells: { breedingEvents: ({ UID, ID, ManagementID, EventDate, Data }) => Data.map((event) => ({ ...event, UID, ID, ManagementID, EventDate }) as BreedingEvent) },
+  tells: {
+    breedingEvents: ({ UID, ID, ManagementID, EventDate, Data }) => Data.map((event) => ({ ...event, UID, ID, ManagementID, EventDate }) as BreedingEvent),
+  },
 })

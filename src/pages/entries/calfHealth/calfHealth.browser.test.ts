@@ -25,7 +25,13 @@ beforeAll(async () => {
   await openApp()
   speaker.ask = async (text) => (asked.push(text), answer)
   speaker.toast = (_kind, text) => void told.push(text)
-  updateLookup(Array.from({ length: 30 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}`, DOB: ago(70), Sex: 'Female' }) as AnimalRecord))
+  updateLookup(
+    Array.from(
+      { length: 30 },
+      (_, index) =>
+        ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}`, DOB: ago(70), Sex: 'Female' }) as AnimalRecord,
+    ),
+  )
   showScreens()
 })
 
@@ -79,7 +85,9 @@ test('on a tablet what is open is saved with the rest, unless Done leaves it out
   await type('Weight', '90')
   await tap('Done')
   await expect.poll(stored).toEqual([['06', '82', '', 0], ['07', '', '', 2]])
-  expect([asked, told.length]).toEqual([[`Are you sure? Current Event has not been saved.\n8: ${[0, 1].map((days) => `Calving ${short(ago(days))}`).join(', ')}`], 2])
+  expect([asked, told.length]).toEqual([[
+    `Are you sure? Current Event has not been saved.\n8: ${[0, 1].map((days) => `Calving ${short(ago(days))}`).join(', ')}`,
+  ], 2])
 })
 
 test('a typed number asks once for whom the record is', async () => {

@@ -17,7 +17,9 @@ interface CalfConfiguration<Form extends CalfForm> extends Pick<AnimalEntryForm<
   report: Pick<Report<Readonly<Form>>, 'type' | 'title' | 'route' | 'load'>
 }
 
-type Recorded = Readonly<Pick<CalfForm, 'UNKNOWN' | 'CALVINGS' | 'DEATHS'> & { COLOSTRUM: Partial<CalfHealth['COLOSTRUM']>; TREATMENT: Partial<CalfHealth['TREATMENT']> }>
+type Recorded = Readonly<
+  Pick<CalfForm, 'UNKNOWN' | 'CALVINGS' | 'DEATHS'> & { COLOSTRUM: Partial<CalfHealth['COLOSTRUM']>; TREATMENT: Partial<CalfHealth['TREATMENT']> }
+>
 
 /** What has no figure. Calf watch has no colostrum. */
 function othersIn({ UNKNOWN, CALVINGS = [], COLOSTRUM, TREATMENT, DEATHS }: Partial<Recorded>): string {
@@ -50,5 +52,10 @@ export const registerCalfForm = <Form extends CalfForm>({ module, weightOf, repo
       disposals: ({ DEATHS, ...payload }) => (DEATHS?.Method ? [{ ...foundIn(payload), Method: DEATHS.Method }] : []),
       otherWeighings: (payload) => [{ ...foundIn(payload), Weight: weightOf(payload) }],
     },
-    report: defineReport<Readonly<Form>>({ ...report, name: 'CalfWatch', orientation: 'l', rows: (task) => entriesOf(task, form.type).map((entry) => payloadOf<Form>(entry)) }),
+    report: defineReport<Readonly<Form>>({
+      ...report,
+      name: 'CalfWatch',
+      orientation: 'l',
+      rows: (task) => entriesOf(task, form.type).map((entry) => payloadOf<Form>(entry)),
+    }),
   })

@@ -11,7 +11,11 @@ registerCalfForm<CalfWatch>({
   module: solutions.CalfWatch,
   takesTreatments: false,
   async load() {
-    const [{ CalfWatch }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/calves/calfWatch'), import('./CalfWatch.vue'), import('../calfHealth/CalfFacts.vue')])
+    const [{ CalfWatch }, { default: fields }, { default: facts }] = await Promise.all([
+      import('@/models/entries/calves/calfWatch'),
+      import('./CalfWatch.vue'),
+      import('../calfHealth/CalfFacts.vue'),
+    ])
     return { make: (payload) => new CalfWatch(payload), fields, facts }
   },
   weightOf: ({ HW }) => String(HW?.Weight ?? ''),

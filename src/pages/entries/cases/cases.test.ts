@@ -4,7 +4,20 @@ import { libraries, libraryNames, staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { aboutOpenTask } from '@/logic/documents/about'
 import { documentOf } from '@/logic/reports/report'
-import { animalProblems, basicProblems, caseEntry, caseProblems, casesOf, newCase, nextName, signsOf, turnOn, unknownAnimal, type CaseAnimal, type SyndromicCase } from '@/models/cases/case'
+import {
+  animalProblems,
+  basicProblems,
+  caseEntry,
+  caseProblems,
+  casesOf,
+  newCase,
+  nextName,
+  signsOf,
+  turnOn,
+  unknownAnimal,
+  type CaseAnimal,
+  type SyndromicCase,
+} from '@/models/cases/case'
 import { otherSign, stagesOf } from '@/models/cases/lists'
 import { Holding } from '@/models/clients/Holding'
 import { dataEntry } from '@/models/tasks/DataEntry'
@@ -37,11 +50,15 @@ function outbreak(Name: string, ...quantities: number[]): SyndromicCase {
 
 const visitWith = (...all: SyndromicCase[]): Task => Object.assign(new Task(), { DataEntries: all.map(caseEntry) })
 
-test.each([[['Case 1', 'Case 5'], 'Case 6'], [['Case 1', 'Other'], 'Case 3'], [[], 'Case 1'], [['Case of mastitis'], 'Case 2']])('after %j comes %s', (names, next) => {
-  expect(nextName(names)).toBe(next)
-})
+test.each([[['Case 1', 'Case 5'], 'Case 6'], [['Case 1', 'Other'], 'Case 3'], [[], 'Case 1'], [['Case of mastitis'], 'Case 2']])(
+  'after %j comes %s',
+  (names, next) => {
+    expect(nextName(names)).toBe(next)
+  },
+)
 
-const found = (one: SyndromicCase, others: string[] = []) => Object.keys({ ...basicProblems(one, others), ...caseProblems(one), ...one.Animals.reduce((all, animal) => ({ ...all, ...animalProblems(animal, one) }), {}) })
+const found = (one: SyndromicCase, others: string[] = []) =>
+  Object.keys({ ...basicProblems(one, others), ...caseProblems(one), ...one.Animals.reduce((all, animal) => ({ ...all, ...animalProblems(animal, one) }), {}) })
 const withAnimal = (animal: Partial<CaseAnimal>, more: Partial<SyndromicCase> = {}): SyndromicCase => {
   const one = outbreak('Case 1', 1)
   return { ...one, Animals: [{ ...one.Animals[0]!, ...animal }], ...more }
@@ -57,7 +74,9 @@ test.each<[string, () => SyndromicCase, string[]]>([
   ['a number of animals', () => withAnimal({ Quantity: NaN }), ['Quantity']],
   ['nothing when its IDs are in small letters', () => withAnimal({ Stage: calf().toLowerCase() }, { HoldingType: dairy.Type.toLowerCase() }), []],
   ['a stage of its own species', () => withAnimal({}, { Species: 'Pigs', HoldingType: '' }), ['HoldingType', 'Stage']],
-  ['words for another sign', () => withAnimal({}, { Syndromes: [{ ID: otherSign.toLowerCase(), Name: 'Other', SelectionState: 'primary' }] }), ['OtherSyndromeNote']],
+  ['words for another sign', () => withAnimal({}, { Syndromes: [{ ID: otherSign.toLowerCase(), Name: 'Other', SelectionState: 'primary' }] }), [
+    'OtherSyndromeNote',
+  ]],
 ])('a case lacks %s', (_what, make, problems) => {
   expect(found(make(), ['Case 2'])).toEqual(problems)
 })
@@ -83,7 +102,9 @@ test('a sign is there after a tap, the main one after the second, and gone after
 })
 
 test('what others have written may lack parts, and is named by its entry', () => {
-  const task = Object.assign(new Task(), { DataEntries: [dataEntry(41, { UID: '', ID: '', toPayload: () => '{"Name":"Scour","Animals":null,"CaseNotes":null}' }, 'C1')] })
+  const task = Object.assign(new Task(), {
+    DataEntries: [dataEntry(41, { UID: '', ID: '', toPayload: () => '{"Name":"Scour","Animals":null,"CaseNotes":null}' }, 'C1')],
+  })
   expect(casesOf(task)).toMatchObject([{ ID: 'C1', Name: 'Scour', Animals: [], CaseNotes: '' }])
   expect(casesOf(task)[0]!.Syndromes).toHaveLength(9)
 })

@@ -28,7 +28,12 @@ beforeAll(async () => {
   speaker.ask = async (text) => (asked.push(text), answer)
   speaker.toast = () => {}
   outlets.showError = (text) => void asked.push(text)
-  updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}`, Groups: [] as string[] }) as AnimalRecord))
+  updateLookup(
+    Array.from(
+      { length: 60 },
+      (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}`, Groups: [] as string[] }) as AnimalRecord,
+    ),
+  )
   await _addEntryToUsersStatic(staticData.Lameness_CommonDiagnosis, { ID: 'U', Name: 'Sole ulcer' })
   showScreens()
   Object.assign(layout, layoutFor(412, 915))
@@ -91,7 +96,8 @@ test('a thumb that slips or trembles hits what it meant, and nothing that opens 
   await expect.element(page.getByRole('heading', { name: 'LF · Inner Claw Sole (4)' })).toBeVisible()
 
   const ulcer = button('Sole ulcer').element()
-  for (const event of ['pointerdown', 'pointerup', 'click', 'pointerdown', 'pointerup', 'click']) ulcer.dispatchEvent(new (event === 'click' ? MouseEvent : PointerEvent)(event, at(ulcer)))
+  for (const event of ['pointerdown', 'pointerup', 'click', 'pointerdown', 'pointerup', 'click'])
+    ulcer.dispatchEvent(new (event === 'click' ? MouseEvent : PointerEvent)(event, at(ulcer)))
   await expect.element(button(/^Sole ulcer/)).toHaveAttribute('aria-pressed', 'true')
   await pause(260)
   await tap('Next')

@@ -18,7 +18,11 @@ export const claws = registerAnimalForm<Lameness_Form>({
   // Who trims in sessions does so only.
   isAvailable: () => isAccessible(solutions.Lameness) && !isAccessible(solutions.FarmDynamic),
   async load() {
-    const [{ Lameness_Form }, { default: fields }, { default: soFar }] = await Promise.all([import('@/models/entries/feet/claws'), import('./Claws.vue'), import('./LastCows.vue')])
+    const [{ Lameness_Form }, { default: fields }, { default: soFar }] = await Promise.all([
+      import('@/models/entries/feet/claws'),
+      import('./Claws.vue'),
+      import('./LastCows.vue'),
+    ])
     return { make: (payload) => new Lameness_Form(payload), fields, soFar }
   },
   label: (payload) => String(Math.max(...feetOf(payload).map(worstOn)) || '✓'),

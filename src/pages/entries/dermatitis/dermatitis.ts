@@ -33,7 +33,12 @@ export const dermatitis = registerAnimalForm<Dermatitis_Form>({
     const worst = worstStage(scores)
     return worst ? res[worst.short] : scores.includes('M0') ? res.M0 : '✓'
   },
-  columns: () => limbs.map((limb) => ({ key: limb, label: shortLimb(limb), value: ({ payload }) => dermatitisScoreHelper.tryTranslateFromName(payload[limbFields[limb]].Score) })),
+  columns: () =>
+    limbs.map((limb) => ({
+      key: limb,
+      label: shortLimb(limb),
+      value: ({ payload }) => dermatitisScoreHelper.tryTranslateFromName(payload[limbFields[limb]].Score),
+    })),
   report: defineReport<Readonly<Dermatitis_Form>>({
     type: reportType.Dermatitis,
     name: 'Dermatitis',

@@ -24,12 +24,24 @@ export const diagnosisTreatments = registerAnimalForm<DiagnosisTreatment>({
   isAvailable: dxtxAvailable,
   libraries: 'DxTx',
   async load() {
-    const [{ DiagnosisTreatment }, { default: fields }, { default: facts }, { default: typed }] = await Promise.all([import('@/models/treatments/DiagnosisTreatment'), import('./TreatmentForm.vue'), import('./TreatmentFacts.vue'), import('./ManyUnknown.vue')])
+    const [{ DiagnosisTreatment }, { default: fields }, { default: facts }, { default: typed }] = await Promise.all([
+      import('@/models/treatments/DiagnosisTreatment'),
+      import('./TreatmentForm.vue'),
+      import('./TreatmentFacts.vue'),
+      import('./ManyUnknown.vue'),
+    ])
     return { make: (payload) => new DiagnosisTreatment(payload), fields, facts, typed }
   },
   label: ({ Name, CaseID }) => (Name || CaseID || '–').slice(0, 8),
   columns: () => [
-    { key: 'Name', label: res.Treatment, value: ({ payload }) => [treatmentWords(migrateDxTxToMultiTreatments(payload)) || payload.Name, ...(payload.Services ?? []).map(({ value }) => value)].filter(Boolean).join(', ') },
+    {
+      key: 'Name',
+      label: res.Treatment,
+      value: ({ payload }) =>
+        [treatmentWords(migrateDxTxToMultiTreatments(payload)) || payload.Name, ...(payload.Services ?? []).map(({ value }) => value)].filter(Boolean).join(
+          ', ',
+        ),
+    },
     { key: 'CaseID', label: res.Diagnoses, value: ({ payload }) => payload.CaseID },
   ],
   isTimed: true,
@@ -37,7 +49,11 @@ export const diagnosisTreatments = registerAnimalForm<DiagnosisTreatment>({
   takesTreatments: false,
   isLocked: isHeldByDocument,
   treating: (entry) => [treatingOfDiagnosis(entry)],
-  tells: { weighings: ({ Weight, Notes, ...payload }) => (isEntered(Weight ?? '') ? [{ ...payload, Weight: String(Weight), Notes: Notes ?? '', DOB: '', Height: '', Stage: '' }] : []) },
+  tells: {
+    weighings: (
+      { Weight, Notes, ...payload },
+    ) => (isEntered(Weight ?? '') ? [{ ...payload, Weight: String(Weight), Notes: Notes ?? '', DOB: '', Height: '', Stage: '' }] : []),
+  },
   report: defineReport<DataEntry>({
     type: reportType.DiagnosisTreatment,
     name: 'DiagnosisTreatment',

@@ -42,15 +42,26 @@ beforeAll(async () => {
   speaker.toast = (_kind, text, _again, offer) => void (said.push(text), (offered = offer))
   outlets.showError = (text) => void said.push(text)
   await applyDatabaseDataForPage('DxTx')
-  mapLibrary(staticData.StandardProducts_Library, [{ productId: penicillin.data, itemName: penicillin.value, StandardUnitId: ml, withdrawalMeat: '28', withdrawalMilk: '72' }])
+  mapLibrary(staticData.StandardProducts_Library, [{
+    productId: penicillin.data,
+    itemName: penicillin.value,
+    StandardUnitId: ml,
+    withdrawalMeat: '28',
+    withdrawalMilk: '72',
+  }])
   mapLibrary(staticData.Units, [{ ID: ml, Name: 'ml' }])
   mapLibrary(staticData.Route, [{ ID: '33333333-0000-0000-0000-000000000000', Name: 'Intramuscular' }])
   mapLibrary(staticData.DxTx_Diagnoses, [{ dxId: '44444444-0000-0000-0000-000000000000', dxName: 'Mastitis' }])
-  updateLookup(Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}` }) as AnimalRecord))
+  updateLookup(
+    Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}` }) as AnimalRecord),
+  )
   addRoute('#Home', { page: async () => ({ default: { render: () => null } }), title: () => '' })
   document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
   const screen = () => [
-    h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter }))),
+    h(
+      QLayout,
+      () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })),
+    ),
     treatmentDialog.value && h(TreatmentDialog, { request: treatmentDialog.value, onClose: () => void (treatmentDialog.value = null) }),
   ]
   createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
@@ -97,8 +108,14 @@ async function everyEightHoursForTwoDays(): Promise<void> {
 
 /** As it lies on the disk. */
 const stored = async <Payload = DiagnosisTreatment>(type: number = DataEntryFormTypes.DiagnosisTreatments) =>
-  (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.filter(({ DataEntryType }) => DataEntryType === type).map(({ ID, Payload }) => ({ entry: ID, ...(JSON.parse(Payload) as Payload) }))
-const treated = async () => (await stored()).map(({ ID, CaseID, Weight, MultiTreatments }) => [ID.slice(-2), CaseID, Weight, ...MultiTreatments.map(({ Name, Quantity }) => `${Quantity} ${Name}`)])
+  (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.filter(({ DataEntryType }) => DataEntryType === type).map(({ ID, Payload }) => ({
+    entry: ID,
+    ...(JSON.parse(Payload) as Payload),
+  }))
+const treated = async () =>
+  (await stored()).map((
+    { ID, CaseID, Weight, MultiTreatments },
+  ) => [ID.slice(-2), CaseID, Weight, ...MultiTreatments.map(({ Name, Quantity }) => `${Quantity} ${Name}`)])
 
 test('cow after cow gets the same, with what was measured on her alone', async () => {
   await appRouting.run('#DiagnosisTreatments')
@@ -140,7 +157,11 @@ test('cow after cow gets the same, with what was measured on her alone', async (
   await tap('Next')
   await tap('9')
   await tap('Next')
-  await expect.poll(treated).toEqual([['06', 'Mastitis', '650', '20 Penicillin'], ['07', 'Mastitis', null, '20 Penicillin'], ['08', 'Mastitis', null, '20 Penicillin']])
+  await expect.poll(treated).toEqual([
+    ['06', 'Mastitis', '650', '20 Penicillin'],
+    ['07', 'Mastitis', null, '20 Penicillin'],
+    ['08', 'Mastitis', null, '20 Penicillin'],
+  ])
   // Whoever is passed over isn't stored, and the vet hears of it.
   said.length = 0
   await tap('3')
@@ -184,7 +205,10 @@ test('many unknown animals get the same treatment, all of them or none', async (
   await pick('Product', 'Peni')
   await dose('20')
 
-  await write([{ sql: "CREATE TRIGGER broken BEFORE INSERT ON DataEntries WHEN NEW.Data LIKE '%Unknown3%' BEGIN SELECT RAISE(ABORT, 'broken'); END", params: [] }], '')
+  await write([{
+    sql: "CREATE TRIGGER broken BEFORE INSERT ON DataEntries WHEN NEW.Data LIKE '%Unknown3%' BEGIN SELECT RAISE(ABORT, 'broken'); END",
+    params: [],
+  }], '')
   said.length = 0
   await tap('Done')
   await expect.poll(() => said.length).toBe(2)

@@ -22,8 +22,26 @@ import TreatmentLines from './TreatmentLines.vue'
 
 const ml = { ID: 'U-ML', Name: 'ml' }
 const muscle = { ID: 'R-IM', Name: 'Intramuscular' }
-const product = (name: string, more = {}) => ({ productId: name.toUpperCase(), itemName: name, StandardUnitId: ml.ID, withdrawalMeat: '28', withdrawalMilk: '72', ...more })
-const step = (Days: number) => ({ ID: `S${Days}`, Days, Hours: 0, StandardProductID: 'OXYTOCIN', Name: '', Volume: 2, UnitID: ml.ID, RouteID: muscle.ID, StepApplicationNo: Days, Dispensed: null })
+const product = (name: string, more = {}) => ({
+  productId: name.toUpperCase(),
+  itemName: name,
+  StandardUnitId: ml.ID,
+  withdrawalMeat: '28',
+  withdrawalMilk: '72',
+  ...more,
+})
+const step = (Days: number) => ({
+  ID: `S${Days}`,
+  Days,
+  Hours: 0,
+  StandardProductID: 'OXYTOCIN',
+  Name: '',
+  Volume: 2,
+  UnitID: ml.ID,
+  RouteID: muscle.ID,
+  StepApplicationNo: Days,
+  Dispensed: null,
+})
 
 const record = shallowRef(new DiagnosisTreatment())
 const problems = shallowRef<Problems>({})
@@ -34,7 +52,11 @@ beforeAll(async () => {
   viewModel.FullName = 'Ana Vet'
   speaker.ask = async () => 0
   const lists: Partial<Record<LibraryName, object[]>> = {
-    StandardProducts_Library: [...Array.from({ length: 20_000 }, (_, index) => product(`Other ${index}`)), product('Oxytocin', { withdrawalMeat: '0', withdrawalMilk: '0' }), product('Penicillin')],
+    StandardProducts_Library: [
+      ...Array.from({ length: 20_000 }, (_, index) => product(`Other ${index}`)),
+      product('Oxytocin', { withdrawalMeat: '0', withdrawalMilk: '0' }),
+      product('Penicillin'),
+    ],
     Units: [ml, { ID: 'U-TUBE', Name: 'tube' }],
     Route: [muscle, { ID: 'R-SC', Name: 'Subcutaneous' }],
     LabTest_Protocols: [{ ID: 'G', Key: 'Fertility', Name: 'Fertility', Protocols: [{ ID: 'P', Name: 'Heat', IsArchived: false, Steps: [step(0), step(2)] }] }],
@@ -43,7 +65,12 @@ beforeAll(async () => {
   createApp({
     render: () => h('div', { class: 'screen' }, [
       h(TreatmentLines, { record: record.value, problems: problems.value }),
-      h(ProtocolFields, { protocols: record.value.Protocols, host: { delay: 0, EventDate: record.value.EventDate }, problems: problems.value, onChoose: (ids: string[]) => record.value.chooseProtocols(ids) }),
+      h(ProtocolFields, {
+        protocols: record.value.Protocols,
+        host: { delay: 0, EventDate: record.value.EventDate },
+        problems: problems.value,
+        onChoose: (ids: string[]) => record.value.chooseProtocols(ids),
+      }),
     ]),
   }).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
 })

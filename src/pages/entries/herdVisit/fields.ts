@@ -39,10 +39,19 @@ const fields: Readonly<Record<VisitList, Component>> = {
   Scanning: ScanFields,
 }
 
-export const asKind = ({ key, title, several, isTold }: VisitKind): Kind<VetTech_Wrap> => ({ key, title, several, isTold, fields: fields[key], listOf: visitLists[key] })
+export const asKind = ({ key, title, several, isTold }: VisitKind): Kind<VetTech_Wrap> => ({
+  key,
+  title,
+  several,
+  isTold,
+  fields: fields[key],
+  listOf: visitLists[key],
+})
 
 const asThing = (product: Pick<StoredProduct, 'ID' | 'Description'>): Kind<VetTech_Wrap> => ({
-  ...asKind(productKind), thing: { ID: product.ID, Name: labelOf(product) }, begin: () => [new VetTech_Product(product)],
+  ...asKind(productKind),
+  thing: { ID: product.ID, Name: labelOf(product) },
+  begin: () => [new VetTech_Product(product)],
 })
 
 /** What stands in the strip: all that was chosen for the visit, and whatever else the animal has. */

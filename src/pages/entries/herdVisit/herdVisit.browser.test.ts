@@ -29,7 +29,9 @@ beforeAll(async () => {
   speaker.ask = async (text, buttons) => (asked.push([text, ...buttons].join(' | ')), answers.shift() ?? 0)
   speaker.toast = (_kind, _text, _again, offered) => void (offer = offered)
   outlets.showError = (text) => void asked.push(text)
-  updateLookup([1, 2, 3].map((number) => ({ ID: `a${number}`, ManagementID: String(number), AnimalID: `UK 1 70000${number}`, Groups: [] as string[] }) as AnimalRecord))
+  updateLookup(
+    [1, 2, 3].map((number) => ({ ID: `a${number}`, ManagementID: String(number), AnimalID: `UK 1 70000${number}`, Groups: [] as string[] }) as AnimalRecord),
+  )
   showScreens()
   Object.assign(layout, layoutFor(412, 915))
   await page.viewport(412, 915)
@@ -49,13 +51,21 @@ const kind = (name: string) => userEvent.click(page.getByRole('group', { name: '
 const choose = (...names: string[]) => changeHerdVisit(taskModel.value!, (visit) => names.reduce((now, name) => withKind(now, name)!, visit))
 
 /** What is on disk of each cow. */
-const stored = async (): Promise<StoredAnimal[]> => herdVisitEntries((await _getTaskModel(taskModel.value!.getID()))!).map((entry) => payloadOf<StoredAnimal>(entry))
+const stored = async (): Promise<StoredAnimal[]> =>
+  herdVisitEntries((await _getTaskModel(taskModel.value!.getID()))!).map((entry) => payloadOf<StoredAnimal>(entry))
 
 test('a protocol and two diagnoses as defaults: the visit opens after a restart, and a cow gets all of them by Save', async () => {
-  const Protocols = [{ ID: 'PR', Name: 'Ovsynch', Steps: [{ ID: 'S', Name: 'GnRH', StandardProductID: 'G', Volume: 2, Days: 0, Hours: 0, RouteID: 'IM', Route: 'Intramuscular', UnitID: 'ML', Unit: 'ml' }] }]
+  const Protocols = [{
+    ID: 'PR',
+    Name: 'Ovsynch',
+    Steps: [{ ID: 'S', Name: 'GnRH', StandardProductID: 'G', Volume: 2, Days: 0, Hours: 0, RouteID: 'IM', Route: 'Intramuscular', UnitID: 'ML', Unit: 'ml' }],
+  }]
   await choose('FreshCow', 'Diagnosis')
   await changeHerdVisit(taskModel.value!, (visit) => withDefaults(visit, 'FreshCow', [new FreshCow({ Protocols, TreatmentProtocolIDs: ['PR'] } as never)]))
-  await changeHerdVisit(taskModel.value!, (visit) => withDefaults(visit, 'VTDiagnosis', ['Lame', 'Thin'].map((vtDiagnosis) => new VetTech_Diagnosis({ vtDiagnosis }))))
+  await changeHerdVisit(
+    taskModel.value!,
+    (visit) => withDefaults(visit, 'VTDiagnosis', ['Lame', 'Thin'].map((vtDiagnosis) => new VetTech_Diagnosis({ vtDiagnosis }))),
+  )
   taskModel.value = await _getTaskModel(taskModel.value!.getID())
   await appRouting.run('#VetTech')
   await tap('Record')
@@ -64,7 +74,11 @@ test('a protocol and two diagnoses as defaults: the visit opens after a restart,
   await kind('Fresh Cow')
   await tap('Save')
   await tap('Next')
-  await expect.poll(async () => (await stored()).map(({ FreshCow: [scan] = [], VTDiagnosis = [] }) => [scan?.TreatmentProtocolIDs, VTDiagnosis.map(({ vtDiagnosis }) => vtDiagnosis).toSorted()])).toEqual([[['PR'], ['Lame', 'Thin']]])
+  await expect.poll(async () =>
+    (await stored()).map((
+      { FreshCow: [scan] = [], VTDiagnosis = [] },
+    ) => [scan?.TreatmentProtocolIDs, VTDiagnosis.map(({ vtDiagnosis }) => vtDiagnosis).toSorted()])
+  ).toEqual([[['PR'], ['Lame', 'Thin']]])
 })
 
 test('scores that were entered before a cow join the record that she has, and of two scores the user says which one holds', async () => {
@@ -109,7 +123,7 @@ test('a default that stands on the screen is asked about by Save, and Next offer
   const save = page.getByRole('button', { name: 'Save', exact: true }).last()
   answers = [1]
   await userEvent.click(save)
-  await expect.poll(() => asked).toEqual(['Body Condition Scoring for 1, too? | Record | Don\'t record'])
+  await expect.poll(() => asked).toEqual(["Body Condition Scoring for 1, too? | Record | Don't record"])
   await tap(/^1\s/)
   await kind('Body Condition')
   await userEvent.click(save)

@@ -29,7 +29,11 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
   isLocked: isHeldByDocument,
   joinTo: joinHerdVisit,
   async load() {
-    const [{ VetTech_Wrap }, { default: fields }, { default: content }] = await Promise.all([import('@/models/entries/herdVisit/herdVisit'), import('./HerdVisit.vue'), import('./Selection.vue')])
+    const [{ VetTech_Wrap }, { default: fields }, { default: content }] = await Promise.all([
+      import('@/models/entries/herdVisit/herdVisit'),
+      import('./HerdVisit.vue'),
+      import('./Selection.vue'),
+    ])
     return { make: (payload) => new VetTech_Wrap(payload), fields, preparation: { title: 'DataSelection', content } }
   },
   animalOf: (payload) => stored(payload).Animal,

@@ -31,7 +31,12 @@ import './labCase'
 const said: string[] = []
 let answer = 0
 
-const group: LabPackage = { ID: 'P', Name: 'Scour set', Private: false, Tests: [{ Sample: 'F', Category: 'P', Test: 'C' }, { Sample: 'f', Category: 'b', Test: 'k' }] }
+const group: LabPackage = {
+  ID: 'P',
+  Name: 'Scour set',
+  Private: false,
+  Tests: [{ Sample: 'F', Category: 'P', Test: 'C' }, { Sample: 'f', Category: 'b', Test: 'k' }],
+}
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
@@ -42,13 +47,27 @@ beforeAll(async () => {
   speaker.toast = (_kind, text) => void said.push(text)
   outlets.showError = (text) => void said.push(text)
   // The last calf has no official ID yet.
-  updateLookup([1, 2, 3, 4].map((number) => ({ ID: `a${number}`, ManagementID: String(number), AnimalID: number < 4 ? `UK 1 ${number}` : '', Groups: [] as string[] }) as unknown as AnimalRecord))
-  await _addEntryToUsersStatic(staticData.LabTest_Samples, { ID: 'F', Name: 'Faeces', Categories: [{ ID: 'P', Name: 'Parasites' }, { ID: 'B', Name: 'Bacteriology' }] } as never)
+  updateLookup(
+    [1, 2, 3, 4].map((number) =>
+      ({ ID: `a${number}`, ManagementID: String(number), AnimalID: number < 4 ? `UK 1 ${number}` : '', Groups: [] as string[] }) as unknown as AnimalRecord
+    ),
+  )
+  await _addEntryToUsersStatic(
+    staticData.LabTest_Samples,
+    { ID: 'F', Name: 'Faeces', Categories: [{ ID: 'P', Name: 'Parasites' }, { ID: 'B', Name: 'Bacteriology' }] } as never,
+  )
   await _addEntryToUsersStatic(staticData.LabTest_Categories, { ID: 'P', Name: 'Parasites', Tests: [{ ID: 'C', Name: 'Crypto' }] } as never)
-  await _addEntryToUsersStatic(staticData.LabTest_Categories, { ID: 'B', Name: 'Bacteriology', Tests: [{ ID: 'K', Name: 'Culture' }, { ID: 'S', Name: 'Sensitivity' }] } as never)
+  await _addEntryToUsersStatic(
+    staticData.LabTest_Categories,
+    { ID: 'B', Name: 'Bacteriology', Tests: [{ ID: 'K', Name: 'Culture' }, { ID: 'S', Name: 'Sensitivity' }] } as never,
+  )
   await _addEntryToUsersStatic(staticData.LabTest_Packages, group)
   document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
-  const screen = () => h(QLayout, () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })))
+  const screen = () =>
+    h(
+      QLayout,
+      () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })),
+    )
   createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
   Object.assign(layout, layoutFor(360, 740))
   await page.viewport(360, 740)
@@ -61,7 +80,8 @@ async function pick(list: string, entry: string): Promise<void> {
   await userEvent.click(page.elementLocator(page.getByRole('combobox', { name: list }).element().closest('label')!))
   await userEvent.click(page.getByRole('option', { name: entry }))
 }
-const cow = (number: number) => userEvent.click(page.elementLocator([...document.querySelectorAll('.tile .number')].find(({ textContent }) => textContent === String(number))!))
+const cow = (number: number) =>
+  userEvent.click(page.elementLocator([...document.querySelectorAll('.tile .number')].find(({ textContent }) => textContent === String(number))!))
 
 beforeEach(async () => {
   await appRouting.run('#nowhere')
@@ -81,7 +101,8 @@ async function stored(): Promise<LabResult[]> {
   const { DataEntries } = (await _getTaskModel(taskModel.value!.getID()))!
   return DataEntries.filter(({ Row }) => Row === labCaseDataTypes.Lab_Result).map(({ Payload }) => JSON.parse(Payload) as LabResult)
 }
-const inShort = async (): Promise<string[]> => (await stored()).map(({ UID, ID, Test, SampleID }) => `${UID === emptyGuid() ? ID : UID} ${Test!.Name} ${SampleID}`)
+const inShort = async (): Promise<string[]> =>
+  (await stored()).map(({ UID, ID, Test, SampleID }) => `${UID === emptyGuid() ? ID : UID} ${Test!.Name} ${SampleID}`)
 
 test('samples are numbered in sequence, corrected and deleted', async () => {
   await pick('Sample IDs', 'In sequence')
@@ -139,7 +160,10 @@ test('unknown animals stay apart though they are called the same, and a pool’s
   await field('Sample ID', 0).fill('P1')
   await field('Sample ID', 1).fill('P2')
   await tap('Save samples')
-  await expect.poll(async () => (await stored()).filter(({ IsPooled }) => IsPooled).map(({ ID, SampleID }) => `${ID} ${SampleID}`)).toEqual(['Pooled (12): 2 month(s) P1', 'Pooled (12): 2 month(s) P2'])
+  await expect.poll(async () => (await stored()).filter(({ IsPooled }) => IsPooled).map(({ ID, SampleID }) => `${ID} ${SampleID}`)).toEqual([
+    'Pooled (12): 2 month(s) P1',
+    'Pooled (12): 2 month(s) P2',
+  ])
   expect(new Set((await stored()).map(({ UID }) => UID)).size).toBe(2)
 })
 

@@ -41,13 +41,34 @@ const papers: Paper[] = []
 let laboratory: Laboratory
 
 const named = (Name: string) => ({ ID: Name.toUpperCase(), Name })
-const requested = (ID: string, name: string, lab: string): RequestedTest => ({ ID, Sample: named('Milk'), Category: named('Bacteriology'), Test: named(name), Lab: named(lab), SampleID: '', IsChecked: true })
+const requested = (ID: string, name: string, lab: string): RequestedTest => ({
+  ID,
+  Sample: named('Milk'),
+  Category: named('Bacteriology'),
+  Test: named(name),
+  Lab: named(lab),
+  SampleID: '',
+  IsChecked: true,
+})
 const taken = (DataID: string, { ID: TestID, Test }: RequestedTest, UID: string): LabResult =>
-  ({ DataID, UID, ID: `UK ${UID}`, IsPooled: false, SampleID: DataID, Sample: named('Milk'), Category: named('Bacteriology'), Test, TestID, ...blankResult(Test) }) as LabResult
+  ({
+    DataID,
+    UID,
+    ID: `UK ${UID}`,
+    IsPooled: false,
+    SampleID: DataID,
+    Sample: named('Milk'),
+    Category: named('Bacteriology'),
+    Test,
+    TestID,
+    ...blankResult(Test),
+  }) as LabResult
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  outlets.showError = (text) => { throw new Error(text) }
+  outlets.showError = (text) => {
+    throw new Error(text)
+  }
   speaker.toast = () => {}
   await _setRes('en')
   await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
@@ -87,7 +108,12 @@ test('a laboratory gets its form and the client nothing of it; only what was sen
   expect([await outbox(), await asked()]).toEqual([[], [[true, false], [false, false]]])
   email.client.address = 'lab@example.org'
   expect(await emailDataReport(form)).toBe(true)
-  expect((await outbox()).map(({ emails, sendToClient, reportType, subject }) => [emails, sendToClient, reportType, subject])).toEqual([['lab@example.org', false, 'Three Rivers', 'Three Rivers Submission Form']])
+  expect((await outbox()).map(({ emails, sendToClient, reportType, subject }) => [emails, sendToClient, reportType, subject])).toEqual([[
+    'lab@example.org',
+    false,
+    'Three Rivers',
+    'Three Rivers Submission Form',
+  ]])
   expect([await asked(), (await stored()).IsReported, taskModel.value!.Client!.Email]).toEqual([[[true, true], [false, false]], false, 'hill@example.org'])
 })
 
@@ -103,7 +129,10 @@ test('once the practice has the visit, its form can go to the laboratory again, 
 
 test('documents name the tests in their own language, and put sample 9 before 10', async () => {
   const German = JSON.stringify([{ ID: 'BACTERIOLOGY', Name: 'Bakteriologie', Tests: [{ ID: 'CULTURE', Name: 'Kultur' }] }])
-  await write([{ sql: "INSERT OR REPLACE INTO Users_Static (UserID, ID, Culture, Data, DateModified) VALUES ('VET', ?, 'de-de', ?, '')", params: [staticData.LabTest_Categories, German] }], '')
+  await write([{
+    sql: "INSERT OR REPLACE INTO Users_Static (UserID, ID, Culture, Data, DateModified) VALUES ('VET', ?, 'de-de', ?, '')",
+    params: [staticData.LabTest_Categories, German],
+  }], '')
   settings.ReportRes = 'de-de'
   await exportReport(submissionForm(laboratory, submissionsOf(laboratory.labCase)[0]!))
   const table = papers[0]!.sections.at(-1)
@@ -115,14 +144,30 @@ test('what an animal was given is charged once, whichever of her results holds i
   await note()
   const charged = () => taskModel.value!.Note!.Products.map(({ GroupDeliveredQuantity }) => GroupDeliveredQuantity)
   const result = (id: string) => laboratory.results.value.find(({ DataID }) => DataID === id)!
-  const Treatment = { Product: { data: 'M', value: 'Meloxicam' }, Quantity: '5', Units: 'ml', UnitID: 'ML', Route: 'Subcutaneous', RouteID: 'SC', Course: true, Course_Every: '8', Course_Every_Duration: 'Hours', Course_For: '2', Course_For_Duration: 'Days', EventDate: '2027-01-06T09:00:00.0000000' } as const
+  const Treatment = {
+    Product: { data: 'M', value: 'Meloxicam' },
+    Quantity: '5',
+    Units: 'ml',
+    UnitID: 'ML',
+    Route: 'Subcutaneous',
+    RouteID: 'SC',
+    Course: true,
+    Course_Every: '8',
+    Course_Every_Duration: 'Hours',
+    Course_For: '2',
+    Course_For_Duration: 'Days',
+    EventDate: '2027-01-06T09:00:00.0000000',
+  } as const
   await laboratory.changeResults([{ ...result('9'), Treatment }])
   expect(charged()).toEqual([30])
   const line = taskModel.value!.Note!.Products[0]!.ID
   await removeResult(laboratory, result('9'))
   expect([charged(), taskModel.value!.Note!.Products[0]!.ID, result('11').Treatment]).toEqual([[30], line, Treatment])
   await exportReport(resultsDocument(laboratory))
-  expect(papers[0]!.sections.at(-1)).toMatchObject({ title: 'Treatments', lines: [{ cells: [{ text: 'UK 1' }, { text: '06/01/2027' }, { text: expect.stringContaining('Every 8 Hours for 2 Days') }] }] })
+  expect(papers[0]!.sections.at(-1)).toMatchObject({
+    title: 'Treatments',
+    lines: [{ cells: [{ text: 'UK 1' }, { text: '06/01/2027' }, { text: expect.stringContaining('Every 8 Hours for 2 Days') }] }],
+  })
   await removeResult(laboratory, result('11'))
   expect([charged(), laboratory.results.value.map(({ DataID }) => DataID)]).toEqual([[], ['10']])
 })

@@ -34,7 +34,19 @@ beforeAll(async () => {
     if (offer) takeBack = offer.go
   }
   outlets.showError = (text) => void said.push(text)
-  updateLookup(Array.from({ length: 200 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_001 + index}`, Sex: index < 20 ? 'Bull' : 'Female', Groups: [] as string[] }) as AnimalRecord))
+  updateLookup(
+    Array.from(
+      { length: 200 },
+      (_, index) =>
+        ({
+          ID: `a${index + 1}`,
+          ManagementID: String(index + 1),
+          AnimalID: `UK 1 ${700_001 + index}`,
+          Sex: index < 20 ? 'Bull' : 'Female',
+          Groups: [] as string[],
+        }) as AnimalRecord,
+    ),
+  )
   await _addEntryToUsersStatic(staticData.Mobility_Comments, { ID: 'K1', Name: 'Swollen hock' })
   showScreens()
 })
@@ -64,7 +76,9 @@ const currentCow = () => page.elementLocator(document.querySelector('strong.big-
 /** What is on disk of each result, oldest first: "7: 2 LF". */
 async function stored(): Promise<string[]> {
   const payloads = (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Payload }) => JSON.parse(Payload) as Mobility_Form)
-  return payloads.map(({ ManagementID, ID, Score, LF, RH, CommentNote, CommentIDs, Group }) => [`${ManagementID || ID}: ${Score}`, LF && 'LF', RH && 'RH', CommentNote, ...CommentIDs, Group].filter(Boolean).join(' '))
+  return payloads.map(({ ManagementID, ID, Score, LF, RH, CommentNote, CommentIDs, Group }) =>
+    [`${ManagementID || ID}: ${Score}`, LF && 'LF', RH && 'RH', CommentNote, ...CommentIDs, Group].filter(Boolean).join(' ')
+  )
 }
 
 test('a row in the parlour is scored tap by tap, corrected and completed', async () => {

@@ -65,6 +65,9 @@ export const internationalMobility = registerForm<MobilityForm>({
   page: () => import('./InternationalMobility.vue'),
   isAvailable: () => isAccessible(solutions.InternationalMobility),
   make: (payload) => new International_Mobility_Form(payload),
-  report: reportOn(InternationalMobilityScoring, DataEntryFormTypes.InternationalMobility, { type: reportType.InternationalMobility, route: '#InternationalMobilityReport' }),
+  report: reportOn(InternationalMobilityScoring, DataEntryFormTypes.InternationalMobility, {
+    type: reportType.InternationalMobility,
+    route: '#InternationalMobilityReport',
+  }),
   scale: InternationalMobilityScoring,
 })

@@ -36,7 +36,11 @@ export const scanning = registerAnimalForm<Fertility_Form>({
   order: [1, 2],
   isLocked: isHeldByDocument,
   async load() {
-    const [{ Fertility_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/breeding/scanning'), import('./Scanning.vue'), import('./ScanningFacts.vue')])
+    const [{ Fertility_Form }, { default: fields }, { default: facts }] = await Promise.all([
+      import('@/models/entries/breeding/scanning'),
+      import('./Scanning.vue'),
+      import('./ScanningFacts.vue'),
+    ])
     return { make: (payload) => new Fertility_Form(payload), fields, facts }
   },
   label: shortResult,

@@ -16,7 +16,12 @@ export const standingIndex = registerForm<EntryForm<StandingIndex>>({
   page: () => import('./StandingIndex.vue'),
   hasAnimal: false,
   isAvailable: () => isAccessible(solutions.StandingIndex),
-  columns: () => [{ key: 'Score', label: res.Score, wide: true, value: ({ payload }) => payload.Sheds.map(({ Name, StandingIndex: index }) => `${Name}: ${index}`).join(', ') }],
+  columns: () => [{
+    key: 'Score',
+    label: res.Score,
+    wide: true,
+    value: ({ payload }) => payload.Sheds.map(({ Name, StandingIndex: index }) => `${Name}: ${index}`).join(', '),
+  }],
   report: defineReport<Readonly<StandingIndex>>({
     type: reportType.StandingIndex,
     name: 'StandingIndex',

@@ -26,13 +26,34 @@ import { openApp, showScreens } from '../../../../test/fixtures/app'
 import { treatmentTracker } from './treatmentTracker'
 
 const planned = (AnimalID: string, days: number, name: string, Volume: number, fields: Partial<ScheduledTreatment> = {}): ScheduledTreatment => ({
-  AnimalID, TreatmentID: `${AnimalID}-${name}`, TreatmentText: { value: name, data: name }, StandardProductID: name, ProdProcCode: '', ProdProcName: '', IsProduct: true, StartDate: dayjs().add(days, 'day').format('DD/MM/YYYY'),
-  Volume, VolumeType: 'ml', Route: 'Oral', BatchNo: '', Expiration: '', WithdrawalMeat: '', WithdrawalMilk: '', PersonAdministered: '', Dispensed: 'ToBeDelivered', confirmed: false, ...fields,
+  AnimalID,
+  TreatmentID: `${AnimalID}-${name}`,
+  TreatmentText: { value: name, data: name },
+  StandardProductID: name,
+  ProdProcCode: '',
+  ProdProcName: '',
+  IsProduct: true,
+  StartDate: dayjs().add(days, 'day').format('DD/MM/YYYY'),
+  Volume,
+  VolumeType: 'ml',
+  Route: 'Oral',
+  BatchNo: '',
+  Expiration: '',
+  WithdrawalMeat: '',
+  WithdrawalMilk: '',
+  PersonAdministered: '',
+  Dispensed: 'ToBeDelivered',
+  confirmed: false,
+  ...fields,
 })
 
-const cards = (): string[] => [...document.querySelectorAll('li > .open')].map((card) => [...card.querySelectorAll('.due > *, .animal strong')].map(({ textContent }) => textContent).join(' '))
+const cards = (): string[] =>
+  [...document.querySelectorAll('li > .open')].map((card) =>
+    [...card.querySelectorAll('.due > *, .animal strong')].map(({ textContent }) => textContent).join(' ')
+  )
 const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).last())
-const animal = (ID: string, ...TrackedTreatments: ScheduledTreatment[]) => ({ ID, ManagementID: ID, AnimalID: `UK ${ID}`, Groups: [], TrackedTreatments }) as unknown as AnimalRecord
+const animal = (ID: string, ...TrackedTreatments: ScheduledTreatment[]) =>
+  ({ ID, ManagementID: ID, AnimalID: `UK ${ID}`, Groups: [], TrackedTreatments }) as unknown as AnimalRecord
 
 const failed: string[] = []
 const asked: string[] = []
@@ -51,15 +72,21 @@ beforeAll(async () => {
 
 test('planned treatments are confirmed together and charged once, however often they are corrected', async () => {
   updateLookup([
-    animal('1', planned('1', 3, 'Calcium', 100)), animal('2', planned('2', 0, 'Calcium', 50)), animal('3', planned('3', -1, 'Vitamin', 20)),
+    animal('1', planned('1', 3, 'Calcium', 100)),
+    animal('2', planned('2', 0, 'Calcium', 50)),
+    animal('3', planned('3', -1, 'Vitamin', 20)),
     // Handed over on an earlier visit; and one whose route is in no list.
-    animal('4', planned('4', 9, 'Iodine', 5, { Dispensed: 'Dispensed' })), animal('5', planned('5', 10, 'Zinc', 5, { Route: 'By ear' })),
+    animal('4', planned('4', 9, 'Iodine', 5, { Dispensed: 'Dispensed' })),
+    animal('5', planned('5', 10, 'Zinc', 5, { Route: 'By ear' })),
   ])
   const task = (taskModel.value = Object.assign(new Task(), { ClientID: 'CLIENT' }))
   await addTask(task)
   const note = () => rowsOf(task.Note!).filter(({ kind }) => kind === 'product').map(({ name, quantity, quantities }) => [name, quantity, quantities])
   const [begun, starts] = [localText(), () => trackerEntries(task).flatMap(updatesIn).map(({ StartDate }) => StartDate)]
-  const said = async () => trackerEntries((await _getTaskModel(task.getID()))!).map((entry) => updatesIn(entry).map(({ TreatmentID, Confirmed }: TrackedTreatmentDTO) => `${TreatmentID} ${Confirmed}`))
+  const said = async () =>
+    trackerEntries((await _getTaskModel(task.getID()))!).map((entry) =>
+      updatesIn(entry).map(({ TreatmentID, Confirmed }: TrackedTreatmentDTO) => `${TreatmentID} ${Confirmed}`)
+    )
 
   await appRouting.run('#TreatmentTracker')
   mapLibrary(staticData.Route, [{ ID: 'R', Name: 'Oral' }])
@@ -83,7 +110,11 @@ test('planned treatments are confirmed together and charged once, however often 
   await expect.poll(said).toEqual([['3-Vitamin true', '2-Calcium true', '1-Calcium true', '4-Iodine false']])
   expect(starts().filter((time) => time < begun || time > localText()), 'withdrawal periods count from the hour').toEqual([])
   expect(note()).toEqual([['Vitamin', 20, { Administered: 20 }], ['Calcium', 150, { Administered: 150 }]])
-  expect(animalRows(task, task.Note!.Products).map(({ animal: shown, quantity }) => `${shown}: ${quantity}`).sort()).toEqual(['1 (UK 1): 100', '2 (UK 2): 50', '3 (UK 3): 20'])
+  expect(animalRows(task, task.Note!.Products).map(({ animal: shown, quantity }) => `${shown}: ${quantity}`).sort()).toEqual([
+    '1 (UK 1): 100',
+    '2 (UK 2): 50',
+    '3 (UK 3): 20',
+  ])
 
   // It was another batch, and for one of them a mistake.
   const given = starts().sort()
@@ -101,7 +132,10 @@ test('planned treatments are confirmed together and charged once, however often 
   await appRouting.run(`#TreatmentTracker/${trackerEntries(task)[0]!.ID}.3-Vitamin`)
   await tap('Save')
   await expect.poll(said).toEqual([['3-Vitamin true', '2-Calcium true', '4-Iodine false']])
-  expect(note(), 'what a deleted record brought stays until the user takes it off').toEqual([['Vitamin', 20, { Administered: 20 }], ['Calcium', 150, { Administered: 50 }]])
+  expect(note(), 'what a deleted record brought stays until the user takes it off').toEqual([
+    ['Vitamin', 20, { Administered: 20 }],
+    ['Calcium', 150, { Administered: 50 }],
+  ])
 
   // The next visit knows before the practice does.
   taskModel.value = Object.assign(new Task(), { ClientID: 'CLIENT' })
@@ -114,9 +148,15 @@ test('planned treatments are confirmed together and charged once, however often 
 test('what is typed or ticked reaches the treatments it was meant for, and is never lost without a question', async () => {
   const task = (taskModel.value = Object.assign(new Task(), { ClientID: 'OTHER' }))
   await addTask(task)
-  updateLookup([animal('6', planned('6', 0, 'Selenium', 20), planned('6', 1, 'Cloprostenol', 2)), animal('7', planned('7', 2, 'Copper', 5), planned('7', 3, 'Iron', 5))])
+  updateLookup([
+    animal('6', planned('6', 0, 'Selenium', 20), planned('6', 1, 'Cloprostenol', 2)),
+    animal('7', planned('7', 2, 'Copper', 5), planned('7', 3, 'Iron', 5)),
+  ])
   updateCurrentDateTime(minusDays(startOfToday(), 1))
-  const said = () => trackerEntries(task).flatMap((entry) => updatesIn(entry).map(({ TreatmentText, BatchNo, WithdrawalMeat }) => [TreatmentText, BatchNo, WithdrawalMeat].join(' ')))
+  const said = () =>
+    trackerEntries(task).flatMap((entry) =>
+      updatesIn(entry).map(({ TreatmentText, BatchNo, WithdrawalMeat }) => [TreatmentText, BatchNo, WithdrawalMeat].join(' '))
+    )
   const row = (name: string) => page.getByRole('button', { name: new RegExp(name) })
   const tick = (name: string) => page.getByRole('checkbox', { name: `Select ${name}` })
   async function show(width: number, height: number, hash: string, route: string): Promise<void> {
@@ -165,7 +205,13 @@ test('what is typed or ticked reaches the treatments it was meant for, and is ne
   await expect.poll(() => asked).toEqual([res.YourChangesAreNotSavedYet])
   await tap('Save')
   await expect.poll(days).toEqual([yesterday, today])
-  expect(treatmentTracker.items!(task).map(({ payload }) => payload.EventDate), 'View Data has the day of each').toEqual([startOfToday(), minusDays(startOfToday(), 1)])
-  expect(trackerEntries(task).flatMap(applicationsOfTracker).map(({ name, Route }) => `${name} ${Route?.Name}`).sort()).toEqual(['Cloprostenol Oral', 'Selenium Oral'])
+  expect(treatmentTracker.items!(task).map(({ payload }) => payload.EventDate), 'View Data has the day of each').toEqual([
+    startOfToday(),
+    minusDays(startOfToday(), 1),
+  ])
+  expect(trackerEntries(task).flatMap(applicationsOfTracker).map(({ name, Route }) => `${name} ${Route?.Name}`).sort()).toEqual([
+    'Cloprostenol Oral',
+    'Selenium Oral',
+  ])
   expect(failed).toEqual([])
 })

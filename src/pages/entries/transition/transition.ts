@@ -23,7 +23,11 @@ export const transition = registerAnimalForm<TCM_Form>({
   route: '#TCM',
   isAvailable: () => isAccessible(solutions.TCM),
   async load() {
-    const [{ TCM_Form }, { default: fields }, { default: facts }] = await Promise.all([import('@/models/entries/breeding/transition'), import('./Transition.vue'), import('./TransitionFacts.vue')])
+    const [{ TCM_Form }, { default: fields }, { default: facts }] = await Promise.all([
+      import('@/models/entries/breeding/transition'),
+      import('./Transition.vue'),
+      import('./TransitionFacts.vue'),
+    ])
     return { make: (payload) => new TCM_Form(payload), fields, facts }
   },
   label: (payload) => payload.BCS || readingOf(payload) || '✓',

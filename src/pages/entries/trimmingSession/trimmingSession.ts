@@ -18,7 +18,11 @@ export const trimmingSession = registerAnimalForm<FarmDynamic>({
   route: '#FarmDynamic',
   isAvailable: () => isAccessible(solutions.FarmDynamic),
   async load() {
-    const [{ FarmDynamic }, { default: fields }, { default: soFar }] = await Promise.all([import('@/models/entries/feet/trimmingSession'), import('./TrimmingSession.vue'), import('./SessionCows.vue')])
+    const [{ FarmDynamic }, { default: fields }, { default: soFar }] = await Promise.all([
+      import('@/models/entries/feet/trimmingSession'),
+      import('./TrimmingSession.vue'),
+      import('./SessionCows.vue'),
+    ])
     return { make: (payload) => new FarmDynamic(payload), fields, soFar }
   },
   label: (payload) => String(Math.max(...feetOf(payload).map(worstOn)) || '✓'),

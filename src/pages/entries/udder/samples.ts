@@ -26,7 +26,11 @@ async function loadSetup(): Promise<LaboratorySetup> {
 registerUdderKind<TakenSample>('diagnose', {
   ...sampleRecords(udderSetup),
   title: 'LabTest',
-  kind: { row: udderDataTypes.Lab_Result, code: 'LAB', details: ({ SampleID, Sample, Test, Data }) => [SampleID, Sample?.Name, Test?.Name, ...resultLines(Data)].filter(Boolean).join(' · ') },
+  kind: {
+    row: udderDataTypes.Lab_Result,
+    code: 'LAB',
+    details: ({ SampleID, Sample, Test, Data }) => [SampleID, Sample?.Name, Test?.Name, ...resultLines(Data)].filter(Boolean).join(' · '),
+  },
   libraries: 'Udder',
   part: async () => (await import('@/logic/reports/samples')).samples,
   async page(result) {

@@ -44,7 +44,10 @@ export const registerUdderKind = <Payload extends object>(section: UdderSection,
 
 /** Adds a record about one cow, which needs its fields alone. */
 export const registerUdderRecord = <Form extends AnimalForm>(section: UdderSection, form: Own<AnimalEntryForm<Form>, Form>): void =>
-  registerUdderKind<Form>(section, withPage({ ...shared, isTimed: true, takesTreatments: false, otherAnimal: 'asks', ...form }) as unknown as Own<EntryForm<Form>, Form>)
+  registerUdderKind<Form>(
+    section,
+    withPage({ ...shared, isTimed: true, takesTreatments: false, otherAnimal: 'asks', ...form }) as unknown as Own<EntryForm<Form>, Form>,
+  )
 
 registerForm<EntryForm<object>>({
   ...shared,
@@ -62,7 +65,8 @@ registerForm<EntryForm<object>>({
     route: '#UdderReport',
     orientation: 'l',
     title: (texts) => texts.MarisaneUdderHealthManagement,
-    rows: (task) => entriesOf(task, shared.type).filter(({ Row }) => Row !== udderDataTypes.Lab && Row !== udderDataTypes.Protocol && Row !== udderDataTypes.Protocol_Step),
+    rows: (task) =>
+      entriesOf(task, shared.type).filter(({ Row }) => Row !== udderDataTypes.Lab && Row !== udderDataTypes.Protocol && Row !== udderDataTypes.Protocol_Step),
     async load() {
       const loaded = await Promise.all(Object.keys(udderSections).flatMap(kindsUnder).map(({ part }) => part?.()))
       return { parts: (...told) => loaded.flatMap((parts) => parts?.(...told) ?? []) }

@@ -51,15 +51,24 @@ test('arrival and departure stand in their order on the day of the visit, or are
   const asked = vi.spyOn(speaker, 'ask').mockResolvedValue(-1)
   const cases: [does: string, before: Partial<Task>, act: (task: Task) => Promise<void>, after: string[], refused?: true][] = [
     ['arrives', {}, setStartDate, [on('14:35'), '']],
-    ['arrives without an appointment', { ScheduledStartDate: on('09:00', 2), Unscheduled: true, OverdueDateTime: on('08:00', 3) }, setStartDate, [on('14:35'), '']],
+    ['arrives without an appointment', { ScheduledStartDate: on('09:00', 2), Unscheduled: true, OverdueDateTime: on('08:00', 3) }, setStartDate, [
+      on('14:35'),
+      '',
+    ]],
     ['taps again', { ActualStartDate: on('09:10') }, setStartDate, [on('09:10'), '']],
     ['departs', { ActualStartDate: on('09:10') }, setEndDate, [on('09:10'), on('14:35')]],
     ['departs from an earlier visit', { ActualStartDate: on('09:10', 4) }, setEndDate, [on('09:10', 4), on('10:10', 4)]],
     ['departs from an earlier visit without a planned end', { ActualStartDate: on('23:30', 5), DurationValue: '' }, setEndDate, [on('23:30', 5), ''], true],
     ['departs in the minute of the arrival', { ActualStartDate: on('14:35') }, setEndDate, [on('14:35'), on('14:35')]],
-    ['corrects the arrival', { ActualStartDate: on('09:10'), ActualFinishDate: on('11:00') }, (task) => setActualStartTime(task, '10:20'), [on('10:20'), on('11:00')]],
+    ['corrects the arrival', { ActualStartDate: on('09:10'), ActualFinishDate: on('11:00') }, (task) => setActualStartTime(task, '10:20'), [
+      on('10:20'),
+      on('11:00'),
+    ]],
     ['arrives when departing', { ActualFinishDate: on('11:00') }, (task) => setActualStartTime(task, '11:00'), ['', on('11:00')], true],
-    ['corrects the departure too far', { ActualStartDate: on('09:10'), ActualFinishDate: on('11:00') }, (task) => setActualFinishTime(task, '09:09'), [on('09:10'), on('11:00')], true],
+    ['corrects the departure too far', { ActualStartDate: on('09:10'), ActualFinishDate: on('11:00') }, (task) => setActualFinishTime(task, '09:09'), [
+      on('09:10'),
+      on('11:00'),
+    ], true],
     ['clears the arrival', { ActualStartDate: on('09:10'), ActualFinishDate: on('11:00') }, (task) => setActualStartTime(task, ''), ['', on('11:00')]],
     ['comes after the practice has it', { Complete: true, SyncDate: on('12:00') }, setStartDate, ['', '']],
     ['comes while it is on its way', { Complete: true, IsServerCompletePending: true }, setEndDate, ['', '']],
@@ -80,7 +89,9 @@ test('arrival and departure stand in their order on the day of the visit, or are
 
 test('View Data deletes a record after a question, and the menu counts what is left until the practice has it', async () => {
   const task = await newTask()
-  const score = (Score: string) => ({ after: dataEntry(DataEntryFormTypes.BCS, { UID: '', ID: `UK ${Score}`, toPayload: () => JSON.stringify({ ID: `UK ${Score}`, Score }) }) })
+  const score = (Score: string) => ({
+    after: dataEntry(DataEntryFormTypes.BCS, { UID: '', ID: `UK ${Score}`, toPayload: () => JSON.stringify({ ID: `UK ${Score}`, Score }) }),
+  })
   await changeEntries(task, ['2.00', '3.25', '4.50'].map(score))
   taskModel.value = task
   header.visible = true
