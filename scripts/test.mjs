@@ -1,4 +1,4 @@
-// Runs every check: texts, types, lint, and all tests in Node.js and in a real browser.
+// Runs every check: texts, types, layout, lint, and all tests in Node.js and in a real browser.
 import { execFile } from 'node:child_process'
 import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { promisify } from 'node:util'
@@ -30,6 +30,7 @@ const reporters = ['default', 'json', './scripts/retries.mjs'].map((name) => `--
 const checks = {
   texts: texts(),
   types: beside('vue-tsc', '--noEmit'),
+  layout: beside('dprint', 'check'),
   lint: beside('eslint', '.', '--max-warnings', '0', '--cache', '--cache-location', '.tmp/eslint'),
   tests: run('npx', ['vitest', 'run', ...reporters, `--outputFile.json=${report}`, ...process.argv.slice(2)]) === 0,
 }

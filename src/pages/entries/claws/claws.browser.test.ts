@@ -118,7 +118,7 @@ test('with Default Trim on, a number that nobody wears is named, and the next di
   await expect.element(page.getByRole('alert')).toHaveTextContent('No animal 905: tap “Unknown ID”')
   await tap('4', '6', 'Next')
   await expect.poll(recorded).toEqual(['46 P P P P'])
-  await tap(page.getByText('Last 1 of 1 Animals'))
+  await tap(page.getByText('Last 1 of 1 Animal'))
   await tap(page.getByRole('row').last())
   await expect.element(button('Wrong animal')).toBeVisible()
 })
