@@ -5,6 +5,7 @@ import { changedParts, mergeRecord } from './edits'
  * A record whose fields screens can bind to. Fields are plain properties; worked-out values are `readonly` and
  * made by `derived`. Both are written to JSON in the order in which they stand.
  * Keep one in `shallowRef`, and send its JSON: a copy made by the browser loses its worked-out values.
+ * Rows that only lie in a lookup, such as a herd's animals, stay plain data.
  */
 export abstract class Model {
   constructor() {

@@ -42,6 +42,7 @@ function classOf(width: number, height: number): ScreenLayout {
 /** The layout of this device, as it is held now. */
 export const layout = reactive<ScreenLayout>(layoutFor(412, 915))
 
+/** A tablet turns while somebody types: what goes by this has to follow. */
 export const isPhone = (): boolean => layout.deviceType === 'xs'
 
 /** What large phones add to the height of tables and calendars. */

@@ -15,7 +15,7 @@ export interface Platform {
   /** Calls back at every such event; the result ends that. */
   on(event: PlatformEvent, handler: () => void): () => void
   lockOrientation(orientation: 'portrait' | 'landscape'): void
-  /** Shows the page scaled down, so that `width` CSS pixels fit across the screen; null shows it as it is. */
+  /** Shows the page scaled down, so that `width` CSS pixels fit across the screen; null shows it as it is. CSS `zoom` would put pop-ups in the wrong place. */
   scalePage(width: number | null): void
   /** Where the device is. Fails when it can't tell, or may not. */
   position(): Promise<Position>

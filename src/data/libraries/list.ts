@@ -49,7 +49,10 @@ const nameless = { named: false } as const
 /** The practice no longer sends it; an older database may hold it. */
 const former = (): null => null
 
-/** Every library. A new one is a line here, and one in lookups.ts that gives it its name for the screens. */
+/**
+ * Every library, for storing, updating and looking up. Nothing is parsed until a screen reads it. A new one is a line here, and one in
+ * lookups.ts that gives it its name for the screens.
+ */
 export const libraries = {
   Lameness_CommonDiagnosis: shared(0, ({ Lameness }) => Lameness?.CommonDiagnosis),
   Lameness_OtherDiagnosis: shared(1, ({ Lameness }) => Lameness?.OtherDiagnosis),

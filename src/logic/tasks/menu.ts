@@ -14,7 +14,7 @@ import type { AnyForm } from '../entries/forms'
 
 export type TaskMenuPage = 'Menu' | 'Enter Data' | 'View Data' | 'Reports'
 
-/** The menu of the open task, and the page it shows. */
+/** The menu of the open task, and the page it shows. It outlives the screens, and draws nothing while it is closed. */
 export const taskMenu = reactive({ open: false, page: 'Menu' as TaskMenuPage })
 
 /** The kind that View Data lists, and the item that was opened from there: after a correction the user is back at it. */

@@ -18,6 +18,11 @@ import { lookupOwner, readRecords } from './animalStore'
 import { getCurrentClient } from './current'
 import { fits, operatorOf, ruleOn, type Tree } from './rules'
 
+// Who belongs to a group is worked out when somebody asks: by the rules as they hold now, by the list of those that were picked, or by what the
+// practice says of the animals. The device writes nothing of it into their rows, so that no download can empty a group. What rules can ask
+// stands in `static/conditions.ts`, whose keys others store; no text of a rule is ever run. What its maker keeps to themselves goes up with
+// their own log-in alone, and comes back only to them: when somebody else takes the device, all groups of a client come anew.
+
 export interface Group {
   /** In lower case. */
   ID: string
