@@ -72,10 +72,12 @@ async function weighCalf(app: Page, weight: string): Promise<void> {
 async function noteEvents(app: Page, events: string): Promise<void> {
   for (const kind of ['Heat', 'Service', 'Body Condition Score'].slice(0, parseInt(events))) {
     const button = app.locator('.kinds').getByRole('button', { name: kind })
+    // A record that is corrected is still on its way to the screen.
+    await button.waitFor()
     if (await button.locator('.q-icon').count()) continue
     const dialog = app.getByRole('dialog', { name: kind })
-    // It opens by itself when the last animal had the same.
-    if (!(await dialog.isVisible())) await button.click()
+    // It opens by itself when the last animal had the same, and then lies over the button.
+    await button.click({ timeout: 1000 }).catch(() => {})
     await dialog.getByRole('button', { name: /^(Today|3\.00)$/ }).click()
     await dialog.getByRole('button', { name: 'Save', exact: true }).click()
     await dialog.waitFor({ state: 'hidden' })
@@ -117,9 +119,11 @@ async function give(app: Page, product: string): Promise<void> {
 }
 
 async function dryOff(app: Page, score: string): Promise<void> {
+  const condition = app.getByRole('combobox', { name: 'Body Condition Score' })
+  await condition.waitFor()
   const today = app.getByRole('button', { name: 'Today', exact: true })
   if (await today.isVisible()) await today.click()
-  await app.getByRole('combobox', { name: 'Body Condition Score' }).click()
+  await condition.click()
   await app.getByRole('option', { name: score.slice(-4).trim(), exact: true }).click()
 }
 
