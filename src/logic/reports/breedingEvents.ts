@@ -41,7 +41,8 @@ export const parts: Parts<BreedingEvent> = (events, texts) => [{
       { key: 'Days', label: texts.DaysBefore, kind: 'number', value: ({ Date, EventDate }) => calendarDays(Date, EventDate) },
       { key: 'BCS', label: texts.BCS, kind: 'number' },
       { key: 'Details', label: texts.FurtherInformation, wide: true, value: (event) => details(event, texts) },
-      { key: 'EventDate', label: texts.EventDate, kind: 'date' },
+      // In most languages the usual word for it is that of the event's own date.
+      { key: 'EventDate', label: texts.EventDateOfRecord, kind: 'date' },
     ],
   })],
 }]

@@ -146,9 +146,10 @@ test('a procedure is recorded from the note, and is on it with its animal', asyn
   await fill('Procedure', 'Dehorning')
   await userEvent.click(page.getByRole('checkbox', { name: 'Consent Required' }))
   await fill('Notes', 'Bled a little')
+  await fill('Quantity', '3')
   await tap(/^7/)
   await tap('Save & Add Another')
-  // The next calf gets the same, and needs the same consent, also from the line.
+  // The next calf gets the same once, and needs the same consent, also from the line.
   await expect.element(page.getByRole('dialog').getByLabelText('Notes')).toHaveValue('')
   const consent = page.getByRole('checkbox', { name: 'Consent Required' })
   await expect.element(consent).toBeChecked()
@@ -174,7 +175,7 @@ test('a procedure is recorded from the note, and is on it with its animal', asyn
     ['UK 7', null],
   ])
   expect([task.Note!.Services.find(({ IsProcedure }) => IsProcedure), task.Note!.header]).toMatchObject([
-    { Service: { value: 'Dehorning' }, Quantity: 4 },
+    { Service: { value: 'Dehorning' }, Quantity: 6 },
     { Auto: false, ServiceConsentDataEntries: task.DataEntries.map(({ ID }) => ID) },
   ])
 })
