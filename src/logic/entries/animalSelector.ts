@@ -11,6 +11,7 @@ import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '@/models/clie
 import { _getAnimal, getAnimalsByManagementID, getFilteredAnimals, inLookup, type Animal } from '@/models/clients/animals'
 import { lookupState } from '@/models/clients/animalStore'
 import { animalsIn, groupOf, loadGroups } from '@/models/clients/groups'
+import { numberOf } from '@/models/clients/names'
 import { arrange, type Column } from '@/ui/tableRows'
 import { useOtherFarms } from './otherFarms'
 
@@ -66,10 +67,12 @@ export interface Picking {
 
 const offered = 10
 
-export { numberOf } from '@/models/clients/names'
+export { numberOf }
 
 /** What a tile shows of an animal that is recorded or chosen. */
 export const shownAs = ({ UID, ID }: Chosen): Pick<Animal, 'ManagementID' | 'AnimalID'> => _getAnimal(UID) ?? { ManagementID: '', AnimalID: ID }
+/** What one calls it by. */
+export const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
 
 /** On the day of the record. A phone has room for the figures alone. */
 export function ageOf(DOB: WallTime, day: WallTime): string {

@@ -12,10 +12,11 @@ import type { AnimalForm } from '@/models/entries/AnimalForm'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry, type EntrySource } from '@/models/tasks/DataEntry'
 import { findDataEntry } from '@/models/tasks/entries'
-import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type RecordedAnimal } from './animalSelector'
+import { isSameAnimal, isSomebody, nobody, numberFor, type Chosen, type RecordedAnimal } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import { useClaim } from './claim'
 import { menuOf, openedFrom, removeEntry, wordsOf, type AnimalEntryForm, type FormParts } from './forms'
+import { tellRecorded, useNextAnimal } from './nextAnimal'
 import { useRecord } from './record'
 import { treatmentIn } from '../treatments/treatmentDialog'
 
@@ -23,7 +24,6 @@ import { treatmentIn } from '../treatments/treatmentDialog'
 const passOn = ({ UID, ID }: Chosen): void => void Object.assign(entryState, { currentAnimalUID: UID || emptyGuid(), currentAnimalID: ID || null })
 
 const animalOf = ({ UID, Name }: DataEntry): Chosen => ({ UID, ID: Name })
-const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
 
 /**
  * What every form about one animal does: it starts on the animal of the form before, saves and goes on to the next one, opens
@@ -234,9 +234,6 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     return isRepeatable || !isSomebody(one) ? undefined : entries.value.findLast((entry) => isSameAnimal(animalOf(entry), one))
   }
 
-  /** It goes along to the animal that is being chosen. */
-  let isAnybodys = false
-
   /** Saves what was entered for the animal on screen, and has the form free for another one. False when that animal has to keep it. */
   function putAway(typedOn = false): boolean {
     const isRecorded = hasContent() || (!typedOn && record.value.isToldByChoice)
@@ -267,25 +264,42 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     return dataEntry(type, theirs)
   }
 
-  function turnTo(next: Chosen, typedOn = false): void {
+  function turnTo(next: Chosen, typedOn: boolean): void {
+    if (isMoving.value) return moveTo(next)
     const theirs = recordOf(next)
     skipped = unconfirmed(next, typedOn)
-    if (isAnybodys) animal.value = theirs ? nobody : next
-    else if (!putAway(typedOn)) return
-    else if (theirs) showRecorded(theirs)
+    if (theirs) showRecorded(theirs)
     else animal.value = next
     tellLeft()
   }
+
+  const chooseNext = useNextAnimal({
+    animal,
+    sheet: (typedOn) => ({
+      hasAnimal: !goesAlong(typedOn),
+      isFilled: hasContent() || (!typedOn && record.value.isToldByChoice),
+      isCorrection: !!edited.value,
+      isMoving: isMoving.value,
+      asks: otherAnimal === 'asks',
+    }),
+    isRecorded(next) {
+      const theirs = recordOf(next)
+      return !!theirs && theirs.ID !== edited.value?.ID
+    },
+    isReady: joinPart,
+    putAway,
+    turnTo,
+  })
 
   /** What was saved because another animal was chosen. */
   let left: { entry: DataEntry; isNew: boolean } | null = null
   /** What wasn't, because nothing was entered for its animal alone. */
   let skipped: DataEntry | null = null
-  const { tell, withdraw } = useClaim(hasContent)
+  const { tell, tellSkipped, withdraw } = useClaim(hasContent)
 
   /** It may have been meant for the animal on screen, as long as that one has nothing. */
   function tellLeft(): void {
-    if (!left) return skipped ? tellSkipped(skipped) : withdraw()
+    if (!left) return skipped ? tellUnconfirmed(skipped) : withdraw()
     const { entry, isNew } = left
     const isFree = isNew && !edited.value && isSomebody(animal.value) && !record.value.isToldByChoice
     tell(
@@ -294,9 +308,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     )
   }
 
-  /** She may have been treated like the one before, or tapped by mistake. */
-  const tellSkipped = (entry: DataEntry): void =>
-    tell(format(res.NotSavedForFORMATO0FORMATC, numberFor(animalOf(entry))), { label: res.Save, go: () => put(entry) })
+  const tellUnconfirmed = (entry: DataEntry): void => tellSkipped(animalOf(entry), () => put(entry))
 
   /** The animal on screen takes over what was saved for another one. */
   function claim({ ID, Payload }: DataEntry): void {
@@ -325,23 +337,11 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     return true
   }
 
-  const refuse = (one: Chosen): void => toast.again('warning', format(res.FORMATO0FORMATCHasARecordAlready, numberFor(one)))
-
   /** The record that is being corrected was entered for the wrong animal. */
   function moveTo(next: Chosen): void {
-    const theirs = recordOf(next)
-    if (theirs && theirs.ID !== edited.value?.ID) return refuse(next)
     if (!joinPart()) return
     animal.value = next
     isMoving.value = false
-  }
-
-  async function askWhose(next: Chosen): Promise<Chosen> {
-    if (!joinPart()) return animal.value
-    const answer = await choose(res.WhichAnimalIsThisFor, [next, animal.value].map(numberFor))
-    if (answer === 0) animal.value = next
-    if (answer === 1) turnTo(next, false)
-    return animal.value
   }
 
   return {
@@ -370,21 +370,16 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
 
     /** What was entered stays with its animal. Gives the one on screen then. `typedOn`: the one before was only the beginning of a number. */
     choose(next: Chosen, typedOn: boolean): Chosen | Promise<Chosen> {
-      isAnybodys = goesAlong(typedOn)
       if (!typedOn) left = null
-      if (isMoving.value) moveTo(next)
-      else if (isSameAnimal(next, animal.value)) return animal.value
-      else if (otherAnimal === 'asks' && !typedOn && !edited.value && hasContent() && !isAnybodys && !recordOf(next)) return askWhose(next)
-      else turnTo(next, typedOn)
-      return animal.value
+      return chooseNext(next, typedOn)
     },
 
     /** An animal that was recorded already. */
     async open(entryID: string, typedOn = false): Promise<void> {
       const entry = entries.value.find(({ ID }) => sameId(ID, entryID))
       if (!entry || entry.ID === edited.value?.ID) return
-      if (isMoving.value) return refuse(animalOf(entry))
-      isAnybodys = goesAlong(typedOn)
+      if (isMoving.value) return tellRecorded(animalOf(entry))
+      const isAnybodys = goesAlong(typedOn)
       left = null
       skipped = unconfirmed(animalOf(entry), typedOn)
       if (isAnybodys && (await isJoined(entry))) return

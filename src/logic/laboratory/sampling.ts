@@ -1,10 +1,9 @@
 import { computed, ref, shallowReactive, shallowRef, toRef, watch } from 'vue'
-import { choose as ask } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { emptyGuid, sameId } from '@/core/ids'
 import { guardEdits, mayLeave } from '@/core/leaving'
-import { format, res } from '@/core/texts'
+import { res } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
 import { foundBy } from '@/models/entries/visit'
 import { isUnknown, ownerOf, type LabResult, type Pool, type SampleIDMethod } from '@/models/laboratory/case'
@@ -12,14 +11,14 @@ import { blankPool, following, resultsFor, sampleIDBy, samplesOf, withoutForm, t
 import { inPresentWords, isChosen } from '@/models/laboratory/tests'
 import { limbs } from '@/static/limbs'
 import { quarterTexts } from '@/static/udder'
-import { isSameAnimal, isSomebody, nobody, numberOf, shownAs, type Chosen, type RecordedAnimal } from '../entries/animalSelector'
+import { isSomebody, nobody, type Chosen, type RecordedAnimal } from '../entries/animalSelector'
 import { useClaim } from '../entries/claim'
+import { useNextAnimal } from '../entries/nextAnimal'
 import type { Laboratory } from './laboratory'
 
 type Typed = Partial<Pick<Sample, 'IsChecked' | 'SampleID' | 'Comment'>>
 
 const isKnown = ({ UID }: Chosen): boolean => !!UID && !sameId(UID, emptyGuid())
-const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
 
 /** Samples are taken of one animal after the other, or of a pool: the ticked tests, with IDs that go by the chosen method. */
 export function useSampling(laboratory: Laboratory) {
@@ -130,16 +129,13 @@ export function useSampling(laboratory: Laboratory) {
 
   // ---------------------------------------------------------------- another animal
 
-  const { tell, withdraw } = useClaim(isTyped)
+  const { tellSkipped, withdraw } = useClaim(isTyped)
 
-  /** Nothing was said of the animal on screen: somebody may have tapped her by mistake, or forgotten to save. */
-  function tellSkipped(): void {
-    if (!isWaiting() || samples.value.some(({ IsChecked, SampleID }) => IsChecked && !SampleID)) return
+  /** Nothing was said of the animal on screen. */
+  function tellUnsaved(): void {
+    if (!isWaiting() || isTyped() || samples.value.some(({ IsChecked, SampleID }) => IsChecked && !SampleID)) return
     const whose = sampled.value
-    tell(format(res.NotSavedForFORMATO0FORMATC, numberFor(whose)), {
-      label: res.Save,
-      go: () => void inTurn(() => storeSkipped(whose)).catch(BrisvoErrorHandler),
-    })
+    tellSkipped(whose, () => void inTurn(() => storeSkipped(whose)).catch(BrisvoErrorHandler))
   }
 
   async function storeSkipped(whose: Sampled): Promise<void> {
@@ -147,24 +143,20 @@ export function useSampling(laboratory: Laboratory) {
     await store(ready, whose, null)
   }
 
-  async function askWhose(wanted: Chosen): Promise<Chosen> {
-    const answer = await ask(res.WhichAnimalIsThisFor, [wanted, animal.value].map(numberFor))
-    return answer === 0 || (answer === 1 && (await save())) ? turnTo(wanted) : animal.value
-  }
-
-  function turnTo(wanted: Chosen): Chosen {
+  function turnTo(wanted: Chosen, typedOn: boolean): void {
+    if (!typedOn) tellUnsaved()
     opened.value = null
     isPicked = true
-    return (animal.value = wanted)
+    animal.value = wanted
   }
 
-  function choose(wanted: Chosen, typedOn: boolean): Chosen | Promise<Chosen> {
-    if (saving) return saving.catch(() => {}).then(() => choose(wanted, typedOn))
-    if (isSameAnimal(wanted, animal.value)) return animal.value
-    if (!typedOn && isSomebody(animal.value) && isTyped()) return askWhose(wanted)
-    if (!typedOn) tellSkipped()
-    return turnTo(wanted)
-  }
+  const choose = useNextAnimal({
+    animal,
+    sheet: (typedOn) => ({ hasAnimal: !typedOn && isSomebody(animal.value), isFilled: isTyped(), asks: true }),
+    saving: () => saving,
+    putAway: save,
+    turnTo,
+  })
 
   return {
     method,
@@ -210,7 +202,7 @@ export function useSampling(laboratory: Laboratory) {
       await saving?.catch(() => {})
       const result = results.value.find(({ DataID }) => sameId(DataID, id))
       if (!result || (isTyped() && !(await (isBegun() ? save() : mayLeave([edits]))))) return
-      tellSkipped()
+      tellUnsaved()
       startOver(result.IsPooled ? nobody : result)
       pool.value = result.IsPooled ? poolOf(result) : null
       opened.value = result.IsPooled || isUnknown(result) ? result : null

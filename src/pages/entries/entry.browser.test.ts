@@ -55,9 +55,11 @@ async function begin(form = '#BCS'): Promise<void> {
   const task = new Task()
   await addTask(task)
   taskModel.value = task
+  // An animal that the test before has only chosen would hold its form open.
+  answer = 1
+  await appRouting.run(form)
   asked.length = 0
   answer = 0
-  await appRouting.run(form)
 }
 
 test('cow after cow is scored, corrected and never lost', async () => {
