@@ -2,27 +2,31 @@ import { shallowRef } from 'vue'
 import { dayjs, localText, type WallTime } from '@/core/dates'
 import { session } from '@/core/session'
 import type { TaskFields } from './contract/tasks'
+import { countedRows, recorded, uncountedTypes, type RecordCounts, type RecordedRows } from './recorded'
 import type { Value } from './statements'
 import { read } from './store'
+import { Tasks } from './tables'
 
 /** Changes whenever stored tasks have changed; lists then read them anew. */
 export const tasksChanged = shallowRef(0)
 
-/** What is recorded on a visit, by the names that screens use: the table that names its visit, and which of its rows count. */
-const recorded = {
-  _DataEntries: ['DataEntries', ''],
-  _VetTech: ['VetTechs', '', 'JOIN VetTechs_DataEntries ON UPPER(VetTechID) = UPPER(VetTechs.ID)'],
-  _ExamTreat: ['ExamTreat', ''],
-  _SyndromicCases: ['SyndromicCases', ''],
-  // Neither the laboratory's own record nor the steps of protocols count.
-  _Udder: ['Udder_Data', 'AND Type NOT IN (5, 8)'],
-  _LabTest: ['LabCase_Data', 'AND Type <> 0'],
-} as const satisfies Record<string, readonly [table: string, only: string, others?: string]>
+/** The table that names the visit, and which rows count. The animals of a herd visit lie below its record. */
+function source(rows: RecordedRows): { visits: string; others: string; only: string } {
+  const { name, owner, options } = rows.table
+  const types = uncountedTypes(rows)
+  const only = types.length ? `AND ${name}.Type NOT IN (${types.join(', ')})` : ''
+  return options.parent === Tasks.name
+    ? { visits: name, others: '', only }
+    : { visits: options.parent!, others: `JOIN ${name} ON UPPER(${name}.${owner}) = UPPER(${options.parent}.ID)`, only }
+}
 
-const counts: Readonly<Record<keyof typeof recorded | '_DeliveryNotes', string>> = {
-  ...(Object.fromEntries(
-    Object.entries(recorded).map(([name, [table, only, others = '']]) => [name, `FROM ${table} ${others} WHERE UPPER(${table}.TaskID) = Tasks.ID ${only}`]),
-  ) as Record<keyof typeof recorded, string>),
+const counts: Readonly<Record<string, string>> = {
+  ...Object.fromEntries(
+    countedRows().map((rows) => {
+      const { visits, others, only } = source(rows)
+      return [rows.counted, `FROM ${visits} ${others} WHERE UPPER(${visits}.TaskID) = Tasks.ID ${only}`]
+    }),
+  ),
   _DeliveryNotes: 'FROM DeliveryNote_Products WHERE UPPER(DeliveryNoteID) = Tasks.ID',
 }
 
@@ -31,10 +35,9 @@ const shown = { Product: '', Service: " AND iif(json_valid(Data), Data ->> 'IsHi
 const noteLines = Object.entries(shown).map(([kind, only]) => `(SELECT count(*) FROM NewDeliveryNote_${kind} WHERE UPPER(DeliveryNoteID) = Tasks.ID${only})`)
   .join(' + ')
 
-const dated = [...Object.values(recorded).map(([table]) => table), 'NewDeliveryNote']
 /** Of what still has to go: only that can have been forgotten. */
 const latestRecord = `iif(coalesce(Tasks.SyncDate, '') = '', (SELECT max(DateModified) FROM (${
-  dated.map((table) => `SELECT DateModified FROM ${table} WHERE UPPER(TaskID) = Tasks.ID`).join(' UNION ALL ')
+  Object.values(recorded).map((rows) => `SELECT DateModified FROM ${source(rows).visits} WHERE UPPER(TaskID) = Tasks.ID`).join(' UNION ALL ')
 })), NULL)`
 
 /** How much lies in a task's tables, by the names that screens use. */
@@ -42,11 +45,10 @@ const countsJSON = `json_object(${
   Object.entries(counts).map(([name, from]) => `'${name}', (SELECT count(*) ${from})`).join(', ')
 }, '_NewDeliveryNotes', ${noteLines}, '_LastRecorded', ${latestRecord})`
 
-export type TaskCounts = Record<keyof typeof counts | '_NewDeliveryNotes', number>
 /** As the database gives them, with the time of the latest record. */
-type Counted = TaskCounts & { _LastRecorded: WallTime | null }
+type Counted = RecordCounts & { _LastRecorded: WallTime | null }
 
-const split = ({ _LastRecorded: lastRecorded, ...all }: Counted): { counts: TaskCounts; lastRecorded: WallTime | null } => ({ counts: all, lastRecorded })
+const split = ({ _LastRecorded: lastRecorded, ...all }: Counted): { counts: RecordCounts; lastRecorded: WallTime | null } => ({ counts: all, lastRecorded })
 
 /** Null when the task has just left the device. */
 export async function countRecords(key: string): Promise<ReturnType<typeof split> | null> {
@@ -77,7 +79,7 @@ export interface TaskLine
   extends Pick<TaskFields, (typeof fields)[number] | (typeof flags)[number] | 'ID' | 'SyncDate' | 'DateModified' | 'ClientID' | 'Dirty'>
 {
   key: string
-  counts: TaskCounts
+  counts: RecordCounts
   lastRecorded: WallTime | null
   /** The client, when the device has it. */
   client: LineClient | null
@@ -168,8 +170,8 @@ const open = "Complete = 'false' AND coalesce(SyncDate, '') = ''"
 const unfinishedTasks =
   `SELECT Tasks.ID AS key, Tasks.Data ->> 'Title' AS Title, Tasks.Data ->> 'ClientName' AS ClientName, Scheduled AS ScheduledStartDate, sum(records.count) AS count
   FROM (${
-    Object.values(recorded).map(([table, only, others = '']) =>
-      `SELECT UPPER(${table}.TaskID) AS task, count(*) AS count FROM ${table} ${others} WHERE TRUE ${only} GROUP BY 1`
+    countedRows().map(source).map(({ visits, others, only }) =>
+      `SELECT UPPER(${visits}.TaskID) AS task, count(*) AS count FROM ${visits} ${others} WHERE TRUE ${only} GROUP BY 1`
     ).join(' UNION ALL ')
   }) AS records
   CROSS JOIN Tasks ON Tasks.ID = records.task WHERE Tasks.TaskManagerID = ?1 AND ${open} GROUP BY Tasks.ID ORDER BY Scheduled`

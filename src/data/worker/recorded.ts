@@ -2,7 +2,8 @@ import type { TaskRecord } from '../contract/tasks'
 import { newGuid, sameId, upper } from '@/core/ids'
 import type { Value } from '../statements'
 import { belongsTo } from '../owned'
-import { DataEntries, LabCase_Data, Tasks, Udder_Data, VetTechs, VetTechs_DataEntries, type Table } from '../tables'
+import { recorded as listed, type RecordedRows } from '../recorded'
+import { Tasks, VetTechs, type Table } from '../tables'
 import { readCases, storeCases, type SentCase } from './cases'
 import { isSame } from './changes'
 import { readNote, storeNote } from './notes'
@@ -13,12 +14,8 @@ import type { TaskDatabase } from './jobs'
 
 type Line = Readonly<Record<string, unknown>>
 
-/** One kind of what belongs to a visit. Each kind is one line of the list below. */
-export interface RecordedKind {
-  /** Its name in uploads. */
-  slot: string
-  /** What tells its records apart. */
-  line: string
+/** How one kind of records travels. */
+interface Way {
   /** The lists within one of its records that hold records of the visit, too. */
   held?: readonly string[]
   /** Its own fields only say what was chosen: work is what it holds. */
@@ -29,9 +26,18 @@ export interface RecordedKind {
   store: (database: TaskDatabase, key: string, recorded: never, now: string) => void
 }
 
+export interface RecordedKind extends Way {
+  /** Its name in uploads. */
+  slot: string
+  /** What tells its records apart. */
+  line: string
+}
+
 /** Where records lie as the `Data` of rows. */
 interface Rows {
   table: Table
+  /** What tells them apart. */
+  line: string
   /** Of a table with several kinds. */
   type?: number
   /** The field in which a record tells when it was written. */
@@ -40,30 +46,31 @@ interface Rows {
   lists?: Readonly<Record<string, Rows & { /** Its field with the record's ID, where a visit has several. */ of?: string }>>
 }
 
-function readRows(database: TaskDatabase, { table, type, dated, lists = {} }: Rows, key: string): Line[] {
+function readRows(database: TaskDatabase, { table, line, type, dated, lists = {} }: Rows, key: string): Line[] {
   const ofType = type === undefined ? '' : ` AND Type = ${type}`
   const rows = database.query<{ ID: string; Data: string; DateModified: string }>(
     `SELECT ID, Data, DateModified FROM ${table.name} WHERE ${belongsTo(Tasks, table)} AND json_valid(Data)${ofType} ORDER BY rowid`,
     [key],
   )
   return rows.map(({ ID, Data, DateModified }) => {
-    const record = { ...(JSON.parse(Data) as Line), ...(dated ? { [dated]: DateModified } : {}) }
+    const stored = JSON.parse(Data) as Line
+    const record = { ...stored, ...(line in stored ? {} : { [line]: ID }), ...(dated ? { [dated]: DateModified } : {}) }
     const within = Object.entries(lists).map(([list, { of, ...held }]) =>
-      [list, readRows(database, held, key).filter((line) => !of || sameId(String(line[of]), ID))] as const
+      [list, readRows(database, held, key).filter((one) => !of || sameId(String(one[of]), ID))] as const
     )
     return { ...record, ...Object.fromEntries(within) }
   })
 }
 
-function storeRows(database: TaskDatabase, rows: Rows, line: string, key: string, records: readonly Line[], now: string): void {
-  const { table, type: Type, dated = 'DateTimeStamp', lists = {} } = rows
+function storeRows(database: TaskDatabase, rows: Rows, key: string, records: readonly Line[], now: string): void {
+  const { table, line, type: Type, dated = 'DateTimeStamp', lists = {} } = rows
   for (const record of records) {
     const ID = upper(String(record[line]))
     const own = Object.fromEntries(Object.entries(record).filter(([name]) => !(name in lists)))
     const values: Readonly<Record<string, Value>> = { [table.owner]: key, ID, Type, Data: JSON.stringify(own), DateModified: String(record[dated] ?? now) }
     const { sql, params } = table.insertion(table.columns.map((column) => values[column]))
     database.run(sql, params)
-    for (const [list, held] of Object.entries(lists)) storeRows(database, held, line, ownerOf(held, key, ID), (record[list] ?? []) as Line[], now)
+    for (const [list, held] of Object.entries(lists)) storeRows(database, held, ownerOf(held, key, ID), (record[list] ?? []) as Line[], now)
   }
 }
 
@@ -71,25 +78,22 @@ function storeRows(database: TaskDatabase, rows: Rows, line: string, key: string
 const ownerOf = ({ table: { owner } }: Rows, visit: string, record: string): string => (owner === 'TaskID' ? visit : record)
 
 /** A table of the visit's own, which travels as a list. */
-export const listOf = (rows: Rows, line: string): Omit<RecordedKind, 'slot'> => ({
-  line,
+export const listOf = (rows: Rows): Way => ({
   read: (database, key) => readRows(database, rows, key),
-  store: (database, key, records: readonly Line[], now) => storeRows(database, rows, line, key, records, now),
+  store: (database, key, records: readonly Line[], now) => storeRows(database, rows, key, records, now),
 })
 
 /** A record of which a visit has one. Of several, the one written last counts, and holds what all have. */
-export const oneOf = (rows: Rows, line: string): Omit<RecordedKind, 'slot'> => ({
-  line,
+export const oneOf = (rows: Rows): Way => ({
   held: Object.keys(rows.lists ?? {}),
   read: (database, key) => readRows(database, rows, key).at(-1) ?? null,
-  store: (database, key, record: Line, now) => storeRows(database, rows, line, key, [record], now),
+  store: (database, key, record: Line, now) => storeRows(database, rows, key, [record], now),
 })
 
 /** Several kinds under one name. */
-function together(line: string, kinds: Readonly<Record<string, Omit<RecordedKind, 'slot'>>>): Omit<RecordedKind, 'slot'> {
+function together(kinds: Readonly<Record<string, Way>>): Way {
   const holdsAny = (found: unknown): boolean => (Array.isArray(found) ? found.length > 0 : !!found)
   return {
-    line,
     held: Object.values(kinds).flatMap(({ held = [] }) => held),
     read(database, key) {
       const found = Object.entries(kinds).map(([name, { read }]) => [name, read(database, key)] as const)
@@ -101,30 +105,41 @@ function together(line: string, kinds: Readonly<Record<string, Omit<RecordedKind
   }
 }
 
-const udder = (type: number, lists?: Rows['lists']): Rows => ({ table: Udder_Data, type, dated: 'UdderDateModified', lists })
-const laboratory = (type: number, lists?: Rows['lists']): Rows => ({ table: LabCase_Data, type, dated: 'LabCaseDataDateModified', lists })
-const cows: Rows = { table: VetTechs_DataEntries, dated: 'VetTechDateModified' }
+const rowsOf = ({ table, line = 'ID', dated, types }: RecordedRows, type = '', lists?: Rows['lists']): Rows => ({
+  table,
+  line,
+  dated,
+  type: types?.[type],
+  lists,
+})
+const udder = (type: keyof typeof listed.Udder.types, lists?: Rows['lists']): Rows => rowsOf(listed.Udder, type, lists)
+const laboratory = (type: keyof typeof listed.LabTest.types, lists?: Rows['lists']): Rows => rowsOf(listed.LabTest, type, lists)
+
+/** Kinds that travel in a form of their own. */
+const ways: Readonly<Partial<Record<string, Way>>> = {
+  Udder: together({
+    Examinations: listOf(udder('Examination')),
+    ICSCCs: listOf(udder('ICSCC')),
+    CMTs: listOf(udder('CMT')),
+    Treatments: listOf(udder('Treatment')),
+    DryOffs: listOf(udder('DryOff')),
+    Lab: oneOf(udder('Lab', { Results: udder('Lab_Result') })),
+    Protocols: listOf(udder('Protocol', { Steps: { ...udder('Protocol_Step'), of: 'ParentID' } })),
+  }),
+  LabTest: oneOf(laboratory('Lab', { Results: laboratory('Lab_Result') })),
+  VetTech: { isChoice: true, ...oneOf({ table: VetTechs, line: 'ID', lists: { AllVetTechs: rowsOf(listed.VetTech) } }) },
+  SyndromicCases: { read: readCases, store: storeCases },
+  DeliveryNotes: { read: readNote, store: storeNote },
+} satisfies Partial<Record<keyof typeof listed, Way>>
+
+/** All others travel as a list of their rows, or as one for each type. */
+const usualWay = (rows: RecordedRows): Way =>
+  rows.types ? together(Object.fromEntries(Object.keys(rows.types).map((type) => [type, listOf(rowsOf(rows, type))]))) : listOf(rowsOf(rows))
 
 /** Devices send and bring back by this list, and the practice unites by it what several devices have recorded. */
-export const recordedKinds: readonly RecordedKind[] = [
-  { slot: 'DataEntries', ...listOf({ table: DataEntries }, 'ID') },
-  {
-    slot: 'Udder',
-    ...together('DataID', {
-      Examinations: listOf(udder(0), 'DataID'),
-      ICSCCs: listOf(udder(1), 'DataID'),
-      CMTs: listOf(udder(2), 'DataID'),
-      Treatments: listOf(udder(3), 'DataID'),
-      DryOffs: listOf(udder(4), 'DataID'),
-      Lab: oneOf(udder(5, { Results: udder(6) }), 'DataID'),
-      Protocols: listOf(udder(7, { Steps: { ...udder(8), of: 'ParentID' } }), 'DataID'),
-    }),
-  },
-  { slot: 'LabTest', ...oneOf(laboratory(0, { Results: laboratory(1) }), 'DataID') },
-  { slot: 'VetTech', isChoice: true, ...oneOf({ table: VetTechs, lists: { AllVetTechs: cows } }, 'ID') },
-  { slot: 'SyndromicCases', line: 'ID', read: readCases, store: storeCases },
-  { slot: 'DeliveryNotes', line: 'ID', read: readNote, store: storeNote },
-]
+export const recordedKinds: readonly RecordedKind[] = Object.entries<RecordedRows>(listed).flatMap(([slot, rows]) =>
+  rows.line ? [{ slot, line: rows.line, ...(ways[slot] ?? usualWay(rows)) }] : []
+)
 
 /** All that was recorded on a visit, by its slots. */
 export type Recorded = Partial<TaskRecord>

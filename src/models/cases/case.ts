@@ -57,7 +57,6 @@ export interface SyndromicCase {
 registerHome(DataEntryFormTypes.SyndromicSurveillance, {
   table: SyndromicCases,
   owner: (task) => task.getID(),
-  count: () => '_SyndromicCases',
   animal: (payload) => ({ UID: '', ID: (payload as SyndromicCase).Name }),
 })
 

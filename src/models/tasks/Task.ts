@@ -5,6 +5,7 @@ import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import type { Named } from '@/data/contract/libraries'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
+import { noRecords, type RecordCounts } from '@/data/recorded'
 import { taskKey } from '@/data/taskRow'
 import type { Client } from '../clients/Client'
 import { TamselClient } from '../clients/current'
@@ -12,7 +13,7 @@ import type { Note } from '../notes/note'
 import type { DataEntry } from './DataEntry'
 import { newHerdVisit, type HerdVisit } from './herdVisit'
 import { withEntries } from './homes'
-import { colourOf, estimatedEnd, IncrementDisplay, type RecordCounts, type TaskState } from './state'
+import { colourOf, estimatedEnd, IncrementDisplay, type TaskState } from './state'
 
 /** A visit to a client; in the farm edition an event on the farm. The open one also holds what was recorded on it. */
 export class Task extends Model implements TaskFields, TaskState {
@@ -71,16 +72,7 @@ export class Task extends Model implements TaskFields, TaskState {
   /** What was recorded, in the order in which it came. */
   DataEntries: readonly DataEntry[] = []
   /** How much lies in the task's tables beside these. */
-  otherRecords: RecordCounts = {
-    _DataEntries: 0,
-    _VetTech: 0,
-    _ExamTreat: 0,
-    _SyndromicCases: 0,
-    _Udder: 0,
-    _LabTest: 0,
-    _DeliveryNotes: 0,
-    _NewDeliveryNotes: 0,
-  }
+  otherRecords: RecordCounts = noRecords()
   /** What is recorded on each animal of a herd visit. */
   HerdVisit: HerdVisit = newHerdVisit()
   lastRecorded: WallTime | null = null

@@ -17,7 +17,6 @@ const type = DataEntryFormTypes.VetTech
 registerHome(type, {
   table: VetTechs_DataEntries,
   owner: ({ HerdVisit }) => HerdVisit.ID,
-  count: () => '_VetTech',
   animal: (payload) => (payload as { Animal: VetTech_Animal }).Animal,
   complete: (
     payload,

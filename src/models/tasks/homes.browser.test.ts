@@ -1,13 +1,24 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
+import { milkings } from '../../../test/fixtures/milkings'
+import milkingsWorker from '../../../test/fixtures/milkingsWorker?worker&url'
 import { session } from '@/core/session'
+import type { CopyName } from '@/data/contract/actions'
+import type { TaskRecord } from '@/data/contract/tasks'
+import { download } from '@/data/exchange'
 import { openStore } from '@/data/opening'
+import { write } from '@/data/store'
 import { Udder_Data } from '@/data/tables'
-import { tasksBetween } from '@/data/tasks'
+import { taskOverview, tasksBetween } from '@/data/tasks'
+import { _getPermissions } from '@/data/user/permissions'
+import { SettingsModel, useSettings } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
+import { unite, type Copy } from '../../../practice/recorded'
 import { dataEntry, payloadOf } from './DataEntry'
 import { changeEntries } from './entries'
+import { tasksDownload } from './exchange'
 import { registerHome } from './homes'
+import { emptyDevice } from './reset'
 import { _getTaskModel, addTask } from './store'
 import { Task } from './Task'
 
@@ -15,14 +26,26 @@ const milking = 901
 /** Counts as protocols' steps do there: not at all. */
 const step = 8
 
+/** Loads the database's worker with the test's own kind of record. */
+const PlainWorker = globalThis.Worker
+vi.stubGlobal(
+  'Worker',
+  class extends PlainWorker {
+    constructor(_: string | URL, options?: WorkerOptions) {
+      super(milkingsWorker, options)
+    }
+  },
+)
+
+const open = () => openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await open()
   Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
   registerHome(milking, {
     table: Udder_Data,
     owner: (task) => task.getID(),
-    count: ({ Row }) => (Row === step ? null : '_Udder'),
     animal: (payload) => ({ UID: (payload as { Cow: string }).Cow, ID: 'UK 1' }),
   })
 })
@@ -54,4 +77,50 @@ test('a visit with such records alone knows when the last one was made, and so i
   await changeEntries(task, [{ after: dataEntry(milking, { UID: 'A1', ID: 'UK 1', toPayload: () => '{"Cow":"A1"}' }) }])
   const line = (await tasksBetween('2000', '3000')).find(({ key }) => key === task.getID())
   expect(line!.lastRecorded).toBeTruthy()
+})
+
+/** A practice that gives back what it gets. */
+function playPractice(): void {
+  let held: Copy[] = []
+  const Copies: Record<string, string[]> = {}
+  vi.spyOn(globalThis, 'fetch').mockImplementation(async (_, request) => {
+    const body = new URLSearchParams(await new Response(request!.body).text())
+    const read = (field: string): unknown => JSON.parse(decodeURIComponent(body.get(field) || 'null'))
+    const { Tasks = [] } = (read('taskList') ?? {}) as { Tasks?: TaskRecord[] }
+    // Of what was recorded, it has what it unites.
+    if (Tasks.length) held = Tasks.map((task) => ({ ...task, Milkings: undefined, ...unite({}, task) }))
+    for (const [key, { name }] of Object.entries((read('copies') ?? {}) as Record<string, CopyName>)) Copies[key] = [name]
+    return Response.json({ practice: 1, accepted: true, time: '2027-02-01T00:00:00.000Z', Tasks: held, DeletedTasks: [], ReassignedTasks: [], Copies })
+  })
+}
+
+test('a new kind of record needs a line in the list of kinds: it counts, goes to the practice, and is back after a reset', async () => {
+  const type = 902
+  registerHome(type, { table: milkings.table, owner: (task) => task.getID() })
+  useSettings(new SettingsModel())
+  await _getPermissions()
+  await write([{ sql: 'DELETE FROM Tasks', params: [] }], '')
+  const task = new Task()
+  await addTask(task)
+  const milked = (litres: number, Row: number) =>
+    dataEntry(type, { UID: 'A1', ID: 'UK 1', Row, toPayload: () => JSON.stringify({ UID: 'A1', ID: 'UK 1', litres }) })
+  await changeEntries(task, [milked(20, 0), milked(30, 0), milked(1, 1)].map((after) => ({ after })))
+  const shown = async () => {
+    const [line] = await tasksBetween('2000', '3000')
+    const { DataEntries, counts } = (await _getTaskModel(task.getID()))!
+    return {
+      counts: [line!.counts, counts].map((all: Record<string, number>) => all._Milkings),
+      unfinished: (await taskOverview()).unfinished.map(({ count }) => count),
+      entries: DataEntries.map((entry) => [payloadOf<{ litres: number }>(entry).litres, entry.Row, entry.Name, entry.DateTimeStamp]),
+    }
+  }
+  const before = await shown()
+  expect(before).toEqual({ counts: [2, 2], unfinished: [2], entries: [[20, 0], [30, 0], [1, 1]].map((one) => [...one, 'UK 1', expect.any(String)]) })
+
+  playPractice()
+  await emptyDevice()
+  await open()
+  expect(await tasksBetween('2000', '3000')).toEqual([])
+  await download(tasksDownload)
+  expect(await shown()).toEqual(before)
 })

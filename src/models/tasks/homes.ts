@@ -1,12 +1,12 @@
 import { RecordError } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
 import { belongsTo } from '@/data/owned'
+import { countedRows, recorded, uncountedTypes, type CountedRows, type RecordCounts } from '@/data/recorded'
 import type { Statement, Value } from '@/data/statements'
 import { read } from '@/data/store'
 import { DataEntries, Tasks, type Table } from '@/data/tables'
 import { markRaw } from 'vue'
 import { _JSONify, entryKey, type DataEntry } from './DataEntry'
-import type { RecordCounts } from './state'
 import type { Task } from './Task'
 
 // Some kinds of records lie in tables of their own, under which the practice knows them. Everybody else finds them among
@@ -14,26 +14,29 @@ import type { Task } from './Task'
 
 /** Where the entries of a type lie that have their own table. */
 export interface Home {
-  /** Its `Data` is the payload alone. */
+  /** One of those in `data/recorded.ts`, by which its rows count. Its `Data` is the payload alone. */
   table: Table
   /** The visit's key, or that of a record of the visit. */
   owner: (task: Task) => string
-  /** Where a row counts, in place of `_DataEntries`; null for one that doesn't. */
-  count: (row: DataEntry) => keyof RecordCounts | null
   /** Where the payload itself doesn't name its animal. */
   animal?: (payload: object) => { UID: string; ID: string }
   /** Adds to a payload from elsewhere what only its visit says. */
   complete?: (payload: object, task: Task) => object
 }
 
-const homes = new Map<number, Home>()
+const homes = new Map<number, Home & { rows: CountedRows }>()
 
-export const registerHome = (type: number, home: Home): void => void homes.set(type, home)
+export function registerHome(type: number, home: Home): void {
+  const rows = countedRows().find(({ table }) => table === home.table)
+  // Its records would never leave the device, and a reset would lose them.
+  if (!rows?.line) throw new Error(`data/recorded.ts doesn't say how records in ${home.table.name} go up`)
+  homes.set(type, { ...home, rows })
+}
 
-type Countable = Pick<DataEntry, 'DataEntryType'>
-const countOf = (entry: Countable): keyof RecordCounts | null => {
-  const home = homes.get(entry.DataEntryType)
-  return home ? home.count(entry as DataEntry) : '_DataEntries'
+/** Null for what only belongs to others. */
+function countOf({ DataEntryType, Row }: DataEntry): keyof RecordCounts | null {
+  const rows = homes.get(DataEntryType)?.rows ?? recorded.DataEntries
+  return Row !== undefined && uncountedTypes(rows).includes(Row) ? null : rows.counted
 }
 
 /** False for what only belongs to other records, such as the case of a laboratory's samples. */

@@ -3,24 +3,12 @@ import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
+import { countedRows, type RecordCounts } from '@/data/recorded'
 import { taskKey } from '@/data/taskRow'
 import type { TaskFields } from '@/data/contract/tasks'
 import { settings } from '@/data/user/settings'
 
 // What state a task is in, for the lines of a list and for the open task alike.
-
-/** How many records a task holds, by the tables in which they lie. */
-export interface RecordCounts {
-  _DataEntries: number
-  _VetTech: number
-  _ExamTreat: number
-  _SyndromicCases: number
-  _Udder: number
-  _LabTest: number
-  /** Lines of the older billing form, and of the delivery note. */
-  _DeliveryNotes: number
-  _NewDeliveryNotes: number
-}
 
 type Dated = Pick<TaskFields, 'Unscheduled' | 'OverdueDateTime' | 'ScheduledStartDate'>
 type Sent = Pick<TaskFields, 'ID' | 'Brisvo' | 'SyncDate' | 'IsServerCompletePending'>
@@ -56,8 +44,7 @@ export const IncrementDisplay = ({ RecurrenceIncrement }: { RecurrenceIncrement:
 
 type Counted = Pick<TaskState, 'counts'>
 
-export const _DataEntryCount = ({ counts }: Counted): number =>
-  counts._DataEntries + counts._VetTech + counts._ExamTreat + counts._SyndromicCases + counts._Udder + counts._LabTest
+export const _DataEntryCount = ({ counts }: Counted): number => countedRows().reduce((sum, { counted }) => sum + counts[counted], 0)
 
 const holdsData = (task: Counted): boolean => _DataEntryCount(task) > 0 || (session.isBrisvo && task.counts._DeliveryNotes + task.counts._NewDeliveryNotes > 0)
 

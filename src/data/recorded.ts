@@ -1,0 +1,63 @@
+import { DataEntries, ExamTreat, LabCase_Data, NewDeliveryNote, SyndromicCases, Udder_Data, VetTechs_DataEntries, type Table } from './tables'
+
+// All that belongs to a visit, in one list: screens count by it, devices send and bring back, and the practice unites what several of
+// them have recorded. `worker/recorded.ts` adds how a kind travels that is more than a list of its rows.
+
+/** One kind of what belongs to a visit. */
+export interface RecordedRows {
+  /** By which name screens count its rows. A delivery note counts by its lines. */
+  counted?: `_${string}`
+  table: Table
+  /** What tells its records apart in uploads. Without it they stay on the device. */
+  line?: string
+  /** The field in which uploads say when a row was written, where its `Data` doesn't. */
+  dated?: string
+  /** The `Type` of its rows. */
+  types?: Readonly<Record<string, number>>
+  /** Types that only belong to others: they don't count. */
+  within?: readonly string[]
+}
+
+/** By their names in uploads. New ones come last: in another order, every copy that a device has sent would look changed. */
+export const recorded = {
+  DataEntries: { counted: '_DataEntries', table: DataEntries, line: 'ID' },
+  Udder: {
+    counted: '_Udder',
+    table: Udder_Data,
+    line: 'DataID',
+    dated: 'UdderDateModified',
+    types: { Examination: 0, ICSCC: 1, CMT: 2, Treatment: 3, DryOff: 4, Lab: 5, Lab_Result: 6, Protocol: 7, Protocol_Step: 8 },
+    within: ['Lab', 'Protocol_Step'],
+  },
+  LabTest: {
+    counted: '_LabTest',
+    table: LabCase_Data,
+    line: 'DataID',
+    dated: 'LabCaseDataDateModified',
+    types: { Lab: 0, Lab_Result: 1 },
+    within: ['Lab'],
+  },
+  VetTech: { counted: '_VetTech', table: VetTechs_DataEntries, line: 'ID', dated: 'VetTechDateModified' },
+  SyndromicCases: { counted: '_SyndromicCases', table: SyndromicCases, line: 'ID' },
+  DeliveryNotes: { table: NewDeliveryNote, line: 'ID' },
+  ExamTreat: { counted: '_ExamTreat', table: ExamTreat },
+} as const satisfies Readonly<Record<string, RecordedRows>>
+
+type Counted = Extract<(typeof recorded)[keyof typeof recorded], { counted: string }>['counted']
+
+/** How much a task holds, with the lines of the older billing form and of the delivery note. */
+export type RecordCounts = Record<Counted | '_DeliveryNotes' | '_NewDeliveryNotes', number>
+
+/** Those that count as work; what is charged for it doesn't. */
+export type CountedRows = RecordedRows & { counted: Counted }
+
+export const countedRows = (): CountedRows[] => Object.values<RecordedRows>(recorded).filter((rows): rows is CountedRows => !!rows.counted)
+
+export const noRecords = (): RecordCounts => ({
+  ...(Object.fromEntries(countedRows().map(({ counted }) => [counted, 0])) as Record<Counted, number>),
+  _DeliveryNotes: 0,
+  _NewDeliveryNotes: 0,
+})
+
+/** The `Type` of what only belongs to others. */
+export const uncountedTypes = ({ types = {}, within = [] }: RecordedRows): number[] => within.map((name) => types[name]!)
