@@ -6,7 +6,8 @@ import type { Library } from '@/data/contract/libraries'
 import { libraries, libraryNames, staticData, type LibraryName } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { Static } from '@/data/tables'
-import { SettingsModel, settings, useSettings } from '@/data/user/settings'
+import { reportLanguages } from '@/data/user/reportLanguages'
+import { SettingsModel, useSettings } from '@/data/user/settings'
 import { Database, loadEngine } from '@/data/worker/database'
 import { applySchema } from '@/data/worker/schema'
 import { aboutClient } from '@/logic/documents/about'
@@ -75,7 +76,7 @@ beforeAll(async () => {
   })
   await _setRes('en')
   useSettings(new SettingsModel())
-  settings.ReportRes = 'de-de'
+  reportLanguages.ReportRes = 'de-de'
   const { FrenchDeliveryNotes, OperatorDeliveryNote, CommunicatorDeliveryNote, AdvisorDeliveryNote, AdvocateDeliveryNote } = solutions
   const notesOfOthers: readonly number[] = [FrenchDeliveryNotes, OperatorDeliveryNote, CommunicatorDeliveryNote, AdvisorDeliveryNote, AdvocateDeliveryNote]
   session.myAccessibleSolutions = Object.values(solutions).filter((module) => !notesOfOthers.includes(module))
@@ -293,7 +294,7 @@ function visit(): Task {
 }
 
 async function write(kind: DocumentKind, task: Task, language: string): Promise<readonly Section[]> {
-  settings.ReportRes = language
+  reportLanguages.ReportRes = language
   await produce([kind], aboutClient(new Client(), task), { notes: '' }, 'PrintReport')
   return drawn.pop()!.sections
 }

@@ -14,7 +14,9 @@ import { commsErrorHandler, credentials, post, ServerFailure } from '@/data/serv
 import { UserPermissions, Users } from '@/data/tables'
 import { LogMeIn, untilOffline, type LoggedIn } from '@/data/user/login'
 import { _getPermissions, PermissionsModel } from '@/data/user/permissions'
-import { _getSettings, settings, surroundings } from '@/data/user/settings'
+import { ensureAvailableReportLanguagesExist } from '@/data/user/reportLanguages'
+import { _getSettings, surroundings } from '@/data/user/settings'
+import { saveServerSignature } from '@/data/user/signature'
 import { startTelemetry, telemetry } from '@/data/user/telemetry'
 import { _getUsersData, activeUser, lastUser, loadToken, passwordFits, restartApp, setActive, userNamed, type User } from '@/data/user/users'
 import { doors, LoginModel } from '@/logic/security/login'
@@ -157,7 +159,7 @@ async function loadData(user: User, form: LoginModel | null, loggedIn?: LoggedIn
   await _getPermissions()
   await _getUsersData()
   const lastLogin = await _getSettings(form?.Res)
-  if (loggedIn && session.isBrisvo) await settings.saveServerSignature(loggedIn.answer.payload)
+  if (loggedIn && session.isBrisvo) await saveServerSignature(loggedIn.answer.payload)
   if (lastLogin) viewModel.LastLoggedIn = lastLogin
   // Its version tells the next start that the upgrade is done.
   await viewModel.save()
@@ -178,7 +180,7 @@ const patience = 120_000
 /** Waits for what the device has never had, but not for ever. */
 async function firstDownloads(atLogin: boolean): Promise<void> {
   const done = Promise.all(dailyUpdate([], atLogin)).then(() => true)
-  if (await Promise.race([done, pause(patience)])) return settings.ensureAvailableReportLanguagesExist()
+  if (await Promise.race([done, pause(patience)])) return ensureAvailableReportLanguagesExist()
   tryAddBreadcrumb('Splash forceably closed 2 mins after std')
 }
 

@@ -9,6 +9,7 @@ import { download } from '../exchange'
 import { openStore } from '../opening'
 import { read, write } from '../store'
 import { _getPermissions } from '../user/permissions'
+import { reportLanguages, toggleReportLanguage } from '../user/reportLanguages'
 import { SettingsModel, settings, useSettings } from '../user/settings'
 import { libraries as sources, libraryNames, staticData } from './list'
 import { _addEntryToUsersStatic, _getStaticCultures, _getStaticData, readNames, withOwnEntry, withoutOwnEntry } from './load'
@@ -194,13 +195,13 @@ test('each download asks for its languages, and its date counts only once everyt
     expect([await download(GetLibrary), settings.LastGetLibraryDate]).toEqual([true, time])
     expect(await GetReportingLanguageLibraries()).toBe(true)
     expect(asked).toEqual(['en', 'en', 'en'])
-    settings.ReportLanguages = ['fr-fr', 'en-gb']
+    reportLanguages.ReportLanguages = ['fr-fr', 'en-gb']
     await GetReportingLanguageLibraries()
     expect(asked.slice(3)).toEqual(['fr-fr,', 'fr-fr,'])
     // What comes for the languages of before is no complete set for those chosen meanwhile, which are fetched next.
-    await settings.toggleReportLanguage('de-de')
+    await toggleReportLanguage('de-de')
     const running = GetReportingLanguageLibraries()
-    await settings.toggleReportLanguage('nl-nl')
+    await toggleReportLanguage('nl-nl')
     await running
     expect([asked.slice(-2), settings.LastGetMultiLanguageLibraryDate]).toEqual([Array(2).fill('fr-fr,de-de,nl-nl,'), time])
   } finally {

@@ -6,7 +6,6 @@ import { session } from '@/core/session'
 import { getAllResCodes, libraryCulture, localeOf, onLanguage, type Texts } from '@/core/texts'
 import type { Named } from '../contract/libraries'
 import { read, write, type Statement } from '../store'
-import { surroundings } from '../user/settings'
 import { libraries, libraryNames, staticData, type LibraryName, type Naming } from './list'
 import { forgetLibraries, mapLibrary, removeRedundantStaticData } from './lookups'
 import { addNames, type Names } from './names'
@@ -55,8 +54,6 @@ onLanguage(() => {
 /** The cultures of the libraries on the device. */
 export const _getStaticCultures = async (): Promise<string[]> =>
   (await read<{ Culture: string }>('SELECT DISTINCT Culture FROM Static ORDER BY Culture')).map((row) => row.Culture)
-
-surroundings.cultures = _getStaticCultures
 
 // ---------------------------------------------------------------- names in other languages
 

@@ -6,6 +6,7 @@ import { download, registerIncoming, registerLoader, type Incoming } from '../ex
 import { postInParts } from '../server'
 import { work } from '../store'
 import type { ReceivedPayload } from '../user/login'
+import { getReportLanguageCodes, updateAvailableReportLanguages } from '../user/reportLanguages'
 import { settings, type SyncDate } from '../user/settings'
 import { libraries, staticData, type LibraryName } from './list'
 import { _getStaticData, always } from './load'
@@ -24,7 +25,8 @@ export async function updateMyLibrary(source: ArrayBuffer): Promise<void> {
   await _getStaticData(names.filter(isAtOnce).map((name) => staticData[name]), true)
   await _getVets()
   await settings.UpdateVetQuarvelSupportEmail(supportEmail)
-  if (Object.keys(renewed).length) await settings.updateAvailableReportLanguages()
+  // Also when nothing came: the last other language may have been switched off.
+  await updateAvailableReportLanguages()
 }
 
 interface Received {
@@ -79,7 +81,7 @@ const otherLanguages = (['GetLibrary', 'GetBillingLibrary'] as const).map((actio
     operation: `${action} for reports`,
     action,
     date: action === 'GetLibrary' ? 'LastGetMultiLanguageLibraryDate' : 'LastGetMultiLanguageBillingLibraryDate',
-    cultures: () => settings.getReportLanguageCodes(true),
+    cultures: () => getReportLanguageCodes(true),
   })
 )
 

@@ -5,10 +5,14 @@ import { _setRes, res, resCode } from '@/core/texts'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { connection } from '../statements'
-import { _getSettings, SettingsModel, settings, surroundings, useSettings } from './settings'
+import { AvailableReportLanguagesSafe, getReportLanguageCodes, reportLanguages, setAvailableReportLanguages } from './reportLanguages'
+import { _getSettings, registerSettings, SettingsModel, settings, surroundings, useSettings } from './settings'
+import { saveServerSignature, saveSignature, signature, signing } from './signature'
 
 let row: { ID: string; Data: string } | undefined
 
+/** All that is in force. */
+const now = () => ({ ...settings, ...signature, ...reportLanguages })
 const stored = () => JSON.parse(row!.Data) as Record<string, unknown>
 const at = (hour: number) => `2027-01-31T${String(hour).padStart(2, '0')}:05:37.1230000`
 
@@ -77,12 +81,12 @@ const vetFields = [
 
 it('stores what lasts, for each edition', async () => {
   await settings.save()
-  expect(Object.keys(stored())).toEqual([...vetFields, 'Expiration'])
+  expect(Object.keys(stored()).sort()).toEqual([...vetFields, 'Expiration'].sort())
 
   session.isBrisvo = false
   settings.Wand = { DefaultDevice: { Name: 'Wand 1' }, IsConnecting: true }
   await settings.save()
-  expect(Object.keys(stored())).toEqual([
+  expect(Object.keys(stored()).sort()).toEqual([
     ...vetFields,
     'Wand',
     'Expiration',
@@ -93,7 +97,7 @@ it('stores what lasts, for each edition', async () => {
     'LastSyncFeedStoreDate',
     'FeedingExpiration',
     'AutoSync',
-  ])
+  ].sort())
   expect(stored().Wand).toEqual({ DefaultDevice: { Name: 'Wand 1' } })
 })
 
@@ -102,11 +106,13 @@ it('comes back as it was, and fetches the libraries anew after an upgrade', asyn
   await settings.stamp('LastGetTasksDate', '2027-01-31T09:05:37.123Z')
   await settings.stamp('LastGetLibraryDate', '2027-01-31T09:05:37.123Z')
   await settings.stamp('LastLoggedIn', at(8))
-  Object.assign(settings, { Wand: { DefaultDevice: 'W1' }, ReportLanguages: ['de-de'], Theme: 'light', Res: 'fr-fr', TasksExpiration: 0, Signature: null })
+  Object.assign(settings, { Wand: { DefaultDevice: 'W1' }, Theme: 'light', Res: 'fr-fr', TasksExpiration: 0 })
+  reportLanguages.ReportLanguages = ['de-de']
+  signature.Signature = null
   await settings.save()
 
   expect(await _getSettings()).toBe(at(8))
-  expect(settings).toMatchObject({
+  expect(now()).toMatchObject({
     LastGetTasksDate: '2027-01-31T09:05:00.000Z',
     LastGetLibraryDate: '2027-01-31T09:05:37.123Z',
     Wand: { DefaultDevice: 'W1' },
@@ -140,35 +146,35 @@ it('stays in its language when there are no texts for another', async () => {
 it('never loses a signature that has not reached the practice', async () => {
   // The clock was ahead when the one before was sent.
   await settings.stamp('LastSyncSettings', '2099-01-01T09:00:00.0000000')
-  await settings.saveSignature('1,2,3', 'data:image/png;drawn')
+  await saveSignature('1,2,3', 'data:image/png;drawn')
   const drawn = settings.SignatureModifiedServerDate!
-  expect(settings.isSignaturePendingSync()).toBe(true)
-  await settings.saveServerSignature({ Signature: 'data:image/png;old', SignatureModified: '2098-12-01T09:00:00.0000000' })
-  expect(settings).toMatchObject({ Signature: '1,2,3', SignatureImage: 'data:image/png;drawn', SignatureModifiedServerDate: drawn })
+  expect(surroundings.isSignaturePendingSync()).toBe(true)
+  await saveServerSignature({ Signature: 'data:image/png;old', SignatureModified: '2098-12-01T09:00:00.0000000' })
+  expect(now()).toMatchObject({ Signature: '1,2,3', SignatureImage: 'data:image/png;drawn', SignatureModifiedServerDate: drawn })
 
   await settings.resetSyncDates()
   expect(settings.SignatureModifiedServerDate).toBe(drawn)
 
   // One that was cleared has to go, too.
-  await settings.saveSignature('', '')
+  await saveSignature('', '')
   const cleared = settings.SignatureModifiedServerDate
   await settings.resetSyncDates()
   expect(settings.SignatureModifiedServerDate).toBe(cleared)
 
-  settings.SignatureUnsent = false
-  await settings.saveServerSignature({ Signature: 'data:image/png;new', SignatureModified: '2027-01-01T09:00:00.0000000' })
-  expect(settings).toMatchObject({ Signature: '', SignatureImage: 'data:image/png;new' })
+  signature.SignatureUnsent = false
+  await saveServerSignature({ Signature: 'data:image/png;new', SignatureModified: '2027-01-01T09:00:00.0000000' })
+  expect(now()).toMatchObject({ Signature: '', SignatureImage: 'data:image/png;new' })
   await settings.resetSyncDates()
   expect(settings.SignatureModifiedServerDate).toBeNull()
 })
 
 it('counts title and footer only once they are confirmed', () => {
-  settings.pending.Title = 'Dr. Byrne'
-  settings.Cancel()
-  expect([settings.Title, settings.pending.Title]).toEqual(['', ''])
-  settings.pending.Title = 'Dr. Byrne'
-  settings.Confirm()
-  expect(settings.Title).toBe('Dr. Byrne')
+  signing.pending.Title = 'Dr. Byrne'
+  signing.cancel()
+  expect([signature.Title, signing.pending.Title]).toEqual(['', ''])
+  signing.pending.Title = 'Dr. Byrne'
+  signing.commit()
+  expect(signature.Title).toBe('Dr. Byrne')
 })
 
 it('offers reports in the chosen languages that are on the device', () => {
@@ -179,13 +185,33 @@ it('offers reports in the chosen languages that are on the device', () => {
       [[], 'de-ch', 'de-ch,', ''],
     ] as const
   ) {
-    Object.assign(settings, { ReportLanguages: [...chosen], Res: current })
-    expect([settings.getReportLanguageCodes(), settings.getReportLanguageCodes(true)]).toEqual([all, others])
+    reportLanguages.ReportLanguages = [...chosen]
+    settings.Res = current
+    expect([getReportLanguageCodes(), getReportLanguageCodes(true)]).toEqual([all, others])
   }
-  const offered = () => settings.AvailableReportLanguagesSafe.map(({ Code, Countries }) => [Code, ...Countries.map(({ ID }) => ID)])
-  Object.assign(settings, { ReportLanguages: ['en-ie', 'de-de'], Res: 'fr-ch' })
-  settings.setAvailableReportLanguages(['en', 'fr-fr', 'nl-nl', null])
+  const offered = () => AvailableReportLanguagesSafe.value.map(({ Code, Countries }) => [Code, ...Countries.map(({ ID }) => ID)])
+  reportLanguages.ReportLanguages = ['en-ie', 'de-de']
+  settings.Res = 'fr-ch'
+  setAvailableReportLanguages(['en', 'fr-fr', 'nl-nl', null])
   expect(offered()).toEqual([['fr', 'fr-ch']])
-  settings.setAvailableReportLanguages(['en', 'fr-ch'])
+  setAvailableReportLanguages(['en', 'fr-ch'])
   expect(offered()).toEqual([['en', 'en-gb', 'en-ie', 'en-au', 'en-nz'], ['fr', 'fr-ch']])
+})
+
+it('keeps what nobody has registered yet, and gives it to whoever does', async () => {
+  row = { ID: 'VET', Data: JSON.stringify({ Scale: { Name: 'S1' }, ScaleTone: null, Signature: '1,2', SignatureModifiedServerDate: at(9) }) }
+  await _getSettings()
+  expect(stored()).toMatchObject({ Scale: { Name: 'S1' }, Signature: '1,2', SignatureUnsent: true })
+
+  const scale = registerSettings(() => ({ Scale: undefined as object | undefined, ScaleTone: 'high' }), ['IsOn'])
+  expect(scale.now).toEqual({ Scale: { Name: 'S1' }, ScaleTone: 'high' })
+  await scale.change({ Scale: { Name: 'S2', IsOn: true }, ScaleTone: 'low' })
+  expect(stored()).toMatchObject({ Scale: { Name: 'S2' }, ScaleTone: 'low' })
+  expect(stored().Scale).toEqual({ Name: 'S2' })
+
+  // One that was removed doesn't come back from the row, nor does another user get it.
+  await scale.change({ Scale: undefined })
+  expect(stored()).not.toHaveProperty('Scale')
+  useSettings(new SettingsModel())
+  expect([scale.now.ScaleTone, signature.Signature]).toEqual(['high', null])
 })

@@ -1,12 +1,12 @@
-import { dayjs, localText, readDate, toServerString, tryConvertToServerString, type DateText, type Dayjs } from '@/core/dates'
+import { reactive } from 'vue'
+import { dayjs, localText, readDate, type DateText, type Dayjs } from '@/core/dates'
 import { toast } from '@/core/dialogs'
 import { RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { newGuid } from '@/core/ids'
-import { derived, Draft, dropNames, load, Model } from '@/core/model'
+import { derived, dropNames, load, Model } from '@/core/model'
 import { session } from '@/core/session'
-import { _setRes, availableLanguages, libraryCulture, res, resCode, type Language } from '@/core/texts'
+import { _setRes, res, resCode } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
-import type { LoginPayload } from '../contract/login'
 import { UserSettings } from '../tables'
 
 export type Theme = 'dark' | 'light'
@@ -18,11 +18,14 @@ export const surroundings = {
   fullName: (): string => '',
   /** Takes the words for the last upload of tasks. */
   showLastSync: (_text: string): void => {},
-  /** The cultures whose libraries are on the device. */
-  cultures: async (): Promise<string[]> => [],
+  /** A signature that was drawn here has not reached the practice. */
+  isSignaturePendingSync: (): boolean => false,
 }
 
-/** What the app remembers for a user besides data: when each exchange last succeeded, how long data stays, signature, language, look. */
+/**
+ * What the app remembers for a user besides data: when each exchange last succeeded, how long data stays, language, look.
+ * Everything else is registered by whose it is (`registerSettings`), and lies in the same row.
+ */
 export class SettingsModel extends Model {
   ID = newGuid()
   UserID = session.currentUser
@@ -65,13 +68,6 @@ export class SettingsModel extends Model {
   /** Tasks this many days ahead need their client's animals on the device. */
   AnimalTasksExpiration = 3
 
-  /** The strokes; empty when the signature came from the practice. */
-  Signature: string | null = null
-  SignatureImage: string | null = null
-  /** Drawn or deleted here, and not sent yet. */
-  SignatureUnsent = false
-  Title = surroundings.fullName()
-  ReportFooter = false
   DateModified: DateText = localText()
   Position = 0
   MaxLength = 10
@@ -81,12 +77,6 @@ export class SettingsModel extends Model {
   VetQuarvelSupportEmail = ''
   Theme: Theme = 'dark'
   Res = resCode
-  ReportRes = resCode
-  ResCodeToRevert: string | null = null
-  IsRevertingRes = false
-  SetReportRes = false
-  AvailableReportLanguages: Language[] = []
-  ReportLanguages: string[] = []
   /** What is set up for these devices; kept as it is stored. */
   Wand: object | undefined = undefined
   LabelPrinter: object | undefined = undefined
@@ -101,29 +91,32 @@ export class SettingsModel extends Model {
   FeedingExpiration = 30
   AutoSync = true
 
-  /** What pickers of a report's language offer: the language on screen is always there. */
-  readonly AvailableReportLanguagesSafe = derived((): Language[] => {
-    const isCurrent = (country: { ID: string }) => libraryCulture(country.ID) === libraryCulture(this.Res)
-    if (this.AvailableReportLanguages.some((language) => language.Countries.some(isCurrent))) return this.AvailableReportLanguages
-    return narrowed(isCurrent)
-  })
-
-  readonly #signing = new Draft(this, ['Title', 'ReportFooter'])
+  /** The row as it was loaded: features that come later find their settings in it. */
+  readonly #stored: StoredSettings
 
   constructor(stored?: object | null) {
     super()
+    this.#stored = { ...stored }
     // A new version brings new libraries: forgotten dates fetch them all.
     const known = Object.entries(stored ?? {}).filter(([name]) => !(session.firstTime && (libraryDates as readonly string[]).includes(name)))
     load(this, Object.fromEntries(known))
-    // An older version told it by the dates.
-    if (stored && !('SignatureUnsent' in stored))
-      this.SignatureUnsent = !!this.Signature && (this.SignatureModifiedServerDate ?? '') > (tryConvertToServerString(this.LastSyncSettings) ?? '')
-    this.ReportRes = this.Res
-    this.Cancel()
   }
 
   _JSONify(): string {
-    return JSON.stringify(this, dropNames(session.isBrisvo ? [...notStored, ...farmOnly] : notStored))
+    const own = { ...this, ...this.#unregistered() }
+    const row = plain(own, session.isBrisvo ? [...neverStored, ...farmOnly] : neverStored)
+    return JSON.stringify(Object.assign(row, ...registered.map((part) => plain(part.now, part.notStored))))
+  }
+
+  /** What isn't loaded yet keeps its settings. */
+  #unregistered(): object {
+    const known = [this, ...registered.map(({ now }) => now)]
+    return Object.fromEntries(Object.entries(this.#stored).filter(([name]) => !known.some((record) => Object.hasOwn(record, name))))
+  }
+
+  /** Gives registered settings what the row has of them, and the usual values for the rest. */
+  fill({ now, defaults }: Registered): void {
+    Object.assign(now, load(defaults(this.#stored), this.#stored))
   }
 
   async save(): Promise<void> {
@@ -136,7 +129,6 @@ export class SettingsModel extends Model {
     this[kind] = kind === 'LastGetTasksDate' ? toMinute(date) : date
     if (kind === 'LastSyncDate') this.LastSyncAlertDate = date
     await this.save()
-    if (kind === 'LastGetMultiLanguageLibraryDate') await this.updateAvailableReportLanguages()
   }
 
   /** Forgets exchanges, so that the next ones bring everything. */
@@ -156,7 +148,7 @@ export class SettingsModel extends Model {
 
   /** The user asks for a fresh start of all exchanges. A signature that still waits to be sent keeps its date, or it would never go. */
   async resetSyncDates(): Promise<void> {
-    const signature: SyncDate[] = this.isSignaturePendingSync() ? [] : ['SignatureModifiedServerDate']
+    const signature: SyncDate[] = surroundings.isSignaturePendingSync() ? [] : ['SignatureModifiedServerDate']
     await this.clear(...exchangeDates, 'LastGetCurrentAnimalsDate', 'LastLoggedIn', 'LastUserDetailsDate', ...signature)
     toast.success(res.LastSyncDateReset)
   }
@@ -178,7 +170,7 @@ export class SettingsModel extends Model {
   /** Changes the texts on screen. When there are none to be had it throws, and everything stays as it was. */
   async setRes(code: string): Promise<void> {
     if (code.toLowerCase() !== resCode) await _setRes(code)
-    this.Res = this.ReportRes = resCode
+    this.Res = resCode
     tryAddBreadcrumb('Language', resCode)
   }
 
@@ -190,89 +182,6 @@ export class SettingsModel extends Model {
 
   async toggleAutoSync(): Promise<void> {
     this.AutoSync = !this.AutoSync
-    await this.save()
-  }
-
-  // ---- languages of reports
-
-  async toggleReportLanguage(code: string): Promise<void> {
-    const others = this.ReportLanguages.filter((known) => known !== code)
-    this.ReportLanguages = others.length < this.ReportLanguages.length ? others : [...others, code]
-    await this.clearMuliLanguageLibrary()
-  }
-
-  /** Each code followed by ",", the language on screen last or, on demand, not at all. */
-  getReportLanguageCodes(excludeCurrent = false): string {
-    const codes = [...new Set(this.ReportLanguages)].filter((code) => (excludeCurrent ? libraryCulture(code) !== libraryCulture(this.Res) : code !== this.Res))
-    return [...codes, ...(excludeCurrent ? [] : [this.Res])].map((code) => `${code},`).join('')
-  }
-
-  /** Offers the chosen languages whose libraries are on the device. */
-  setAvailableReportLanguages(cultures: readonly (string | null)[]): void {
-    const present = convertEnLanguages(cultures)
-    const wanted = convertEnLanguages([...this.ReportLanguages, this.Res])
-    this.AvailableReportLanguages = narrowed(({ ID }) => present.includes(libraryCulture(ID)) && wanted.includes(libraryCulture(ID)))
-  }
-
-  /** When the libraries can't be read, the list stays as it was. */
-  async updateAvailableReportLanguages(): Promise<void> {
-    try {
-      this.setAvailableReportLanguages(await surroundings.cultures())
-    } catch (failure) {
-      RecordError(failure)
-    }
-  }
-
-  async ensureAvailableReportLanguagesExist(): Promise<void> {
-    if (!this.AvailableReportLanguages.length) await this.updateAvailableReportLanguages()
-  }
-
-  // ---- signature
-
-  /** Title and footer while their dialog is open; they count once confirmed. */
-  get pending() {
-    return this.#signing.pending
-  }
-
-  Confirm(): void {
-    this.#signing.commit()
-    this.DateModified = localText()
-  }
-
-  isPending(): boolean {
-    return this.#signing.isChanged()
-  }
-
-  Cancel(): void {
-    this.#signing.cancel()
-  }
-
-  /** Takes a newly drawn signature; it waits to be sent. */
-  async saveSignature(strokes: string, image: string): Promise<void> {
-    this.Confirm()
-    this.Signature = strokes
-    this.SignatureImage = image
-    this.SignatureUnsent = true
-    await this.stamp('SignatureModifiedServerDate', toServerString(dayjs()))
-  }
-
-  async saveSignatureSettingsOnly(): Promise<void> {
-    this.Confirm()
-    await this.save()
-  }
-
-  isSignaturePendingSync(): boolean {
-    return this.SignatureUnsent
-  }
-
-  /** Takes the practice's signature, unless one was drawn here and has not been sent. */
-  async saveServerSignature({ Signature, SignatureModified }: Pick<LoginPayload, 'Signature' | 'SignatureModified'>): Promise<void> {
-    if (!Signature || this.SignatureUnsent) return
-    this.SignatureModifiedServerDate = SignatureModified
-    if (this.SignatureImage !== Signature) {
-      this.Signature = ''
-      this.SignatureImage = Signature
-    }
     await this.save()
   }
 
@@ -335,7 +244,7 @@ export type Expiry = keyof typeof expiryDefaults
 const farmOnly: readonly string[] = [...farmDates, 'FeedingExpiration', 'AutoSync']
 
 /** Left out of the stored row at every depth: also what a wand and a printer only know while they are connected. */
-const notStored = [
+const neverStored = [
   'Backups',
   'Position',
   'CurrentBackup',
@@ -346,14 +255,8 @@ const notStored = [
   'IsConnecting',
   'PairedDevices',
   'UnpairedDevices',
-  'AvailableReportLanguages',
   'ConnectedConfig',
   'IsAndroid',
-  'IsRevertingRes',
-  'ReportRes',
-  'ResCodeToRevert',
-  'SetReportRes',
-  'AvailableReportLanguagesSafe',
   'BluetoothConnection',
   'PrinterInfo',
   'PrinterErrors',
@@ -370,15 +273,6 @@ const notStored = [
 /** The date cut to its minute, in the form that it has. */
 const toMinute = (date: DateText): DateText => date.replace(/:\d\d\.\d+/, (rest) => rest.replace(/\d/g, '0'))
 
-/** The app's languages with only those countries, and none without one. */
-const narrowed = (offered: (country: { ID: string }) => boolean): Language[] =>
-  availableLanguages.map((language) => ({ ...language, Countries: language.Countries.filter(offered) })).filter((language) => language.Countries.length)
-
-/** Libraries have one English for all its countries. */
-export const convertEnLanguages = (codes: readonly (string | null | undefined)[]): string[] => [
-  ...new Set(codes.filter((code) => !!code).map((code) => libraryCulture(code!))),
-]
-
 /** Grows whenever exchanges are forgotten: what was under way then doesn't count as the fresh start. */
 export let forgotten = 0
 
@@ -386,8 +280,45 @@ export let forgotten = 0
 export let settings: SettingsModel
 
 export function useSettings(model: SettingsModel): SettingsModel {
-  return (settings = model)
+  settings = model
+  registered.forEach((part) => model.fill(part))
+  return model
 }
+
+/** The settings of a row, registered or not. */
+export type StoredSettings = Partial<Record<SyncDate | 'Res', string | null>> & { readonly [name: string]: unknown }
+
+interface Registered {
+  now: object
+  defaults(stored: StoredSettings): object
+  notStored: readonly string[]
+}
+
+const registered: Registered[] = []
+
+/**
+ * Settings that belong to one feature. They lie in the user's row beside everybody else's, so no two may share a name.
+ * `now` stays the same object and always holds the present user's. `defaults` also gets the row, for what an older version
+ * stored in another way. `notStored` names what is left out of the row, at every depth.
+ */
+export function registerSettings<Own extends object>(
+  defaults: (stored: StoredSettings) => Own,
+  notStored: readonly string[] = [],
+): { now: Own; change(fields: Partial<Own>): Promise<void> } {
+  const now = reactive(defaults({})) as Own
+  const part = { now, defaults, notStored }
+  registered.push(part)
+  settings?.fill(part)
+  return {
+    now,
+    async change(fields) {
+      Object.assign(now, fields)
+      await settings.save()
+    },
+  }
+}
+
+const plain = (record: object, dropped: readonly string[]): object => JSON.parse(JSON.stringify(record, dropNames(dropped))) as object
 
 /** Loads the user's settings, and brings language and look on screen. `language`: chosen on the log-in form. Gives the time of the log-in before this one. */
 export async function _getSettings(language?: string | null): Promise<DateText | null> {

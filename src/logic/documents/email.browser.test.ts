@@ -10,7 +10,8 @@ import { openStore } from '@/data/opening'
 import { read, write } from '@/data/store'
 import { Clients, Emails } from '@/data/tables'
 import { _getPermissions } from '@/data/user/permissions'
-import { settings, SettingsModel, useSettings } from '@/data/user/settings'
+import { reportLanguages } from '@/data/user/reportLanguages'
+import { SettingsModel, useSettings } from '@/data/user/settings'
 import { _getClient } from '@/models/clients/store'
 import { taskModel } from '@/models/tasks/current'
 import { _getTaskModel, addTask, saveTask } from '@/models/tasks/store'
@@ -72,7 +73,7 @@ const outbox = async () => (await Emails.load('VET')).map(({ Data }) => JSON.par
 const isReported = async () => [taskModel.value!.IsReported, (await _getTaskModel(taskModel.value!.getID()))!.IsReported]
 
 test('a letter about a visit waits in the outbox, in the language chosen for reports, and the visit counts as reported', async () => {
-  settings.ReportRes = 'de-de'
+  reportLanguages.ReportRes = 'de-de'
   email.subject = ''
   expect(await emailDataReport(letter)).toBe(true)
   expect(await outbox()).toEqual([{

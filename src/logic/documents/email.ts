@@ -3,6 +3,7 @@ import { session } from '@/core/session'
 import { textsOf, type TextKey } from '@/core/texts'
 import { convertBlobToBase64, validateEmails } from '@/core/values'
 import { Batch } from '@/data/store'
+import { reportLanguages } from '@/data/user/reportLanguages'
 import { settings } from '@/data/user/settings'
 import { saveClient } from '@/models/clients/store'
 import { withHeader, withoutOldDocuments } from '@/models/notes/consent'
@@ -164,7 +165,7 @@ async function send(kinds: readonly DocumentKind[], { about, emails, subject, no
   const files = await produce(kinds, about, { notes, isOut: true }, 'EmailReport')
   if (!files) return null
   const attachments = await Promise.all(files.map(attachmentOf))
-  const usualSubject = subjectOf(kinds, await textsOf(settings.ReportRes))
+  const usualSubject = subjectOf(kinds, await textsOf(reportLanguages.ReportRes))
   const record = {
     refID: ref,
     emails,

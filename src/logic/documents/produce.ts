@@ -5,7 +5,8 @@ import { during } from '@/core/progress'
 import { localeOf, res, textsOf, type Texts } from '@/core/texts'
 import { branch } from '@/data/branch'
 import { readNames } from '@/data/libraries/load'
-import { settings } from '@/data/user/settings'
+import { reportLanguages } from '@/data/user/reportLanguages'
+import { signature } from '@/data/user/signature'
 import { addressLines } from '@/models/clients/Address'
 import type { About } from './about'
 import type { Head, Paper } from './content'
@@ -34,7 +35,7 @@ const titleOf = ({ title, undated }: DocumentKind, about: About, texts: Texts): 
 
 /** What stands above a document on screen, and the name of its file: among others it has to be found again. */
 export async function nameOf(kind: DocumentKind, about: About): Promise<string> {
-  const texts = await textsOf(settings.ReportRes)
+  const texts = await textsOf(reportLanguages.ReportRes)
   const subject = subjectOf([kind], texts)
   return kind.undated ? dated(subject, about) : (titleOf(kind, about, texts) ?? subject)
 }
@@ -42,7 +43,7 @@ export async function nameOf(kind: DocumentKind, about: About): Promise<string> 
 type Words = Pick<Inputs, 'notes' | 'isOut'>
 
 async function paperOf(kind: DocumentKind, about: About, words: Words, texts: Texts): Promise<Paper> {
-  const isSigned = settings.ReportFooter && settings.SignatureImage && !kind.unsigned
+  const isSigned = signature.ReportFooter && signature.SignatureImage && !kind.unsigned
   return {
     format: kind.format ?? 'a4',
     orientation: kind.orientation,
@@ -50,7 +51,7 @@ async function paperOf(kind: DocumentKind, about: About, words: Words, texts: Te
     title: titleOf(kind, about, texts),
     isAddressFirst: kind.isAddressFirst,
     sections: await kind.sections({ about, texts, locale: localeOf(texts), ...words }),
-    signature: isSigned ? { image: picture(settings.SignatureImage!), title: settings.Title } : undefined,
+    signature: isSigned ? { image: picture(signature.SignatureImage!), title: signature.Title } : undefined,
     page: texts.Page,
     signs: { '♀': texts.Female, '♂': texts.Male },
   }
@@ -65,7 +66,7 @@ export async function produce(kinds: readonly DocumentKind[], about: About, word
   producing.value = true
   try {
     return await during(res.Exporting, async () => {
-      const texts = await textsOf(settings.ReportRes)
+      const texts = await textsOf(reportLanguages.ReportRes)
       await readNames(texts)
       const files: Blob[] = []
       for (const kind of kinds) {

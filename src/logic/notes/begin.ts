@@ -1,5 +1,5 @@
 import type { Batch } from '@/data/store'
-import { settings } from '@/data/user/settings'
+import { signature } from '@/data/user/signature'
 import type { Header, Note } from '@/models/notes/note'
 import type { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
@@ -18,7 +18,7 @@ export function begin(task: Task, note: Note, batch: Batch): Note {
     ...note.header,
     PrescriptionNo: viewModel.generatePrescriptionNo(batch),
     SubAccount: SubAccount ?? subAccountOf(task),
-    VetSignatureImage: VetSignatureImage ?? (settings?.SignatureImage || null),
+    VetSignatureImage: VetSignatureImage ?? (signature.SignatureImage || null),
   }
   return { ...note, header }
 }

@@ -15,7 +15,8 @@ import { openStore } from '@/data/opening'
 import { write } from '@/data/store'
 import { Emails } from '@/data/tables'
 import { _getPermissions } from '@/data/user/permissions'
-import { settings, SettingsModel, useSettings } from '@/data/user/settings'
+import { reportLanguages } from '@/data/user/reportLanguages'
+import { SettingsModel, useSettings } from '@/data/user/settings'
 import type { Paper } from '@/logic/documents/content'
 import { email, emailDataReport, exportReport, openEmailModal } from '@/logic/documents/email'
 import { draw } from '@/logic/documents/paper/draw'
@@ -133,7 +134,7 @@ test('documents name the tests in their own language, and put sample 9 before 10
     sql: "INSERT OR REPLACE INTO Users_Static (UserID, ID, Culture, Data, DateModified) VALUES ('VET', ?, 'de-de', ?, '')",
     params: [staticData.LabTest_Categories, German],
   }], '')
-  settings.ReportRes = 'de-de'
+  reportLanguages.ReportRes = 'de-de'
   await exportReport(submissionForm(laboratory, submissionsOf(laboratory.labCase)[0]!))
   const table = papers[0]!.sections.at(-1)
   expect(table).toMatchObject({ title: 'Gewünschter Test: Kultur', lines: [{ cells: [{ text: '9' }, {}, {}, {}] }, { cells: [{ text: '10' }, {}, {}, {}] }] })
