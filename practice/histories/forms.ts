@@ -73,6 +73,7 @@ export const forms: Readonly<Record<string | number, Teaching>> = {
   [types.DiagnosisTreatments]: ({ ClinicalExaminations }, record: DiagnosisTreatment) => ({
     ClinicalExaminations: [...ClinicalExaminations, ...examinationIn(record)],
   }),
+  [types.SyndromicSurveillance]: () => ({}),
   [types.HeatService]: (animal, { Data }: HeatService_Form, words) =>
     Data.reduce((scored, { Date, BCS }) => withCondition(scored, Date, BCS, words), withEvents(animal, Data, words)),
   [types.Dermatitis]: withDermatitis,
@@ -97,6 +98,7 @@ const ofBeef = (entry: DataEntry): readonly Treating[] => treatingOfProtocols(en
 /** What some of them have given, by the same names. */
 export const treating: Readonly<Record<string | number, (entry: DataEntry) => readonly Treating[]>> = {
   [types.DiagnosisTreatments]: (entry) => [treatingOfDiagnosis(entry)],
+  [types.SyndromicSurveillance]: (entry) => [treatingOfDiagnosis(entry)],
   [types.Fertility]: (entry) => treatingOfProtocols(entry),
   [types.BeefFertility]: ofBeef,
   [types.NewBeefFertility]: ofBeef,

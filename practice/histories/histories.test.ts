@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { addFlatAnimalStats } from '@/models/clients/animalStats'
 import { DataEntryFormTypes as types } from '@/static/forms'
+import type { TaskRecord } from '@/data/contract/tasks'
 import { blankAnimal } from '../demo/herds'
+import { givenToCases } from './cases'
 import { forms } from './forms'
 import { withEntry, type Words } from './histories'
 
@@ -169,6 +171,27 @@ test('each dose of a protocol counts by itself, whichever form has it, and a cou
     NextTreatmentDate: '2027-04-07T00:00:00.0000000',
     LastProtocolName: 'Foot rot',
   })
+})
+
+test('an animal of a disease case got its share of what was delivered for that', () => {
+  const line = (CaseID: string, GroupDeliveredQuantity: number) => ({
+    ID: `L${CaseID}`,
+    CaseID,
+    GroupDeliveredQuantity,
+    Product: { value: 'Meloxicam', data: 'M' },
+    Dispensed: 'Administered',
+  })
+  const visit = {
+    ActualStartDate: EventDate,
+    DeliveryNotes: { Products: [line('K', 70), line('OTHER', 5), line('', 3)] },
+    // The disease was seen before the visit that treats it.
+    SyndromicCases: [{
+      ID: 'K',
+      Data: { EventDate: '2026-12-01T00:00:00.0000000', Animals: [{ ID: 'C', AnimalID: 'UK 1', Quantity: 1 }, { AnimalID: 'Pen 3', Quantity: 6 }] },
+    }],
+  } as unknown as TaskRecord
+  const given = givenToCases(visit).map((entry) => [entry.UID, withEntry(blankAnimal, { ...entry, kind: entry.DataEntryType }, words).Treatments])
+  expect(given).toEqual([['C', [expect.objectContaining({ Treatment: 'Meloxicam', Volume: '10', StartDate: EventDate, Confirmed: true })]]])
 })
 
 test.each([

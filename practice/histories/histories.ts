@@ -6,6 +6,7 @@ import { emptyGuid, sameId, upper } from '@/core/ids'
 import { say } from '../demo/texts'
 import { finishedVisits, type Office } from '../office'
 import { calfID, calvesBeside, withoutStrangers } from './calves'
+import { givenToCases } from './cases'
 import { forms, treating } from './forms'
 import { treatmentsIn } from './treatments'
 
@@ -68,7 +69,7 @@ function besideEntries(task: TaskRecord): Entry[] {
 }
 
 const entriesOf = (task: TaskRecord): Entry[] => [
-  ...(task.DataEntries as DataEntryRecord[]).map((entry) => ({ ...entry, kind: entry.DataEntryType })),
+  ...[...(task.DataEntries as DataEntryRecord[]), ...givenToCases(task)].map((entry) => ({ ...entry, kind: entry.DataEntryType })),
   ...besideEntries(task),
 ]
 
