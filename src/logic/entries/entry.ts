@@ -30,7 +30,7 @@ const animalOf = ({ UID, Name }: DataEntry): Chosen => ({ UID, ID: Name })
  * what was recorded already, and never loses what was typed, nor gives it to another animal unseen.
  */
 export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
-  const { type, kind, route, label, isLocked, fixed, isRepeatable, otherAnimal, joinTo } = registered
+  const { type, kind, route, label, isRepeatable, otherAnimal, joinTo, records: { isLocked, fixed } } = registered
   const task = taskModel.value!
   /** Those of animals before may still be on their way to the disk; the list goes on from them at once. */
   const { entries, put, store, remove, save: settle } = useEntriesAtOnce(task, type, kind?.row)

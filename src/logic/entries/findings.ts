@@ -16,7 +16,7 @@ type Finding<Kind extends keyof Findings> = Findings[Kind] & { readonly entry: D
 
 /** What one entry tells. */
 export const findingsIn = <Kind extends keyof Findings>(entry: DataEntry, kind: Kind): Finding<Kind>[] =>
-  (formOf(entry)?.tells?.[kind]?.(payloadOf(entry)) ?? []).map((finding) => ({ ...finding, entry }))
+  (formOf(entry)?.tells?.findings?.[kind]?.(payloadOf(entry)) ?? []).map((finding) => ({ ...finding, entry }))
 
 /** What all entries of a task tell, in their order, whichever form recorded them. */
 export const findings = <Kind extends keyof Findings>(task: Task, kind: Kind): Finding<Kind>[] => task.DataEntries.flatMap((entry) => findingsIn(entry, kind))
@@ -46,11 +46,12 @@ visit.tells = (animal, kind, besides) =>
     .flatMap((entry) => findingsIn(entry, kind))
 
 /** What an entry says of treating animals; nothing when they were only looked at. */
-export const treatingOf = (entry: DataEntry): readonly Treating[] => formOf(entry)?.treating?.(entry) ?? []
+export const treatingOf = (entry: DataEntry): readonly Treating[] => formOf(entry)?.tells?.treating?.(entry) ?? []
 
 /** Everything of a task that treats an animal, on whichever form it was recorded. */
 export const treatingRecords = (task: Task): Treating[] =>
   task.DataEntries.toSorted((one, other) => one.DataEntryType - other.DataEntryType).flatMap(treatingOf)
 
 /** Every dose and every procedure in an entry. */
-export const applicationsIn = (entry: DataEntry): readonly Application[] => formOf(entry)?.applications?.(entry) ?? treatingOf(entry).flatMap(applicationsOf)
+export const applicationsIn = (entry: DataEntry): readonly Application[] =>
+  formOf(entry)?.tells?.applications?.(entry) ?? treatingOf(entry).flatMap(applicationsOf)

@@ -29,6 +29,39 @@ export interface Item<Payload> {
   form?: KindForm
 }
 
+/** What a form has recorded on a visit: menus count it, View Data lists it. */
+export interface Records<Payload extends object> {
+  items: (task: Task) => Item<Payload>[]
+  /** Without reading them. */
+  count: (task: Task) => number
+  /** Deletes one of these. It is gone once that is on disk. */
+  remove: (task: Task, id: string) => Promise<void>
+  /** What View Data shows between the animal and the buttons. */
+  columns: () => readonly Column<Item<Payload>>[]
+  /** What a finalised document has made unchangeable can only be looked at; without an item, whether nothing may be added. */
+  isLocked?: (task: Task, item?: Item<Payload>) => boolean
+  /** What such a document fixes beside the animal and the day, where that isn't the whole entry: the rest can still be corrected. */
+  fixed?: readonly (keyof Payload & string)[]
+  /** Asked before one of these is deleted, where that isn't said by its animal. */
+  deletion?: (payload: Readonly<Payload>) => string
+  /** Whom a record is about, where it doesn't say so in the fields that all others have. */
+  animalOf?: (payload: Readonly<Payload>) => Pick<Found, 'ID' | 'ManagementID'>
+  /** False for records that are about no animal: View Data leaves out its columns. */
+  hasAnimal?: false
+}
+
+/** What records say to others than their form. */
+export interface Tells<Payload extends object> {
+  /** What one of these has found on its animal, by kind: reports gather each kind from all forms. */
+  findings?: { [Kind in keyof Findings]?: (payload: Readonly<Payload>) => readonly Findings[Kind][] }
+  /** What one of its entries says of treating animals, if the form takes any treatment. */
+  treating?: (entry: DataEntry) => readonly Treating[]
+  /** What was given and done according to one of its entries, if that is about several animals: then it is no record of treating one. */
+  applications?: (entry: DataEntry) => readonly Application[]
+  /** Of what recording it consists, where the delivery note tells it. */
+  subServices?: (payload: Readonly<Payload>) => readonly SubService[]
+}
+
 /** A kind of data that is recorded during a task. Menus, counts and View Data come from the list of these; nobody keeps another. */
 export interface EntryForm<Payload extends object> {
   /** The number under which entries are stored. */
@@ -46,39 +79,17 @@ export interface EntryForm<Payload extends object> {
   icon?: string
   /** Place in the Enter Data menu of the vet's and the farmer's edition: 0 to 9 stand first, with a star. */
   order?: readonly [vet: number, farm: number]
-  /** What View Data shows between the animal and the buttons. */
-  columns: () => readonly Column<Item<Payload>>[]
-  /** False for records that are about no animal: View Data leaves out its columns. */
-  hasAnimal?: false
-  /** Whom a record is about, where it doesn't say so in the fields that all others have. */
-  animalOf?: (payload: Readonly<Payload>) => Pick<Found, 'ID' | 'ManagementID'>
-  /** What View Data lists, for records that are no entries. */
-  items?: (task: Task) => Item<Payload>[]
-  /** Asked before one of these is deleted, where that isn't said by its animal. */
-  deletion?: (payload: Readonly<Payload>) => string
-  /** Deletes one of these. */
-  remove?: (task: Task, id: string) => Promise<void>
-  /** What a finalised document has made unchangeable can only be looked at; without an item, whether nothing may be added. */
-  isLocked?: (task: Task, item?: Item<Payload>) => boolean
-  /** What such a document fixes beside the animal and the day, where that isn't the whole entry: the rest can still be corrected. */
-  fixed?: readonly (keyof Payload & string)[]
+  records: Records<Payload>
+  tells?: Tells<Payload>
   /** Whether it goes on with what has a day already: then nobody asks when the visit is. */
   hasDay?: (task: Task) => boolean
   /** The libraries that its fields offer. */
   libraries?: PageType
   report?: Report
-  /** What one of these has to tell of its animal, by kind: reports gather each kind from all forms. */
-  tells?: { [Kind in keyof Findings]?: (payload: Readonly<Payload>) => readonly Findings[Kind][] }
-  /** Of what recording it consists, where the delivery note tells it. */
-  subServices?: (payload: Readonly<Payload>) => readonly SubService[]
   /** Several kinds of records of one type, each a form by itself. Menus and View Data show them as one. */
   kinds?: () => readonly KindForm[]
   /** Which of these it is. */
   kind?: EntryKind<Payload>
-  /** What one of its entries says of treating animals, if the form takes any treatment. */
-  treating?: (entry: DataEntry) => readonly Treating[]
-  /** What was given and done according to one of its entries, if that is about several animals: then it is no record of treating one. */
-  applications?: (entry: DataEntry) => readonly Application[]
 }
 
 /** One of several kinds of records of a type. */
@@ -139,6 +150,8 @@ const forms: AnyForm[] = []
 export function registerForm<Form extends Registered>(form: Form): Form {
   const registered = form as unknown as AnyForm
   forms.push(registered)
+  const report: Partial<Report> | undefined = registered.report
+  if (report) report.rows ??= (task) => registered.records.items(task).map(({ payload }) => payload)
   const shown = (parameter: string | null): AnyForm => formAt(registered, parameter)
   const route: Route = {
     page(parameter) {
@@ -181,7 +194,7 @@ export const menuOf = ({ kind, route }: Addressed): string => (kind ? route : '#
 async function enter(form: AnyForm, parameter: string | null, redirect: (hash: string) => void): Promise<void | (() => void)> {
   const id = idAt(form, parameter)
   if (!mayOpen(form, id)) return redirect('#Home')
-  if (!id && form.isLocked?.(taskModel.value!)) {
+  if (!id && form.records.isLocked?.(taskModel.value!)) {
     toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
     return redirect(menuOf(form))
   }
@@ -196,7 +209,7 @@ function mayOpen(form: AnyForm, parameter: string | null): boolean {
   const [id] = parameter?.split('/') ?? []
   if (!task || !id) return !!task
   const entry = findDataEntry(task, id)
-  return !!form.items?.(task).some(({ ID }) => sameId(ID, id)) || (!!entry && formOf(entry) === form)
+  return (!!entry && formOf(entry) === form) || form.records.items(task).some(({ ID }) => sameId(ID, id))
 }
 
 function begin({ type, title }: Pick<AnyForm, 'type' | 'title'>): void {
@@ -211,9 +224,29 @@ const placeOf = ({ order }: AnyForm): number => order?.[session.isBrisvo ? 0 : 1
 const sorted = (): AnyForm[] =>
   forms.toSorted((one, other) => placeOf(one) - placeOf(other) || Number(one.title > other.title) - Number(one.title < other.title))
 
-export const itemsOf = (form: AnyForm, task: Task): Item<object>[] =>
-  form.kinds?.().flatMap((one) => itemsOf(one, task).map((item) => ({ ...item, form: one })))
-    ?? form.items?.(task) ?? entriesOf(task, form.type, form.kind?.row).map((entry) => ({ ID: entry.ID, payload: payloadOf<object>(entry) }))
+/** The usual records: each is an entry. */
+export const ownEntries = <Payload extends object>(type: number, row?: number | null): Pick<Records<Payload>, 'items' | 'count' | 'remove'> => ({
+  items: (task) => entriesOf(task, type, row).map((entry) => ({ ID: entry.ID, payload: payloadOf<Payload>(entry) })),
+  count: (task) => entriesOf(task, type, row).length,
+  async remove(task, id) {
+    const entry = findDataEntry(task, id)
+    if (entry) await removeEntry(task, entry)
+  },
+})
+
+/** Those of several kinds, each of which answers for its own. */
+export const ofKinds = (kinds: () => readonly KindForm[]): Records<object> => ({
+  items: (task) => kinds().flatMap((form) => form.records.items(task).map((item) => ({ ...item, form }))),
+  count: (task) => kinds().reduce((count, { records }) => count + records.count(task), 0),
+  async remove(task, id) {
+    const kind = kinds().find(({ records }) => records.items(task).some(({ ID }) => sameId(ID, id)))
+    await kind?.records.remove(task, id)
+  },
+  columns: () => [
+    { key: 'Type', label: res.Type, value: ({ form }) => form && res[form.title] },
+    { key: 'Details', label: res.Details, value: ({ form, payload }) => form?.kind.details(payload) },
+  ],
+})
 
 export function formOf({ DataEntryType, Row }: Pick<DataEntry, 'DataEntryType' | 'Row'>): AnyForm | undefined {
   const form = forms.find(({ type }) => type === DataEntryType)
@@ -222,19 +255,16 @@ export function formOf({ DataEntryType, Row }: Pick<DataEntry, 'DataEntryType' |
 
 /** What View Data says of a record beside its animal and its day. `labelled`: "Score 3.25", not "3.25" alone. Sentences say themselves what they are about. */
 export function wordsOf<Payload extends object>(
-  { title, kind, columns }: Pick<EntryForm<Payload>, 'title' | 'kind' | 'columns'>,
+  { title, kind, records }: Pick<EntryForm<Payload>, 'title' | 'kind' | 'records'>,
   payload: Readonly<Payload>,
   labelled: boolean,
 ): string {
   if (kind) return [res[title], kind.details(payload)].filter(Boolean).join(' · ')
-  const words = columns().map((column) => ({ label: column.wide ? '' : column.label, text: cellText(column, { ID: '', payload }).replaceAll('\n', ', ') }))
+  const words = records.columns().map((column) => ({
+    label: column.wide ? '' : column.label,
+    text: cellText(column, { ID: '', payload }).replaceAll('\n', ', '),
+  }))
   return words.flatMap(({ label, text }) => (!text ? [] : labelled ? `${label} ${text}`.trim() : text)).join(', ')
-}
-
-/** Without reading the payloads. */
-export function countOf(form: AnyForm, task: Task): number {
-  if (form.kinds) return form.kinds().reduce((count, one) => count + countOf(one, task), 0)
-  return (form.items?.(task) ?? entriesOf(task, form.type, form.kind?.row)).length
 }
 
 export interface MenuItem {
@@ -244,7 +274,7 @@ export interface MenuItem {
   count: number
 }
 
-const menuItem = (task: Task) => (form: AnyForm): MenuItem => ({ form, starred: placeOf(form) < 10, count: countOf(form, task) })
+const menuItem = (task: Task) => (form: AnyForm): MenuItem => ({ form, starred: placeOf(form) < 10, count: form.records.count(task) })
 
 const fillable = (task: Task): AnyForm[] => sorted().filter((form) => form.isAvailable(task))
 
@@ -273,13 +303,6 @@ export function ReportMenuItems(task: Task): { form: ReportingForm; count: numbe
 
 /** How many reports have something to tell of a visit. */
 export const countReports = (task: Task): number => reportingForms().filter(({ report }) => recordsBehind(report, task)).length
-
-/** Deletes what View Data lists. The record changes once that is on disk. */
-export async function removeItem(form: AnyForm, task: Task, id: string): Promise<void> {
-  if (form.remove) return form.remove(task, id)
-  const entry = findDataEntry(task, id)
-  if (entry) await removeEntry(task, entry)
-}
 
 /** Entries that are linked to it stay. */
 export const removeEntry = (task: Task, before: DataEntry): Promise<void> => changeEntries(task, [{ before }])

@@ -6,7 +6,7 @@ import type { LabCase, LabResult } from '@/models/laboratory/case'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
-import type { EntryForm, Item } from '../entries/forms'
+import { ownEntries, type Records } from '../entries/forms'
 import { Laboratory, type LaboratorySetup } from './laboratory'
 
 /** A sample as View Data lists it. */
@@ -15,24 +15,23 @@ export interface TakenSample extends LabResult {
   ManagementID: string
 }
 
-/** What a form with samples tells View Data. */
-export const sampleRecords = (setup: LaboratorySetup): Pick<EntryForm<TakenSample>, 'items' | 'hasDay' | 'remove' | 'columns'> => ({
-  items(task: Task): Item<TakenSample>[] {
+/** What the laboratory finds comes days after the samples were taken. */
+export const hasSamples = ({ type, rows }: LaboratorySetup) => (task: Task): boolean => entriesOf(task, type, rows.case).length > 0
+
+/** The samples of a form that takes some. */
+export const sampleRecords = (setup: LaboratorySetup): Records<TakenSample> => ({
+  ...ownEntries(setup.type, setup.rows.result),
+  items(task) {
     const labCase = entriesOf(task, setup.type, setup.rows.case).at(-1)
-    // Menus only count them.
     return entriesOf(task, setup.type, setup.rows.result).map((entry) => ({
       ID: entry.ID,
-      get payload() {
-        return {
-          ...payloadOf<LabResult>(entry),
-          EventDate: labCase ? payloadOf<LabCase>(labCase).EventDate : entry.DateTimeStamp,
-          ManagementID: _getAnimal(entry.UID)?.ManagementID ?? '',
-        }
+      payload: {
+        ...payloadOf<LabResult>(entry),
+        EventDate: labCase ? payloadOf<LabCase>(labCase).EventDate : entry.DateTimeStamp,
+        ManagementID: _getAnimal(entry.UID)?.ManagementID ?? '',
       },
     }))
   },
-  // What the laboratory finds comes days after the samples were taken.
-  hasDay: (task) => entriesOf(task, setup.type).some(({ Row }) => Row === setup.rows.case),
   async remove(task, id) {
     const { removeResult } = await import('./results')
     const laboratory = new Laboratory(task, setup)

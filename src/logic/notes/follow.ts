@@ -39,7 +39,7 @@ export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undef
     form: {
       type: entry.DataEntryType as never,
       name: DataEntryFormTypeNames[entry.DataEntryType] ?? '',
-      subServices: formOf(entry)?.subServices?.(payloadOf(entry)),
+      subServices: formOf(entry)?.tells?.subServices?.(payloadOf(entry)),
     },
   }
 }
@@ -48,8 +48,8 @@ export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undef
 const readLists = (): Promise<void> => applyDatabaseDataForPage('DeliveryNote').catch(() => {})
 
 function mayTreat(entry: DataEntry | undefined): boolean {
-  const form = entry && formOf(entry)
-  return !!(form?.treating ?? form?.applications)
+  const tells = entry && formOf(entry)?.tells
+  return !!(tells?.treating ?? tells?.applications)
 }
 
 /** A failure here must not cost the entry. What it leaves out is worked out when the note is opened. */

@@ -24,6 +24,9 @@ export interface Report<Row extends object = object> extends Omit<DocumentKind, 
   load: () => Promise<{ parts: Parts<Row> }>
 }
 
+/** A form's report tells of the form's payloads, unless it has `rows` of its own: `registerForm` adds them. */
+type Described<Row extends object> = Omit<Report<Row>, 'rows'> & Partial<Pick<Report<Row>, 'rows'>>
+
 /** Tabs on the screen, one below the other on paper. The texts are told, because a document can be in another language than the screen. */
 export type Parts<Row extends object = object> = (rows: readonly Row[], texts: Texts, task: Task) => readonly ReportPart[]
 
@@ -87,7 +90,7 @@ export interface ReportTable<Row extends object = object> extends Arrangement {
 }
 
 /** Forget the kind of rows, so that reports can stand in one list, and tables of one report beside each other. */
-export const defineReport = <Row extends object>(report: Report<Row>): Report => report as unknown as Report
+export const defineReport = <Row extends object>(report: Described<Row>): Report => report as unknown as Report
 export const tableOf = <Row extends object>(table: ReportTable<Row>): ReportTable => table as unknown as ReportTable
 
 interface Identified {

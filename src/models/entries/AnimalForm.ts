@@ -27,6 +27,20 @@ export interface Mapping<Record, Written = never> {
 /** What keeps a record from being saved, by the field that has to say it. */
 export type Problems = Partial<Record<string, string>>
 
+/** The type of the form that is making a record, if one is. */
+let making: number | undefined
+
+/** A record has to know its form while it is being made: its parts take over then what the visit tells of the animal. */
+export function madeFor<Form extends AnimalForm>(type: number, make: () => Form): Form {
+  const before = making
+  making = type
+  try {
+    return make()
+  } finally {
+    making = before
+  }
+}
+
 /** What is recorded about one animal on one day. Its entry stores the payload. */
 export abstract class AnimalForm extends Model {
   /** The empty ID for an animal that is not in the herd's list. */
@@ -44,15 +58,15 @@ export abstract class AnimalForm extends Model {
   UseTime = false
   AnimalSelector = {}
   ChildDataEntries: ChildDataEntry[] = []
+  /** What forms of this type have told of the animal is no news to it. None where animals are treated without a form. It isn't stored. */
+  FormType = making
   /** As the herd's list has it now. One that has left the herd since stays as it was chosen. */
   readonly Animal = derived(() => _getAnimal(this.UID) ?? (sameId(this.#chosen?.ID, this.UID) ? this.#chosen : undefined))
 
   /** What other forms of the visit have told of her breeding, up to the record's day: the practice learns it later. */
-  readonly ToldElsewhere = derived((): readonly BreedingDate[] =>
-    breedingDates(this, entryState.currentFormType).filter(({ Date }) => !isLater(Date, this.EventDate))
-  )
+  readonly ToldElsewhere = derived((): readonly BreedingDate[] => breedingDates(this, this.FormType).filter(({ Date }) => !isLater(Date, this.EventDate)))
   /** What they have found last of her pregnancy. */
-  readonly ScannedElsewhere = derived((): ToldScan | null => scanTold(this, this.EventDate, entryState.currentFormType))
+  readonly ScannedElsewhere = derived((): ToldScan | null => scanTold(this, this.EventDate, this.FormType))
 
   #stored: object = {}
   #chosen: Animal | undefined

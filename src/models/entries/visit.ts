@@ -8,7 +8,7 @@ export const visit = {
   /** What it tells of an animal, in the order in which that was recorded, but for the forms of one type. */
   tells: <Kind extends keyof Findings>(_animal: Whose, _kind: Kind, _besides?: number): readonly Findings[Kind][] => [],
   /** Whether the forms of a type have recorded the animal. */
-  has: (_animal: Whose, _type: number): boolean => false,
+  has: (_animal: Whose, _type?: number): boolean => false,
 }
 
 export const breedingDates = (animal: Whose, besides?: number): readonly BreedingDate[] => [

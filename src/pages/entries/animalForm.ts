@@ -1,6 +1,6 @@
 import { h } from 'vue'
 import { registerForm, type AnimalEntryForm, type EntryForm } from '@/logic/entries/forms'
-import type { AnimalForm } from '@/models/entries/AnimalForm'
+import { madeFor, type AnimalForm } from '@/models/entries/AnimalForm'
 
 /** What the pages of these forms load. */
 const loads: (() => Promise<unknown>)[] = []
@@ -9,8 +9,8 @@ const loads: (() => Promise<unknown>)[] = []
 export function withPage<Form extends AnimalForm>(form: AnimalEntryForm<Form>): AnimalEntryForm<Form> & EntryForm<Form> {
   async function load() {
     const [{ default: EntryPage }, parts] = await Promise.all([import('./EntryPage.vue'), form.load()])
-    complete.make = parts.make
-    return { EntryPage, parts }
+    complete.make = (payload) => madeFor(form.type, () => parts.make(payload))
+    return { EntryPage, parts: { ...parts, make: complete.make } }
   }
   const complete: AnimalEntryForm<Form> & EntryForm<Form> = {
     ...form,

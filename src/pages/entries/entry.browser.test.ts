@@ -78,6 +78,8 @@ test('cow after cow is scored, corrected and never lost', async () => {
 
   // The cow before is one tap back; her entry stays the same one.
   await tap(/^8\s*3.00/)
+  await isScored('3.00')
+  expect(document.body.textContent, 'what she has now is no earlier score').not.toContain('Last 3.00')
   await tap('2.50')
   await tap('Save')
   await expect.poll(scored).toEqual([['06', '2.75'], ['07', '2.50']])

@@ -1,11 +1,10 @@
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { WallTime } from '@/core/dates'
-import { entryState } from '@/core/entryState'
 import { _setRes } from '@/core/texts'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
 import { findings } from '@/logic/entries/findings'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
-import type { AnimalForm } from '@/models/entries/AnimalForm'
+import { madeFor, type AnimalForm } from '@/models/entries/AnimalForm'
 import { BackFat } from '@/models/entries/breeding/backFat'
 import { BeefFertility } from '@/models/entries/beef/beefFertility'
 import { BCS_Form } from '@/models/entries/breeding/bodyCondition'
@@ -76,8 +75,8 @@ function practiceKnows(stats: Partial<FertilityStats> = {}): void {
   ])
 }
 
-function begun<Form extends AnimalForm>(record: Form, type = 0): Form {
-  entryState.currentFormType = type
+function begun<Form extends AnimalForm>(record: Form, type?: number): Form {
+  record.FormType = type
   record.moveTo(EventDate)
   record.addAnimal(_getAnimal('C0'))
   return record
@@ -132,7 +131,7 @@ it('a record knows its own dates only from itself, and keeps the figures of its 
   scan.addCalvedDate(ago(60))
   const payload = scan.toPayload()
   visited(dataEntry(types.Fertility, scan), entry(types.HeatService, { Data: [{ Type: 'Calving', Date: ago(-2) }] }))
-  const again = new Fertility_Form(JSON.parse(payload) as object)
+  const again = madeFor(types.Fertility, () => new Fertility_Form(JSON.parse(payload) as object))
   expect(again.toPayload()).toBe(payload)
   again.removeFromServiceDates(ago(5))
   again.removeFromCalvingDates(ago(60))
@@ -144,18 +143,17 @@ it('a record knows its own dates only from itself, and keeps the figures of its 
 
 it('no unregistered calf gets the number of another one, and each may keep its own', () => {
   const calf = (ID: string): CalfHealth => {
-    const record = new CalfHealth()
+    const record = madeFor(types.CalfHealth, () => new CalfHealth())
     record.addAnimal(null, ID)
     return record
   }
-  entryState.currentFormType = types.CalfHealth
   visited(dataEntry(types.CalfHealth, calf('A5')), dataEntry(types.CalfHealth, calf('A7')))
   const numbered = (record: CalfHealth, number: string): string[] => {
     record.UNKNOWN.ManagementID = number
     return Object.keys(record.UNKNOWN.problems())
   }
   expect(numbered(calf('A8'), 'a-5')).toEqual(['ManagementID'])
-  const stored = new CalfHealth(JSON.parse(calf('A7').toPayload()) as object)
+  const stored = madeFor(types.CalfHealth, () => new CalfHealth(JSON.parse(calf('A7').toPayload()) as object))
   expect(['A5', 'A9', 'A7'].map((number) => numbered(stored, number).length)).toEqual([1, 0, 0])
 })
 

@@ -1,5 +1,6 @@
 import { calendarDays, dayEnd, dayStart, minusDays, type WallTime } from '@/core/dates'
 import { updateCurrentDateTime } from '@/core/entryState'
+import { madeFor } from '@/models/entries/AnimalForm'
 import { timeOn } from '@/models/entries/children'
 import { VetTech_Wrap } from '@/models/entries/herdVisit/herdVisit'
 import { dataEntry, payloadOf, type DataEntry, type EntryChange } from '@/models/tasks/DataEntry'
@@ -15,7 +16,7 @@ export async function moveHerdVisit(task: Task, day: WallTime): Promise<void> {
   await inTaskTurn(async () => {})
   const days = calendarDays(day, task.HerdVisit.EventDate ?? day) ?? 0
   function moved(before: DataEntry): EntryChange {
-    const record = new VetTech_Wrap(payloadOf(before))
+    const record = madeFor(before.DataEntryType, () => new VetTech_Wrap(payloadOf(before)))
     record.moveTo(timeOn(minusDays(record.EventDate, days) ?? day, record.EventDate, before))
     return { before, after: dataEntry(before.DataEntryType, record, before.ID) }
   }

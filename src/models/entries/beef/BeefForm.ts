@@ -1,5 +1,4 @@
 import { calendarDays, isLater, minusDays, sameDay, type WallTime } from '@/core/dates'
-import { entryState } from '@/core/entryState'
 import { derived } from '@/core/model'
 import { res } from '@/core/texts'
 import { isEntered } from '@/core/values'
@@ -100,13 +99,13 @@ export abstract class BeefForm extends PartedForm {
   readonly LastWeight = derived((): number | string => {
     if (isEntered(this.HW.Weight)) return this.HW.Weight
     const listed = weighed(this.Animal?.HeightWeights).findLast(({ WeighDate }) => !isLater(WeighDate, this.EventDate))
-    return weighingTold(this, this.EventDate, entryState.currentFormType)?.Weight ?? listed?.Weight ?? 0
+    return weighingTold(this, this.EventDate, this.FormType)?.Weight ?? listed?.Weight ?? 0
   })
   readonly LastBCS = derived((): string | number => {
     const latest = (this.Animal?.BCSStats?.Scores ?? []).filter((score) => !isLater(score.Date, this.EventDate)).toSorted((one, other) =>
       Number(one.Date > other.Date) - Number(one.Date < other.Date)
     ).at(-1)
-    return this.BCS.Score ?? latestOf(foundBy(this.EventDate, this, 'conditionScores', entryState.currentFormType))?.Score ?? latest?.Score.toFixed(2) ?? 0
+    return this.BCS.Score ?? latestOf(foundBy(this.EventDate, this, 'conditionScores', this.FormType))?.Score ?? latest?.Score.toFixed(2) ?? 0
   })
   readonly Stage = derived((): string => {
     const kept = this.#isAsStored() && stageInWords(this.asStored().Stage!)

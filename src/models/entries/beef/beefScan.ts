@@ -26,7 +26,7 @@ export interface StoredWords {
 }
 
 /** What its record knows of the cow. */
-interface Scanned extends Pick<AnimalForm, 'EventDate' | 'UID'> {
+interface Scanned extends Pick<AnimalForm, 'EventDate' | 'UID' | 'FormType'> {
   SERVICE: readonly { Date: WallTime }[]
   CalvedDate: WallTime
   LastCalved: number
@@ -87,7 +87,8 @@ export class BF_SCAN extends ScanForm implements Part {
     if (Multiple !== undefined) this.Multiple = Number.isFinite(Number(Multiple)) ? Number(Multiple) : 'N/A'
   }
 
-  tell({ EventDate, UID, ...cow }: Pick<AnimalForm, 'EventDate' | 'UID'> & Partial<Scanned>): this {
+  tell({ EventDate, UID, FormType, ...cow }: Pick<AnimalForm, 'EventDate' | 'UID'> & Partial<Scanned>): this {
+    this.FormType = FormType
     this.ServiceDates = (cow.SERVICE ?? []).map(({ Date }) => Date).filter(Boolean)
     if (EventDate !== this.EventDate) this.moveTo(EventDate)
     this.UID = UID

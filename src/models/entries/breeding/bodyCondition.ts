@@ -1,4 +1,3 @@
-import { entryState } from '@/core/entryState'
 import { derived } from '@/core/model'
 import type { DatedScore } from '@/data/contract/animals'
 import type { Mapping } from '../AnimalForm'
@@ -19,7 +18,7 @@ export class BCS_Form extends CalvingForm {
 
   /** By what the practice has, and what other forms of the visit have told since. */
   readonly LastScore = derived((): number | null => {
-    const told = latestOf(foundBy(this.EventDate, this, 'conditionScores', entryState.currentFormType))
+    const told = latestOf(foundBy(this.EventDate, this, 'conditionScores', this.FormType))
     return told ? Number(told.Score) : (this.LatestScores.at(-1)?.Score ?? null)
   })
 

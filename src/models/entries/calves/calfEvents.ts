@@ -1,5 +1,4 @@
 import { dayStart, sameDay, type WallTime } from '@/core/dates'
-import { entryState } from '@/core/entryState'
 import { emptyGuid, sameId } from '@/core/ids'
 import { derived, load } from '@/core/model'
 import { format, res } from '@/core/texts'
@@ -9,6 +8,7 @@ import { calfDiseases, diseaseIDs, disposalMethods } from '@/static/calfHealth'
 import { optionText, type Option } from '@/static/options'
 import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '@/models/clients/animalIDs'
 import type { AnimalForm, Problems } from '../AnimalForm'
+import type { CalfForm } from './calfForm'
 import { Part } from '../parts'
 import { visit } from '../visit'
 
@@ -45,14 +45,16 @@ export class CH_UNKNOWN extends Part {
 
   /** By which the calf goes, and went when it was stored. */
   #own: readonly string[] = []
+  #formType: number | undefined
 
   constructor(stored?: object) {
     super()
     load(this, stored)
   }
 
-  override tell(record: Pick<AnimalForm, 'EventDate' | 'UID'> & { readonly numbers?: readonly string[] }): this {
+  override tell(record: Pick<AnimalForm, 'EventDate' | 'UID'> & Partial<Pick<CalfForm, 'numbers' | 'FormType'>>): this {
     this.#own = record.numbers ?? []
+    this.#formType = record.FormType
     return super.tell(record)
   }
 
@@ -75,7 +77,7 @@ export class CH_UNKNOWN extends Part {
     if (findTypedAnimal(this.ManagementID) || doesUnknownIDMatchExistingAnimal(this.ManagementID))
       return { ManagementID: res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID }
     // These two calves would become one.
-    return visit.has({ UID: emptyGuid(), ID: this.ManagementID }, entryState.currentFormType)
+    return visit.has({ UID: emptyGuid(), ID: this.ManagementID }, this.#formType)
       ? { ManagementID: format(res.FORMATO0FORMATCHasARecordAlready, this.ManagementID) }
       : {}
   }

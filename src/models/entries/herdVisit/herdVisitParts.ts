@@ -25,7 +25,7 @@ import { isChosen } from '../breeding/ScanForm'
 import { Fertility_Form } from '../breeding/scanning'
 
 /** Whose it is and when it was recorded, as its record tells it. */
-type Told = Pick<AnimalForm, 'EventDate' | 'UID'> & Partial<Pick<AnimalForm, 'ID'>> & {
+type Told = Pick<AnimalForm, 'EventDate' | 'UID'> & Partial<Pick<AnimalForm, 'ID' | 'FormType'>> & {
   CalvingDate?: readonly { CalveDate: WallTime }[]
   HeatService?: readonly { ServiceDate: WallTime; HeatDate: WallTime }[]
 }
@@ -276,7 +276,8 @@ export class VisitScan extends Fertility_Form implements Part {
     this.Noted = noted
   }
 
-  tell({ EventDate, UID, ID = this.ID, CalvingDate = [], HeatService = [] }: Told): this {
+  tell({ EventDate, UID, ID = this.ID, FormType, CalvingDate = [], HeatService = [] }: Told): this {
+    this.FormType = FormType
     this.#note({
       calvings: CalvingDate.map(({ CalveDate }) => CalveDate).filter(Boolean),
       services: HeatService.map(({ ServiceDate }) => ServiceDate).filter(Boolean),

@@ -1,5 +1,6 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
+import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { BackFat } from '@/models/entries/breeding/backFat'
 import { payloadOf } from '@/models/tasks/DataEntry'
@@ -24,7 +25,10 @@ export const backFat = registerAnimalForm<BackFat>({
     return { make: (payload) => new BackFat(payload, () => totals.value), fields, facts }
   },
   label: ({ Result }) => Result || '–',
-  columns: () => [{ key: 'Result', label: res.Result, kind: 'number', value: ({ payload }) => payload.Result }],
+  records: {
+    ...ownEntries(DataEntryFormTypes.BackFat),
+    columns: () => [{ key: 'Result', label: res.Result, kind: 'number', value: ({ payload }) => payload.Result }],
+  },
   report: defineReport<Readonly<BackFat>>({
     type: reportType.BackFat,
     name: 'BackFat',

@@ -2,14 +2,13 @@ import { isAccessible, isOn } from '@/core/session'
 import { format, res } from '@/core/texts'
 import { isEntered } from '@/core/values'
 import '@/logic/entries/breeding/bulls'
-import type { AnimalEntryForm } from '@/logic/entries/forms'
+import { ownEntries, type AnimalEntryForm, type Records } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { BeefForm } from '@/models/entries/beef/BeefForm'
 import { beefFindings, countEvents, type Beef } from '@/models/entries/beef/beefFindings'
 import type { BeefFertility } from '@/models/entries/beef/beefFertility'
 import type { NewBeefFertility } from '@/models/entries/beef/newBeefFertility'
 import { payloadOf } from '@/models/tasks/DataEntry'
-import { entriesOf } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { treatingOfProtocols, type Planned } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -29,9 +28,14 @@ const common = {
   title: 'BeefFertility',
   libraries: 'BeefFertility',
   isTimed: true,
+  label: inShort,
+  tells: { findings: beefFindings, treating: (entry) => treatingOfProtocols(entry, payloadOf<{ SCAN?: Planned }>(entry).SCAN ?? {}) },
+} satisfies Partial<AnimalEntryForm<BeefForm>>
+
+const recordsOf = <Form extends BeefForm>(type: number): Records<Form> => ({
+  ...ownEntries(type),
   isLocked: isHeldByDocument,
   fixed: ['SCAN'],
-  label: inShort,
   columns: () => [{
     key: 'NumberOfEvents',
     label: res.NumberOfEvents,
@@ -39,13 +43,12 @@ const common = {
     value: ({ payload }) => countEvents(payload),
     text: ({ payload }) => format(res.FORMATO0FORMATCEventS, countEvents(payload)),
   }],
-  treating: (entry) => treatingOfProtocols(entry, payloadOf<{ SCAN?: Planned }>(entry).SCAN ?? {}),
-  tells: beefFindings,
-} satisfies Partial<AnimalEntryForm<BeefForm>>
+})
 
 export const newBeefFertility = registerAnimalForm<NewBeefFertility>({
   ...common,
   type: DataEntryFormTypes.NewBeefFertility,
+  records: recordsOf(DataEntryFormTypes.NewBeefFertility),
   route: '#NewBeefFertility',
   isAvailable: () => isAccessible(solutions.NewBeefFertility),
   otherAnimal: 'asks',
@@ -63,6 +66,7 @@ export const newBeefFertility = registerAnimalForm<NewBeefFertility>({
 export const beefFertility = registerAnimalForm<BeefFertility>({
   ...common,
   type: DataEntryFormTypes.BeefFertility,
+  records: recordsOf(DataEntryFormTypes.BeefFertility),
   route: '#BeefFertility',
   // Who has the newer form sees that one alone.
   isAvailable: () => isAccessible(solutions.BeefFertility) && !isAccessible(solutions.NewBeefFertility),
@@ -82,7 +86,6 @@ export const beefFertility = registerAnimalForm<BeefFertility>({
     route: '#BeefFertilityReport',
     orientation: 'p',
     title: (texts) => texts.BeefFertilityReport,
-    rows: (task) => entriesOf(task, DataEntryFormTypes.BeefFertility).map((entry) => payloadOf<Beef>(entry)),
     load: () => import('@/logic/reports/beefFertility'),
   }),
 })

@@ -1,6 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { findings } from '@/logic/entries/findings'
+import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { BCS_Form, ConditionScore } from '@/models/entries/breeding/bodyCondition'
 import { eventsOnDates } from '@/models/entries/findings'
@@ -23,7 +24,10 @@ export const bodyCondition = registerAnimalForm<BCS_Form>({
     return { make: (payload) => new BCS_Form(payload), fields, facts }
   },
   label: ({ Score }) => Score ?? '–',
-  columns: () => [{ key: 'Score', label: res.Score, kind: 'number', value: ({ payload }) => payload.Score }],
+  records: {
+    ...ownEntries(DataEntryFormTypes.BCS),
+    columns: () => [{ key: 'Score', label: res.Score, kind: 'number', value: ({ payload }) => payload.Score }],
+  },
   report: defineReport<ConditionScore>({
     type: reportType.BCS,
     name: 'BodyConditionScoring',
@@ -34,7 +38,9 @@ export const bodyCondition = registerAnimalForm<BCS_Form>({
     load: () => import('@/logic/reports/bodyCondition'),
   }),
   tells: {
-    conditionScores: (payload) => (payload.Score ? [payload] : []),
-    breedingEvents: (payload) => eventsOnDates({ ...payload, BCS: payload.Score }, { 'Calving': payload.CalvingDates, 'Dry Off': payload.DryDates }),
+    findings: {
+      conditionScores: (payload) => (payload.Score ? [payload] : []),
+      breedingEvents: (payload) => eventsOnDates({ ...payload, BCS: payload.Score }, { 'Calving': payload.CalvingDates, 'Dry Off': payload.DryDates }),
+    },
   },
 })

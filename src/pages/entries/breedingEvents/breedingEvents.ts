@@ -3,6 +3,7 @@ import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import '@/logic/entries/breeding/bulls'
 import { findings } from '@/logic/entries/findings'
+import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { HeatService_Form } from '@/models/entries/breeding/breedingEvents'
 import { latestFirst, type BreedingEvent } from '@/models/entries/findings'
@@ -48,12 +49,15 @@ export const breedingEventsForm = registerAnimalForm<HeatService_Form>({
     return { make: (payload) => new HeatService_Form(payload), fields, facts }
   },
   label: inShort,
-  columns: () => [{
-    key: 'Data',
-    label: res.Events,
-    wide: true,
-    value: ({ payload }) => payload.Data.toSorted(latestFirst).map((event) => `${typeText(event)}: ${long(event.Date) ?? ''}`).join(', '),
-  }],
+  records: {
+    ...ownEntries(DataEntryFormTypes.HeatService),
+    columns: () => [{
+      key: 'Data',
+      label: res.Events,
+      wide: true,
+      value: ({ payload }) => payload.Data.toSorted(latestFirst).map((event) => `${typeText(event)}: ${long(event.Date) ?? ''}`).join(', '),
+    }],
+  },
   report: defineReport<BreedingEvent>({
     type: reportType.HeatService,
     name: 'BreedingEvents',
@@ -67,6 +71,8 @@ export const breedingEventsForm = registerAnimalForm<HeatService_Form>({
     load: () => import('@/logic/reports/breedingEvents'),
   }),
   tells: {
-    breedingEvents: ({ UID, ID, ManagementID, EventDate, Data }) => Data.map((event) => ({ ...event, UID, ID, ManagementID, EventDate }) as BreedingEvent),
+    findings: {
+      breedingEvents: ({ UID, ID, ManagementID, EventDate, Data }) => Data.map((event) => ({ ...event, UID, ID, ManagementID, EventDate }) as BreedingEvent),
+    },
   },
 })

@@ -1,13 +1,11 @@
 import { short } from '@/core/dates'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import type { AnimalEntryForm } from '@/logic/entries/forms'
+import { ownEntries, type AnimalEntryForm } from '@/logic/entries/forms'
 import { defineReport, type Report } from '@/logic/reports/report'
 import type { CalfForm } from '@/models/entries/calves/calfForm'
 import { foundIn } from '@/models/entries/findings'
 import type { CalfHealth } from '@/models/entries/calves/calfHealth'
-import { payloadOf } from '@/models/tasks/DataEntry'
-import { entriesOf } from '@/models/tasks/entries'
 import { registerAnimalForm } from '../animalForm'
 
 interface CalfConfiguration<Form extends CalfForm> extends Pick<AnimalEntryForm<Form>, 'type' | 'title' | 'route' | 'load' | 'takesTreatments'> {
@@ -41,21 +39,21 @@ export const registerCalfForm = <Form extends CalfForm>({ module, weightOf, repo
     libraries: 'CalfHealth',
     otherAnimal: 'asks',
     label: (payload) => weightOf(payload) || '✓',
-    columns: () => [
-      { key: 'Weight', label: res.WeightKg, kind: 'number', value: ({ payload }) => weightOf(payload) },
-      { key: 'ZST', label: res.ZST, kind: 'number', value: ({ payload }) => payload.ZST?.Result },
-      { key: 'TotalProtein', label: res.TotalProtein, kind: 'number', value: ({ payload }) => payload.PROTEIN?.Result },
-      { key: 'Others', label: res.Events, wide: true, value: ({ payload }) => othersIn(payload) },
-    ],
-    tells: {
-      otherBreedingDates: ({ CALVINGS = [] }) => CALVINGS.map(({ Date }) => ({ Type: 'Calving', Date })),
-      disposals: ({ DEATHS, ...payload }) => (DEATHS?.Method ? [{ ...foundIn(payload), Method: DEATHS.Method }] : []),
-      otherWeighings: (payload) => [{ ...foundIn(payload), Weight: weightOf(payload) }],
+    records: {
+      ...ownEntries(form.type),
+      columns: () => [
+        { key: 'Weight', label: res.WeightKg, kind: 'number', value: ({ payload }) => weightOf(payload) },
+        { key: 'ZST', label: res.ZST, kind: 'number', value: ({ payload }) => payload.ZST?.Result },
+        { key: 'TotalProtein', label: res.TotalProtein, kind: 'number', value: ({ payload }) => payload.PROTEIN?.Result },
+        { key: 'Others', label: res.Events, wide: true, value: ({ payload }) => othersIn(payload) },
+      ],
     },
-    report: defineReport<Readonly<Form>>({
-      ...report,
-      name: 'CalfWatch',
-      orientation: 'l',
-      rows: (task) => entriesOf(task, form.type).map((entry) => payloadOf<Form>(entry)),
-    }),
+    tells: {
+      findings: {
+        otherBreedingDates: ({ CALVINGS = [] }) => CALVINGS.map(({ Date }) => ({ Type: 'Calving', Date })),
+        disposals: ({ DEATHS, ...payload }) => (DEATHS?.Method ? [{ ...foundIn(payload), Method: DEATHS.Method }] : []),
+        otherWeighings: (payload) => [{ ...foundIn(payload), Weight: weightOf(payload) }],
+      },
+    },
+    report: defineReport<Readonly<Form>>({ ...report, name: 'CalfWatch', orientation: 'l' }),
   })

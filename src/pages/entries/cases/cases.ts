@@ -1,6 +1,6 @@
 import { res } from '@/core/texts'
 import { deletionOf, removeCase } from '@/logic/cases/caseDeletion'
-import { registerForm, type EntryForm } from '@/logic/entries/forms'
+import { ownEntries, registerForm, type EntryForm } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import { casesOf, countAnimals, signsOf, type SyndromicCase } from '@/models/cases/case'
 import { getSyndromicMode } from '@/models/treatments/mode'
@@ -12,18 +12,21 @@ export const cases = registerForm<EntryForm<SyndromicCase>>({
   title: 'SyndromicSurveillance',
   route: '#SyndromicSurveillance',
   page: () => import('./Cases.vue'),
-  hasAnimal: false,
   isAvailable: () => getSyndromicMode() !== 'None',
   order: [2, 2],
   libraries: 'Syndromic',
-  items: (task) => casesOf(task).map((one) => ({ ID: one.ID, payload: one })),
-  deletion: deletionOf,
-  remove: removeCase,
-  columns: () => [
-    { key: 'Name', label: res.CaseName, value: ({ payload }) => payload.Name },
-    { key: 'Animals', label: res.AnimalCount, kind: 'number', value: ({ payload }) => countAnimals(payload) },
-    { key: 'Syndromes', label: res.Syndromes, wide: true, value: ({ payload }) => signsOf(payload).map(({ Name }) => Name).join(', ') },
-  ],
+  records: {
+    ...ownEntries(DataEntryFormTypes.SyndromicSurveillance),
+    hasAnimal: false,
+    items: (task) => casesOf(task).map((one) => ({ ID: one.ID, payload: one })),
+    deletion: deletionOf,
+    remove: removeCase,
+    columns: () => [
+      { key: 'Name', label: res.CaseName, value: ({ payload }) => payload.Name },
+      { key: 'Animals', label: res.AnimalCount, kind: 'number', value: ({ payload }) => countAnimals(payload) },
+      { key: 'Syndromes', label: res.Syndromes, wide: true, value: ({ payload }) => signsOf(payload).map(({ Name }) => Name).join(', ') },
+    ],
+  },
   report: defineReport<Readonly<SyndromicCase>>({
     type: reportType.SyndromicSurveillance,
     name: 'SyndromicSurveillance',
@@ -31,7 +34,6 @@ export const cases = registerForm<EntryForm<SyndromicCase>>({
     orientation: 'p',
     title: (texts) => texts.SyndromicSurveillance,
     undated: true,
-    rows: casesOf,
     load: () => import('@/logic/reports/cases'),
   }),
 })

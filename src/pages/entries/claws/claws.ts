@@ -1,6 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { findings } from '@/logic/entries/findings'
+import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { Lameness_Form } from '@/models/entries/feet/claws'
 import type { Trimming } from '@/models/entries/findings'
@@ -26,7 +27,10 @@ export const claws = registerAnimalForm<Lameness_Form>({
     return { make: (payload) => new Lameness_Form(payload), fields, soFar }
   },
   label: (payload) => String(Math.max(...feetOf(payload).map(worstOn)) || '✓'),
-  columns: () => [{ key: 'Feet', label: res.Limbs, feet: ({ payload }) => feetOf(payload).map((foot) => marksOf(foot).at(-1) ?? null) }],
+  records: {
+    ...ownEntries(DataEntryFormTypes.Lameness),
+    columns: () => [{ key: 'Feet', label: res.Limbs, feet: ({ payload }) => feetOf(payload).map((foot) => marksOf(foot).at(-1) ?? null) }],
+  },
   libraries: 'Lameness',
   report: defineReport<Trimming>({
     type: reportType.Lameness,
@@ -37,6 +41,5 @@ export const claws = registerAnimalForm<Lameness_Form>({
     rows: (task) => findings(task, 'trimmings').filter(({ entry }) => entry.DataEntryType === DataEntryFormTypes.Lameness),
     load: () => import('@/logic/reports/claws'),
   }),
-  subServices: clawServicesIn,
-  tells: { trimmings: (payload) => [trimmingIn(payload)] },
+  tells: { findings: { trimmings: (payload) => [trimmingIn(payload)] }, subServices: clawServicesIn },
 })

@@ -1,10 +1,9 @@
 import { sameId } from '@/core/ids'
 import { isAccessible, session } from '@/core/session'
 import { res } from '@/core/texts'
+import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { Dermatitis_Form } from '@/models/entries/feet/dermatitis'
-import { payloadOf } from '@/models/tasks/DataEntry'
-import { entriesOf } from '@/models/tasks/entries'
 import { dermatitisScoreHelper, worstStage } from '@/static/dermatitis'
 import { DataEntryFormTypes } from '@/static/forms'
 import { limbFields, limbs, shortLimb } from '@/static/limbs'
@@ -33,12 +32,15 @@ export const dermatitis = registerAnimalForm<Dermatitis_Form>({
     const worst = worstStage(scores)
     return worst ? res[worst.short] : scores.includes('M0') ? res.M0 : '✓'
   },
-  columns: () =>
-    limbs.map((limb) => ({
-      key: limb,
-      label: shortLimb(limb),
-      value: ({ payload }) => dermatitisScoreHelper.tryTranslateFromName(payload[limbFields[limb]].Score),
-    })),
+  records: {
+    ...ownEntries(DataEntryFormTypes.Dermatitis),
+    columns: () =>
+      limbs.map((limb) => ({
+        key: limb,
+        label: shortLimb(limb),
+        value: ({ payload }) => dermatitisScoreHelper.tryTranslateFromName(payload[limbFields[limb]].Score),
+      })),
+  },
   report: defineReport<Readonly<Dermatitis_Form>>({
     type: reportType.Dermatitis,
     name: 'Dermatitis',
@@ -46,7 +48,6 @@ export const dermatitis = registerAnimalForm<Dermatitis_Form>({
     format: 'a3',
     orientation: 'l',
     title: (texts) => texts.DigitalDermatitisScoringReport,
-    rows: (task) => entriesOf(task, DataEntryFormTypes.Dermatitis).map((entry) => payloadOf<Dermatitis_Form>(entry)),
     load: () => import('@/logic/reports/dermatitis'),
   }),
 })

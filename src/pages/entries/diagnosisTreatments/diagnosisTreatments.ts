@@ -2,6 +2,7 @@ import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { isEntered } from '@/core/values'
 import { treatingOf } from '@/logic/entries/findings'
+import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import { givenToCases } from '@/logic/reports/treated'
 import { migrateDxTxToMultiTreatments, treatmentWords, type DiagnosisTreatment } from '@/models/treatments/DiagnosisTreatment'
@@ -33,26 +34,31 @@ export const diagnosisTreatments = registerAnimalForm<DiagnosisTreatment>({
     return { make: (payload) => new DiagnosisTreatment(payload), fields, facts, typed }
   },
   label: ({ Name, CaseID }) => (Name || CaseID || '–').slice(0, 8),
-  columns: () => [
-    {
-      key: 'Name',
-      label: res.Treatment,
-      value: ({ payload }) =>
-        [treatmentWords(migrateDxTxToMultiTreatments(payload)) || payload.Name, ...(payload.Services ?? []).map(({ value }) => value)].filter(Boolean).join(
-          ', ',
-        ),
-    },
-    { key: 'CaseID', label: res.Diagnoses, value: ({ payload }) => payload.CaseID },
-  ],
+  records: {
+    ...ownEntries(DataEntryFormTypes.DiagnosisTreatments),
+    columns: () => [
+      {
+        key: 'Name',
+        label: res.Treatment,
+        value: ({ payload }) =>
+          [treatmentWords(migrateDxTxToMultiTreatments(payload)) || payload.Name, ...(payload.Services ?? []).map(({ value }) => value)].filter(Boolean).join(
+            ', ',
+          ),
+      },
+      { key: 'CaseID', label: res.Diagnoses, value: ({ payload }) => payload.CaseID },
+    ],
+    isLocked: isHeldByDocument,
+  },
   isTimed: true,
   isRepeatable: true,
   takesTreatments: false,
-  isLocked: isHeldByDocument,
-  treating: (entry) => [treatingOfDiagnosis(entry)],
   tells: {
-    weighings: (
-      { Weight, Notes, ...payload },
-    ) => (isEntered(Weight ?? '') ? [{ ...payload, Weight: String(Weight), Notes: Notes ?? '', DOB: '', Height: '', Stage: '' }] : []),
+    treating: (entry) => [treatingOfDiagnosis(entry)],
+    findings: {
+      weighings: (
+        { Weight, Notes, ...payload },
+      ) => (isEntered(Weight ?? '') ? [{ ...payload, Weight: String(Weight), Notes: Notes ?? '', DOB: '', Height: '', Stage: '' }] : []),
+    },
   },
   report: defineReport<DataEntry>({
     type: reportType.DiagnosisTreatment,

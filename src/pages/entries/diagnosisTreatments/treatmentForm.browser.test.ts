@@ -15,7 +15,6 @@ import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { write } from '@/data/store'
-import { removeItem, type AnyForm } from '@/logic/entries/forms'
 import { openTreatment, treatmentDialog } from '@/logic/treatments/treatmentDialog'
 import { updateLookup } from '@/models/clients/animals'
 import type { BCS_Form } from '@/models/entries/breeding/bodyCondition'
@@ -269,7 +268,7 @@ test('a treatment added from another form is linked there, follows its animal, a
   await pick('Add Diagnosis', 'mast')
   await tapInDialog('Save All & Exit')
   await expect.poll(async () => (await links())[0]!.length).toBe(1)
-  await removeItem(bodyCondition as unknown as AnyForm, taskModel.value!, (await scores())[0]!.entry)
+  await bodyCondition.records.remove(taskModel.value!, (await scores())[0]!.entry)
   expect([await scores(), await treated()]).toEqual([[], [['07', 'Mastitis', null]]])
 })
 

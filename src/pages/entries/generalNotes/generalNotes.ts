@@ -1,9 +1,8 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
+import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
-import { payloadOf } from '@/models/tasks/DataEntry'
-import { entriesOf } from '@/models/tasks/entries'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
@@ -19,7 +18,7 @@ export const generalNotes = registerAnimalForm<GeneralNotes_Form>({
     return { make: (payload) => new GeneralNotes_Form(payload), fields }
   },
   label: ({ Notes }) => Notes.slice(0, 8) || '–',
-  columns: () => [{ key: 'Notes', label: res.Notes, value: ({ payload }) => payload.Notes }],
+  records: { ...ownEntries(DataEntryFormTypes.GeneralNotes), columns: () => [{ key: 'Notes', label: res.Notes, value: ({ payload }) => payload.Notes }] },
   report: defineReport<Readonly<GeneralNotes_Form>>({
     type: reportType.GeneralNotes,
     name: 'GeneralNotes',
@@ -27,7 +26,6 @@ export const generalNotes = registerAnimalForm<GeneralNotes_Form>({
     orientation: 'l',
     subject: (texts) => texts.GeneralReport,
     title: (texts) => texts.GeneralNotesReport,
-    rows: (task) => entriesOf(task, DataEntryFormTypes.GeneralNotes).map((entry) => payloadOf<GeneralNotes_Form>(entry)),
     load: () => import('@/logic/reports/generalNotes'),
   }),
 })

@@ -2,6 +2,7 @@ import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { isEntered } from '@/core/values'
 import { findings } from '@/logic/entries/findings'
+import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { Measured } from '@/models/entries/findings'
 import type { HeightsAndWeight_Form } from '@/models/entries/heightsWeights'
@@ -21,11 +22,14 @@ registerAnimalForm<HeightsAndWeight_Form>({
     return { make: (payload) => new HeightsAndWeight_Form(payload), fields }
   },
   label: ({ Weight, Height }) => (isEntered(Weight) ? `${Weight} kg` : isEntered(Height) ? `${Height} cm` : '✓'),
-  columns: () => [
-    { key: 'Height', label: res.HeightCm, kind: 'number', value: ({ payload }) => payload.Height },
-    { key: 'Weight', label: res.WeightKg, kind: 'number', value: ({ payload }) => payload.Weight },
-    { key: 'Stage', label: res.Stage, value: ({ payload }) => payload.Stage },
-  ],
+  records: {
+    ...ownEntries(DataEntryFormTypes.HeightsWeights),
+    columns: () => [
+      { key: 'Height', label: res.HeightCm, kind: 'number', value: ({ payload }) => payload.Height },
+      { key: 'Weight', label: res.WeightKg, kind: 'number', value: ({ payload }) => payload.Weight },
+      { key: 'Stage', label: res.Stage, value: ({ payload }) => payload.Stage },
+    ],
+  },
   report: defineReport<Measured>({
     type: reportType.HeightsWeights,
     name: 'HeightsWeights',
@@ -35,5 +39,5 @@ registerAnimalForm<HeightsAndWeight_Form>({
     rows: (task) => findings(task, 'weighings'),
     load: () => import('@/logic/reports/heightsWeights'),
   }),
-  tells: { weighings: ({ Height, Weight, ...payload }) => [{ ...payload, Height: String(Height ?? ''), Weight: String(Weight ?? '') }] },
+  tells: { findings: { weighings: ({ Height, Weight, ...payload }) => [{ ...payload, Height: String(Height ?? ''), Weight: String(Weight ?? '') }] } },
 })

@@ -1,14 +1,14 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import type { AnimalEntryForm } from '@/logic/entries/forms'
+import { ownEntries, type Tells } from '@/logic/entries/forms'
 import { joinHerdVisit } from '@/logic/entries/herdVisit/join'
 import { kindsIn, summaryOf } from '@/logic/entries/herdVisit/kinds'
 import { defineReport } from '@/logic/reports/report'
 import { herdFindings, treatingOfHerdVisit } from '@/models/entries/herdVisit/herdFindings'
 import type { StoredAnimal, VetTech_Wrap } from '@/models/entries/herdVisit/herdVisit'
-import { payloadOf } from '@/models/tasks/DataEntry'
 import { dayOfHerdVisit } from '@/models/tasks/herdVisit'
-import { herdVisitEntries } from '@/models/tasks/herdVisitStore'
+// The home of its records.
+import '@/models/tasks/herdVisitStore'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
@@ -26,7 +26,6 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
   libraries: 'HerdVisit',
   takesTreatments: false,
   hasOwnDay: false,
-  isLocked: isHeldByDocument,
   joinTo: joinHerdVisit,
   async load() {
     const [{ VetTech_Wrap }, { default: fields }, { default: content }] = await Promise.all([
@@ -36,11 +35,14 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
     ])
     return { make: (payload) => new VetTech_Wrap(payload), fields, preparation: { title: 'DataSelection', content } }
   },
-  animalOf: (payload) => stored(payload).Animal,
-  tells: herdFindings as unknown as AnimalEntryForm<VetTech_Wrap>['tells'],
-  treating: treatingOfHerdVisit,
+  records: {
+    ...ownEntries(DataEntryFormTypes.VetTech),
+    isLocked: isHeldByDocument,
+    animalOf: (payload) => stored(payload).Animal,
+    columns: () => [{ key: 'Kinds', label: res.DataTypes, wide: true, value: ({ payload }) => summaryOf(stored(payload)) }],
+  },
+  tells: { findings: herdFindings as unknown as Tells<VetTech_Wrap>['findings'], treating: treatingOfHerdVisit },
   label: (payload) => String(kindsIn(stored(payload)).length),
-  columns: () => [{ key: 'Kinds', label: res.DataTypes, wide: true, value: ({ payload }) => summaryOf(stored(payload)) }],
   report: defineReport<StoredAnimal>({
     type: reportType.VetTech,
     name: 'VetTechReport',
@@ -49,7 +51,6 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
     orientation: 'p',
     dayOf: dayOfHerdVisit,
     title: (texts) => texts.VetTechReport,
-    rows: (task) => herdVisitEntries(task).map((entry) => payloadOf<StoredAnimal>(entry)),
     load: () => import('@/logic/reports/herdVisit'),
   }),
 })

@@ -1,10 +1,11 @@
 import { isPhone } from '@/core/screen'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { registerForm } from '@/logic/entries/forms'
+import { ownEntries, registerForm, type Records } from '@/logic/entries/forms'
 import { findings } from '@/logic/entries/findings'
 import type { MobilityForm } from '@/logic/entries/feet/mobility'
 import { defineReport, type Report } from '@/logic/reports/report'
+import { madeFor } from '@/models/entries/AnimalForm'
 import type { ScoredCow } from '@/models/entries/findings'
 import { getMobilityHoof, International_Mobility_Form, Mobility_Form } from '@/models/entries/feet/mobility'
 import type { DataEntry } from '@/models/tasks/DataEntry'
@@ -14,18 +15,22 @@ import { getMobilityScoringToUse, InternationalMobilityScoring, StandardMobility
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
 
-const shared: Pick<MobilityForm, 'title' | 'order' | 'label' | 'columns' | 'libraries' | 'tells'> = {
+const shared: Pick<MobilityForm, 'title' | 'order' | 'label' | 'libraries' | 'tells'> = {
   title: 'MobilityScoring',
   order: [0, 10],
   label: (record) => [record.Score || '–', !isPhone() && getMobilityHoof(record)].filter(Boolean).join(' '),
+  libraries: 'Mobility',
+  tells: { findings: { mobilityScores: (payload) => [payload] } },
+}
+
+const recordsOf = (type: number): Records<Mobility_Form> => ({
+  ...ownEntries(type),
   columns: () => [
     { key: 'Score', label: res.Score, kind: 'number', value: ({ payload }) => payload.Score },
     { key: 'Hoof', label: res.Limbs, value: ({ payload }) => getMobilityHoof(payload) },
     { key: 'Group', label: res.Group, value: ({ payload }) => payload.Group },
   ],
-  libraries: 'Mobility',
-  tells: { mobilityScores: (payload) => [payload] },
-}
+})
 
 const ownForms: readonly number[] = [DataEntryFormTypes.Mobility, DataEntryFormTypes.InternationalMobility]
 
@@ -49,11 +54,12 @@ const reportOn = (scale: MobilityScale, form: number, kind: Pick<Report, 'type' 
 export const mobility = registerForm<MobilityForm>({
   ...shared,
   type: DataEntryFormTypes.Mobility,
+  records: recordsOf(DataEntryFormTypes.Mobility),
   route: '#Mobility',
   page: () => import('./Mobility.vue'),
   // Who scores on the international scale does so only.
   isAvailable: () => isAccessible(solutions.Mobility) && !isAccessible(solutions.InternationalMobility),
-  make: (payload) => new Mobility_Form(payload),
+  make: (payload) => madeFor(DataEntryFormTypes.Mobility, () => new Mobility_Form(payload)),
   report: reportOn(StandardMobilityScoring, DataEntryFormTypes.Mobility, { type: reportType.Mobility, route: '#MobilityReport' }),
   scale: StandardMobilityScoring,
 })
@@ -61,10 +67,11 @@ export const mobility = registerForm<MobilityForm>({
 export const internationalMobility = registerForm<MobilityForm>({
   ...shared,
   type: DataEntryFormTypes.InternationalMobility,
+  records: recordsOf(DataEntryFormTypes.InternationalMobility),
   route: '#InternationalMobility',
   page: () => import('./InternationalMobility.vue'),
   isAvailable: () => isAccessible(solutions.InternationalMobility),
-  make: (payload) => new International_Mobility_Form(payload),
+  make: (payload) => madeFor(DataEntryFormTypes.InternationalMobility, () => new International_Mobility_Form(payload)),
   report: reportOn(InternationalMobilityScoring, DataEntryFormTypes.InternationalMobility, {
     type: reportType.InternationalMobility,
     route: '#InternationalMobilityReport',

@@ -32,8 +32,7 @@ registerUdderKind<StoredOwnProtocol>('prevent', {
     const { default: OwnProtocol } = await import('./OwnProtocol.vue')
     return { default: () => h(OwnProtocol, { id, menu: '#Udder', locked }) }
   },
-  remove,
-  isLocked: (task, item) => !!item && isUsed(task, item.ID),
+  records: { remove, isLocked: (task, item) => !!item && isUsed(task, item.ID) },
 })
 
 followEntries(followProtocols)

@@ -1,6 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { counted, res } from '@/core/texts'
 import { findings } from '@/logic/entries/findings'
+import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import { getKeyForRes } from '@/models/clients/lactation'
 import { scanEvents, type Scan } from '@/models/entries/findings'
@@ -34,7 +35,6 @@ export const scanning = registerAnimalForm<Fertility_Form>({
   route: '#Fertility',
   isAvailable: () => isAccessible(solutions.Fertility),
   order: [1, 2],
-  isLocked: isHeldByDocument,
   async load() {
     const [{ Fertility_Form }, { default: fields }, { default: facts }] = await Promise.all([
       import('@/models/entries/breeding/scanning'),
@@ -44,12 +44,15 @@ export const scanning = registerAnimalForm<Fertility_Form>({
     return { make: (payload) => new Fertility_Form(payload), fields, facts }
   },
   label: shortResult,
-  columns: () => [
-    { key: 'BCS', label: res.BodyConditionScoring, kind: 'number', value: ({ payload }) => payload.BCS },
-    { key: 'Result', label: res.Result, value: ({ payload }) => resultText(payload) },
-  ],
+  records: {
+    ...ownEntries(DataEntryFormTypes.Fertility),
+    isLocked: isHeldByDocument,
+    columns: () => [
+      { key: 'BCS', label: res.BodyConditionScoring, kind: 'number', value: ({ payload }) => payload.BCS },
+      { key: 'Result', label: res.Result, value: ({ payload }) => resultText(payload) },
+    ],
+  },
   libraries: 'Fertility',
-  treating: treatingOfProtocols,
   report: defineReport<Scan>({
     type: reportType.Fertility,
     name: 'Fertility',
@@ -60,9 +63,12 @@ export const scanning = registerAnimalForm<Fertility_Form>({
     load: () => import('@/logic/reports/scanning'),
   }),
   tells: {
-    scans: (payload) => [payload],
-    breedingEvents: scanEvents,
-    otherBreedingDates: ({ HeatDates = [] }) => HeatDates.map((Date) => ({ Type: 'Heat', Date })),
-    conditionScores: ({ BCS, Stage, ...payload }) => (BCS ? [{ ...payload, Score: BCS, Stage: getKeyForRes(Stage) }] : []),
+    treating: treatingOfProtocols,
+    findings: {
+      scans: (payload) => [payload],
+      breedingEvents: scanEvents,
+      otherBreedingDates: ({ HeatDates = [] }) => HeatDates.map((Date) => ({ Type: 'Heat', Date })),
+      conditionScores: ({ BCS, Stage, ...payload }) => (BCS ? [{ ...payload, Score: BCS, Stage: getKeyForRes(Stage) }] : []),
+    },
   },
 })

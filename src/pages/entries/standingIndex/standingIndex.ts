@@ -1,10 +1,8 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { registerForm, type EntryForm } from '@/logic/entries/forms'
+import { ownEntries, registerForm, type EntryForm } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { StandingIndex } from '@/models/entries/standingIndex'
-import { payloadOf } from '@/models/tasks/DataEntry'
-import { entriesOf } from '@/models/tasks/entries'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
@@ -14,21 +12,23 @@ export const standingIndex = registerForm<EntryForm<StandingIndex>>({
   title: 'StandingIndex',
   route: '#StandingIndex',
   page: () => import('./StandingIndex.vue'),
-  hasAnimal: false,
   isAvailable: () => isAccessible(solutions.StandingIndex),
-  columns: () => [{
-    key: 'Score',
-    label: res.Score,
-    wide: true,
-    value: ({ payload }) => payload.Sheds.map(({ Name, StandingIndex: index }) => `${Name}: ${index}`).join(', '),
-  }],
+  records: {
+    ...ownEntries(DataEntryFormTypes.StandingIndex),
+    hasAnimal: false,
+    columns: () => [{
+      key: 'Score',
+      label: res.Score,
+      wide: true,
+      value: ({ payload }) => payload.Sheds.map(({ Name, StandingIndex: index }) => `${Name}: ${index}`).join(', '),
+    }],
+  },
   report: defineReport<Readonly<StandingIndex>>({
     type: reportType.StandingIndex,
     name: 'StandingIndex',
     route: '#StandingIndexReport',
     orientation: 'p',
     title: (texts) => texts.StandingIndexReport,
-    rows: (task) => entriesOf(task, DataEntryFormTypes.StandingIndex).map((entry) => payloadOf<StandingIndex>(entry)),
     load: () => import('@/logic/reports/standingIndex'),
   }),
 })

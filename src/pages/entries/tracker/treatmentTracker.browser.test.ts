@@ -21,7 +21,6 @@ import { Task } from '@/models/tasks/Task'
 import { applicationsOfTracker, updatesIn } from '@/models/treatments/scheduled'
 import { solutions } from '@/static/modules'
 import '@/ui/theme.css'
-import { removeItem, type AnyForm } from '@/logic/entries/forms'
 import { openApp, showScreens } from '../../../../test/fixtures/app'
 import { treatmentTracker } from './treatmentTracker'
 
@@ -127,8 +126,8 @@ test('planned treatments are confirmed together and charged once, however often 
   expect(starts().sort()).toEqual(given)
   expect(note()).toEqual([['Vitamin', 20, { Administered: 20 }], ['Calcium', 150, { Administered: 150 }]])
 
-  const items = treatmentTracker.items!(task)
-  await removeItem(treatmentTracker as unknown as AnyForm, task, items.find(({ payload }) => payload.TreatmentID === '1-Calcium')!.ID)
+  const items = treatmentTracker.records.items(task)
+  await treatmentTracker.records.remove(task, items.find(({ payload }) => payload.TreatmentID === '1-Calcium')!.ID)
   await appRouting.run(`#TreatmentTracker/${trackerEntries(task)[0]!.ID}.3-Vitamin`)
   await tap('Save')
   await expect.poll(said).toEqual([['3-Vitamin true', '2-Calcium true', '4-Iodine false']])
@@ -205,7 +204,7 @@ test('what is typed or ticked reaches the treatments it was meant for, and is ne
   await expect.poll(() => asked).toEqual([res.YourChangesAreNotSavedYet])
   await tap('Save')
   await expect.poll(days).toEqual([yesterday, today])
-  expect(treatmentTracker.items!(task).map(({ payload }) => payload.EventDate), 'View Data has the day of each').toEqual([
+  expect(treatmentTracker.records.items(task).map(({ payload }) => payload.EventDate), 'View Data has the day of each').toEqual([
     startOfToday(),
     minusDays(startOfToday(), 1),
   ])

@@ -18,17 +18,20 @@ export const treatmentTracker = registerForm<EntryForm<TrackedItem>>({
   isAvailable: () => isAccessible(solutions.TreatmentTracker),
   order: [2, 2],
   libraries: 'Treatments',
-  isLocked: isHeldByDocument,
-  applications: applicationsOfTracker,
-  items: trackedItems,
-  async remove(task, id) {
-    const item = trackedItems(task).find(({ ID }) => sameId(ID, id))
-    if (!item) return
-    await deleteTrackedTreatment(task, item.payload.TreatmentID)
-    if (task.Note) toast.info(res.WhatItBroughtOntoTheDeliveryNoteStaysThere)
+  records: {
+    isLocked: isHeldByDocument,
+    items: trackedItems,
+    count: (task) => trackedItems(task).length,
+    async remove(task, id) {
+      const item = trackedItems(task).find(({ ID }) => sameId(ID, id))
+      if (!item) return
+      await deleteTrackedTreatment(task, item.payload.TreatmentID)
+      if (task.Note) toast.info(res.WhatItBroughtOntoTheDeliveryNoteStaysThere)
+    },
+    columns: () => [
+      { key: 'TreatmentText', label: res.Treatment, value: ({ payload }) => payload.TreatmentText },
+      { key: 'Confirmed', label: res.Confirmed, value: ({ payload }) => (payload.Confirmed ? res.Yes : res.No) },
+    ],
   },
-  columns: () => [
-    { key: 'TreatmentText', label: res.Treatment, value: ({ payload }) => payload.TreatmentText },
-    { key: 'Confirmed', label: res.Confirmed, value: ({ payload }) => (payload.Confirmed ? res.Yes : res.No) },
-  ],
+  tells: { applications: applicationsOfTracker },
 })

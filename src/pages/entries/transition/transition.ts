@@ -1,6 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { findings } from '@/logic/entries/findings'
+import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import { eventsOnDates, type TestedCow } from '@/models/entries/findings'
 import type { TCM_Form } from '@/models/entries/breeding/transition'
@@ -31,10 +32,13 @@ export const transition = registerAnimalForm<TCM_Form>({
     return { make: (payload) => new TCM_Form(payload), fields, facts }
   },
   label: (payload) => payload.BCS || readingOf(payload) || '✓',
-  columns: () => [
-    { key: 'SampleType', label: res.Sample, value: ({ payload }) => optionText(samples, payload.SampleType ?? '') },
-    { key: 'Result', label: res.Result, kind: 'number', value: ({ payload }) => readingOf(payload) },
-  ],
+  records: {
+    ...ownEntries(DataEntryFormTypes.TCM),
+    columns: () => [
+      { key: 'SampleType', label: res.Sample, value: ({ payload }) => optionText(samples, payload.SampleType ?? '') },
+      { key: 'Result', label: res.Result, kind: 'number', value: ({ payload }) => readingOf(payload) },
+    ],
+  },
   report: defineReport<TestedCow>({
     type: reportType.TCM,
     name: 'TransitionCowMonitoring',
@@ -45,8 +49,10 @@ export const transition = registerAnimalForm<TCM_Form>({
     load: () => import('@/logic/reports/transition'),
   }),
   tells: {
-    conditionScores: ({ BCS, ...payload }) => (BCS ? [{ ...payload, Score: BCS }] : []),
-    breedingEvents: (payload) => eventsOnDates(payload, { 'Calving': payload.CalvingDates, 'Dry Off': payload.DryDates }),
-    ketosisTests: (payload) => [{ ...payload, Reading: readingOf(payload) }],
+    findings: {
+      conditionScores: ({ BCS, ...payload }) => (BCS ? [{ ...payload, Score: BCS }] : []),
+      breedingEvents: (payload) => eventsOnDates(payload, { 'Calving': payload.CalvingDates, 'Dry Off': payload.DryDates }),
+      ketosisTests: (payload) => [{ ...payload, Reading: readingOf(payload) }],
+    },
   },
 })

@@ -1,6 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { findings } from '@/logic/entries/findings'
+import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { Trimming } from '@/models/entries/findings'
 import { feetOf, trimmingIn, wordsOn, worstOn } from '@/models/entries/feet/sessionRecords'
@@ -26,7 +27,10 @@ export const trimmingSession = registerAnimalForm<FarmDynamic>({
     return { make: (payload) => new FarmDynamic(payload), fields, soFar }
   },
   label: (payload) => String(Math.max(...feetOf(payload).map(worstOn)) || '✓'),
-  columns: () => limbs.map((limb) => ({ key: limb, label: res[limb], value: ({ payload }) => wordsOn(payload[limb]).join('\n') })),
+  records: {
+    ...ownEntries(DataEntryFormTypes.FarmDynamic),
+    columns: () => limbs.map((limb) => ({ key: limb, label: res[limb], value: ({ payload }) => wordsOn(payload[limb]).join('\n') })),
+  },
   // A limb has treatments of its own.
   takesTreatments: false,
   report: defineReport<Trimming>({
@@ -39,5 +43,5 @@ export const trimmingSession = registerAnimalForm<FarmDynamic>({
     rows: (task) => findings(task, 'trimmings').filter(({ entry }) => entry.DataEntryType === DataEntryFormTypes.FarmDynamic),
     load: () => import('@/logic/reports/trimmingSession'),
   }),
-  tells: { trimmings: (payload) => [trimmingIn(payload)] },
+  tells: { findings: { trimmings: (payload) => [trimmingIn(payload)] } },
 })

@@ -18,16 +18,20 @@ registerUdderRecord<Udder_DryOff>('prevent', {
     const [{ Udder_DryOff }, { default: fields }] = await Promise.all([import('@/models/entries/udder/dryingOff'), import('./DryingOffFields.vue')])
     return { make: (payload) => new Udder_DryOff(payload), fields }
   },
-  // Listed under its own day, not that of the recording.
-  items: (task) => entriesOf(task, DataEntryFormTypes.Udder, udderDataTypes.DryOff).map((entry) => {
-    const payload = payloadOf<Udder_DryOff>(entry)
-    return { ID: entry.ID, payload: { ...payload, EventDate: payload.Date } }
-  }),
+  records: {
+    // Listed under its own day, not that of the recording.
+    items: (task) => entriesOf(task, DataEntryFormTypes.Udder, udderDataTypes.DryOff).map((entry) => {
+      const payload = payloadOf<Udder_DryOff>(entry)
+      return { ID: entry.ID, payload: { ...payload, EventDate: payload.Date } }
+    }),
+    isLocked: isHeldByDocument,
+  },
   label: ({ BCS }) => BCS ?? '✓',
-  isLocked: isHeldByDocument,
-  tells: { otherBreedingDates: ({ Date }) => [{ Type: 'Dry Off', Date }] },
-  treating(entry) {
-    const payload = payloadOf<Udder_DryOff & UdderTreatment>(entry)
-    return treatingOfChoice(chosenForDryOff(payload), recordIn(entry), dryOffStart(payload))
+  tells: {
+    findings: { otherBreedingDates: ({ Date }) => [{ Type: 'Dry Off', Date }] },
+    treating(entry) {
+      const payload = payloadOf<Udder_DryOff & UdderTreatment>(entry)
+      return treatingOfChoice(chosenForDryOff(payload), recordIn(entry), dryOffStart(payload))
+    },
   },
 })

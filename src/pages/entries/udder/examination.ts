@@ -15,6 +15,6 @@ registerUdderRecord<Udder_Examination>('diagnose', {
     const [{ Udder_Examination }, { default: fields }] = await Promise.all([import('@/models/entries/udder/examination'), import('./ExaminationFields.vue')])
     return { make: (payload) => new Udder_Examination(payload), fields }
   },
-  tells: { sickQuarters: ({ FL = false, FR = false, BL = false, BR = false, ...payload }) => [{ ...foundIn(payload), FL, FR, BL, BR }] },
+  tells: { findings: { sickQuarters: ({ FL = false, FR = false, BL = false, BR = false, ...payload }) => [{ ...foundIn(payload), FL, FR, BL, BR }] } },
   label: (payload) => typeOf(payload).slice(0, 8),
 })

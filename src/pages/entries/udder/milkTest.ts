@@ -16,6 +16,10 @@ registerUdderRecord<Udder_CMT>('diagnose', {
     const [{ Udder_CMT }, { default: fields }] = await Promise.all([import('@/models/entries/udder/milkTest'), import('./MilkTestFields.vue')])
     return { make: (payload) => new Udder_CMT(payload), fields }
   },
-  tells: { sickQuarters: ({ FL, FR, BL, BR, ...payload }) => [{ ...foundIn(payload), FL: isThick(FL), FR: isThick(FR), BL: isThick(BL), BR: isThick(BR) }] },
+  tells: {
+    findings: {
+      sickQuarters: ({ FL, FR, BL, BR, ...payload }) => [{ ...foundIn(payload), FL: isThick(FL), FR: isThick(FR), BL: isThick(BL), BR: isThick(BR) }],
+    },
+  },
   label: (record) => limbs.map((quarter) => record[quarter] ?? '·').join(' '),
 })

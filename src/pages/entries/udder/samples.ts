@@ -1,7 +1,7 @@
 import { h } from 'vue'
 import { labTestMastitisProtocols } from '@/data/libraries/lookups'
 import { udderSetup, type LaboratorySetup } from '@/logic/laboratory/laboratory'
-import { sampleRecords, type TakenSample } from '@/logic/laboratory/records'
+import { hasSamples, sampleRecords, type TakenSample } from '@/logic/laboratory/records'
 import { resultLines } from '@/models/laboratory/plate'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { udderDataTypes } from '@/models/tasks/ownTables'
@@ -24,13 +24,14 @@ async function loadSetup(): Promise<LaboratorySetup> {
 }
 
 registerUdderKind<TakenSample>('diagnose', {
-  ...sampleRecords(udderSetup),
   title: 'LabTest',
   kind: {
     row: udderDataTypes.Lab_Result,
     code: 'LAB',
     details: ({ SampleID, Sample, Test, Data }) => [SampleID, Sample?.Name, Test?.Name, ...resultLines(Data)].filter(Boolean).join(' · '),
   },
+  records: sampleRecords(udderSetup),
+  hasDay: hasSamples(udderSetup),
   libraries: 'Udder',
   part: async () => (await import('@/logic/reports/samples')).samples,
   async page(result) {

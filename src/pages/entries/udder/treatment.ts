@@ -23,6 +23,6 @@ registerUdderRecord<Udder_Treatment>('treat', {
   },
   label: (payload: object) => givenIn(payload as UdderTreatment).slice(0, 8),
   isRepeatable: true,
-  isLocked: isHeldByDocument,
-  treating: (entry) => treatingOfChoice(chosenForUdder(payloadOf<UdderTreatment>(entry)), recordIn(entry)),
+  records: { isLocked: isHeldByDocument },
+  tells: { treating: (entry) => treatingOfChoice(chosenForUdder(payloadOf<UdderTreatment>(entry)), recordIn(entry)) },
 })

@@ -1,6 +1,6 @@
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
-import { registerForm, type AnimalEntryForm, type EntryForm, type EntryKind, type KindForm } from '@/logic/entries/forms'
+import { ofKinds, ownEntries, registerForm, type AnimalEntryForm, type EntryForm, type EntryKind, type KindForm, type Records } from '@/logic/entries/forms'
 import { defineReport, type Parts } from '@/logic/reports/report'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import type { DataEntry } from '@/models/tasks/DataEntry'
@@ -33,21 +33,30 @@ const shared = {
   type: DataEntryFormTypes.Udder,
   route: '#Udder',
   isAvailable: (task: Task): boolean => session.isBrisvo && !!task.Client?.Solutions.includes(solutions.Udder),
-  columns: () => [],
 } as const
 
-type Own<Form, Payload extends object> = Omit<Form, keyof typeof shared | 'kinds'> & Reported & { kind: EntryKind<Payload> }
+/** `records`: what is otherwise than with the usual ones. */
+type Own<Form, Payload extends object> = Omit<Form, keyof typeof shared | 'kinds' | 'records'> & Reported & {
+  kind: EntryKind<Payload>
+  records?: Partial<Records<Payload>>
+}
+
+/** View Data has columns for all kinds together. */
+const recordsOf = <Payload extends object>({ kind, records }: Pick<Own<object, Payload>, 'kind' | 'records'>): Records<Payload> => ({
+  ...ownEntries(shared.type, kind.row),
+  columns: () => [],
+  ...records,
+})
+
+const add = (section: UdderSection, form: object): void => void kinds.push({ ...form, section } as unknown as UdderKind)
 
 /** Adds what has a page of its own. */
 export const registerUdderKind = <Payload extends object>(section: UdderSection, form: Own<EntryForm<Payload>, Payload>): void =>
-  void kinds.push({ ...shared, ...form, section } as unknown as UdderKind)
+  add(section, { ...shared, ...form, records: recordsOf(form) })
 
 /** Adds a record about one cow, which needs its fields alone. */
 export const registerUdderRecord = <Form extends AnimalForm>(section: UdderSection, form: Own<AnimalEntryForm<Form>, Form>): void =>
-  registerUdderKind<Form>(
-    section,
-    withPage({ ...shared, isTimed: true, takesTreatments: false, otherAnimal: 'asks', ...form }) as unknown as Own<EntryForm<Form>, Form>,
-  )
+  add(section, withPage({ ...shared, isTimed: true, takesTreatments: false, otherAnimal: 'asks', ...form, records: recordsOf(form) }))
 
 registerForm<EntryForm<object>>({
   ...shared,
@@ -55,10 +64,7 @@ registerForm<EntryForm<object>>({
   pageTitle: () => res.MarisaneUdderHealthManagement,
   page: () => import('./Udder.vue'),
   kinds: () => kinds,
-  columns: () => [
-    { key: 'Type', label: res.Type, value: ({ form }) => form && res[form.title] },
-    { key: 'Details', label: res.Details, value: ({ form, payload }) => form?.kind.details(payload) },
-  ],
+  records: ofKinds(() => kinds),
   report: defineReport<DataEntry>({
     type: reportType.Udder,
     name: 'Udder',
