@@ -1,15 +1,6 @@
+import type { Named } from '@/core/values'
 import type { Culture } from '@/data/contract/answers'
-import type {
-  Archivable,
-  ClinicalDiagnosis,
-  LabPackage,
-  LabTestSection,
-  Library,
-  Named,
-  ProtocolGroup,
-  ProtocolStep,
-  VetRecord,
-} from '@/data/contract/libraries'
+import type { Archivable, ClinicalDiagnosis, LabPackage, LabTestSection, Library, ProtocolGroup, ProtocolStep, VetRecord } from '@/data/contract/libraries'
 import { makeBilling, productStep, serviceID } from './products'
 import { idOf, listOf, readRow, readSections, rowsOf, say, textOf, type Row } from './texts'
 

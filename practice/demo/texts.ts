@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { readFileSync } from 'node:fs'
+import type { Named } from '@/core/values'
 import type { Culture } from '@/data/contract/answers'
-import type { Named } from '@/data/contract/libraries'
 
 export const cultures: Culture[] = ['en', 'fr-fr', 'de-de']
 

@@ -1,3 +1,4 @@
+import type { Problems } from './editing'
 import { format, res } from './texts'
 import { TryParseFloat } from './values'
 
@@ -19,7 +20,7 @@ export function numberProblem(value: unknown, { min = -Infinity, max = Infinity 
 export function numberProblems<Field extends string>(
   record: Readonly<Record<NoInfer<Field>, unknown>>,
   limits: Readonly<Record<Field, Limits>>,
-): Partial<Record<string, string>> {
+): Problems {
   const fields = Object.keys(limits) as Field[]
   return Object.fromEntries(fields.flatMap((field) => {
     const problem = numberProblem(record[field], limits[field])

@@ -124,6 +124,9 @@ export const format = (text: string, ...values: (string | number)[]): string =>
       several === undefined ? String(values[Number(index)] ?? placeholder) : Number(values[Number(index)]) === 1 ? one! : several,
   )
 
+/** What a field says that has to be filled in: "Weight is required". */
+export const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
+
 /** "1 Day", "3 Days" */
 export const counted = (count: string | number, noun: 'Animal' | 'Day', texts: Texts = res): string =>
   `${count} ${texts[Number(count) === 1 ? noun : (`${noun}s` as const)]}`

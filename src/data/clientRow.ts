@@ -7,10 +7,10 @@ import type { Row, Clients } from './tables'
 // Plain functions of the stored record: the worker fills the rows of thousands of clients with them.
 
 /** What the columns of a client's row are made from. */
-type Named = Pick<ClientRecord, 'Forename' | 'Surname'>
-type Listed = Partial<Named & Pick<ClientRecord, 'Address' | 'Holdings' | 'Favourite' | 'Animals'>>
+type Person = Pick<ClientRecord, 'Forename' | 'Surname'>
+type Listed = Partial<Person & Pick<ClientRecord, 'Address' | 'Holdings' | 'Favourite' | 'Animals'>>
 
-export const fullName = ({ Forename, Surname }: Partial<Named>): string => (Surname ? `${Forename ?? ''} ${Surname}` : (Forename ?? ''))
+export const fullName = ({ Forename, Surname }: Partial<Person>): string => (Surname ? `${Forename ?? ''} ${Surname}` : (Forename ?? ''))
 
 /** Visits repeat what their client is called, some with the farms that they are about behind it. What the practice has complete stays as it is there. */
 export const renameOnVisits = (clientID: string, from: string, to: string): Statement => ({

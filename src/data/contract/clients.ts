@@ -1,5 +1,5 @@
 import type { WallTime } from '@/core/dates'
-import type { Named } from './libraries'
+import type { Named } from '@/core/values'
 
 export interface ClientsPayload {
   Clients: ClientRecord[]

@@ -1,9 +1,5 @@
+import type { Named } from '@/core/values'
 import type { Culture } from './answers'
-
-export interface Named {
-  ID: string
-  Name: string
-}
 
 export type Libraries = Record<Culture, Library>
 

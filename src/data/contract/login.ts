@@ -1,9 +1,10 @@
 import type { DublinTime, UtcTime } from '@/core/dates'
+import type { Named } from '@/core/values'
 import type { AlertsPayload } from './alerts'
 import type { AnimalsPayload } from './animals'
 import type { Download } from './answers'
 import type { ClientsPayload } from './clients'
-import type { Libraries, Named } from './libraries'
+import type { Libraries } from './libraries'
 import type { TasksPayload } from './tasks'
 
 export interface LogMeInRequest {

@@ -1,5 +1,5 @@
 import type { WallTime } from '@/core/dates'
-import type { Named } from './libraries'
+import type { Named } from '@/core/values'
 import type { ErrorRecord } from './queues'
 
 /** A task that is gone is named by its number and by its `Brisvo`: the device that made it may not know the number yet. */

@@ -1,4 +1,5 @@
-import type { Archivable, LabPackage, Library, Named, ProductRecord, ProtocolStep } from '../contract/libraries'
+import type { Named } from '@/core/values'
+import type { Archivable, LabPackage, Library, ProductRecord, ProtocolStep } from '../contract/libraries'
 
 export interface Naming {
   id?: string

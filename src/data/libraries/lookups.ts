@@ -4,8 +4,9 @@ import { computed, customRef, shallowRef, type Ref } from 'vue'
 import { sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
+import type { Named } from '@/core/values'
 import { ownProtocolGroups } from '@/static/protocols'
-import type { Named, ProtocolGroup, ProtocolStep, RouteWithdrawal } from '../contract/libraries'
+import type { ProtocolGroup, ProtocolStep, RouteWithdrawal } from '../contract/libraries'
 import { libraries, libraryNames, staticData, type ItemOf, type LibraryName, type Naming } from './list'
 
 /** An entry of a type-ahead: its text, and the ID that it stands for. */

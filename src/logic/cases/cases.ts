@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { ask, askToDelete } from '@/core/dialogs'
+import { hasProblems, useProblems, type Problems } from '@/core/editing'
 import { CurrentDateNotTaskDateWarning, entryState, recordingDate, setCurrentDateTime, updateCurrentDateTime } from '@/core/entryState'
 import { sameId, upper } from '@/core/ids'
 import { guardEdits } from '@/core/leaving'
@@ -9,7 +10,6 @@ import { appRouting } from '@/core/routing'
 import { res } from '@/core/texts'
 import { animalProblems, basicProblems, caseEntry, caseProblems, casesOf, newCase, type SyndromicCase } from '@/models/cases/case'
 import type { Animal } from '@/models/clients/animals'
-import type { Problems } from '@/models/entries/AnimalForm'
 import { taskModel } from '@/models/tasks/current'
 import type { DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, findDataEntry } from '@/models/tasks/entries'
@@ -18,7 +18,13 @@ import { caseQuantities, isInOrder } from '../notes/checks'
 import { deletionOf, removeCase } from './caseDeletion'
 import { openedFrom } from '../entries/forms'
 
-const isFine = (problems: Problems): boolean => !Object.keys(problems).length
+/** Those of an animal stand under its place, "1.Stage". */
+const problemsIn = (one: SyndromicCase): Problems => ({
+  ...caseProblems(one),
+  ...Object.fromEntries(
+    one.Animals.flatMap((animal, index) => Object.entries(animalProblems(animal, one)).map(([field, text]) => [`${index}.${field}`, text])),
+  ),
+})
 
 /** The holding that the visit is about, or the client's only one. */
 function holdingOf({ Client, HoldingIDs }: Task) {
@@ -47,15 +53,14 @@ export function useCases(parameter: string | null) {
   const isNaming = ref(false)
   /** What was delivered for it shows in place of the rest. */
   const isDelivering = ref(false)
-  /** To save it. From the first one on, what is wrong shows. */
-  const attempts = ref(0)
+  const { attempts, problems, isValid, startOver } = useProblems(() => (edited.value ? problemsIn(edited.value.pending) : {}))
 
   const namesBut = (one?: SyndromicCase): string[] => cases.value.filter(({ ID }) => ID !== one?.ID).map(({ Name }) => Name)
 
   function show(one: Readonly<SyndromicCase> | undefined): void {
     edited.value = one ? new Draft<SyndromicCase>(one) : null
     before = one?.ID ? findDataEntry(task, one.ID) : undefined
-    attempts.value = 0
+    startOver()
     isDelivering.value = false
   }
 
@@ -72,9 +77,8 @@ export function useCases(parameter: string | null) {
 
   /** False when something has to be put right first; that then shows. */
   function isComplete(one: SyndromicCase): boolean {
-    attempts.value++
-    isNaming.value = !isFine(basicProblems(one, namesBut(one)))
-    return !isNaming.value && isFine(caseProblems(one)) && one.Animals.every((animal) => isFine(animalProblems(animal, one)))
+    isNaming.value = hasProblems(basicProblems(one, namesBut(one)))
+    return isValid() && !isNaming.value
   }
 
   /** Nothing is asked and nothing stored when nothing was entered, unless the case has to be there. */
@@ -116,7 +120,7 @@ export function useCases(parameter: string | null) {
         else if (day) edited.value.pending.EventDate = day
       },
     }),
-    problems: computed(() => (edited.value && attempts.value ? caseProblems(edited.value.pending) : {})),
+    problems,
     nameProblems: (one: SyndromicCase): Problems => basicProblems(one, namesBut(one)),
     /** Of the client: a case begins with what is known of one. */
     holdings: task.Client?.Holdings ?? [],

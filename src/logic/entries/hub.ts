@@ -1,6 +1,7 @@
-import { computed, onScopeDispose, shallowRef, watch, type Component, type InjectionKey, type Ref } from 'vue'
+import { onScopeDispose, shallowRef, watch, type Component, type InjectionKey, type Ref } from 'vue'
 import { sameDay, type WallTime } from '@/core/dates'
 import { toast } from '@/core/dialogs'
+import { hasProblems, useProblems, type Problems } from '@/core/editing'
 import { entryState } from '@/core/entryState'
 import { Draft } from '@/core/model'
 import { isOn } from '@/core/session'
@@ -8,7 +9,6 @@ import { res, type TextKey } from '@/core/texts'
 import type { Named } from '@/core/values'
 import { lookupState } from '@/models/clients/animalStore'
 import { groupOf, membersOf } from '@/models/clients/groups'
-import type { Problems } from '@/models/entries/AnimalForm'
 import { problemsIn, type Part, type PartedForm } from '@/models/entries/parts'
 import { solutions } from '@/static/modules'
 import type { Errand } from './halves'
@@ -109,7 +109,7 @@ export const holdsSomething = (
 /** Those that the kind stands for. */
 const partsOf = (record: PartedForm, kind: Kind): readonly Part[] => (kind.listOf ? eventsOf(record, kind).filter(isOf(kind)) : [valueOf(record, kind) as Part])
 
-const isWrong = (part: Part): boolean => Object.keys(problemsIn(part)).length > 0
+const isWrong = (part: Part): boolean => hasProblems(problemsIn(part))
 
 /** What has to be corrected in it before the record can be saved. */
 export const problemOf = (record: PartedForm, kind: Kind): string | undefined =>
@@ -121,8 +121,8 @@ export const nameOf = ({ thing, title }: Kind): string => thing?.Name ?? res[tit
 export class OpenKind implements OpenPart {
   private readonly part: Part
   private readonly draft: Draft<Part>
-  private readonly attempts: Ref<number>
-  readonly problems = computed((): Problems => (this.attempts.value ? this.pending.problems() : {}))
+  private readonly checked = useProblems(() => this.pending.problems())
+  readonly problems = this.checked.problems
   /** With what else the animal begins. It is saved with this one. */
   readonly alongside = shallowRef<readonly Part[]>([])
 
@@ -138,7 +138,7 @@ export class OpenKind implements OpenPart {
     this.part = kind.listOf ? (listed ?? (first ?? new kind.listOf()).tell(record)) : (valueOf(record, kind) as Part)
     this.draft = new Draft(this.part)
     this.pending.tell(record)
-    this.attempts = shallowRef((!kind.listOf || this.isListed) && isWrong(this.part) ? 1 : 0)
+    if ((!kind.listOf || this.isListed) && isWrong(this.part)) this.checked.attempts.value++
   }
 
   get pending(): Part {
@@ -184,9 +184,9 @@ export class OpenKind implements OpenPart {
   }
 
   join(): boolean {
-    this.attempts.value++
+    const isValid = this.checked.isValid()
     const isEmptied = (!this.kind.listOf || this.isListed) && this.pending.isEmptied()
-    if (!isEmptied && !this.isValid()) return false
+    if (!isEmptied && !(isValid && this.isDayFree())) return false
     this.draft.commit()
     if (this.kind.listOf) this.put([...this.others, ...this.alongside.value, ...(isEmptied ? [] : [this.part])])
     this.alongside.value = []
@@ -194,8 +194,7 @@ export class OpenKind implements OpenPart {
     return true
   }
 
-  private isValid(): boolean {
-    if (Object.keys(this.pending.problems()).length) return false
+  private isDayFree(): boolean {
     const dayOf = (part: Part): WallTime => (part as Part & { Date?: WallTime }).Date ?? ''
     if (!this.others.some((other) => sameDay(dayOf(other), dayOf(this.pending)))) return true
     toast.again('warning', res.DateHasAlreadyBeenAdded)

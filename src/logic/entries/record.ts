@@ -1,7 +1,8 @@
 import { computed, shallowRef } from 'vue'
+import { hasProblems, useEditing, type Problems } from '@/core/editing'
 import type { TypedWork } from '@/core/leaving'
 import { _getAnimal } from '@/models/clients/animals'
-import type { AnimalForm, Problems } from '@/models/entries/AnimalForm'
+import type { AnimalForm } from '@/models/entries/AnimalForm'
 import { isSomebody, type Chosen } from './animalSelector'
 
 /** A part of a record that is edited by itself. What was typed in it counts as entered, and joins the record before that is saved. */
@@ -16,21 +17,18 @@ export interface OpenPart extends TypedWork {
 
 /**
  * One editing session: a record about an animal, and what somebody has entered in it. It knows no task, no page and no
- * storage; `make` gives the record with which each new session begins.
+ * storage; `make` gives the record with which each new session begins. A dialog that asks for more than the record does says so in `find`.
  */
-export function useRecord<Form extends AnimalForm>(make: () => Form) {
-  const record = shallowRef(make())
-  const payload = computed(() => record.value.toPayload())
-  let untouched = payload.value
+export function useRecord<Form extends AnimalForm>(make: () => Form, find: (record: Form) => Problems = (one) => one.problems()) {
+  const editing = useEditing(make, find, (one) => one.toPayload())
+  const { record, content, attempts, problems } = editing
   /** What the record says while nothing but its animal and its day stand in it; null once there was more when these changed. */
-  const blank = shallowRef<string | null>(untouched)
-  /** To save it. From the first one on, what is wrong shows. */
-  const attempts = shallowRef(0)
+  const blank = shallowRef<string | null>(content.value)
   const part = shallowRef<OpenPart | null>(null)
 
   const isPartChanged = (): boolean => !!part.value?.isChanged()
   const isBlank = (): boolean => record.value.isBlank() && !isPartChanged()
-  const hasContent = (): boolean => payload.value !== blank.value || isPartChanged()
+  const hasContent = (): boolean => content.value !== blank.value || isPartChanged()
 
   /** False when what is open can't be saved as it is. */
   const joinPart = (): boolean => !isPartChanged() || part.value!.join()
@@ -39,7 +37,7 @@ export function useRecord<Form extends AnimalForm>(make: () => Form) {
   function adjust(change: (record: Form) => void): void {
     const hadContent = hasContent()
     change(record.value)
-    blank.value = hadContent ? null : payload.value
+    blank.value = hadContent ? null : content.value
   }
 
   /** Whom it is about: what a selector chooses. */
@@ -53,9 +51,9 @@ export function useRecord<Form extends AnimalForm>(make: () => Form) {
     record,
     part,
     attempts,
-    problems: computed((): Problems => (attempts.value ? record.value.problems() : {})),
+    problems,
     /** Whether it says anything else than at its beginning. */
-    isChanged: (): boolean => payload.value !== untouched || isPartChanged(),
+    isChanged: (): boolean => editing.isChanged() || isPartChanged(),
     isDefault: (): boolean => record.value.isDefault() && !isPartChanged(),
     isWorthKeeping: (): boolean => record.value.isWorthKeeping() || isPartChanged(),
     /** Whether there is more in it than its animal, and what came along from the one before. */
@@ -73,14 +71,13 @@ export function useRecord<Form extends AnimalForm>(make: () => Form) {
 
     isValid(): boolean {
       attempts.value++
-      return joinPart() && record.value.ValidityCheck()
+      return joinPart() && record.value.ValidityCheck() && !hasProblems(problems.value)
     },
 
     startOver(next: Form = make()): void {
       part.value = null
-      record.value = next
-      untouched = blank.value = payload.value
-      attempts.value = 0
+      editing.startOver(next)
+      blank.value = content.value
     },
   }
 }

@@ -1,6 +1,7 @@
 import { computed, ref, shallowRef, triggerRef } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { ask, askToDelete, toast } from '@/core/dialogs'
+import { hasProblems, useEditing } from '@/core/editing'
 import { CurrentDateNotTaskDateWarning, entryState, recordingDate, setCurrentDateTime, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { guardEdits } from '@/core/leaving'
@@ -34,13 +35,13 @@ export function useStandingIndex(id: string | null) {
   const task = taskModel.value!
   const before = id ? findDataEntry(task, id) : undefined
   if (!before) setCurrentDateTime()
-  const begin = (): StandingIndex => new StandingIndex(before && (JSON.parse(before.Payload) as object))
-  const record = shallowRef(begin())
+  const { record, attempts, problems, isChanged, isValid, startOver } = useEditing(
+    () => new StandingIndex(before && (JSON.parse(before.Payload) as object)),
+    (one) => one.problems(),
+  )
   const current = shallowRef<StandingIndexShed | null>(record.value.Sheds[0] ?? null)
   /** The dialog for a shed's name: a new one's, or the current one's. */
   const naming = ref<'new' | 'current' | null>(null)
-  const attempts = ref(0)
-  let untouched = JSON.stringify(record.value)
 
   const known = useShedNames(task.ClientID, () => {
     if (!record.value.Sheds.length && !known.names.value.length) naming.value = 'new'
@@ -48,10 +49,9 @@ export function useStandingIndex(id: string | null) {
   const offered = computed(() => known.names.value.filter((name) => !record.value.Sheds.some((shed) => shed.Name === name)).toSorted())
 
   guardEdits({
-    isChanged: () => JSON.stringify(record.value) !== untouched,
+    isChanged,
     cancel() {
-      record.value = begin()
-      untouched = JSON.stringify(record.value)
+      startOver()
       current.value = record.value.Sheds[0] ?? null
     },
   })
@@ -67,11 +67,11 @@ export function useStandingIndex(id: string | null) {
 
   /** False when something has to be put right first; that then shows. */
   function isComplete(): boolean {
-    attempts.value++
-    if (!record.value.Sheds.length) toast.again('warning', res.NoDataEntered)
-    const wrong = record.value.Sheds.filter((shed) => Object.keys(shed.problems()).length)
+    if (isValid()) return true
+    if (problems.value.Sheds) toast.again('warning', problems.value.Sheds)
+    const wrong = record.value.Sheds.filter((shed) => hasProblems(shed.problems()))
     if (wrong.length && !wrong.includes(current.value!)) current.value = wrong[0]!
-    return record.value.Sheds.length > 0 && !record.value.isTimeMissing() && !wrong.length
+    return false
   }
 
   async function save(hash: string): Promise<void> {
@@ -81,7 +81,7 @@ export function useStandingIndex(id: string | null) {
     }
     const after = dataEntry(DataEntryFormTypes.StandingIndex, { UID: '', ID: '', toPayload: () => JSON.stringify(record.value) }, before?.ID)
     await changeEntries(task, [{ before, after }])
-    untouched = JSON.stringify(record.value)
+    startOver(record.value)
     await appRouting.run(hash)
   }
 
@@ -89,8 +89,8 @@ export function useStandingIndex(id: string | null) {
     record,
     current,
     naming,
-    /** From the first attempt to save on, what is wrong shows. */
     attempts,
+    problems,
     offered,
     nameProblem,
     isCorrection: !!before,

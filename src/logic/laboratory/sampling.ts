@@ -1,4 +1,5 @@
 import { computed, ref, shallowReactive, shallowRef, toRef, watch } from 'vue'
+import { useProblems } from '@/core/editing'
 import { entryState } from '@/core/entryState'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { emptyGuid, sameId } from '@/core/ids'
@@ -34,7 +35,6 @@ export function useSampling(laboratory: Laboratory) {
   /** By the keys of the samples on screen. */
   const typed = shallowReactive(new Map<string, Typed>())
   const typedNote = ref<string | null>(null)
-  const attempts = ref(0)
 
   const sampled = computed((): Sampled => ({
     UID: opened.value?.UID ?? (pool.value ? '' : animal.value.UID),
@@ -71,7 +71,7 @@ export function useSampling(laboratory: Laboratory) {
   function startOver(whose: Chosen = nobody): void {
     typed.clear()
     typedNote.value = null
-    attempts.value = 0
+    forget()
     opened.value = null
     isPicked = false
     if (pool.value) pool.value = newPool()
@@ -84,8 +84,7 @@ export function useSampling(laboratory: Laboratory) {
   // The practice has corrected whose visit this is.
   watch(() => laboratory.task.ClientID, () => (animal.value = nobody), { flush: 'sync' })
 
-  const problems = computed((): { animal?: string; tests?: string; sampleID?: string } => {
-    if (!attempts.value) return {}
+  const { attempts, problems, isValid, startOver: forget } = useProblems((): { animal?: string; tests?: string; sampleID?: string } => {
     const ticked = samples.value.filter(({ IsChecked }) => IsChecked)
     return {
       ...(!ticked.length && { tests: res.AtLeastOneSampleIsRequired }),
@@ -106,8 +105,7 @@ export function useSampling(laboratory: Laboratory) {
   const save = (): Promise<boolean> => inTurn(commit)
 
   async function commit(): Promise<boolean> {
-    attempts.value++
-    if (Object.keys(problems.value).length) return false
+    if (!isValid()) return false
     withdraw()
     const changed = samples.value.filter(({ key, result, IsChecked }) => IsChecked && (!result || isPoolTyped() || isNoteTyped() || typed.has(key)))
     if (changed.length) await store(changed, sampled.value, typedNote.value)

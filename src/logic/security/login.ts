@@ -2,7 +2,7 @@ import { ref } from 'vue'
 import { toast } from '@/core/dialogs'
 import { RecordError } from '@/core/errors'
 import { Model } from '@/core/model'
-import { _setRes, format, res, resCode } from '@/core/texts'
+import { _setRes, missing, res, resCode } from '@/core/texts'
 
 type Field = 'Username' | 'Password'
 
@@ -28,8 +28,8 @@ export class LoginModel extends Model {
 
   /** An untouched form is not scolded. */
   ValidityCheck(): boolean {
-    const missing = (field: Field): string => (this[field].trim() || this.isDefault() ? '' : format(res.FORMATO0FORMATCIsRequired, res[field]))
-    this.problems = { Username: missing('Username'), Password: missing('Password') }
+    const problemOf = (field: Field): string => (this[field].trim() || this.isDefault() ? '' : missing(res[field]))
+    this.problems = { Username: problemOf('Username'), Password: problemOf('Password') }
     return !!this.Username.trim() && !!this.Password.trim()
   }
 

@@ -1,11 +1,12 @@
-import { computed, ref, shallowRef } from 'vue'
+import { computed, shallowRef } from 'vue'
 import { localText, readDate } from '@/core/dates'
 import { toast } from '@/core/dialogs'
+import { useProblems } from '@/core/editing'
 import { sameId, upper } from '@/core/ids'
 import { Draft } from '@/core/model'
 import { session } from '@/core/session'
 import { format, res } from '@/core/texts'
-import type { Named } from '@/data/contract/libraries'
+import type { Named } from '@/core/values'
 import { practiceVets } from '@/data/libraries/vets'
 import type { Client } from '@/models/clients/Client'
 import { isOpenForChanges, referenceDate } from '@/models/tasks/state'
@@ -31,9 +32,7 @@ export function usePlanning(dialog: TaskDialog) {
     return own && !offered.some(({ ID }) => sameId(ID, own.ID)) ? [...offered, own] : offered
   })
 
-  /** Mistakes are named when the user wants to save, not while they type. */
-  const judged = ref(false)
-  const problems = computed(() => (judged.value ? ValidityCheck(pending, isNew, subAccounts.value) : {}))
+  const { problems, isValid } = useProblems(() => ValidityCheck(pending, isNew, subAccounts.value))
 
   /** A new task is about this client from now on, or about none. */
   function setClient(now: Client | null): void {
@@ -48,8 +47,7 @@ export function usePlanning(dialog: TaskDialog) {
 
   /** False when something has to be corrected first. */
   async function save(): Promise<boolean> {
-    judged.value = true
-    if (Object.keys(problems.value).length) return false
+    if (!isValid()) return false
     const changes = draft.changes()
     if (isNew) {
       await addTask(Object.assign(task, changes, { Client: client.value }))

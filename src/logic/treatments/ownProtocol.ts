@@ -1,7 +1,7 @@
-import { computed, ref, shallowRef } from 'vue'
+import { ref } from 'vue'
+import { useEditing } from '@/core/editing'
 import { guardEdits } from '@/core/leaving'
 import { appRouting } from '@/core/routing'
-import type { Problems } from '@/models/entries/AnimalForm'
 import { taskModel } from '@/models/tasks/current'
 import { changeEntries, findDataEntry } from '@/models/tasks/entries'
 import { changesOf, protocolIn, Udder_Protocol } from '@/models/treatments/OwnProtocol'
@@ -10,28 +10,25 @@ import { changesOf, protocolIn, Udder_Protocol } from '@/models/treatments/OwnPr
 export function useOwnProtocol(id: string | null, menu: string) {
   const task = taskModel.value!
   const before = id ? findDataEntry(task, id) : undefined
-  const begin = (): Udder_Protocol => (before ? protocolIn(task, before) : new Udder_Protocol())
-  const record = shallowRef(begin())
+  const editing = useEditing(
+    () => (before ? protocolIn(task, before) : new Udder_Protocol()),
+    (one) => one.problems(),
+    (one) => JSON.stringify(one.toStored()),
+  )
+  const { record, attempts, problems, isChanged, isValid } = editing
   /** The step that is open. */
   const step = ref('')
-  /** To save it. From the first one on, what is wrong shows. */
-  const attempts = ref(0)
-  const content = (): string => JSON.stringify(record.value.toStored())
-  let untouched = content()
 
-  function startOver(next: Udder_Protocol): void {
-    record.value = next
-    untouched = content()
-    attempts.value = 0
+  function startOver(next?: Udder_Protocol): void {
+    editing.startOver(next)
     step.value = ''
   }
 
-  guardEdits({ isChanged: () => content() !== untouched, cancel: () => startOver(begin()) })
+  guardEdits({ isChanged, cancel: startOver })
 
   /** False when something has to be put right first; that then shows. */
   async function save(): Promise<boolean> {
-    attempts.value++
-    if (Object.keys(record.value.problems()).length) return false
+    if (!isValid()) return false
     await changeEntries(task, changesOf(task, record.value))
     startOver(new Udder_Protocol())
     return true
@@ -41,7 +38,7 @@ export function useOwnProtocol(id: string | null, menu: string) {
     record,
     step,
     attempts,
-    problems: computed((): Problems => (attempts.value ? record.value.problems() : {})),
+    problems,
     isCorrection: !!before,
 
     addStep(): void {

@@ -1,6 +1,7 @@
 import { computed, reactive, shallowRef } from 'vue'
 import { dayEnd, dayStart, localText, onTheWall, sameDay, startOfToday, type WallTime } from '@/core/dates'
 import { ask, choose } from '@/core/dialogs'
+import { useProblems, type Problems } from '@/core/editing'
 import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, PlatformError, RecordError } from '@/core/errors'
 import { upper } from '@/core/ids'
@@ -11,7 +12,6 @@ import { removeHyphensSpacesAndLowerCase as plain } from '@/core/values'
 import type { TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
 import { animalsLookup, getOfficialAnimalIDFromID, _getAnimal } from '@/models/clients/animals'
 import { animalsIn, loadGroups } from '@/models/clients/groups'
-import type { Problems } from '@/models/entries/AnimalForm'
 import { saveUpdates, trackerEntries, updatesElsewhere } from '@/models/treatments/tracker'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf } from '@/models/tasks/DataEntry'
@@ -69,7 +69,6 @@ export function useTreatmentTracker(id: string | null) {
   const isLook = shallowRef(false)
   /** What is typed, for each treatment that was chosen at that moment: a batch never reaches what is ticked later. */
   const changes = shallowRef<ReadonlyMap<string, Partial<TrackedFields>>>(new Map())
-  const tried = shallowRef(false)
 
   let recordedDay = corrected?.[0]?.EventDate ?? null
   const correctedDay = shallowRef(recordedDay)
@@ -108,7 +107,7 @@ export function useTreatmentTracker(id: string | null) {
       ...changes.value.get(upper(treatment.TreatmentID)),
     }))
   )
-  const problems = computed((): Problems => (tried.value ? Object.assign({}, ...selected.value.map(problemsOf)) as Problems : {}))
+  const { problems, isValid, startOver } = useProblems(() => Object.assign({}, ...selected.value.map(problemsOf)) as Problems)
   /** Typing for a treatment ticks it. */
   const hasTicks = computed(() => selected.value.length > 0 && (!isLook.value || changes.value.size > 0))
 
@@ -117,7 +116,7 @@ export function useTreatmentTracker(id: string | null) {
     chosen.value = treatmentIDs.length ? new Set(treatmentIDs) : own
     changes.value = new Map([...changes.value].filter(([key]) => chosen.value.has(key)))
     isLook.value = look
-    tried.value = false
+    startOver()
   }
 
   const typing: TypedWork = { isChanged: () => changes.value.size > 0, cancel: () => void (changes.value = new Map()) }
@@ -150,8 +149,7 @@ export function useTreatmentTracker(id: string | null) {
 
   /** False when something is missing, or the user goes back. */
   async function save(): Promise<boolean> {
-    tried.value = true
-    const given = Object.keys(problems.value).length ? null : await areGiven()
+    const given = isValid() ? await areGiven() : null
     if (given === null) return false
     const said = selected.value.map((treatment) =>
       updateOf({ ...treatment, Confirmed: given, Dispensed: given ? 'Administered' : treatment.Dispensed }, timeToSave(treatment))

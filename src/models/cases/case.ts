@@ -1,11 +1,11 @@
 import type { WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { newGuid, sameId, upper } from '@/core/ids'
-import { format, res } from '@/core/texts'
+import { format, missing, res } from '@/core/texts'
 import { SyndromicCases } from '@/data/tables'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { Animal } from '../clients/animals'
 import type { Holding } from '../clients/Holding'
-import type { Problems } from '../entries/AnimalForm'
 import { dataEntry, entriesOf, payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { registerHome } from '../tasks/homes'
 import type { Task } from '../tasks/Task'
@@ -149,8 +149,6 @@ export const signsOf = ({ Syndromes }: Pick<SyndromicCase, 'Syndromes'>): CaseSi
 export const hasOtherSign = ({ Syndromes }: SyndromicCase): boolean => signsOf({ Syndromes }).some(({ ID }) => sameId(ID, otherSign))
 
 // ---------------------------------------------------------------- what has to be there
-
-const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
 
 /** What a field lacks. Nobody can choose from a list that the practice hasn't sent. */
 const choice = (id: string, name: string, offered: readonly { ID: string }[]): string | false => offered.length > 0 && !idIn(offered, id) && missing(name)

@@ -1,6 +1,6 @@
 import { sameId } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
-import type { Named } from '@/data/contract/libraries'
+import type { Named } from '@/core/values'
 import { speciesHoldingTypesJSON, syndromesJSON, syndromicAnimalStagesJSON } from '@/data/libraries/lookups'
 import { getNameFromId } from '@/data/libraries/names'
 

@@ -1,5 +1,5 @@
 import { upper } from '@/core/ids'
-import type { Named } from '@/data/contract/libraries'
+import type { Named } from '@/core/values'
 
 /** A sub-account of a client, to which a visit can be charged. */
 export class AnimalReference implements Named {

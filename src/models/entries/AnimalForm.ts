@@ -1,4 +1,5 @@
 import { isLater, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { entryState } from '@/core/entryState'
 import { emptyGuid, sameId } from '@/core/ids'
 import { derived, dropNames, load, Model } from '@/core/model'
@@ -23,9 +24,6 @@ export interface Mapping<Record, Written = never> {
   /** What the animal in it is stored without. */
   dropped: readonly string[]
 }
-
-/** What keeps a record from being saved, by the field that has to say it. */
-export type Problems = Partial<Record<string, string>>
 
 /** The type of the form that is making a record, if one is. */
 let making: number | undefined

@@ -1,11 +1,12 @@
 import { shallowRef } from 'vue'
 import { calendarDays, dayStart, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { numberProblems } from '@/core/limits'
 import { derived } from '@/core/model'
 import { isEntered, type Typed } from '@/core/values'
 import type { Animal } from '../clients/animals'
 import { growthOf, stageID, stageName, type Weighing } from '../clients/growth'
-import { AnimalForm, type Mapping, type Problems } from './AnimalForm'
+import { AnimalForm, type Mapping } from './AnimalForm'
 
 /** What an animal weighs and how tall it is, at a stage of its growth. */
 export class HeightsAndWeight_Form extends AnimalForm {

@@ -1,9 +1,10 @@
 import { calendarDays, dayStart, minusDays, short, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { emptyGuid } from '@/core/ids'
 import { derived, Model } from '@/core/model'
 import { res } from '@/core/texts'
 import type { Animal } from '../clients/animals'
-import { AnimalForm, type Problems } from './AnimalForm'
+import { AnimalForm } from './AnimalForm'
 
 /**
  * One of the things that a form records about an animal, entered by itself: its weight, a blood test. What is being edited is a copy

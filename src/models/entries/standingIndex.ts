@@ -1,4 +1,5 @@
 import { long, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { newGuid } from '@/core/ids'
 import { derived, load, Model } from '@/core/model'
 import { res, type Texts } from '@/core/texts'
@@ -69,8 +70,13 @@ export class StandingIndex extends Model {
     return this.Sheds.some((shed) => shed.Name.toLowerCase() === name.toLowerCase())
   }
 
-  isTimeMissing(): boolean {
-    return isMissing(this.TimeSinceMilking)
+  /** Those of a shed stand under its ID: "SHED.CowsLaying". */
+  problems(): Problems {
+    return {
+      ...(isMissing(this.TimeSinceMilking) && { TimeSinceMilking: res.Required }),
+      ...(!this.Sheds.length && { Sheds: res.NoDataEntered }),
+      ...Object.fromEntries(this.Sheds.flatMap((shed) => Object.entries(shed.problems()).map(([field, text]) => [`${shed.DataID}.${field}`, text]))),
+    }
   }
 }
 

@@ -1,7 +1,7 @@
+import type { Problems } from '@/core/editing'
 import { emptyGuid, sameId } from '@/core/ids'
-import { format, res } from '@/core/texts'
+import { format, missing, res } from '@/core/texts'
 import type { LookupPair } from '@/data/libraries/lookups'
-import type { Problems } from '../entries/AnimalForm'
 import { isNullOrEmpty } from '../treatments/names'
 import {
   getGroupKey,
@@ -235,7 +235,7 @@ export function productProblems(
     ...(isMissing && { Product: res.ProductIsRequired }),
     ...(isByHand(lines) && !Units && { Units: res.UnitsIsRequired }),
     ...(isNullOrEmpty(quantity)
-      ? { Quantity: format(res.FORMATO0FORMATCIsRequired, res.DeliveredQuantity) }
+      ? { Quantity: missing(res.DeliveredQuantity) }
       : quantityProblem(quantity!, leastQuantity(lines), res.CannotBeLessThanDeliveredTreatments)),
   }
 }
@@ -244,7 +244,7 @@ export function productProblems(
 export function serviceProblems({ Service, Quantity, AnimalServiceMap }: DN_Service, { isPractice }: Mode): Problems {
   const least = isPractice ? sum(Object.values(AnimalServiceMap).map(({ quantity }) => quantity)) : 0
   return {
-    ...(!Service?.value && { Service: format(res.FORMATO0FORMATCIsRequired, res.DeliveryNoteService) }),
+    ...(!Service?.value && { Service: missing(res.DeliveryNoteService) }),
     ...(isNullOrEmpty(Quantity) ? { Quantity: res.QuantityIsRequired } : quantityProblem(Number(Quantity), least, res.CannotBeLessThanDeliveredProcedures)),
   }
 }

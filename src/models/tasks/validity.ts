@@ -1,6 +1,6 @@
 import { session } from '@/core/session'
 import type { TextKey } from '@/core/texts'
-import type { Named } from '@/data/contract/libraries'
+import type { Named } from '@/core/values'
 import type { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
 

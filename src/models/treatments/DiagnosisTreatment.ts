@@ -1,3 +1,4 @@
+import type { Problems } from '@/core/editing'
 import { emptyGuid, sameId } from '@/core/ids'
 import { numberProblems } from '@/core/limits'
 import { derived, load, Model } from '@/core/model'
@@ -11,7 +12,7 @@ import { getUnitName, isNullOrEmpty } from './names'
 import { cascadeProblems, found, toggleCascade, type Period, type ProductApplication } from './ProductApplication'
 import { problemsOf, restoreProtocols, startOtherwise, updateSelectedProtocolIDs, type PD_Protocol, type ProtocolHost } from './protocols'
 import { DT_Treatment } from './TreatmentLine'
-import { AnimalForm, type Problems } from '../entries/AnimalForm'
+import { AnimalForm } from '../entries/AnimalForm'
 
 /** A procedure that was done. */
 export class Note_Service extends Model {

@@ -1,12 +1,12 @@
+import type { Problems } from '@/core/editing'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { numberProblems } from '@/core/limits'
 import { load, Model } from '@/core/model'
-import { format, res } from '@/core/texts'
+import { missing, res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import { routeJSON, treatDiagnoses, unitsJSON } from '@/data/libraries/lookups'
 import { DataEntryFormTypes } from '@/static/forms'
 import { ownProtocolGroups } from '@/static/protocols'
-import type { Problems } from '../entries/AnimalForm'
 import { dataEntry, findDataEntry, payloadOf, type DataEntry, type EntryChange } from '../tasks/DataEntry'
 import { udderDataTypes } from '../tasks/ownTables'
 import type { Task } from '../tasks/Task'
@@ -43,8 +43,8 @@ export class Udder_Protocol_Step extends ProductApplication {
       ...((Product || isTyped) && { Product: res.ATreatmentIsRequired }),
       ...(WithdrawalMeat && { WithdrawalMeat }),
       ...(WithdrawalMilk && { WithdrawalMilk }),
-      ...(isRepeated && !hasInterval && { Interval: format(res.FORMATO0FORMATCIsRequired, res.Interval) }),
-      ...(hasInterval && !TryParseFloat(this.Reccurance, 0) && { Reccurance: format(res.FORMATO0FORMATCIsRequired, res.NumberOfTreatments) }),
+      ...(isRepeated && !hasInterval && { Interval: missing(res.Interval) }),
+      ...(hasInterval && !TryParseFloat(this.Reccurance, 0) && { Reccurance: missing(res.NumberOfTreatments) }),
       ...numberProblems(this, { Timing: { min: 0 }, Interval: { min: 0 }, Reccurance: { min: 1, max: mostDoses }, Quantity: { min: 0 } }),
     }
   }

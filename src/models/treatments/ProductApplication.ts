@@ -1,8 +1,9 @@
 import type { WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { numberProblems } from '@/core/limits'
 import { sameId, upper } from '@/core/ids'
 import { derived, load, Model } from '@/core/model'
-import { format, res } from '@/core/texts'
+import { missing, res } from '@/core/texts'
 import { pause, TryParseFloat, type Named } from '@/core/values'
 import type { PracticeProductRecord, ProductRecord } from '@/data/contract/libraries'
 import {
@@ -15,7 +16,6 @@ import {
   unitsJSON,
   type LookupPair,
 } from '@/data/libraries/lookups'
-import type { Problems } from '../entries/AnimalForm'
 import { hasPracticeProducts, isFrance } from './mode'
 import { getProductId, isNullOrEmpty, isSameProduct, type ProductChoice } from './names'
 
@@ -179,7 +179,6 @@ export abstract class ProductApplication extends Model {
   }
 
   problems(): Problems {
-    const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
     return {
       // A standard product stays valid where the practice has come to work with its own.
       ...(isNullOrEmpty(this.Product) && isNullOrEmpty(this.PracticeProduct) && { Product: res.ProductIsRequired }),

@@ -1,9 +1,10 @@
 import { dayjs, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { numberProblems } from '@/core/limits'
 import { load, Model } from '@/core/model'
 import { session } from '@/core/session'
-import { format, res } from '@/core/texts'
+import { missing, res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import {
   labTestProtocols,
@@ -15,7 +16,6 @@ import {
   type LibraryStep,
   type LookupPair,
 } from '@/data/libraries/lookups'
-import type { Problems } from '../entries/AnimalForm'
 import { viewModel } from '../user/TaskManager'
 import { laterBy } from './course'
 import { getProductId, isNullOrEmpty } from './names'
@@ -87,7 +87,6 @@ export class PD_Protocol_Step extends ProductApplication {
   }
 
   override problems(): Problems {
-    const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
     const timing = {
       ...(isNullOrEmpty(this.Days) && { Days: missing(res.Days) }),
       ...(isNullOrEmpty(this.Hours) && { Hours: missing(res.Hours) }),

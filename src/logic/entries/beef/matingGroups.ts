@@ -1,5 +1,6 @@
 import { computed, shallowRef } from 'vue'
 import { chosenDay, readDate, utcText, type DateText, type WallTime } from '@/core/dates'
+import { useProblems, type Problems } from '@/core/editing'
 import { guardEdits, mayLeave, type TypedWork } from '@/core/leaving'
 import { sameId, upper } from '@/core/ids'
 import { Draft } from '@/core/model'
@@ -10,7 +11,6 @@ import { storeGroup } from '@/models/clients/groupExchange'
 import { findByRules, findMembers, groupRecord, groups, groupsOwner } from '@/models/clients/groups'
 import { asks, calvingsIn, fieldIDOf, setNamed } from '@/models/clients/mating'
 import { fieldOf, operatorOf, ruleOn } from '@/models/clients/rules'
-import type { Problems } from '@/models/entries/AnimalForm'
 import { between, type Comparison } from '@/static/conditions'
 
 /** What the user says of a group. */
@@ -112,18 +112,18 @@ const newGroup = (): GroupRecord =>
 /** Puts together who runs with the bull. The animals follow each criterion at once. */
 export class MatingEditor implements TypedWork {
   private readonly draft: Draft<Mating>
-  private readonly attempts = shallowRef(0)
+  private readonly naming = useProblems((): Problems => (this.pending.name.trim() ? {} : { name: res.NameIsRequired }))
   private readonly found = computed(() => findByRules({ Mating: true, children: rulesOf(this.pending), selectedLogicalOperator: operatorOf('||') }))
   /** An end without a beginning says nothing. */
   readonly problems = computed((): Problems => {
-    const { name, AgeFrom, AgeTo, CalvingFrom, CalvingTo } = this.pending
+    const { AgeFrom, AgeTo, CalvingFrom, CalvingTo } = this.pending
     const other = (
       own: unknown,
       one: unknown,
       field: string,
     ): Problems => ((own ?? null) === null && (one ?? null) !== null ? { [field]: res.BothEndsAreNeeded } : {})
     return {
-      ...(this.attempts.value && !name.trim() && { name: res.NameIsRequired }),
+      ...this.naming.problems.value,
       ...other(AgeFrom, AgeTo, 'AgeFrom'),
       ...other(AgeTo, AgeFrom, 'AgeTo'),
       ...other(CalvingFrom, CalvingTo, 'CalvingFrom'),
@@ -184,8 +184,7 @@ export class MatingEditor implements TypedWork {
 
   /** False while it has no name. */
   async save(): Promise<boolean> {
-    this.attempts.value++
-    if (this.problems.value.name) return false
+    if (!this.naming.isValid()) return false
     await storeGroup(this.toGroup(), this.record)
     return true
   }

@@ -1,5 +1,5 @@
 import { computed, ref, watch, type Ref } from 'vue'
-import type { Problems } from '@/models/entries/AnimalForm'
+import type { Problems } from '@/core/editing'
 import { trimOn, type SessionTrim } from '@/models/entries/feet/sessionRecords'
 import type { FarmDynamic } from '@/models/entries/feet/trimmingSession'
 import { isLimbGroup, limbs, limbsIn, type Limb, type LimbGroup } from '@/static/limbs'

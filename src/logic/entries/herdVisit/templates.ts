@@ -4,7 +4,7 @@ import { ask, choose, toast } from '@/core/dialogs'
 import { RecordError } from '@/core/errors'
 import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
-import { format, res } from '@/core/texts'
+import { format, missing, res } from '@/core/texts'
 import { VetTechs_Templates } from '@/data/tables'
 import { VetTech_Wrap, visitLists, type VisitList } from '@/models/entries/herdVisit/herdVisit'
 import type { Part } from '@/models/entries/parts'
@@ -116,7 +116,7 @@ export function useTemplates(task: Task) {
 
   async function store(ID: string): Promise<boolean> {
     const Name = name.value.trim()
-    if (!Name) return refuse(format(res.FORMATO0FORMATCIsRequired, res.TemplateName))
+    if (!Name) return refuse(missing(res.TemplateName))
     if (saved.value.some((one) => one.Name.trim() === Name && !sameId(one.ID, ID))) return refuse(res.ThereIsAlreadyATemplateWithThatName)
     const template = { ...selection.value, ID, Name }
     await VetTechs_Templates.put([session.currentUser, ID, Name, JSON.stringify(template), localText()])

@@ -1,11 +1,12 @@
 import { calendarDays, dayStart, minusDays, minusMonths, wholeDays, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { derived } from '@/core/model'
 import { session } from '@/core/session'
 import { format, res } from '@/core/texts'
 import type { Animal } from '@/models/clients/animals'
 import { clientOfTask } from '@/models/clients/current'
 import { problemsOf, restoreProtocols, startOtherwise, updateSelectedProtocolIDs, type PD_Protocol } from '@/models/treatments/protocols'
-import { AnimalForm, type Problems } from '../AnimalForm'
+import { AnimalForm } from '../AnimalForm'
 import type { Known } from './known'
 import type { ToldScan } from '../news'
 

@@ -1,11 +1,12 @@
 import { calendarDays, dayStart, sameDay, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { numberProblems } from '@/core/limits'
 import { derived } from '@/core/model'
-import { format, res } from '@/core/texts'
+import { missing, res } from '@/core/texts'
 import { TryParseInt, type Typed } from '@/core/values'
 import type { TCMStats } from '@/data/contract/animals'
 import { diseaseNames, type DiseaseName } from '@/static/transition'
-import type { Mapping, Problems } from '../AnimalForm'
+import type { Mapping } from '../AnimalForm'
 import { CalvingForm } from './CalvingForm'
 
 /** A treatment against ketosis, given before it came. */
@@ -115,7 +116,7 @@ export class TCM_Form extends CalvingForm {
     return {
       ...super.problems(),
       ...numberProblems(this, { BHBA: { min: 0 } }),
-      ...(isMissing && { Threshold: format(res.FORMATO0FORMATCIsRequired, res.ThresholdUsed) }),
+      ...(isMissing && { Threshold: missing(res.ThresholdUsed) }),
     }
   }
 

@@ -1,12 +1,13 @@
 import { dayStart, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { numberProblem } from '@/core/limits'
 import { derived, load } from '@/core/model'
-import { format, res } from '@/core/texts'
+import { format, missing, res } from '@/core/texts'
 import { isEntered, TryParseFloat, type Typed } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
 import { calfHealthInterpretations } from '@/static/calfHealth'
 import { keyOf } from '@/static/options'
-import type { AnimalForm, Problems } from '../AnimalForm'
+import type { AnimalForm } from '../AnimalForm'
 import { Part } from '../parts'
 
 /** Blood that tells how much of its first milk a calf has taken up. */
@@ -103,7 +104,6 @@ export class CH_COLOSTRUM extends Part {
   }
 
   override problems(): Problems {
-    const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
     const volume = this.Volume === ''
       ? missing(res.VolumeFedIn6Hours)
       : TryParseFloat(this.Volume, 0) === 0

@@ -1,18 +1,17 @@
 import { calendarDays, dayStart, sameDay, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { newGuid } from '@/core/ids'
 import { numberProblem } from '@/core/limits'
 import { derived, load, Model } from '@/core/model'
-import { format, res } from '@/core/texts'
+import { format, missing, res } from '@/core/texts'
 import { isEntered, type Typed } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { Animal } from '@/models/clients/animals'
 import { birthWeightOf, isNewborn, stageID, stageName, weighed, weightIn, type Growth, type Weighing } from '@/models/clients/growth'
-import type { AnimalForm, Problems } from '../AnimalForm'
+import type { AnimalForm } from '../AnimalForm'
 import { Part } from '../parts'
 
 type KnownWeighing = AnimalRecord['HeightWeights'][number]
-
-const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
 
 /** A weighing of now, or one that the practice knows, which can be corrected for this record. */
 export class CH_Weight extends Model {

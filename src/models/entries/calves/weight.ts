@@ -1,10 +1,10 @@
 import { sameDay, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { numberProblems } from '@/core/limits'
 import { derived, load } from '@/core/model'
 import { isEntered, type Typed } from '@/core/values'
 import { _getAnimal, type Animal } from '@/models/clients/animals'
 import { firstWeightOf, weighed, type Weighing } from '@/models/clients/growth'
-import type { Problems } from '../AnimalForm'
 import { Part } from '../parts'
 
 /** What an animal weighs now, and has weighed at birth. */

@@ -1,3 +1,4 @@
+import type { Problems } from '@/core/editing'
 import { emptyGuid } from '@/core/ids'
 import { derived, load, Model } from '@/core/model'
 import { session } from '@/core/session'
@@ -8,7 +9,7 @@ import { dermatitisGroups, dermatitisLocations } from '@/static/hoof'
 import { limbFields, limbs, type LimbField } from '@/static/limbs'
 import { getMobilityScoringToUse } from '@/static/mobility'
 import type { Option } from '@/static/options'
-import { AnimalForm, type Mapping, type Problems } from '../AnimalForm'
+import { AnimalForm, type Mapping } from '../AnimalForm'
 
 /** What was noted of a lesion. */
 export interface Dermatitis_Details {

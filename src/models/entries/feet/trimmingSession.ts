@@ -1,10 +1,11 @@
+import type { Problems } from '@/core/editing'
 import { sameId } from '@/core/ids'
 import { load, Model } from '@/core/model'
 import { format, res } from '@/core/texts'
 import type { Named } from '@/core/values'
 import { fd_LimbComments, hoofText } from '@/static/hoof'
 import { limbs, type Limb } from '@/static/limbs'
-import { AnimalForm, type Mapping, type Problems } from '../AnimalForm'
+import { AnimalForm, type Mapping } from '../AnimalForm'
 import { trimOn, trims, type SessionFoot, type SessionTrim } from './sessionRecords'
 
 const lesionIDs = {

@@ -1,9 +1,10 @@
 // What a herd visit can record on an animal, each as it is stored.
 import type { WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { newGuid, sameId } from '@/core/ids'
 import { numberProblems } from '@/core/limits'
 import { derived, load } from '@/core/model'
-import { format, res } from '@/core/texts'
+import { missing, res } from '@/core/texts'
 import { isEntered, TryParseFloat, type Typed } from '@/core/values'
 import {
   getCleanlinessScoringToUse,
@@ -19,7 +20,7 @@ import {
 } from '@/static/holdingScores'
 import { getMobilityScoringToUse, InternationalMobilityScoring, StandardMobilityScoring, type MobilityScale } from '@/static/mobility'
 import { _getAnimal } from '@/models/clients/animals'
-import type { AnimalForm, Problems } from '../AnimalForm'
+import type { AnimalForm } from '../AnimalForm'
 import { Part } from '../parts'
 import { isChosen } from '../breeding/ScanForm'
 import { Fertility_Form } from '../breeding/scanning'
@@ -46,8 +47,6 @@ abstract class VisitPart extends Part {
   }
 }
 
-const missing = (field: string, name: string): Problems => ({ [field]: format(res.FORMATO0FORMATCIsRequired, name) })
-
 /** A kind that is its fields alone, of which it is stored when it isn't blank. */
 const entry = <Fields extends object>(fields: Fields, isBlank: (one: Fields) => boolean, problems: (one: Fields) => Problems = () => ({})) =>
   class extends VisitPart {
@@ -73,7 +72,7 @@ const day: WallTime = ''
 export const VetTech_BCS = entry(
   { Score: text, Comment: text },
   ({ Score }) => !Score,
-  ({ Score, Comment }) => (!Score && Comment ? missing('Score', res.Score) : {}),
+  ({ Score, Comment }) => (!Score && Comment ? { Score: missing(res.Score) } : {}),
 )
 
 const isUnmeasured = ({ Height, Weight, DOB }: { Height: Typed; Weight: Typed; DOB: WallTime }): boolean => !isEntered(Height) && !isEntered(Weight) && !DOB
@@ -82,7 +81,7 @@ const isUnmeasured = ({ Height, Weight, DOB }: { Height: Typed; Weight: Typed; D
 export const VetTech_HeightWeight = entry(
   { Height: typed, Weight: typed, DOB: day, Comments: text },
   isUnmeasured,
-  (one) => ({ ...(isUnmeasured(one) && one.Comments && missing('Weight', res.Weight)), ...numberProblems(one, { Height: { min: 0 }, Weight: { min: 0 } }) }),
+  (one) => ({ ...(isUnmeasured(one) && one.Comments && { Weight: missing(res.Weight) }), ...numberProblems(one, { Height: { min: 0 }, Weight: { min: 0 } }) }),
 )
 
 export const VetTech_EnterManagement = entry({ ManagementID: text }, ({ ManagementID }) => !ManagementID.trim())
@@ -92,21 +91,21 @@ const isUnread = ({ BHBA }: { BHBA: Typed }): boolean => TryParseFloat(BHBA, nul
 
 /** In mmol/l. Without a threshold nobody can say what was found. */
 export const VetTech_KetoBlood = entry({ Threshold: text, BHBA: typed, Comments: text }, isUnread, (one) => {
-  if (isUnread(one)) return one.Comments ? missing('BHBA', res.Result) : {}
-  return { ...(!one.Threshold && missing('Threshold', res.ThresholdUsed)), ...numberProblems(one, { BHBA: { min: 0 } }) }
+  if (isUnread(one)) return one.Comments ? { BHBA: missing(res.Result) } : {}
+  return { ...(!one.Threshold && { Threshold: missing(res.ThresholdUsed) }), ...numberProblems(one, { BHBA: { min: 0 } }) }
 })
 
 /** What the strip shows, "0" to "1000". */
 export const VetTech_KetoMilk = entry(
   { Result: text, Comments: text },
   ({ Result }) => !Result,
-  ({ Result, Comments }) => (!Result && Comments ? missing('Result', res.Result) : {}),
+  ({ Result, Comments }) => (!Result && Comments ? { Result: missing(res.Result) } : {}),
 )
 
 export const VetTech_Diagnosis = entry(
   { vtDiagnosis: text, DictID: text, Comments: text },
   ({ vtDiagnosis }) => !vtDiagnosis.trim(),
-  ({ vtDiagnosis, Comments }) => (!vtDiagnosis.trim() && Comments ? missing('vtDiagnosis', res.Diagnosis) : {}),
+  ({ vtDiagnosis, Comments }) => (!vtDiagnosis.trim() && Comments ? { vtDiagnosis: missing(res.Diagnosis) } : {}),
 )
 export const VetTech_CalvingDate = entry({ CalveDate: day }, ({ CalveDate }) => !CalveDate)
 export const VetTech_ServiceDate = entry({ ServiceDate: day, HeatDate: day }, ({ ServiceDate, HeatDate }) => !ServiceDate && !HeatDate)
@@ -142,7 +141,7 @@ export class VetTech_Mobility extends VisitPart {
 
   override problems(): Problems {
     const isNoted = this.vtLH || this.vtRH || this.vtLF || this.vtRF || this.Comments || this.CommentIDs.length
-    return !this.Score && isNoted ? missing('Score', res.Score) : {}
+    return !this.Score && isNoted ? { Score: missing(res.Score) } : {}
   }
 
   toJSON(): object {
@@ -163,7 +162,7 @@ export abstract class VetTech_Holding_Score extends VisitPart {
   }
 
   override problems(): Problems {
-    return !this.Score && (this.AreaIDs.length || this.Comments) ? missing('Score', res.Score) : {}
+    return !this.Score && (this.AreaIDs.length || this.Comments) ? { Score: missing(res.Score) } : {}
   }
 
   toJSON(): object {

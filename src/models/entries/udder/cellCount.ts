@@ -1,8 +1,9 @@
+import type { Problems } from '@/core/editing'
 import { numberProblems } from '@/core/limits'
 import { res } from '@/core/texts'
 import { isEntered, type Typed } from '@/core/values'
 import { udderDataTypes } from '../../tasks/ownTables'
-import type { Mapping, Problems } from '../AnimalForm'
+import type { Mapping } from '../AnimalForm'
 import { storedFirst, storedLast, UdderForm } from './udderForm'
 
 /** The somatic cells in the milk of one cow. */

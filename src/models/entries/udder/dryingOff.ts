@@ -1,10 +1,11 @@
 import { calendarDays, dayStart, minusDays, short, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { derived } from '@/core/model'
 import { res } from '@/core/texts'
 import { udderDataTypes } from '../../tasks/ownTables'
 import { chosenForDryOff, dryOffFields, hostFrom, TreatmentChoice, type UdderTreatment } from '../../treatments/choice'
 import { startOtherwise } from '../../treatments/protocols'
-import type { Mapping, Problems } from '../AnimalForm'
+import type { Mapping } from '../AnimalForm'
 import { dryOffStart } from './given'
 import { lockableFirst, storedLast, UdderForm } from './udderForm'
 

@@ -1,9 +1,10 @@
+import type { Problems } from '@/core/editing'
 import { numberProblems } from '@/core/limits'
 import { hasText, res } from '@/core/texts'
 import { limbs, type Limb } from '@/static/limbs'
 import { bodyTemperature, quartersIn, sampleOf, scoreOf } from '@/static/udder'
 import { udderDataTypes } from '../../tasks/ownTables'
-import type { Mapping, Problems } from '../AnimalForm'
+import type { Mapping } from '../AnimalForm'
 import { storedFirst, storedLast, UdderForm } from './udderForm'
 
 /** An examined udder: what kind of mastitis it is, in which quarters, and how bad. */

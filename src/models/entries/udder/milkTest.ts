@@ -1,8 +1,9 @@
+import type { Problems } from '@/core/editing'
 import { res } from '@/core/texts'
 import { limbs, type Limb } from '@/static/limbs'
 import type { Grade } from '@/static/udder'
 import { udderDataTypes } from '../../tasks/ownTables'
-import type { Mapping, Problems } from '../AnimalForm'
+import type { Mapping } from '../AnimalForm'
 import { storedFirst, storedLast, UdderForm } from './udderForm'
 
 /** A California Mastitis Test: how the milk of each quarter thickens. */

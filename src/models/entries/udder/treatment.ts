@@ -1,8 +1,8 @@
 import { short } from '@/core/dates'
+import type { Problems } from '@/core/editing'
 import { res } from '@/core/texts'
 import { udderDataTypes } from '../../tasks/ownTables'
 import { chosenForUdder, TreatmentChoice, udderFields, type UdderTreatment } from '../../treatments/choice'
-import type { Problems } from '../AnimalForm'
 import { doseIn, givenIn, withdrawalIn } from './given'
 import { lockableFirst, storedLast, UdderForm } from './udderForm'
 
