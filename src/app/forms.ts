@@ -1,4 +1,4 @@
-// Every kind of data that is recorded during a task. A new one needs nothing but its line here.
+// Every kind of data that is recorded during a task. A new one has its line here; ARCHITECTURE.md says what else it needs.
 import '@/pages/entries/bodyCondition/bodyCondition'
 import '@/pages/entries/breedingEvents/breedingEvents'
 import '@/pages/entries/claws/claws'

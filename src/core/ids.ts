@@ -12,6 +12,6 @@ export const splitByPair = (text: string): string[] => text.match(/../g) ?? []
 
 /** A text that sorts as the practice's database sorts its IDs: last group first, the first three byte by byte from the back. */
 export function convertGuidToSqlServerOrderable(guid: string): string {
-  const pairs = splitByPair(guid.replaceAll('-', '').toUpperCase())
+  const pairs = splitByPair(upper(guid).replaceAll('-', ''))
   return [10, 11, 12, 13, 14, 15, 8, 9, 7, 6, 5, 4, 3, 2, 1, 0].map((index) => pairs[index]).join('')
 }

@@ -20,6 +20,9 @@ export const isEntered = (number: Typed): boolean => Number.isNaN(number) || Try
 /** 3 × 2.2 is 6.6, and not 6.6000000000000005. */
 export const rounded = (number: number): number => Math.round(number * 1e6) / 1e6
 
+/** For sorting dates and keys: the same order in every language. */
+export const compare = (one: string | number, other: string | number): number => Number(one > other) - Number(one < other)
+
 export const padLeft = (value: number | string, length: number, pad = '0'): string => String(value).padStart(length, pad)
 
 /** For comparing typed animal IDs with known ones. */

@@ -6,6 +6,9 @@ import { emptyGuid, sameId, upper } from '@/core/ids'
 export const keyOfService = ({ data, value }: Readonly<{ data: string | number; value: string }>): string =>
   sameId(String(data), emptyGuid()) ? `typed ${value}` : upper(String(data))
 
+/** Whether a line has left the practice. */
+export const isDelivered = ({ Dispensed }: { readonly Dispensed?: unknown }): boolean => Dispensed === 'Dispensed' || Dispensed === 'Administered'
+
 /** The key of a plain treatment in the place of a protocol's ID. */
 export const getTreatmentFakeProtocolID = (index: number): string => `treatment${index || ''}`
 

@@ -44,12 +44,14 @@ export const fd_OtherDiagnoses: readonly Lesion[] = [
   { ID: '757DEE2F-8FDA-45C8-BDBA-4D1982A47545', Name: 'Joint Sepsis', Initials: 'JS' },
 ]
 
+export const fd_bandage: Named = { ID: '0DBC7017-A662-4160-9A25-905804229989', Name: 'Bandage' }
+
 export const fd_Treatments: readonly Named[] = [
   { ID: '6251EEB7-8649-418A-891B-22A90FDAA6EC', Name: 'Block' },
   { ID: '4D72EBD2-D7BA-42E5-ACF6-546817915454', Name: 'Double Block' },
   { ID: 'AB22F551-72B9-45F5-BA34-7EE57C9D6029', Name: 'Remove Block' },
   { ID: '508A5CF5-EAB3-4B3C-861E-06C149E22856', Name: 'Cannot Block' },
-  { ID: '0DBC7017-A662-4160-9A25-905804229989', Name: 'Bandage' },
+  fd_bandage,
   { ID: '6E07E695-B3C6-4B53-A17A-917307BE6B4D', Name: 'Topical Antibiotic' },
   { ID: '50FA2B32-77D2-4D30-9B67-E83214039EE3', Name: 'Topical Non-antibiotic' },
   { ID: '8858DDE8-35FF-4243-B2B3-30DAC2A4E166', Name: 'NSAID' },

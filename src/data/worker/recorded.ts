@@ -5,12 +5,12 @@ import { belongsTo } from '../owned'
 import { recorded as listed, type RecordedRows } from '../recorded'
 import { Tasks, VetTechs, type Table } from '../tables'
 import { readCases, storeCases, type SentCase } from './cases'
-import { isSame } from './changes'
+import { isRecord, isSame } from './changes'
 import { readNote, storeNote } from './notes'
 import { tellersIn, type Entries } from './tellers'
 import type { TaskDatabase } from './jobs'
 
-// What is recorded on a visit lies beside its own row. It goes up with the completed visit.
+// What is recorded on a visit lies beside its own row. It goes up once the visit is complete, or before the device is reset.
 
 type Line = Readonly<Record<string, unknown>>
 
@@ -175,8 +175,6 @@ function recordsIn(found: unknown, kind: RecordedKind): Line[] {
 export function storeRecorded(database: TaskDatabase, key: string, recorded: Recorded, now: string): void {
   for (const { slot, store } of recordedKinds) if (recorded[slot]) store(database, key, recorded[slot] as never, now)
 }
-
-const isRecord = (value: unknown): value is Line => typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const holdsRecords = (value: unknown): boolean => (Array.isArray(value) ? value.some(isRecord) : isRecord(value) && Object.values(value).some(holdsRecords))
 

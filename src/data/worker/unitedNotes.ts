@@ -1,6 +1,7 @@
 import type { DeliveryNoteRecord, NoteLine } from '../contract/tasks'
 import { newGuid, upper } from '@/core/ids'
 import { groupBy, rounded } from '@/core/values'
+import { isDelivered } from '../noteKeys'
 import { changed, isRecord, type Json } from './changes'
 import { isParted, toldApart, toldTogether, whole, type Entries, type Told } from './tellers'
 
@@ -116,9 +117,6 @@ const quantityOn = (line: NoteLine, name: Charging): number => sum(partsOn(line,
 /** What was recorded, and what each device has added to that by hand. */
 const charged = (recorded: number, [held, sent, base]: States<number>): number => Math.max(0, sum([recorded, held, sent, -base]))
 
-/** Whether it has left the practice. */
-const isDelivered = ({ Dispensed }: NoteLine): boolean => Dispensed === 'Dispensed' || Dispensed === 'Administered'
-
 /** The fields that say how much is charged, worked out anew. `recorded` gives how much of it records tell. */
 function withQuantities(
   line: NoteLine,
@@ -139,7 +137,8 @@ function withQuantities(
 
 function productsOf(lists: States<readonly NoteLine[]>, entries: Records): NoteLine[] {
   const lines = unitedLines('Products', lists, entries)
-  const delivered = (group: readonly NoteLine[]): number => sum(group.filter(isDelivered).map((line) => quantityOn(line, 'Products')))
+  const delivered = (group: readonly NoteLine[]): number =>
+    sum(group.filter(({ Dispensed }) => isDelivered({ Dispensed })).map((line) => quantityOn(line, 'Products')))
   return lines.map((line) => {
     const groupIn = (list: readonly NoteLine[]): NoteLine[] => list.filter(({ GroupKey }) => GroupKey === line.GroupKey)
     const own = withFields(line, { Quantity: quantityOn(line, 'Products') })

@@ -6,7 +6,7 @@ import { editsOf } from '../fields'
 import type { InParts } from '../server'
 import { deletionWithOwned, moveOwned, ownsAnything } from '../owned'
 import type { Statement, Value } from '../statements'
-import { Tasks, type Row } from '../tables'
+import { Tasks, type Row, type Table } from '../tables'
 import { completedCopies, copiesIn, hostMark, moveMark, ofNote, taskColumns, taskKey, type CorrectedHost, type TaskCopy } from '../taskRow'
 import { leaveCorrections } from './corrections'
 import { itemsOf } from './cut'
@@ -16,13 +16,13 @@ import type { Entries } from './tellers'
 import { unitedNote } from './unitedNotes'
 import type { TaskDatabase } from './jobs'
 
-// The user's tasks, as the practice sends them. (What the worker itself has to do is in `tasks.ts`.)
+// The user's tasks, as the practice sends them. (What the worker itself has to do is in `jobs.ts`.)
 
 const slice = 50
 const decoder = new TextDecoder()
 
 type TaskRow = Row<(typeof Tasks)['columns']>
-const table = Tasks
+const table: Table = Tasks
 
 export interface TasksMerge {
   user: string
@@ -122,7 +122,7 @@ const isTaken = (row: TaskRow, copies: string[]): boolean => row.Complete === 't
 /** Somebody may have done the visit without recording anything else: the practice has to hear of it once. */
 const holdsUnsent = (database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[]): boolean =>
   !row.SyncDate && !isTaken(row, copies)
-  && (row.ID === merge.open || holdsRecords(database, row, copies) || (row.Complete === 'true' && !completedCopies(row.Copies, copies).length))
+  && (row.ID === merge.open || holdsOwnRecords(database, row, copies) || (row.Complete === 'true' && !completedCopies(row.Copies, copies).length))
 
 /** What was recorded when device and practice last had the same of a task. */
 function sharedRecords({ Copies }: TaskRow, copies: string[]): Recorded | null {
@@ -131,7 +131,7 @@ function sharedRecords({ Copies }: TaskRow, copies: string[]): Recorded | null {
 }
 
 /** What came from the practice is the device's own only once it was changed here. */
-function holdsRecords(database: TaskDatabase, row: TaskRow, copies: string[]): boolean {
+function holdsOwnRecords(database: TaskDatabase, row: TaskRow, copies: string[]): boolean {
   const shared = sharedRecords(row, copies)
   if (shared) return !isSameRecorded(workIn(shared), workIn(readRecorded(database, String(row.ID))))
   return holdsAnything(database, row)
@@ -166,11 +166,11 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, copies: string[
 function meet(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: TasksMerge, move: Move): boolean {
   const word = completionOf(row, incoming, copies)
   // Two devices have completed the visit, each without a signal: the practice makes one of both.
-  if (word === 'others' && row.Complete === 'true' && holdsRecords(database, row, copies)) {
+  if (word === 'others' && row.Complete === 'true' && holdsOwnRecords(database, row, copies)) {
     update(database, row, incoming, 'older')
     return false
   }
-  if (word === 'others' && (sharedRecords(row, copies) || !holdsRecords(database, row, copies))) return takeOver(database, row, incoming, copies, merge)
+  if (word === 'others' && (sharedRecords(row, copies) || !holdsOwnRecords(database, row, copies))) return takeOver(database, row, incoming, copies, merge)
   if (word === 'others') {
     move(row, 'completed')
     add(database, taskKey(incoming), incoming, copies, merge)
@@ -202,7 +202,7 @@ function takeRecords(database: TaskDatabase, row: TaskRow, incoming: TaskRecord,
 function takeOver(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: TasksMerge): boolean {
   const shared = sharedRecords(row, copies)
   if (shared) moveNew(database, row, shared, merge, 'completed')
-  const isCorrected = holdsRecords(database, row, copies)
+  const isCorrected = holdsOwnRecords(database, row, copies)
   // An open form may still correct what it shows.
   if (!isCorrected && row.ID !== merge.open) remove(database, row)
   // Whether the note counts was decided there: a draft would go up as discarded, and charge no correction.
@@ -327,7 +327,8 @@ function receivedCopies(database: TaskDatabase, key: string, copies: string[]): 
 }
 
 function put(database: TaskDatabase, row: Readonly<Record<string, Value>>): void {
-  database.run(Tasks.insertion(Tasks.columns as never).sql, Tasks.columns.map((column) => row[column]))
+  const { sql, params } = table.insertion(table.columns.map((column) => row[column]))
+  database.run(sql, params)
 }
 
 const fill = (blank: TaskFields, incoming: TaskRecord): TaskFields =>
@@ -399,7 +400,7 @@ function giveOwnTask(database: TaskDatabase, row: TaskRow, merge: TasksMerge, co
   }
   const added = moveNew(database, row, shared, merge, why)
   // The others are with whoever has the task now: what was corrected or deleted here goes to them.
-  const isCorrected = holdsRecords(database, row, copies)
+  const isCorrected = holdsOwnRecords(database, row, copies)
   if (isCorrected) leaveCorrections(database, row, merge.now)
   const goesOn = row.ID === merge.open || (row.Complete === 'true' && !isCorrected)
   const key = added ?? (goesOn ? putOwnTask(database, JSON.parse(row.Data) as TaskFields, merge, why) : null)

@@ -24,7 +24,8 @@ export interface Chosen {
 }
 
 export const nobody: Chosen = { UID: emptyGuid(), ID: '' }
-const isKnown = ({ UID }: Chosen): boolean => !!UID && !sameId(UID, nobody.UID)
+/** One of the herd's own. */
+export const isKnown = ({ UID }: Pick<Chosen, 'UID'>): boolean => !!UID && !sameId(UID, nobody.UID)
 /** A calf may still be without its official ID. */
 export const isSomebody = (chosen: Chosen): boolean => isKnown(chosen) || !!chosen.ID
 const plain = removeHyphensSpacesAndLowerCase

@@ -75,10 +75,14 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   }
 
   /** A copy of its own: what is typed must not reach the entry that lists and reports read. */
+  function recordIn(payload: string): Form {
+    return make(JSON.parse(payload) as object)
+  }
+
   function show(entry: DataEntry | null): void {
     edited.value = entry
     isMoving.value = false
-    startOver(entry ? make(JSON.parse(entry.Payload) as object).opened() : blank())
+    startOver(entry ? recordIn(entry.Payload).opened() : blank())
   }
 
   /** What was set for all animals holds after that record, too. */
@@ -122,14 +126,14 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   const isPartlyFinal = (): boolean => !!fixed && !!edited.value && isFinal()
 
   function isFixedChanged(): boolean {
-    const before = make(JSON.parse(edited.value!.Payload) as object)
+    const before = recordIn(edited.value!.Payload)
     return ['UID', 'EventDate', ...fixed!].some((field) => JSON.stringify(before[field as keyof Form]) !== JSON.stringify(record.value[field as keyof Form]))
   }
 
   const refusal = (): Error => new PlatformError(res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
 
   /** Everything was taken out of a stored record. One that had its animal alone from the start was meant so. */
-  const isEmptied = (): boolean => !!edited.value && isBlank() && !make(JSON.parse(edited.value.Payload) as object).isBlank()
+  const isEmptied = (): boolean => !!edited.value && isBlank() && !recordIn(edited.value.Payload).isBlank()
 
   function isValid(): boolean {
     if (isFinal() && !isPartlyFinal()) throw refusal()
@@ -138,11 +142,14 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     return isReady
   }
 
+  /** A new record counts from when it is saved, unless the user has chosen another day. */
+  const dateNow = (one: Form): void => one.moveTo(recordingDate(one.UseTime))
+
   /** New ones, or the newer state of the one that is being corrected; none when everything was taken out of that. Whoever deleted it meanwhile meant it. */
   function toEntries(): DataEntry[] {
     const corrected = edited.value?.ID
     if (!corrected) {
-      record.value.moveTo(recordingDate(record.value.UseTime))
+      dateNow(record.value)
       CurrentDateNotTaskDateWarning.checkAndDisplay()
     } else if (!entries.value.some(({ ID }) => ID === corrected)) throw new Error(res.ThisRecordWasDeleted)
     if (isEmptied()) return []
@@ -194,6 +201,8 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     return true
   }
 
+  const offerFor = (offered: string, whom: string): string => format(res.FORMATO0FORMATCForFORMATO1FORMATCToo, offered, whom)
+
   /** What nobody has entered for this animal is stored only where the user says so. False when they stay on the form. */
   async function saveMeant(): Promise<boolean> {
     if (!isFilled()) return true
@@ -201,14 +210,12 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     const whom = numberFor(animal.value)
     const question = isBlank()
       ? format(res.NothingEnteredForFORMATO0FORMATCRecordHerAllTheSame, whom)
-      : format(res.FORMATO0FORMATCForFORMATO1FORMATCToo, words(false), whom)
+      : offerFor(words(false), whom)
     const answer = await choose(question, [res.Record, res.DontRecord])
     if (answer === 0) return save()
     if (answer === 1) discard()
     return answer === 1
   }
-
-  const offerFor = (offered: string, whom: string): string => format(res.FORMATO0FORMATCForFORMATO1FORMATCToo, offered, whom)
 
   /** A default on the screen looks as if it were recorded. False when they stay on the form. */
   async function settleOffered(): Promise<boolean> {
@@ -224,7 +231,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   /** The record as it is with what it has by default. */
   function withOffered(stored: DataEntry | undefined): DataEntry | null {
     if (isFinal() || !part.value?.offered || !part.value.join()) return null
-    record.value.moveTo(recordingDate(record.value.UseTime))
+    dateNow(record.value)
     return dataEntry(type, record.value, stored?.ID)
   }
 
@@ -260,8 +267,8 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     const [one, other] = [animal.value, next].map(numberFor) as [string, string]
     if (typedOn && (one.startsWith(other) || other.startsWith(one))) return null
     if (edited.value || hasContent() || !isSomebody(animal.value) || make(carried).isDefault()) return null
-    const theirs = make(JSON.parse(record.value.toPayload()) as object)
-    theirs.moveTo(recordingDate(theirs.UseTime))
+    const theirs = recordIn(record.value.toPayload())
+    dateNow(theirs)
     return dataEntry(type, theirs)
   }
 
@@ -313,7 +320,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
 
   /** The animal on screen takes over what was saved for another one. */
   function claim({ ID, Payload }: DataEntry): void {
-    const theirs = make(JSON.parse(Payload) as object)
+    const theirs = recordIn(Payload)
     theirs.addAnimal(_getAnimal(animal.value.UID), animal.value.ID)
     withdraw()
     const moved = dataEntry(type, theirs, ID)
@@ -331,7 +338,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   async function isJoined(entry: DataEntry): Promise<boolean> {
     if (!joinTo || isLocked?.(task, { ID: entry.ID, payload: payloadOf<Form>(entry) })) return false
     if (!joinPart()) return true
-    const add = await joinTo(record.value, make(JSON.parse(entry.Payload) as object))
+    const add = await joinTo(record.value, recordIn(entry.Payload))
     if (!add) return true
     show(entry)
     add(record.value)

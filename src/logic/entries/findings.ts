@@ -1,6 +1,6 @@
 import { computed } from 'vue'
 import { dayStart } from '@/core/dates'
-import { groupBy } from '@/core/values'
+import { compare, groupBy } from '@/core/values'
 import type { Findings, Found } from '@/models/entries/findings'
 import { visit } from '@/models/entries/visit'
 import { taskModel } from '@/models/tasks/current'
@@ -42,7 +42,7 @@ visit.has = (animal, type) => entriesAbout(animal).some(({ DataEntryType }) => D
 visit.tells = (animal, kind, besides) =>
   entriesAbout(animal)
     .filter(({ DataEntryType }) => DataEntryType !== besides)
-    .toSorted((one, other) => Number(one.DateTimeStamp > other.DateTimeStamp) - Number(one.DateTimeStamp < other.DateTimeStamp))
+    .toSorted((one, other) => compare(one.DateTimeStamp, other.DateTimeStamp))
     .flatMap((entry) => findingsIn(entry, kind))
 
 /** What an entry says of treating animals; nothing when they were only looked at. */

@@ -5,6 +5,7 @@ import { entryState, setCurrentDateTime } from '@/core/entryState'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
+import { compare } from '@/core/values'
 import { applyDatabaseDataForPage, type PageType } from '@/data/libraries/pages'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import type { Findings, Found } from '@/models/entries/findings'
@@ -221,8 +222,7 @@ function begin({ type, title }: Pick<AnyForm, 'type' | 'title'>): void {
 const placeOf = ({ order }: AnyForm): number => order?.[session.isBrisvo ? 0 : 1] ?? 10
 
 /** The forms used most first, then by the keys of their titles: a place is the same in every language. */
-const sorted = (): AnyForm[] =>
-  forms.toSorted((one, other) => placeOf(one) - placeOf(other) || Number(one.title > other.title) - Number(one.title < other.title))
+const sorted = (): AnyForm[] => forms.toSorted((one, other) => placeOf(one) - placeOf(other) || compare(one.title, other.title))
 
 /** The usual records: each is an entry. */
 export const ownEntries = <Payload extends object>(type: number, row?: number | null): Pick<Records<Payload>, 'items' | 'count' | 'remove'> => ({

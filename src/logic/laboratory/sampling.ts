@@ -12,14 +12,12 @@ import { blankPool, following, resultsFor, sampleIDBy, samplesOf, withoutForm, t
 import { inPresentWords, isChosen } from '@/models/laboratory/tests'
 import { limbs } from '@/static/limbs'
 import { quarterTexts } from '@/static/udder'
-import { isSomebody, nobody, type Chosen, type RecordedAnimal } from '../entries/animalSelector'
+import { isKnown, isSomebody, nobody, type Chosen, type RecordedAnimal } from '../entries/animalSelector'
 import { useClaim } from '../entries/claim'
 import { useNextAnimal } from '../entries/nextAnimal'
 import type { Laboratory } from './laboratory'
 
 type Typed = Partial<Pick<Sample, 'IsChecked' | 'SampleID' | 'Comment'>>
-
-const isKnown = ({ UID }: Chosen): boolean => !!UID && !sameId(UID, emptyGuid())
 
 /** Samples are taken of one animal after the other, or of a pool: the ticked tests, with IDs that go by the chosen method. */
 export function useSampling(laboratory: Laboratory) {

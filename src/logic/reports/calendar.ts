@@ -8,6 +8,7 @@ import { getNameFromId, getNameFromName } from '@/data/libraries/names'
 import { _getAnimal, animalsLookup } from '@/models/clients/animals'
 import { getAnimalIDString } from '@/models/clients/names'
 import { trackerEntries } from '@/models/treatments/tracker'
+import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypes } from '@/static/forms'
 import { dosage, getRouteName, getUnitName, inUnits } from '@/models/treatments/names'
@@ -143,12 +144,10 @@ function calendarOf(doses: readonly Dose[]): CalendarDay[] {
 
 /** All that a visit has begun or dealt with, and what the practice has planned besides. */
 export function calendarPart(records: readonly Treated[], task: Task, texts: Texts): ReportPart {
-  const visit = dayStart(task.ActualStartDate || task.ScheduledStartDate) ?? ''
+  const visit = dayStart(visitDate(task)) ?? ''
   return {
     title: 'Calendar',
     orientation: 'l',
     calendar: calendarOf([...records.flatMap((record) => dosesOf(record, visit, texts)), ...scheduledDoses(task, texts)]),
   }
 }
-
-// ---------------------------------------------------------------- on paper

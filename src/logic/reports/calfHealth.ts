@@ -1,4 +1,4 @@
-import { long, readDate, type WallTime } from '@/core/dates'
+import { calendarDays, long, readDate, type WallTime } from '@/core/dates'
 import { emptyGuid, sameId } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import { getNameFromId } from '@/data/libraries/names'
@@ -8,7 +8,7 @@ import type { CalfHealth } from '@/models/entries/calves/calfHealth'
 import { colostrumQualities } from '@/models/entries/calves/bloodTests'
 import { intlNo } from '@/models/treatments/names'
 import { diseaseIDs } from '@/static/calfHealth'
-import { ageAt, calfColumns, colours, diseaseOf, figures, inWeeks, sharesOf, stillbornOf, type Calf, type CalfRow, type Share } from './calves'
+import { calfColumns, colours, diseaseOf, figures, inWeeks, sharesOf, stillbornOf, type Calf, type CalfRow, type Share } from './calves'
 import { animalColumns, byAnimal, tableOf, type Parts, type ReportPart } from './report'
 
 /** Older records know no colostrum, and one weight alone. */
@@ -23,7 +23,7 @@ const inShort: Share = (count, all) => `${intlNo((100 * count) / all, 1)}% (${co
 /** All weights of a calf, in the order in which they count on the same day. */
 function weighingsOf({ UID, EventDate, HW }: HealthCalf, born: WallTime): Weighing[] {
   const animal = _getAnimal(UID)
-  const known = HW.HistoricWeighings?.filter(({ IsDeleted, WeighDate }) => !IsDeleted && ageAt(born, WeighDate) !== 0) ?? animal?.HeightWeights ?? []
+  const known = HW.HistoricWeighings?.filter(({ IsDeleted, WeighDate }) => !IsDeleted && calendarDays(born, WeighDate) !== 0) ?? animal?.HeightWeights ?? []
   // Nobody has weighed it here: then the record has no weight at birth.
   const birthWeight = weightIn(HW.BirthWeight) || (!HW.DOB && animal && birthWeightOf(animal)) || ''
   return weighed<Weighing>([...known, ...(HW.NewWeighings ?? []), { WeighDate: born, Weight: birthWeight }, { WeighDate: EventDate, Weight: HW.Weight ?? '' }])
@@ -65,7 +65,7 @@ function rowsOf(calf: HealthCalf, texts: Texts): Row[] {
 
 const between = ({ weighings, DOB }: Row, from: number, to: number): Weighing[] =>
   weighings.filter(({ WeighDate }) => {
-    const age = ageAt(DOB, WeighDate)
+    const age = calendarDays(DOB, WeighDate)
     return age !== null && age >= from && age <= to
   })
 
@@ -88,7 +88,7 @@ const overview = (calves: readonly HealthCalf[], texts: Texts): ReportPart => ({
     orders: byAnimal,
     columns: [
       ...calfColumns(texts),
-      { key: 'Age', label: texts.AgeDays, kind: 'number', value: ({ calf, DOB }) => calf && ageAt(DOB, calf.EventDate) },
+      { key: 'Age', label: texts.AgeDays, kind: 'number', value: ({ calf, DOB }) => calf && calendarDays(DOB, calf.EventDate) },
       { key: 'Early', label: inWeeks(0, 2, texts), under: texts.WeightKg, kind: 'number', value: (row) => firstOf(between(row, 0, 14))?.Weight },
       { key: 'Late', label: inWeeks(8, 10, texts), under: texts.WeightKg, kind: 'number', value: (row) => between(row, 56, 70).at(-1)?.Weight },
       { key: 'DLWG', label: inWeeks(0, 10, texts), under: texts.DlwgKgDay, kind: 'number', main: true, value: ({ calf, DOB }) => DOB && calf?.DLWG },

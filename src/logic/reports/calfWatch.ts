@@ -1,4 +1,5 @@
-import { ageAt, calfColumns, diseaseOf, figures, inWeeks, stillbornOf, type Calf, type CalfRow } from './calves'
+import { calendarDays } from '@/core/dates'
+import { calfColumns, diseaseOf, figures, inWeeks, stillbornOf, type Calf, type CalfRow } from './calves'
 import { share } from './doughnuts'
 import { byAnimal, tableOf, type Parts } from './report'
 
@@ -12,7 +13,7 @@ const rowsOf = (calf: Calf): Row[] => {
   if (calf.CALVINGS.length) return stillbornOf(calf)
   const { ManagementID, ID, UNKNOWN, HW, EventDate, First, Last, DLWG } = calf
   // A younger one has gained up to its weight of today, which says nothing of its ninth week.
-  const isOld = (ageAt(HW.DOB, EventDate) ?? 0) >= eightWeeks
+  const isOld = (calendarDays(HW.DOB, EventDate) ?? 0) >= eightWeeks
   return [{ ManagementID, ID, Dam: UNKNOWN.DAM_ID, DOB: HW.DOB, ...(HW.DOB && { First, Last: isOld ? Last : '', DLWG }), calf }]
 }
 

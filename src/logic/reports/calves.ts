@@ -1,5 +1,5 @@
 // What the reports on calf health and calf watch have in common.
-import { calendarDays, readDate, type WallTime } from '@/core/dates'
+import type { WallTime } from '@/core/dates'
 import { format, type TextKey, type Texts } from '@/core/texts'
 import { gainBands } from '@/models/clients/growth'
 import type { CalfForm } from '@/models/entries/calves/calfForm'
@@ -111,5 +111,3 @@ export const calfColumns = (texts: Texts) =>
   ] as const satisfies readonly Column<CalfRow>[]
 
 export const inWeeks = (from: number, to: number, texts: Texts): string => `${from} - ${to} ${texts.Weeks}`
-
-export const ageAt = (born: WallTime, day: WallTime): number | null => (readDate(born) ? calendarDays(born, day) : null)

@@ -1,4 +1,4 @@
-import { ageWords, calendarDays, long, readDate, sameDay } from '@/core/dates'
+import { ageWords, calendarDays, long, sameDay } from '@/core/dates'
 import { format, localeOf, type Texts } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
 import { animalName } from '@/models/clients/names'
@@ -95,7 +95,7 @@ const byStage = (rows: readonly Row[], texts: Texts): Drawing => ({
 })
 
 type Aged = Pick<Row, 'DOB' | 'EventDate'>
-const ageOf = ({ DOB, EventDate }: Aged): number | null => (readDate(DOB) ? calendarDays(DOB, EventDate) : null)
+const ageOf = ({ DOB, EventDate }: Aged): number | null => calendarDays(DOB, EventDate)
 
 /** "2 years (731 days)". In their first weeks, the words would only repeat the days. */
 function ageText(row: Aged, texts: Texts): string {

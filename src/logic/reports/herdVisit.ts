@@ -5,9 +5,8 @@ import { tryTranslateKey } from '@/models/clients/lactation'
 import { animalName } from '@/models/clients/names'
 import { cycleOf } from '@/models/entries/herdVisit/herdFindings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit/herdVisit'
-import { dayOfHerdVisit, type StoredProduct } from '@/models/tasks/herdVisit'
+import { dayOfHerdVisit, isOfHerdVisit, type StoredProduct } from '@/models/tasks/herdVisit'
 import { intlNo } from '@/models/treatments/names'
-import { DataEntryFormTypes } from '@/static/forms'
 import { filledColumns, type Column } from '@/ui/tableRows'
 import { findings } from '../entries/findings'
 import { kindsIn, productKind, toldRows, visitKinds, type VisitKind, type VisitRow } from '../entries/herdVisit/kinds'
@@ -124,7 +123,7 @@ const scored = (kind: VisitKind, animals: Animals, texts: Texts): ReportPart =>
 
 export const parts: Parts<StoredAnimal> = (animals, texts, task) => {
   const treated = treatedIn(task)
-  const scans = findings(task, 'scans').filter(({ entry }) => entry.DataEntryType === DataEntryFormTypes.VetTech)
+  const scans = findings(task, 'scans').filter(({ entry }) => isOfHerdVisit(entry))
   const listed = (kind: VisitKind): ReportPart => ({ title: kind.title, tables: [detail(kind, animals, texts)] })
   return [
     overview(animals, dayOfHerdVisit(task), texts),

@@ -1,6 +1,6 @@
 import { calendarDays, dayStart, minusDays, short, type WallTime } from '@/core/dates'
 import type { Texts } from '@/core/texts'
-import { TryParseInt } from '@/core/values'
+import { groupBy, TryParseInt } from '@/core/values'
 import { mergeLookupComments } from '@/data/libraries/names'
 import { _getAnimal, animalsLookup } from '@/models/clients/animals'
 import type { ScoredCow } from '@/models/entries/findings'
@@ -99,12 +99,7 @@ interface Group {
 }
 
 function groupsOf(cows: readonly ScoredCow[]): Group[] {
-  const groups = new Map<string, ScoredCow[]>()
-  for (const cow of cows) {
-    const group = groups.get(cow.Group ?? '')
-    if (group) group.push(cow)
-    else groups.set(cow.Group ?? '', [cow])
-  }
+  const groups = groupBy(cows, ({ Group: group }) => group ?? '')
   const names = sortRows([...groups.keys()], [{ key: 'name', label: '', value: (name) => name }], [{ key: 'name' }])
   return names.map((name, index) => ({ name: name || '–', colour: seriesColour(index), cows: groups.get(name)! }))
 }

@@ -5,7 +5,7 @@ import { getNameFromId } from '@/data/libraries/names'
 import { amount, getProductName, getProtocolName, getRouteName, getServiceName, getUnitName, isNullOrEmpty, keyify } from '@/models/treatments/names'
 import type { StoredLine, StoredProtocol, StoredProtocolStep, Treating } from '@/models/treatments/treating'
 import { filledColumns, whole } from '@/ui/tableRows'
-import { tableOf, type ReportPart, type ReportTable } from './report'
+import { animalColumns, byAnimal, tableOf, type ReportPart, type ReportTable } from './report'
 
 /** Why an animal was treated. */
 export function getReason({ TreatmentMode, Reason }: Pick<Treating | StoredLine, 'TreatmentMode' | 'Reason'>, texts: Texts): string {
@@ -103,10 +103,9 @@ function animalsTable({ name, animals }: GivenProtocol, named: WallTime, texts: 
     title: `${name} · ${texts.Animals} (${animals.length})`,
     rows: animals,
     isList: true,
-    orders: [{ key: 'ManagementID' }, { key: 'ID' }],
+    orders: byAnimal,
     columns: filledColumns<TreatedAnimal>(animals, [
-      { key: 'ManagementID', label: texts.ManagementID },
-      { key: 'ID', label: texts.AnimalID, text: ({ ID }) => whole(ID) },
+      ...animalColumns(texts),
       { key: 'Start', label: texts.StartDate, value: ({ record }) => startWords(record, record.ProtocolStartDate, named, texts) },
       { key: 'Reason', label: texts.Reason, value: ({ record }) => getReason(record, texts) },
       { key: 'Administer', label: texts.PersonAdministering, value: ({ record, protocol }) => recapStepAdmins(getDxTxProtocolAdmins(record, protocol), texts) },

@@ -16,7 +16,7 @@ import { systemGroups } from '@/static/groups'
 import { reportType } from '@/static/reports'
 import type { Colour, Column } from '@/ui/tableRows'
 import type { DocumentKind, Inputs } from '../documents/kinds'
-import { doughnut, exactShare } from './doughnuts'
+import { doughnut, share } from './doughnuts'
 import { documentFrom, tableOf, tally, withContent, type Above, type ReportChart, type ReportPart } from './report'
 
 /** How a client stands. */
@@ -67,8 +67,6 @@ const wordOf = (value: string, texts: Texts): string => (hasText(value) ? texts[
 
 /** As the texts name it: "Suckler/Beef" is `SucklerBeef`. */
 const valueOf = (animal: Animal, field: 'Sex' | 'BreedType'): string => animal[field]?.replace('/', '') || 'Unknown'
-
-const share = (count: number, total: number): string => `${exactShare(count, total)} (${count})`
 
 const doughnutOf = (title: string, herd: readonly Animal[], field: 'Sex' | 'BreedType', texts: Texts): ReportChart =>
   doughnut(

@@ -4,6 +4,7 @@ import { counted, type Texts } from '@/core/texts'
 import { tryTranslateKey } from '@/models/clients/lactation'
 import type { TestedCow } from '@/models/entries/findings'
 import type { DataEntry } from '@/models/tasks/DataEntry'
+import { isOfHerdVisit } from '@/models/tasks/herdVisit'
 import { DataEntryFormTypes } from '@/static/forms'
 import { isKetotic } from '@/static/ketosis'
 import { diseaseGroups } from '@/static/transition'
@@ -112,7 +113,7 @@ const diagnoses = (cows: readonly Cow[], texts: Texts): ReportPart => ({
 /** Of a herd visit, the cows of which it notes a calving. */
 const isMonitored = (entry: DataEntry): boolean =>
   entry.DataEntryType === DataEntryFormTypes.TCM
-  || (entry.DataEntryType === DataEntryFormTypes.VetTech && findingsIn(entry, 'breedingEvents').some(({ Type }) => Type === 'Calving'))
+  || (isOfHerdVisit(entry) && findingsIn(entry, 'breedingEvents').some(({ Type }) => Type === 'Calving'))
 
 export const parts: Parts<Cow> = (tests, texts, task) => {
   const cows = onceEach(tests)

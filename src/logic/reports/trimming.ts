@@ -6,7 +6,7 @@ import { animalName } from '@/models/clients/names'
 import type { Lesion, TrimmedFoot, Trimming } from '@/models/entries/findings'
 import { advices } from '@/models/entries/feet/sessionRecords'
 import { getlameColor } from '@/static/claws'
-import { footAreaResMap } from '@/static/hoof'
+import { fd_bandage, footAreaResMap } from '@/static/hoof'
 import { limbs } from '@/static/limbs'
 import { filledColumns, type Colour, type Column, type Mark } from '@/ui/tableRows'
 import { animalColumns, byAnimal, tableOf, tally, tallyByID, type Parts, type ReportPart, type Used } from './report'
@@ -206,8 +206,6 @@ const details = (cows: readonly Trimming[], kind: TrimmingKind, texts: Texts): R
 
 // ---------------------------------------------------------------- what to do next
 
-const bandage = '0DBC7017-A662-4160-9A25-905804229989'
-
 /** In the reader's language, or in that of who wrote it. */
 const says = ({ comment }: Trimming, keys: readonly TextKey[], texts: Texts): boolean =>
   [texts, res].some((words) => keys.some((key) => comment(words).toLowerCase().includes(words[key].toLowerCase())))
@@ -221,7 +219,7 @@ const inWeeks = (weeks: number) => ({
 const actions: readonly { title: (texts: Texts) => string; isDue: (cow: Trimming, texts: Texts) => boolean }[] = [
   {
     title: (texts) => texts.CowsToHaveBandagesRemovedWithin48Hours,
-    isDue: ({ feet }) => feet.some((foot) => treatmentsOn(foot).some(({ ID }) => sameId(ID, bandage))),
+    isDue: ({ feet }) => feet.some((foot) => treatmentsOn(foot).some(({ ID }) => sameId(ID, fd_bandage.ID))),
   },
   { title: (texts) => texts.CowsToReferToVet, isDue: (cow, texts) => says(cow, advices, texts) },
   { title: (texts) => texts.CowsToDiscussAntibioticTreatmentWithVet, isDue: (cow, texts) => says(cow, ['Antibiotic'], texts) },

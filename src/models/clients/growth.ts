@@ -2,7 +2,7 @@
 import { calendarDays, type WallTime } from '@/core/dates'
 import { sameId } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
-import { TryParseFloat } from '@/core/values'
+import { compare, TryParseFloat } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { TargetGrowthRate } from '@/data/contract/clients'
 import { hwStages } from '@/data/libraries/lookups'
@@ -74,7 +74,7 @@ const isAtBirth = ({ Stage }: KnownWeighing): boolean => Stage === 'Birth' || sa
 
 // ---------------------------------------------------------------- gains
 
-const oldestFirst = (one: Weighing, other: Weighing): number => Number(one.WeighDate > other.WeighDate) - Number(one.WeighDate < other.WeighDate)
+const oldestFirst = (one: Weighing, other: Weighing): number => compare(one.WeighDate, other.WeighDate)
 
 /** Those that have a weight, the oldest first. */
 export const weighed = <Kind extends Weighing>(weighings: readonly Kind[] | undefined): Kind[] =>

@@ -25,6 +25,19 @@ export interface Mapping<Record, Written = never> {
   dropped: readonly string[]
 }
 
+/** With these, in this order, most records begin. */
+export const animalKeys = [
+  'UID',
+  'ID',
+  'ManagementID',
+  'EventDate',
+  '_AnimalID',
+  'CategoriseAnimals',
+  'ShowCategoriseOption',
+  'UseTime',
+  'ChildDataEntries',
+] as const satisfies readonly (keyof AnimalForm)[]
+
 /** The type of the form that is making a record, if one is. */
 let making: number | undefined
 

@@ -6,7 +6,7 @@ import { derived } from '@/core/model'
 import { isEntered, type Typed } from '@/core/values'
 import type { Animal } from '../clients/animals'
 import { growthOf, stageID, stageName, type Weighing } from '../clients/growth'
-import { AnimalForm, type Mapping } from './AnimalForm'
+import { AnimalForm, animalKeys, type Mapping } from './AnimalForm'
 
 /** What an animal weighs and how tall it is, at a stage of its growth. */
 export class HeightsAndWeight_Form extends AnimalForm {
@@ -72,15 +72,7 @@ export class HeightsAndWeight_Form extends AnimalForm {
 
 export const HeightsAndWeight_FormMapping: Mapping<HeightsAndWeight_Form> = {
   keys: [
-    'UID',
-    'ID',
-    'ManagementID',
-    'EventDate',
-    '_AnimalID',
-    'CategoriseAnimals',
-    'ShowCategoriseOption',
-    'UseTime',
-    'ChildDataEntries',
+    ...animalKeys,
     'Animal',
     'AnimalSelector',
     'Height',

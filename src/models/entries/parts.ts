@@ -75,6 +75,21 @@ export abstract class DatedPart extends Part {
   }
 }
 
+/** With these, in this order, a record begins that is made of parts and goes by a `DataID`. */
+export const partedKeys = [
+  'UID',
+  'ManagementID',
+  'ID',
+  'EventDate',
+  '_AnimalID',
+  'CategoriseAnimals',
+  'ShowCategoriseOption',
+  'UseTime',
+  'ChildDataEntries',
+  'AnimalSelector',
+  'DataID',
+] as const satisfies readonly (keyof PartedForm | 'DataID')[]
+
 /** A record that is made of parts. */
 export abstract class PartedForm extends AnimalForm {
   abstract parts(): readonly Part[]

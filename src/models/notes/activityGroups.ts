@@ -1,5 +1,5 @@
 import { upper } from '@/core/ids'
-import { groupBy } from '@/core/values'
+import { compare, groupBy } from '@/core/values'
 import { getProductId, getProductName, getPracticeProductName, getUnitName, inUnits, keyify } from '../treatments/names'
 import { isMapped, isTreatable, practiceItem, type ActivityItem, type ActivityType } from './activity'
 import { sum } from './note'
@@ -43,7 +43,7 @@ function groupOf(key: string, items: readonly ActivityItem[]): ActivityGroup {
     key,
     type,
     name: nameOf(items[0]!),
-    items: items.toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date)),
+    items: items.toSorted((one, other) => compare(one.Date, other.Date)),
     quantity: quantityText(items),
     amounts: [...groupBy(items, ({ Delivery }) => Delivery)].map(([order, parts]) => [order, quantityText(parts)] as const),
     records: new Set(items.map(({ DataEntryID }) => upper(DataEntryID))).size,

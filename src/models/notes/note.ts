@@ -6,6 +6,8 @@ import type { LookupPair } from '@/data/libraries/lookups'
 import { getPracticeProductName, getProductName, getUnitName, keyify, keyifyProducts, type ProductChoice } from '../treatments/names'
 import type { ActivityItem } from './activity'
 
+export { isDelivered } from '@/data/noteKeys'
+
 // A delivery note is plain data that nobody changes in place: every edit gives another note, whose lines are the same objects
 // where nothing has changed. What is stored, shown and written follows from comparing the two.
 
@@ -264,8 +266,6 @@ export const sum = (numbers: readonly (number | string | null | undefined)[]): n
 
 export const quantityOf = ({ AnimalTreatMap }: Pick<DN_Product, 'AnimalTreatMap'>): number =>
   sum(Object.values(AnimalTreatMap).flatMap((entry) => Object.values(entry).flatMap((protocol) => Object.values(protocol).map(({ quantity }) => quantity))))
-
-export const isDelivered = ({ Dispensed }: Pick<DN_Product, 'Dispensed'>): boolean => Dispensed === 'Dispensed' || Dispensed === 'Administered'
 
 /** Where something new is put. */
 export const nextPosition = ({ Products, Services, ClinicalNotes }: Pick<Note, 'Products' | 'Services' | 'ClinicalNotes'>): number =>

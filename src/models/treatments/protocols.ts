@@ -1,11 +1,11 @@
 import { dayjs, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
-import { newGuid, sameId, upper } from '@/core/ids'
+import { convertGuidToSqlServerOrderable, newGuid, sameId, upper } from '@/core/ids'
 import { numberProblems } from '@/core/limits'
 import { load, Model } from '@/core/model'
 import { session } from '@/core/session'
 import { missing, res } from '@/core/texts'
-import { TryParseFloat, type Named } from '@/core/values'
+import { compare, TryParseFloat, type Named } from '@/core/values'
 import {
   labTestProtocols,
   routeJSONUpperMap,
@@ -40,14 +40,6 @@ interface Placed {
 }
 
 export const hoursOf = ({ Days, Hours }: Pick<Placed, 'Days' | 'Hours'>): number => 24 * TryParseFloat(Days, 0) + TryParseFloat(Hours, 0)
-
-/** The practice's database puts IDs in order by their last bytes first. */
-function convertGuidToSqlServerOrderable(id: string): string {
-  const bytes = upper(id).replaceAll('-', '').slice(0, 32).match(/../g) ?? []
-  return [10, 11, 12, 13, 14, 15, 8, 9, 7, 6, 5, 4, 3, 2, 1, 0].map((place) => bytes[place] ?? '').join('')
-}
-
-const compare = (one: string | number, other: string | number): number => Number(one > other) - Number(one < other)
 
 /** Steps of one hour stand as in the library, added ones after them in the order in which they were added. */
 export function protocolStepSort(one: Placed, other: Placed): number {

@@ -38,6 +38,8 @@ export function calculateWidth(width: Width, x: number, page: number): number {
   return page * shares[width] - (width === 'full' ? 2 * margin : margin)
 }
 
+export const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)
+
 const fitsWhole = 1_100_000
 
 /** Whole words count most, then that everything is there, then how much is. */
@@ -45,7 +47,7 @@ export function calculateSplitTextRank(text: string, split: readonly string[], r
   const words = text.split(' ')
   const shown = room > 1 ? split.slice(0, room - 1).join(' ').split(' ') : []
   const isBroken = shown.some((word, index) => word !== words[index])
-  const letters = split.slice(0, room).reduce((sum, line) => sum + line.replace(' ', '').length, 0)
+  const letters = sum(split.slice(0, room).map((line) => line.replace(' ', '').length))
   return (split.length > room ? letters - 1_000_003 : 1_000_000) + (isBroken ? -100_000 : 100_000)
 }
 

@@ -1,10 +1,8 @@
 import type { PaperDay, PaperLine, PaperMonth, PaperTable } from '../content'
-import { writePdfLines } from './fitting'
-import { edge, slate, top as pageTop, type Fonts, type Sheet } from './sheet'
+import { sum, writePdfLines } from './fitting'
+import { edge, muted, pageBottom, pageTop, slate, type Fonts, type Sheet } from './sheet'
 
-const muted = '#55655e'
 const inset = 4
-const bottom = 20
 const headHeight = 20
 const numberHeight = 14
 /** The largest letters with which a month fits on its page are taken. */
@@ -69,8 +67,6 @@ function weeksOf(sheet: Sheet, size: number, { weeks, addendum }: PaperMonth): W
   })
 }
 
-const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)
-
 /** The weeks of each page; none is cut. */
 function pagesOf(weeks: readonly Week[], first: number, later: number): Week[][] {
   const pages: Week[][] = [[]]
@@ -124,7 +120,7 @@ function drawCell(sheet: Sheet, size: number, { day, lines }: Cell, x: number, h
 
 /** Draws a month over as many pages as it takes, with no week cut. Days that hold too much for it are given back as a table. */
 export function drawMonth(sheet: Sheet, month: PaperMonth): PaperTable | null {
-  const roomBelow = (y: number): number => sheet.height - bottom - y - headHeight - sheet.below
+  const roomBelow = (y: number): number => sheet.height - pageBottom - y - headHeight - sheet.below
   const room = roomBelow(sheet.y)
   const tried = sizes.map((size) => ({ size, weeks: weeksOf(sheet, size, month) }))
   const { size, weeks } = tried.find((one) => sum(one.weeks.map(({ height }) => height)) <= room) ?? tried[0]!

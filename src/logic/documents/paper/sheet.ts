@@ -7,8 +7,11 @@ export type Fonts = Record<'normal' | 'bold', string>
 /** Of everything below the head, on both sides. */
 export const edge = 15
 export const slate = '#34495e'
+export const muted = '#55655e'
 /** Where the pages after the first begin. */
-export const top = 20
+export const pageTop = 20
+/** What all of them leave free at their end. */
+export const pageBottom = 20
 
 interface Box {
   x: number
@@ -61,12 +64,12 @@ export class Sheet {
   /** The next pages turn too. */
   newPage(orientation?: 'p' | 'l'): void {
     this.doc.addPage(undefined, orientation)
-    this.y = top
+    this.y = pageTop
   }
 
   /** Goes on at the next page when fewer points are left on this one. `isEnd`: nothing else of the section follows. */
   need(points: number, isEnd = false): void {
-    if (this.y > top && this.height - this.y < points + (isEnd ? this.below : 0)) this.newPage()
+    if (this.y > pageTop && this.height - this.y < points + (isEnd ? this.below : 0)) this.newPage()
   }
 
   place(image: string, { x, y, width, height }: Box): void {

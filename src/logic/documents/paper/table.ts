@@ -1,8 +1,8 @@
 import { autoTable, type CellDef, type CellHookData, type Row, type RowInput, type Styles, type UserOptions } from 'jspdf-autotable'
 import type { PaperCell, PaperLine, PaperTable } from '../content'
 import { headingsOver } from '@/ui/tableRows'
-import { addEllipsis } from './fitting'
-import { edge, slate, type Sheet } from './sheet'
+import { addEllipsis, sum } from './fitting'
+import { edge, pageBottom, pageTop, slate, type Sheet } from './sheet'
 
 /** Of the letters. */
 const largest = 9
@@ -60,8 +60,6 @@ function wishesOf(sheet: Sheet, table: PaperTable): Wish[] {
   sheet.style('normal')
   return wishes
 }
-
-const sum = (numbers: readonly number[]): number => numbers.reduce((total, number) => total + number, 0)
 
 /** Wide tables get smaller letters, so that words stay whole and sentences have room. */
 const sizeFor = (wishes: readonly Wish[], room: number): number =>
@@ -250,7 +248,7 @@ export function drawTable(sheet: Sheet, given: PaperTable): void {
   autoTable(sheet.doc, {
     ...look(sheet, table, fontSize, widthsFor(wishes, fontSize, room)),
     startY: sheet.y,
-    margin: { top: 20, bottom: 20, left: edge, right: edge },
+    margin: { top: pageTop, bottom: pageBottom, left: edge, right: edge },
     rowPageBreak: 'avoid',
     showFoot: 'lastPage',
     head: [

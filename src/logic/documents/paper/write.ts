@@ -3,7 +3,7 @@ import { inkOn } from '@/ui/shares'
 import { rxLegend2Nums, writePdfLines } from './fitting'
 import { printablePaper } from './letters'
 import { drawMonth } from './month'
-import { edge, scaleWidthOverHeightRatio, Sheet, slate, type Fonts } from './sheet'
+import { edge, muted, pageBottom, pageTop, scaleWidthOverHeightRatio, Sheet, slate, type Fonts } from './sheet'
 import { drawTable, heightOf } from './table'
 
 type Of<Kind extends Section['kind']> = Extract<Section, { kind: Kind }>
@@ -15,7 +15,6 @@ type Troubles = string[]
 const least = 160
 const lineHeight = 15
 const headingHeight = 28
-const muted = '#55655e'
 const legendHeight = 13
 
 function drawLogo(sheet: Sheet, logo: string): void {
@@ -144,7 +143,7 @@ const leastScale = 0.75
 
 function drawPicture(sheet: Sheet, { title, image, width, height }: Of<'picture'>): void {
   const around = 20 + (title ? headingHeight : 0) + sheet.below
-  const wanted = Math.min(height, sheet.height - 40 - around)
+  const wanted = Math.min(height, sheet.height - pageTop - pageBottom - around)
   const left = sheet.height - sheet.y - around
   const natural = sheet.sizeOf(image)
   const size = scaleWidthOverHeightRatio(

@@ -19,7 +19,7 @@ import { changeEntries } from '@/models/tasks/entries'
 import { findTask } from '@/models/tasks/open'
 import type { Task } from '@/models/tasks/Task'
 import type { MobilityScale } from '@/static/mobility'
-import { isSomebody, numberOf, type Chosen, type RecordedAnimal } from '../animalSelector'
+import { isKnown, isSomebody, numberOf, type Chosen, type RecordedAnimal } from '../animalSelector'
 import { useEntriesAtOnce } from '../atOnce'
 import { openedFrom, type EntryForm } from '../forms'
 
@@ -42,7 +42,6 @@ export interface BulkScores extends MobilityNotes {
 }
 
 const identityOf = (animal: Animal): Mobility_Batch => ({ UID: animal.ID, ID: animal.AnimalID, ManagementID: animal.ManagementID })
-const isKnown = ({ UID }: Pick<Mobility_Batch, 'UID'>): boolean => !!UID && !sameId(UID, emptyGuid())
 
 /** What one reads on her. */
 const wornBy = ({ ID, ManagementID }: Mobility_Batch): string => numberOf({ ManagementID, AnimalID: ID })

@@ -1,7 +1,7 @@
 import { calendarDays, isLater, minusDays, sameDay, type WallTime } from '@/core/dates'
 import { derived } from '@/core/model'
 import { res } from '@/core/texts'
-import { isEntered } from '@/core/values'
+import { compare, isEntered } from '@/core/values'
 import { weighed } from '@/models/clients/growth'
 import { stageByDay, stageInWords } from '@/models/clients/lactation'
 import { BF_BCS, BF_DRY, BF_HEAT, BF_SERVICE, BullPeriods, GrowingWeight } from './beefEvents'
@@ -103,7 +103,7 @@ export abstract class BeefForm extends PartedForm {
   })
   readonly LastBCS = derived((): string | number => {
     const latest = (this.Animal?.BCSStats?.Scores ?? []).filter((score) => !isLater(score.Date, this.EventDate)).toSorted((one, other) =>
-      Number(one.Date > other.Date) - Number(one.Date < other.Date)
+      compare(one.Date, other.Date)
     ).at(-1)
     return this.BCS.Score ?? latestOf(foundBy(this.EventDate, this, 'conditionScores', this.FormType))?.Score ?? latest?.Score.toFixed(2) ?? 0
   })
@@ -175,19 +175,6 @@ export abstract class BeefForm extends PartedForm {
 }
 
 /** In the order in which they are stored. */
-export const animalKeys = [
-  'UID',
-  'ManagementID',
-  'ID',
-  'EventDate',
-  '_AnimalID',
-  'CategoriseAnimals',
-  'ShowCategoriseOption',
-  'UseTime',
-  'ChildDataEntries',
-  'AnimalSelector',
-  'DataID',
-] as const satisfies readonly (keyof BeefForm)[]
 export const statisticKeys = [
   'CalvedDate',
   'LastCalved',

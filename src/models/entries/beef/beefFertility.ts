@@ -2,10 +2,10 @@ import { short } from '@/core/dates'
 import { derived } from '@/core/model'
 import { animalName } from '@/models/clients/names'
 import type { Mapping } from '../AnimalForm'
-import { animalKeys, BeefForm, statisticKeys } from './BeefForm'
+import { BeefForm, statisticKeys } from './BeefForm'
 import { scanStatuses, type StoredWords } from './beefScan'
 import { calvingKeys } from '../breeding/calving'
-import { toldNames, type DatedPart } from '../parts'
+import { partedKeys, toldNames, type DatedPart } from '../parts'
 import type { Chosen } from '../breeding/ScanForm'
 
 const words: StoredWords = {
@@ -81,7 +81,7 @@ export class BeefFertility extends BeefForm {
 
 export const BeefFertilityMapping: Mapping<BeefFertility> = {
   keys: [
-    ...animalKeys,
+    ...partedKeys,
     'BCS',
     'SCAN',
     'HW',

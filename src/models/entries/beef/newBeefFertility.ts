@@ -1,9 +1,9 @@
 import { format, res } from '@/core/texts'
 import type { Mapping } from '../AnimalForm'
-import { animalKeys, BeefForm, statisticKeys } from './BeefForm'
+import { BeefForm, statisticKeys } from './BeefForm'
 import type { StoredWords } from './beefScan'
 import { calvingKeys } from '../breeding/calving'
-import { toldNames } from '../parts'
+import { partedKeys, toldNames } from '../parts'
 
 /** On which task the animal was recorded. */
 export type BeefTask = 'BULLS' | 'SERVICES' | 'SCANS' | 'CALVING' | 'WEIGHTS'
@@ -33,6 +33,6 @@ export class NewBeefFertility extends BeefForm {
 }
 
 export const NewBeefFertilityMapping: Mapping<NewBeefFertility> = {
-  keys: [...animalKeys, 'BCS', 'SCAN', 'HW', 'CALVING', 'HEAT', 'SERVICE', 'DRY', 'BULL', 'TREATMENT', 'MenuType', ...statisticKeys, 'Stage', 'DLWG', 'DLWGP'],
+  keys: [...partedKeys, 'BCS', 'SCAN', 'HW', 'CALVING', 'HEAT', 'SERVICE', 'DRY', 'BULL', 'TREATMENT', 'MenuType', ...statisticKeys, 'Stage', 'DLWG', 'DLWGP'],
   dropped: [...toldNames, ...calvingKeys],
 }

@@ -5,7 +5,7 @@ import type { Animal } from '@/models/clients/animals'
 import { stageByDay, type Stage } from '@/models/clients/lactation'
 import type { EntrySource } from '@/models/tasks/DataEntry'
 import { backFatScore, type BackFatScore } from '@/static/backFat'
-import { AnimalForm, type Mapping } from '../AnimalForm'
+import { AnimalForm, animalKeys, type Mapping } from '../AnimalForm'
 import { known, type Known } from './known'
 
 /** How many cows lie where to their target. */
@@ -120,15 +120,7 @@ export class BackFat extends AnimalForm {
 
 export const BackFatMapping: Mapping<BackFat> = {
   keys: [
-    'UID',
-    'ID',
-    'ManagementID',
-    'EventDate',
-    '_AnimalID',
-    'CategoriseAnimals',
-    'ShowCategoriseOption',
-    'UseTime',
-    'ChildDataEntries',
+    ...animalKeys,
     'AnimalSelector',
     'Result',
     'Comments',

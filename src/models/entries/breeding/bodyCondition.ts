@@ -1,6 +1,7 @@
 import { derived } from '@/core/model'
+import { compare } from '@/core/values'
 import type { DatedScore } from '@/data/contract/animals'
-import type { Mapping } from '../AnimalForm'
+import { animalKeys, type Mapping } from '../AnimalForm'
 import { CalvingForm } from './CalvingForm'
 import { foundBy, latestOf } from '../visit'
 
@@ -12,9 +13,7 @@ export class BCS_Form extends CalvingForm {
 
   readonly Stats = derived(() => this.Animal?.BCSStats)
   /** Oldest first. */
-  readonly LatestScores = derived<DatedScore[]>(() =>
-    (this.Stats?.LatestScores ?? []).toSorted((one, other) => Number(one.Date > other.Date) - Number(one.Date < other.Date))
-  )
+  readonly LatestScores = derived<DatedScore[]>(() => (this.Stats?.LatestScores ?? []).toSorted((one, other) => compare(one.Date, other.Date)))
 
   /** By what the practice has, and what other forms of the visit have told since. */
   readonly LastScore = derived((): number | null => {
@@ -41,15 +40,7 @@ export type ConditionScore = Readonly<Pick<BCS_Form, 'UID' | 'ManagementID' | 'I
 
 export const BCS_FormMapping: Mapping<BCS_Form> = {
   keys: [
-    'UID',
-    'ID',
-    'ManagementID',
-    'EventDate',
-    '_AnimalID',
-    'CategoriseAnimals',
-    'ShowCategoriseOption',
-    'UseTime',
-    'ChildDataEntries',
+    ...animalKeys,
     'Animal',
     'AnimalSelector',
     'LastCalvedDate',

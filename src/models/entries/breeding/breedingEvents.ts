@@ -7,7 +7,7 @@ import { res } from '@/core/texts'
 import type { BreedingEventType } from '@/static/breeding'
 import { calfHealthOptions, calvingCodes, cowHealthOptions } from '@/static/calving'
 import { keyOf } from '@/static/options'
-import { AnimalForm, type Mapping } from '../AnimalForm'
+import { AnimalForm, animalKeys, type Mapping } from '../AnimalForm'
 import { dateInForce } from './dateInForce'
 import { latestFirst } from '../findings'
 import { toldDates } from './known'
@@ -147,15 +147,7 @@ export class HeatService_Form extends AnimalForm {
 
 export const HeatService_FormMapping: Mapping<HeatService_Form> = {
   keys: [
-    'UID',
-    'ID',
-    'ManagementID',
-    'EventDate',
-    '_AnimalID',
-    'CategoriseAnimals',
-    'ShowCategoriseOption',
-    'UseTime',
-    'ChildDataEntries',
+    ...animalKeys,
     'Animal',
     'AnimalSelector',
     'Data',

@@ -6,7 +6,7 @@ import { derived } from '@/core/model'
 import type { Typed } from '@/core/values'
 import type { Animal } from '@/models/clients/animals'
 import { stageByDay } from '@/models/clients/lactation'
-import type { Mapping } from '../AnimalForm'
+import { animalKeys, type Mapping } from '../AnimalForm'
 import { dateInForce } from './dateInForce'
 import { known, knownBy, type Known } from './known'
 import { findingDetails, isChosen, pregnancyDetails, ScanForm, statusByDates } from './ScanForm'
@@ -230,15 +230,7 @@ export class Fertility_Form extends ScanForm {
 export const Fertility_FormMapping: Mapping<Fertility_Form> = {
   keys: [
     'DataID',
-    'UID',
-    'ID',
-    'ManagementID',
-    'EventDate',
-    '_AnimalID',
-    'CategoriseAnimals',
-    'ShowCategoriseOption',
-    'UseTime',
-    'ChildDataEntries',
+    ...animalKeys,
     'AnimalSelector',
     'IsRecordLocked',
     'FertilityTag',

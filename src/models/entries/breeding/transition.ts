@@ -6,7 +6,7 @@ import { missing, res } from '@/core/texts'
 import { TryParseInt, type Typed } from '@/core/values'
 import type { TCMStats } from '@/data/contract/animals'
 import { diseaseNames, type DiseaseName } from '@/static/transition'
-import type { Mapping } from '../AnimalForm'
+import { animalKeys, type Mapping } from '../AnimalForm'
 import { CalvingForm } from './CalvingForm'
 
 /** A treatment against ketosis, given before it came. */
@@ -132,15 +132,7 @@ export class TCM_Form extends CalvingForm {
 
 export const TCM_FormMapping: Mapping<TCM_Form> = {
   keys: [
-    'UID',
-    'ID',
-    'ManagementID',
-    'EventDate',
-    '_AnimalID',
-    'CategoriseAnimals',
-    'ShowCategoriseOption',
-    'UseTime',
-    'ChildDataEntries',
+    ...animalKeys,
     'Animal',
     'AnimalSelector',
     'CalvedDate',

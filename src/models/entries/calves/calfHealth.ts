@@ -3,7 +3,7 @@ import { CalfForm } from './calfForm'
 import { CH_TREATMENT } from './calfEvents'
 import { CH_COLOSTRUM } from './bloodTests'
 import { CH_HW } from './calfWeighings'
-import { toldNames, type Part } from '../parts'
+import { partedKeys, toldNames, type Part } from '../parts'
 
 /** How a calf has started: its first milk, its growth, its illnesses. */
 export class CalfHealth extends CalfForm {
@@ -36,17 +36,7 @@ export class CalfHealth extends CalfForm {
 
 export const CalfHealthMapping: Mapping<CalfHealth> = {
   keys: [
-    'UID',
-    'ManagementID',
-    'ID',
-    'EventDate',
-    '_AnimalID',
-    'CategoriseAnimals',
-    'ShowCategoriseOption',
-    'UseTime',
-    'ChildDataEntries',
-    'AnimalSelector',
-    'DataID',
+    ...partedKeys,
     'HW',
     'ZST',
     'COLOSTRUM',
