@@ -6,7 +6,8 @@ export const emptyGuid = (): string => '00000000-0000-0000-0000-000000000000'
 
 export const sameId = (one: string | null | undefined, other: string | null | undefined): boolean => upper(one) === upper(other)
 
-export const upper = (id: string | null | undefined): string => (id ?? '').toUpperCase()
+/** A practice may send a number where we keep a text. */
+export const upper = (id: string | null | undefined): string => String(id ?? '').toUpperCase()
 
 export const splitByPair = (text: string): string[] => text.match(/../g) ?? []
 

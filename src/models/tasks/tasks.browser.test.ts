@@ -186,6 +186,12 @@ test.each([true, false])(
   },
 )
 
+test('a practice that sends numbers as IDs holds up no other visit', async () => {
+  await receive({ ...news, Tasks: [visit(1, { ClientID: 77 as never }), visit(2)] })
+  await receive({ ...news, Tasks: [visit(1, { ClientID: 77 as never, Title: 'Scan' }), visit(2)] })
+  expect(await keys()).toEqual(['G1', 'G2'])
+})
+
 test('a task made here learns its number and keeps its key', async () => {
   const task = new Task()
   await addTask(task)
