@@ -184,6 +184,20 @@ test.each([
   }
 })
 
+test('a day that can be typed is also picked, and one typed replaces it', async () => {
+  const [failed, typed] = [vi.fn(), vi.fn()]
+  const state = show<string | null>(DayField, { label: 'Seen', days: null, onDays: typed }, '2027-03-05T00:00:00.0000000')
+  app!.config.errorHandler = failed
+  await page.getByRole('button', { name: 'Calendar' }).click()
+  await page.getByRole('button', { name: '19 March 2027' }).click()
+  expect(state.value).toBe('2027-03-19T00:00:00.0000000')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  await page.getByLabelText('Seen').click()
+  await userEvent.keyboard('12')
+  expect(typed).toHaveBeenLastCalledWith(12)
+  expect(failed).not.toHaveBeenCalled()
+})
+
 test('a date-time dialog stays open while the form refuses its value', async () => {
   const before = '2027-03-05T09:00:00.0000000'
   let refuses = true

@@ -105,8 +105,8 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   /** What came along from the animal before is nothing that somebody entered here. */
   const isFilled = (): boolean => (!!edited.value || !isDefault()) && isChanged()
 
-  /** An animal that was only chosen is quickly chosen again. */
-  const edits: TypedWork = { isChanged: () => isFilled() && (!!edited.value || !isBlank()), cancel: discard }
+  /** An animal that was only chosen is quickly chosen again. A treatment that was added for her isn't left in silence. */
+  const edits: TypedWork = { isChanged: () => isFilled() && (!!edited.value || hasContent() || !isBlank()), cancel: discard }
   guardEdits(edits)
 
   /** A treatment that was added here is a record of its own: it stays, unless the user says otherwise. */

@@ -270,6 +270,17 @@ test('a treatment added from another form is linked there, follows its animal, a
   await expect.poll(async () => (await links())[0]!.length).toBe(1)
   await bodyCondition.records.remove(taskModel.value!, (await scores())[0]!.entry)
   expect([await scores(), await treated()]).toEqual([[], [['07', 'Mastitis', null]]])
+
+  // She got nothing else, and the form is left without a record of it.
+  await appRouting.run('#BCS')
+  await tap('9')
+  await tap('Add Treatment')
+  await pick('Add Diagnosis', 'mast')
+  await tapInDialog('Save')
+  await expect.element(page.getByRole('button', { name: 'Treatment: Mastitis' })).toBeVisible()
+  said.length = 0
+  await tap('Cancel')
+  await expect.poll(() => said).toEqual([res.YourChangesAreNotSavedYet, res.TheTreatmentStaysRecorded])
 })
 
 test('score and treatment stay with their cow when another one is tapped, and go to her together', async () => {
