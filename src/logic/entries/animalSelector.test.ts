@@ -122,6 +122,17 @@ it("records an unknown ID when it is nobody else's; a tablet says why not", () =
   expect(warnings).toHaveLength(1)
 })
 
+it('a number whose animal the form refuses ends once somebody goes on below it', () => {
+  enterHerd(1, 2, 12)
+  const refused = '1'
+  const ask = (next: Chosen): Chosen => (_getAnimal(next.UID)?.ManagementID === refused ? nobody : next)
+  const { text, type, goOn } = effectScope().run(() => useAnimalSelector(current, group, () => [], { ask }))!
+  type('1')
+  expect([text.value, goOn(), text.value]).toEqual(['1', false, ''])
+  type('9')
+  expect([goOn(), text.value], 'who names nobody may still say that it is an unknown ID').toEqual([false, '9'])
+})
+
 it('waits with unknown IDs while the herd is loading, and takes any where there is none', async () => {
   lookupOwner.clientID = 'C'
   expectAnimals('c', new Promise(() => {}))
