@@ -3,6 +3,7 @@ import type { Answer } from '@/data/contract/answers'
 import { userType, type LogMeInAnswer } from '@/data/contract/login'
 import type { User } from './accounts'
 import { absencesFor, alertsFor, animalsFor, animalsOfToday, clientsFor, detailsOf, librariesFor, modulesOf, tasksFor, textsFor, timeText } from './downloads'
+import { cupboardLists, farmDownload, feedLists, syncStore } from './farm'
 import { Refused, type Fields } from './http'
 import { list, records, since, text, type Office } from './office'
 import { noteShape } from './shapes'
@@ -60,6 +61,8 @@ export const actions: { [A in Exclude<Action, OpenAction | 'upload'>]: (office: 
   GetAlerts: (office, user, fields) => ({ time: now(office), ...alertsFor(office, user, since(fields)) }),
   GetLibrary: (office, _user, fields) => ({ time: now(office), Libraries: librariesFor(office, text(fields, 'cultures'), since(fields), false) }),
   GetBillingLibrary: (office, _user, fields) => ({ time: now(office), Libraries: librariesFor(office, text(fields, 'cultures'), since(fields), true) }),
+  GetMedicineCupboard: (office, user, fields) => ({ time: now(office), ...farmDownload(office, user, since(fields), cupboardLists) }),
+  GetFeedStore: (office, user, fields) => ({ time: now(office), ...farmDownload(office, user, since(fields), feedLists) }),
   GetAbsences: (office, user, fields) => ({ time: now(office), ...absencesFor(office, user, since(fields)) }),
   GetBranch: (office) => ({ time: now(office), Branch: office.demo.branch }),
   GetSolutions: (office, user) => ({ time: now(office), ...modulesOf(office, user) }),
@@ -79,6 +82,8 @@ export const actions: { [A in Exclude<Action, OpenAction | 'upload'>]: (office: 
   SyncAlerts: accepting(syncAlerts),
   SyncClients: accepting(syncClients),
   SyncManagementGroups: accepting(syncGroups),
+  SyncMedicineCupboard: accepting(syncStore),
+  SyncFeedStore: accepting(syncStore),
   SyncBCMS: () => ({ accepted: true, HasRegister: false }),
   AutoSyncAnimal: accepting(syncAnimal),
   AutoSyncTasks: accepting(syncOpenTasks),
@@ -130,6 +135,7 @@ async function logMeIn(office: Office, fields: Fields): Promise<Omit<LogMeInAnsw
       MyAnimals: animalsOfToday(office, user, culture),
       MyTasks: tasksFor(office, user, since(fields, 'lastGetTasksDate')),
       MyAlerts: alertsFor(office, user, since(fields, 'lastGetAlertsDate')),
+      MedicineCupboard: user.clientID ? farmDownload(office, user, -Infinity, cupboardLists) : null,
       MyMultiLanguageLibrary: librariesFor(office, culture, since(fields, 'lastGetLibraryDate'), false),
       MyMultiLanguageBillingLibrary: librariesFor(office, culture, since(fields, 'lastGetBillingLibraryDate'), true),
     },

@@ -1,5 +1,6 @@
 import type { AlertRecord } from '@/data/contract/alerts'
 import type { AnimalRecord } from '@/data/contract/animals'
+import type { StockRecord } from '@/data/contract/farm'
 import type { GroupRecord } from '@/data/contract/groups'
 import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import type { SignatureRecord } from '@/data/contract/login'
@@ -84,6 +85,17 @@ export const animalShape: Shape<AnimalRecord> = {
 }
 
 export const groupShape: Shape<GroupRecord> = { id: 'text', name: 'text', UserID: 'text', DateModified: 'text', Historic: 'boolean' }
+
+/** What lies in a farm's cupboard and feed store, feedings too. */
+export const farmShape: Shape<StockRecord> = {
+  Tamsel: 'text',
+  ID: 'text',
+  Name: 'text',
+  BatchNo: 'text',
+  DateModified: 'text',
+  Quantity: 'number or text',
+  Moves: 'list',
+}
 
 export const taskShape: Shape<TaskRecord> = {
   ID: 'number or text',

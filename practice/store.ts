@@ -1,11 +1,13 @@
 import { join } from 'node:path'
 import type { AlertRecord } from '@/data/contract/alerts'
 import type { AnimalRecord } from '@/data/contract/animals'
+import type { FarmRecord } from '@/data/contract/farm'
 import type { GroupRecord } from '@/data/contract/groups'
 import type { ClientRecord } from '@/data/contract/clients'
 import type { SignatureRecord } from '@/data/contract/login'
 import type { EmailRecord, ErrorRecord, TreatmentDecision } from '@/data/contract/queues'
 import type { TaskRecord } from '@/data/contract/tasks'
+import type { FarmList } from '@/data/farmLists'
 import { Journal } from './journal'
 import type { Copies } from './recorded'
 
@@ -23,6 +25,8 @@ export interface Kinds {
   feedback: Partial<ErrorRecord> & { comments: string }
   breadcrumb: { ID: string; Name: string }
   farmEvent: { ID: string }
+  /** What a farmer has in the cupboard and the feed store, or had: with the list in which it lies. */
+  farmRecord: { list: FarmList; record: FarmRecord }
   /** Salted hashes of what clients log in with. */
   password: { hash: string }
   /** The same of the holdings' passwords for cattle tracing: no holding's ID can reach a client's. */

@@ -38,7 +38,7 @@ const isOwnOrNew = (store: Store, kind: Kind, id: string, user: User): boolean =
 
 // ---------------------------------------------------------------- edits
 
-function editsIn(fields: Fields, id: string): Edits {
+export function editsIn(fields: Fields, id: string): Edits {
   const edits = object(object(fields.edits ?? {}, 'edits')[id] ?? {}, 'edits')
   if (Object.values(edits).every((save) => typeof save === 'string')) return edits as Edits
   throw new Refused('request', 'Edits name the saves that made them.')
@@ -48,7 +48,7 @@ function editsIn(fields: Fields, id: string): Edits {
  * The practice's record with what a device has edited. Edits that came before change nothing, nor do those of a record that is
  * gone; saving it again lets the next download settle it on the device. A device that names no edits sends a whole record.
  */
-function edited<T extends object>(held: Held<T> | undefined, sent: T, edits: Edits): T {
+export function edited<T extends object>(held: Held<T> | undefined, sent: T, edits: Edits): T {
   if (held?.deleted) return held.value
   if (!held || !Object.keys(edits).length) return sent
   return mergeRecord(sent, held.value, Object.fromEntries(Object.entries(edits).filter(([, save]) => !held.saves?.includes(save))))

@@ -21,6 +21,8 @@ export interface Incoming<Payload = never> {
   turn?: string
   /** How often it is fetched by itself: every hour when not given. */
   every?: 'hour' | 'day'
+  /** Left out where that is false: not every edition has everything. */
+  isWanted?(): boolean
   fetch(since: UtcTime | null): Promise<Payload & Download>
   /** Its part of the log-in's payload. */
   fromLogin?(payload: ReceivedPayload): Payload | null
@@ -28,13 +30,14 @@ export interface Incoming<Payload = never> {
   store(payload: Payload, since: UtcTime | null): Promise<void>
 }
 
-const incoming: Incoming<unknown>[] = []
+const registered: Incoming<unknown>[] = []
+const incoming = (): Incoming<unknown>[] => registered.filter(({ isWanted }) => isWanted?.() ?? true)
 const outgoing: Queue[] = []
 const loaders: (() => Promise<void>)[] = []
 
 /** Joins the log-in, the downloads and the update routines, in the order of registration. */
 export const registerIncoming = <Payload>(kind: Incoming<Payload>): Incoming<Payload> => {
-  incoming.push(kind as Incoming<unknown>)
+  registered.push(kind as Incoming<unknown>)
   return kind
 }
 
@@ -52,7 +55,7 @@ export async function loadUserData(): Promise<void> {
   for (const load of loaders) await load()
 }
 
-export const incomingOf = (operation: string): Incoming<unknown> | undefined => incoming.find((kind) => kind.operation === operation)
+export const incomingOf = (operation: string): Incoming<unknown> | undefined => incoming().find((kind) => kind.operation === operation)
 export const outgoingOf = (operation: string): Queue | undefined => outgoing.find((queue) => queue.operation === operation)
 
 /** A stored date in the one form that the practice takes. */
@@ -68,7 +71,7 @@ export type Asked = Partial<Record<SyncDate, UtcTime | null>>
 
 /** Stores what came with the log-in. A kind that fails keeps its old date, and so is fetched again. */
 export async function storeLoginPayload(payload: ReceivedPayload, time: UtcTime, asked: Asked): Promise<void> {
-  for (const kind of incoming) {
+  for (const kind of incoming()) {
     const part = kind.fromLogin?.(payload)
     const from = (kind.date && asked[kind.date]) ?? null
     // A date that was cleared since the log-in asked wants everything anew, and this is only a part.
@@ -149,11 +152,11 @@ export async function unsentOfAll(): Promise<Unsent[]> {
 
 /** Fetches what is due, or everything of these kinds. */
 export async function downloadAll(every: 'hour' | 'day', force = false): Promise<void> {
-  for (const kind of incoming) if ((kind.every ?? 'hour') === every && (force || isDue(kind))) await download(kind)
+  for (const kind of incoming()) if ((kind.every ?? 'hour') === every && (force || isDue(kind))) await download(kind)
 }
 
 /** Kinds that the device has never had. */
-export const neverFetched = (): Incoming<unknown>[] => incoming.filter((kind) => kind.date && !settings[kind.date])
+export const neverFetched = (): Incoming<unknown>[] => incoming().filter((kind) => kind.date && !settings[kind.date])
 
 /** Sends what waits, then fetches what is new: in this order, so that the practice's copies hold the device's changes. */
 export async function exchangeAll(): Promise<void> {

@@ -99,6 +99,8 @@ export class Table<const Columns extends readonly string[] = readonly string[]> 
 const same = (column: string): string => `UPPER(${column}) = UPPER(?)`
 
 const ofUser = ['TaskManagerID', 'ID', 'Data', 'DateModified'] as const
+/** A record of a farm's stores: see `farmLists.ts`. */
+const ofFarm = [...ofUser, 'Dirty', 'Edited'] as const
 const ofTask = ['TaskID', 'ID', 'Data', 'DateModified'] as const
 const ofNote = ['DeliveryNoteID', 'ID', 'Data', 'DateModified'] as const
 const queue = ['UserID', 'ID', 'Data', 'DateModified'] as const
@@ -116,10 +118,10 @@ export const Users = new Table('Users', ['ID', 'Name', 'Username', 'Password', '
 export const Users_Data = new Table('Users_Data', queue, queued)
 export const TaskManagers = new Table('TaskManagers', perUser)
 
-export const Purchases = new Table('Purchases', ofUser, userRecord)
-export const Medicines = new Table('Medicines', ofUser, userRecord)
-export const Deleted_Medicines = new Table('Deleted_Medicines', ofUser, userRecord)
-export const Disposed_Medicines = new Table('Disposed_Medicines', ofUser, userRecord)
+export const Purchases = new Table('Purchases', ofFarm, userRecord)
+export const Medicines = new Table('Medicines', ofFarm, userRecord)
+export const Deleted_Medicines = new Table('Deleted_Medicines', ofFarm, userRecord)
+export const Disposed_Medicines = new Table('Disposed_Medicines', ofFarm, userRecord)
 
 /** `Copies`: which states of the task the practice may know, see `copiesIn`. `Withdrawn`: the office has deleted it, and it is still here for what was recorded on it; or the copies that the practice had when it gave the open one to somebody else. */
 export const Tasks = new Table(
@@ -202,11 +204,11 @@ export const BatchHistory = new Table('BatchHistory', ['UserID', 'ProductID', 'B
 export const Management_Groups = new Table('Management_Groups', [...queue, 'Maker'], { ...queued, uniqueID: true })
 export const Sync_Management_Groups = new Table('Sync_Management_Groups', edits, { ...queued, uniqueID: true })
 
-export const Feeds = new Table('Feeds', ofUser, userRecord)
-export const Deleted_Feeds = new Table('Deleted_Feeds', ofUser, userRecord)
-export const Disposed_Feeds = new Table('Disposed_Feeds', ofUser, userRecord)
-export const FeedingSchedule = new Table('FeedingSchedule', ofUser, userRecord)
-export const Deleted_Feedings = new Table('Deleted_Feedings', ofUser, userRecord)
+export const Feeds = new Table('Feeds', ofFarm, userRecord)
+export const Deleted_Feeds = new Table('Deleted_Feeds', ofFarm, userRecord)
+export const Disposed_Feeds = new Table('Disposed_Feeds', ofFarm, userRecord)
+export const FeedingSchedule = new Table('FeedingSchedule', ofFarm, userRecord)
+export const Deleted_Feedings = new Table('Deleted_Feedings', ofFarm, userRecord)
 
 export const Clients = new Table(
   'Clients',

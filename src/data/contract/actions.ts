@@ -1,6 +1,7 @@
 import type { Edits } from '@/core/edits'
 import type { AlertsPayload, SyncAlertsRequest } from './alerts'
 import type { AnimalRecord, AnimalsPayload } from './animals'
+import type { FeedStorePayload, MedicineCupboardPayload } from './farm'
 import type { GroupRecord } from './groups'
 import type { Accepted, Culture, Download, Since } from './answers'
 import type { ClientDataRecord, ClientRecord, ClientsPayload } from './clients'
@@ -26,6 +27,9 @@ export interface Actions {
   /** Libraries unchanged since the date come with empty lists. `cultures` are joined by commas; locale codes are taken too. */
   GetLibrary: { request: Since & { cultures: string }; answer: Download & { Libraries: Libraries } }
   GetBillingLibrary: { request: Since & { cultures: string }; answer: Download & { Libraries: Libraries } }
+  /** The user's own, who is a farmer. */
+  GetMedicineCupboard: { request: Since; answer: Download & MedicineCupboardPayload }
+  GetFeedStore: { request: Since; answer: Download & FeedStorePayload }
   GetAbsences: { request: Since; answer: Download & AbsencesPayload }
   /** Without an ID, the user's own branch. */
   GetBranch: { request: { branchID?: string }; answer: Download & { Branch: BranchRecord } }
@@ -44,6 +48,9 @@ export interface Actions {
   SyncAlerts: { request: User & SyncAlertsRequest; answer: Accepted }
   SyncClients: { request: User & Edited & { clients: { Clients: ClientRecord[] } }; answer: Accepted }
   SyncManagementGroups: { request: User & Edited & { groups: { Groups: GroupRecord[] } }; answer: Accepted }
+  /** Each record in the list where it lies now. */
+  SyncMedicineCupboard: { request: User & Edited & { store: Partial<MedicineCupboardPayload> }; answer: Accepted }
+  SyncFeedStore: { request: User & Edited & { store: Partial<FeedStorePayload> }; answer: Accepted }
   /** Has the practice load these clients' animals from the national cattle register, if it has access to one. */
   SyncBCMS: { request: { clients: string[] }; answer: Accepted & { HasRegister: boolean } }
   AutoSyncAnimal: { request: User & Edited & { animal: AnimalRecord }; answer: Accepted }
@@ -110,6 +117,7 @@ export const encodedFields: ReadonlySet<string> = new Set([
   'groups',
   'known',
   'signature',
+  'store',
   'taskList',
   'tasks',
   'telemetry',

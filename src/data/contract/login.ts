@@ -4,6 +4,7 @@ import type { AlertsPayload } from './alerts'
 import type { AnimalsPayload } from './animals'
 import type { Download } from './answers'
 import type { ClientsPayload } from './clients'
+import type { MedicineCupboardPayload } from './farm'
 import type { Libraries } from './libraries'
 import type { TasksPayload } from './tasks'
 
@@ -53,6 +54,8 @@ export interface LoginPayload extends UserDetails {
   MyAnimals: AnimalsPayload
   MyTasks: TasksPayload
   MyAlerts: AlertsPayload
+  /** Only farmers have one. */
+  MedicineCupboard: MedicineCupboardPayload | null
   MyMultiLanguageLibrary: Libraries
   MyMultiLanguageBillingLibrary: Libraries
 }

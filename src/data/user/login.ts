@@ -19,7 +19,18 @@ export interface Credentials {
 }
 
 /** What each area stores for itself. A large practice's would stop the screen for seconds. */
-const large = ['Clients', 'MyAnimals', 'Tasks', 'Alerts', 'MyMultiLanguageLibrary', 'MyMultiLanguageBillingLibrary'] as const
+const large = [
+  'Clients',
+  'MyAnimals',
+  'Tasks',
+  'Alerts',
+  'Medicines',
+  'DisposedMedicines',
+  'DeletedMedicines',
+  'Purchases',
+  'MyMultiLanguageLibrary',
+  'MyMultiLanguageBillingLibrary',
+] as const
 
 type Answer = InParts<LogMeInAnswer, (typeof large)[number]>
 export type ReceivedPayload = Answer['payload']

@@ -5,6 +5,7 @@ import { mergeAnimals } from './animals'
 import { mergeClients } from './clients'
 import { join, takeApart } from './cut'
 import type { Database, StoredRow } from './database'
+import { mergeFarmLists } from './farm'
 import { storeLibraries } from './libraries'
 import { rewrites } from './rewrites'
 import { rewriteMark } from './schema'
@@ -77,6 +78,7 @@ export const tasks = {
   checkTables,
   mergeClients,
   mergeAnimals,
+  mergeFarmLists,
   mergeTasks,
   cleanTasks,
   restoreTask,

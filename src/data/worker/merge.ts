@@ -22,6 +22,12 @@ interface Settling<T> {
   owner: string
   /** Takes over into the merged record what only this device knows. */
   keep?: (merged: T, before: T | null) => void
+  /** Under which key its row lies: its ID as a rule. */
+  keyOf?: (record: T) => string
+  /** Works out what hangs on other fields: of what came, and of what both sides have made of it. */
+  settle?: (record: T) => T
+  /** Whether the practice's copy is news. Asked where nothing was edited here. */
+  isNews?: (theirs: T, before: T | null) => boolean
 }
 
 /**
@@ -33,21 +39,24 @@ export function* mergeRows<T extends Stored>(
   table: Table,
   items: ArrayBuffer,
   blank: T,
-  { owner, keep }: Settling<T>,
+  { owner, keep, keyOf = ({ ID }) => upper(ID), settle = (record) => record, isNews = () => true }: Settling<T>,
 ): Generator<void, ReadonlySet<string>> {
   const came = new Set<string>()
   for (const item of itemsOf(new Uint8Array(items))) {
-    const theirs = { ...filled(blank, JSON.parse(decoder.decode(item)) as T), Dirty: false }
-    const ID = upper(theirs.ID)
+    const theirs = { ...filled(blank, settle(JSON.parse(decoder.decode(item)) as T)), Dirty: false }
+    const ID = keyOf(theirs)
     const [known] = database.query<{ Data: string; Edited: string | null }>(`SELECT Data, Edited FROM ${table.name} WHERE UPPER(ID) = ?`, [ID])
     const before = known ? (JSON.parse(known.Data) as T) : null
-    const merged = before ? mergeRecord(before, theirs, JSON.parse(known!.Edited ?? '{}') as Edits) : theirs
+    const edits = JSON.parse(known?.Edited ?? '{}') as Edits
+    came.add(ID)
+    if (!Object.keys(edits).length && !isNews(theirs, before)) continue
+    const merged = before ? settle(mergeRecord(before, theirs, edits)) : theirs
     keep?.(merged, before)
     const { DateModified, Dirty } = merged
     const own: Record<string, Value> = { [table.owner]: owner, ID, Data: JSON.stringify(merged), DateModified, Dirty, Edited: known?.Edited }
     const row = { ...rewrites[table.name]?.(merged as unknown as Record<string, Value>, own), ...own }
     database.run(table.insertion(table.columns).sql, table.columns.map((column) => row[column]))
-    if (came.add(ID).size % slice === 0) yield
+    if (came.size % slice === 0) yield
   }
   return came
 }

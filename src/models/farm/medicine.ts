@@ -1,0 +1,67 @@
+import { convertMonthYearDate, dayStart, readDate, startOfToday, utcText, type UtcTime, type WallTime } from '@/core/dates'
+import { emptyGuid } from '@/core/ids'
+import { load, Model } from '@/core/model'
+import { branch } from '@/data/branch'
+import type { MedicineRecord, Move } from '@/data/contract/farm'
+import { nameInMemory } from '@/data/libraries/lookups'
+
+/** A medicine in the farm's cupboard, as a dialog edits it. Its quantities follow from its moves. */
+export class Medicine extends Model implements MedicineRecord {
+  PurchaseID = ''
+  Tamsel = ''
+  ID = ''
+  UID = emptyGuid()
+  Name = ''
+  BatchNo = ''
+  Expiration = ''
+  Quantity = 0
+  Dosage: string | number = ''
+  Unit = ''
+  Administer = ''
+  Place = branch.value?.Name ?? ''
+  StartQuantity = 0
+  DosageText = ''
+  Withdrawal = ''
+  ExpHolder = ''
+  IsStdProduct = false
+  DateModified: UtcTime = utcText()
+  TransactionDate: UtcTime | '' = utcText()
+  Reason = ''
+  MastitisLF = false
+  MastitisRF = false
+  MastitisLH = false
+  MastitisRH = false
+  MastitisScore = ''
+  MastitisMilk = ''
+  MastitisMode = false
+  Route = ''
+  TreatmentDate = ''
+  WithdrawalMeat: string | number = ''
+  WithdrawalMilk: string | number = ''
+  Course = false
+  Course_Every: number | string = ''
+  Course_Every_Duration: number | string = 4
+  Course_For: number | string = ''
+  Course_For_Duration: number | string = 2
+  UnitId: string | null = null
+  Moves: readonly Move[] = []
+
+  constructor(stored?: Partial<MedicineRecord> | null) {
+    super()
+    load(this, stored)
+  }
+}
+
+/** The last day of a medicine. What is stored beside the month counts where it lies in that month. */
+export function lastDay({ Expiration, ExpHolder }: Pick<MedicineRecord, 'Expiration' | 'ExpHolder'>): WallTime {
+  const end = convertMonthYearDate(Expiration)
+  return end && !readDate(ExpHolder)?.isSame(end, 'month') ? end : (dayStart(ExpHolder) ?? '')
+}
+
+export function hasExpired(medicine: Pick<MedicineRecord, 'Expiration' | 'ExpHolder'>): boolean {
+  const day = lastDay(medicine)
+  return !!day && day < startOfToday()
+}
+
+/** The unit in the language on screen. */
+export const unitOf = ({ UnitId, Unit }: { UnitId: string | null; Unit: string }): string => (UnitId && nameInMemory('Units', UnitId)) || Unit

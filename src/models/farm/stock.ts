@@ -1,0 +1,57 @@
+import { groupBy, rounded } from '@/core/values'
+import { getID, withQuantities } from '@/data/farmLists'
+import type { MedicineRecord, Move, StockRecord } from '@/data/contract/farm'
+
+export { getID }
+export type { Move }
+
+/**
+ * What one bottle is to the farmer, though it may have been bought twice: records with the same name, batch, expiry and
+ * unit. The oldest purchase comes first, and is emptied first.
+ */
+export interface Batch<T extends StockRecord = StockRecord> {
+  /** The oldest record's key. */
+  ID: string
+  records: readonly T[]
+  Quantity: number
+}
+
+type Bought = Partial<Pick<MedicineRecord, 'TransactionDate' | 'Expiration'>>
+
+const sameBatch = (record: StockRecord & Bought): string =>
+  JSON.stringify([record.Name, record.BatchNo, record.Expiration, record.UnitId || record.Unit].map((text) => String(text ?? '').trim().toLowerCase()))
+
+/** Who doesn't know when it was bought keeps it until the last. */
+const boughtOn = ({ TransactionDate }: Bought): number => Date.parse(TransactionDate ?? '') || Infinity
+
+export const batchesOf = <T extends StockRecord & Bought>(stock: readonly T[]): Batch<T>[] => [...groupBy(stock, sameBatch).values()].map(batchOf)
+
+function batchOf<T extends StockRecord & Bought>(records: readonly T[]): Batch<T> {
+  const sorted = records.toSorted((one, other) => (boughtOn(one) === boughtOn(other) ? 0 : boughtOn(one) - boughtOn(other)))
+  return { ID: getID(sorted[0]!), records: sorted, Quantity: rounded(sorted.reduce((sum, { Quantity }) => sum + Quantity, 0)) }
+}
+
+/**
+ * The batch after a dose, which takes the place of what the same cause took out before. A dose beyond the stock leaves the
+ * latest purchase below 0: what was given was given.
+ */
+export function withDose<T extends StockRecord>(batch: Batch<T>, dose: number, ID: string): Batch<T> {
+  let left = dose
+  const records = batch.records.map((record, index) => {
+    const before = withoutMove(record, ID)
+    const taken = index === batch.records.length - 1 ? left : Math.min(left, Math.max(before.Quantity, 0))
+    left = rounded(left - taken)
+    return taken ? withMove(before, { ID, by: -taken, start: 0 }) : before
+  })
+  return { ...batch, records, Quantity: rounded(records.reduce((sum, { Quantity }) => sum + Quantity, 0)) }
+}
+
+/** Takes the place of the move with the same ID. */
+export const withMove = <T extends StockRecord>(record: T, move: Move): T =>
+  withQuantities({ ...record, Moves: [...record.Moves.filter(({ ID }) => ID !== move.ID), move] })
+
+export const withoutMove = <T extends StockRecord>(record: T, ID: string): T =>
+  record.Moves.some((move) => move.ID === ID) ? withQuantities({ ...record, Moves: record.Moves.filter((move) => move.ID !== ID) }) : record
+
+/** A record that takes over all that has happened to another one. */
+export const withMovesOf = <T extends StockRecord>(record: T, other: StockRecord): T => other.Moves.reduce(withMove, record)
