@@ -6,12 +6,14 @@ import type { ClientDataRecord, ClientRecord } from '@/data/contract/clients'
 import type { Library, VetRecord } from '@/data/contract/libraries'
 import type { BranchRecord, ModuleLists } from '@/data/contract/login'
 import type { AbsenceRecord } from '@/data/contract/tasks'
+import { getID } from '@/data/farmLists'
 import { solutions } from '@/static/modules'
 import { hashPassword, type Accounts, type User } from '../accounts'
 import type { Login } from '../settings'
 import type { Store } from '../store'
 import { alertOn } from './alerts'
 import { isDairy, makeClientData, makeClients } from './clients'
+import { farmRecords } from './farm'
 import { addDays, Calendar, dateText, dayNumber, startOfWeek } from './days'
 import { makeGroups, makeHerd, summarise } from './herds'
 import { makeLibrary } from './library'
@@ -152,6 +154,9 @@ export function makeDemo(large: boolean, settings: Partial<NoteSettings> = {}): 
       const opened = await openingDay(store, today)
       const users = [...vets.map(userOf), { id: farmer.UserID, username: '', fullName: `${farmer.Forename} ${farmer.Surname}`, clientID: farmer.ID }]
       users.forEach((user, place) => fillDiary(store, user, place, large && place === 0, clients, today, opened))
+      const calves = knownHerd(farmer).filter(({ DOB }) => DOB > dateText(addDays(today, -90))).slice(0, 6)
+      const fed = calves.map(({ ID, AnimalID, ManagementID }) => ({ ID, AnimalID, ManagementID }))
+      for (const value of farmRecords(fed, new Date(`${opened}T00:00`))) store.seed('farmRecord', getID(value.record), value, week.getTime(), farmer.UserID)
       for (const user of [users[0]!, users[1]!, users.at(-1)!]) fillInbox(store, user, clients, knownHerd, today, opened)
     },
   }

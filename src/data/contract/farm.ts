@@ -52,6 +52,9 @@ export interface FarmCourse {
   Course_For_Duration: number | string
 }
 
+/** As other records hold it: it tells what was chosen, and nothing of the stock. */
+export type Copied<T extends StockRecord> = Omit<T, 'Moves'> & { Moves?: undefined }
+
 export interface MedicineRecord extends StockRecord, MastitisFields, FarmCourse {
   /** Of the purchase from which it came: by it, the practice knows that the farmer has seen it. */
   PurchaseID: string
@@ -110,7 +113,7 @@ export interface FeedStorePayload {
 /** What some animals and groups get of a feed, from a day on, every so often for so long. */
 export interface FeedingRecord extends FarmRecord {
   Name: string
-  Feed: Omit<FeedRecord, 'Moves'> | null
+  Feed: Copied<FeedRecord> | null
   Animals: { ID: string; AnimalID: string; ManagementID: string }[]
   ManagementGroups: { id: string; name: string; total: number | ''; animals: string[] }[]
   /** Each time, for all of them together. */
@@ -121,7 +124,7 @@ export interface FeedingRecord extends FarmRecord {
   Course_For_Duration: 'h' | 'd' | 'w'
   Date: UtcTime | ''
   isMedicine: boolean
-  Medicine: Omit<MedicineRecord, 'Moves'> | null
+  Medicine: Copied<MedicineRecord> | null
   MedicineQuantity: number | string
   Reason: string
   ReasonId: string | null

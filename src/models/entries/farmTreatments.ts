@@ -1,5 +1,5 @@
 import type { WallTime } from '@/core/dates'
-import type { FarmCourse, MastitisFields, MedicineRecord } from '@/data/contract/farm'
+import type { Copied, FarmCourse, MastitisFields, MedicineRecord } from '@/data/contract/farm'
 
 /** One medicine that a farmer has given to one animal. */
 export interface TreatedAnimal extends MastitisFields, FarmCourse {
@@ -49,5 +49,5 @@ export interface FarmTreatments {
   /** What counts: lists, reports and the practice read these. */
   TreatedAnimalResults: TreatedAnimal[]
   /** Copies, which tell nothing of the stock. */
-  ChosenProducts: (Partial<Omit<MedicineRecord, 'Moves'>> & { MedicineID: string })[]
+  ChosenProducts: (Partial<Copied<MedicineRecord>> & { MedicineID: string })[]
 }
