@@ -2,7 +2,8 @@ import type { Action, ActionAnswer } from '@/data/contract/actions'
 import type { Answer } from '@/data/contract/answers'
 import { userType, type LogMeInAnswer } from '@/data/contract/login'
 import type { User } from './accounts'
-import { absencesFor, alertsFor, animalsFor, animalsOfToday, clientsFor, detailsOf, librariesFor, modulesOf, tasksFor, textsFor, timeText } from './downloads'
+import { alertsFor, syncAlerts, syncTreatments } from './alerts'
+import { absencesFor, animalsFor, animalsOfToday, clientsFor, detailsOf, librariesFor, modulesOf, tasksFor, textsFor, timeText } from './downloads'
 import { cupboardLists, farmDownload, feedLists, syncStore } from './farm'
 import { Refused, type Fields } from './http'
 import { list, records, since, text, type Office } from './office'
@@ -13,14 +14,12 @@ import {
   prescriptionRevFor,
   sendEmails,
   sendSignature,
-  syncAlerts,
   syncAnimal,
   syncClients,
   syncCulture,
   syncEnvelope,
   syncGroups,
   syncOpenTasks,
-  syncTreatments,
 } from './uploads'
 
 type Body<A extends Action> = ActionAnswer<A> extends Answer ? Omit<ActionAnswer<A>, keyof Answer> : ActionAnswer<A>

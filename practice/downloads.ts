@@ -1,6 +1,5 @@
 import { readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
-import type { AlertsPayload } from '@/data/contract/alerts'
 import type { AnimalRecord, AnimalsPayload, HoldingEntry } from '@/data/contract/animals'
 import type { Culture } from '@/data/contract/answers'
 import type { ClientRecord, ClientsPayload } from '@/data/contract/clients'
@@ -48,12 +47,6 @@ export function tasksFor(office: Office, user: User, since: number): TasksPayloa
 const isUnited = ({ store }: Office, { Brisvo }: TaskRecord): boolean => Object.values(store.get('task', Brisvo)?.copies ?? {}).filter(Boolean).length > 1
 
 const namesOf = ({ ID, Brisvo }: TaskRecord): (number | string)[] => [ID, Brisvo]
-
-export function alertsFor(office: Office, user: User, since: number): AlertsPayload {
-  const { changed, deleted, taken } = changesOf(office, 'alert', user, since)
-  const redundant = [...changed.filter((alert) => alert.IsDeleted), ...deleted, ...taken]
-  return { Alerts: changed.filter((alert) => !alert.IsDeleted), RedundantAlerts: redundant.map(({ ID }) => ({ ID })) }
-}
 
 export function clientsFor(office: Office, user: User, since: number): ClientsPayload {
   const { store } = office

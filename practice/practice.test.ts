@@ -157,7 +157,7 @@ test('a vet changes neither a colleague’s records nor who somebody is', async 
   })
 
   const task = await practice.tasks.create('vet2', newClient.ID, { Title: 'Theirs' })
-  const [alert] = colleague.payload.MyAlerts.Alerts
+  const [alert] = (await device('farmer')).payload.MyAlerts.Alerts
   const group = { id: 'g1', name: 'Heifers', UserID: newClient.UserID, DateModified: '', Historic: false } as GroupRecord
   await vet.post('SyncManagementGroups', { groups: { Groups: [group] } })
   const refused = [
@@ -504,7 +504,7 @@ test('alerts, treatment decisions and signature reach the user’s other device'
     Data: [{ TreatmentID: first!.TreatmentID, Rejected: true }, { TreatmentID: second!.TreatmentID, Rejected: false }, {}, {}],
   }])
   expect(await vet.ask('GetAlerts', { since: vet.time })).toMatchObject({
-    Alerts: [{ ID: alert.ID, Title: alert.Title, Date: alert.Date, IsComplete: true, Dirty: false }],
+    Alerts: [{ ID: alert.ID, Title: alert.Title, Date: alert.Date, IsComplete: true }],
     RedundantAlerts: [{ ID: gone.ID }],
   })
   const phone = await device('vet')

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { AlertRecord } from '@/data/contract/alerts'
+import type { ReceivedAlert } from '@/data/contract/alerts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { FarmRecord } from '@/data/contract/farm'
 import type { GroupRecord } from '@/data/contract/groups'
@@ -8,6 +8,7 @@ import type { SignatureRecord } from '@/data/contract/login'
 import type { EmailRecord, ErrorRecord, TreatmentDecision } from '@/data/contract/queues'
 import type { TaskRecord } from '@/data/contract/tasks'
 import type { FarmList } from '@/data/farmLists'
+import type { AlertMark } from './alerts'
 import { Journal } from './journal'
 import type { Copies } from './recorded'
 
@@ -16,7 +17,9 @@ export interface Kinds {
   client: ClientRecord
   animal: Partial<AnimalRecord>
   task: TaskRecord
-  alert: AlertRecord
+  alert: ReceivedAlert
+  /** What a user has done with an item for themselves, by both IDs. */
+  alertMark: AlertMark
   group: GroupRecord
   treatment: TreatmentDecision
   signature: SignatureRecord

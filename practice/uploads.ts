@@ -1,10 +1,9 @@
 import type { CopyName } from '@/data/contract/actions'
-import type { AlertRecord } from '@/data/contract/alerts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { GroupRecord } from '@/data/contract/groups'
 import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import type { SignatureRecord } from '@/data/contract/login'
-import type { EmailRecord, TreatmentDecision } from '@/data/contract/queues'
+import type { EmailRecord } from '@/data/contract/queues'
 import type { Envelope, TaskRecord } from '@/data/contract/tasks'
 import { localText } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
@@ -28,13 +27,13 @@ import {
   type Office,
 } from './office'
 import { changedEntries, copyOf, isSameCopy, unite, type Copy } from './recorded'
-import { alertShape, animalShape, clientShape, decisionShape, emailShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
+import { animalShape, clientShape, emailShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
 import type { Change, Held, Kind, Store } from './store'
 
 type Upload = (office: Office, user: User, fields: Fields) => Promise<void>
 
 /** Whether nobody else holds a record under this ID. */
-const isOwnOrNew = (store: Store, kind: Kind, id: string, user: User): boolean => (store.get(kind, id)?.owner ?? user.id) === user.id
+export const isOwnOrNew = (store: Store, kind: Kind, id: string, user: User): boolean => (store.get(kind, id)?.owner ?? user.id) === user.id
 
 // ---------------------------------------------------------------- edits
 
@@ -299,39 +298,6 @@ function deleteTask(store: Store, user: User, id: string, known: readonly string
   const isMeant = isSameCopy(last, held.value) && (!held.value.SyncDate || !!last.Complete)
   return [{ kind: 'task', id: held.value.Brisvo, value: held.value, owner: held.owner, deleted: isMeant }]
 }
-
-// ---------------------------------------------------------------- alerts
-
-export const syncAlerts: Upload = async (office, user, fields) => {
-  const alerts = records<Partial<AlertRecord> & { ID: string }>(object(object(fields.alerts, 'alerts').Alerts, 'Alerts').Alerts, 'ID', alertShape)
-  forbid(alerts.every(({ ID }) => isOwnOrNew(office.store, 'alert', ID, user)))
-  await office.store.save(() => alerts.flatMap((alert): Change[] => {
-    const held = office.store.get('alert', alert.ID)
-    if (held?.deleted) return []
-    const value = { ...held?.value, ...alert, UserID: user.id, Dirty: false, CurrentData: undefined } as unknown as AlertRecord
-    return [{ kind: 'alert', id: alert.ID, value, owner: user.id }]
-  }))
-}
-
-/** Keeps each decision and shows it in the treatment list that it belongs to. */
-export const syncTreatments: Upload = async (office, user, fields) => {
-  const decisions = records<TreatmentDecision>(object(fields.treatments, 'treatments').Treatments, 'TreatmentID', decisionShape)
-  forbid(decisions.every(({ TreatmentID }) => isOwnOrNew(office.store, 'treatment', TreatmentID, user)))
-  await office.store.save(() => decisions.flatMap((decision): Change[] => {
-    const isMeant = (treatment: TreatmentDecision): boolean => treatment.TreatmentID === decision.TreatmentID
-    const lists = [...office.store.all('alert')].filter((alert) => alert.owner === user.id && treatmentsOf(alert.value).some(isMeant))
-    const decided = (alert: AlertRecord): AlertRecord => ({
-      ...alert,
-      Data: treatmentsOf(alert).map((treatment) => (isMeant(treatment) ? { ...treatment, ...decision } : treatment)),
-    })
-    return [
-      { kind: 'treatment', id: decision.TreatmentID, value: decision, owner: user.id },
-      ...lists.map(({ value, owner }): Change => ({ kind: 'alert', id: value.ID, value: decided(value), owner })),
-    ]
-  }))
-}
-
-const treatmentsOf = (alert: AlertRecord): TreatmentDecision[] => (alert.IsTreatment && Array.isArray(alert.Data) ? (alert.Data as TreatmentDecision[]) : [])
 
 // ---------------------------------------------------------------- the rest
 

@@ -1,5 +1,5 @@
 import { readFileSync } from 'node:fs'
-import type { AlertRecord } from '@/data/contract/alerts'
+import type { ReceivedAlert } from '@/data/contract/alerts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { ClientRecord } from '@/data/contract/clients'
 import { utcText } from '@/core/dates'
@@ -14,7 +14,7 @@ const reportImage = readFileSync(new URL('./report.png', import.meta.url)).toStr
 const cellCounts = '6F5F0A00-94D4-4676-811A-3EAE2BC43B74'
 
 type Herd = (client: ClientRecord) => AnimalRecord[]
-type Maker = (chance: Chance, client: ClientRecord, herd: Herd, date: Date) => Partial<AlertRecord>
+type Maker = (chance: Chance, client: ClientRecord, herd: Herd, date: Date) => Partial<ReceivedAlert>
 
 const forVets: Maker[] = [
   (chance) => ({
@@ -56,7 +56,7 @@ const forFarmers: Maker[] = [
 ]
 
 /** One item of a day. Like tasks, it depends on that day alone; the kinds follow one another. */
-export function alertOn(date: Date, number: number, user: User, clients: ClientRecord[], herd: Herd, opened: string): AlertRecord {
+export function alertOn(date: Date, number: number, user: User, clients: ClientRecord[], herd: Herd, opened: string): ReceivedAlert {
   const day = dateText(date)
   const chance = new Chance(`alert ${day} ${user.id}`)
   const makers = user.clientID ? forFarmers : forVets

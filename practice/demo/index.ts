@@ -190,6 +190,6 @@ function fillInbox(store: Store, user: User, clients: ClientRecord[], herd: (cli
     const number = dayNumber(date)
     if (number % 2) continue
     const alert = alertOn(date, number / 2, user, dairies, herd, opened)
-    store.seed('alert', alert.ID, alert, date.getTime(), user.id)
+    store.seed('alert', alert.ID, alert, date.getTime(), user.clientID ? user.id : '')
   }
 }

@@ -164,6 +164,7 @@ export const NewDeliveryNote_SubService = new Table('NewDeliveryNote_SubService'
 export const NewDeliveryNote_ClinicalNote = new Table('NewDeliveryNote_ClinicalNote', ['DeliveryNoteID', 'ParentID', 'ID', 'Data', 'DateModified'], noteLine)
 
 export const Errors = new Table('Errors', ofUser, userRecord)
+/** Everybody who uses the device has items of their own, though two may have the same one. */
 export const Alerts = new Table(
   'Alerts',
   [
@@ -185,8 +186,9 @@ export const Alerts = new Table(
     'Type',
     'Edited',
   ],
-  { ...userRecord, copies: true },
+  { ...userRecord, key: ['TaskManagerID', 'ID'], copies: true },
 )
+/** What an item holds besides, and in a row of its own its picture. They stay until nobody on the device has the item. */
 export const Alerts_Data = new Table('Alerts_Data', ['AlertID', 'ID', 'Data', 'DateModified'], { parent: 'Alerts', cascade: true })
 export const FarmEvents = new Table('FarmEvents', ofUser, userRecord)
 /** The practice's own keys, which are told apart by their case. */

@@ -116,6 +116,8 @@ export const treatmentQueue = registerOutgoing<Row<typeof Treatments.columns>>({
   operation: 'AutoSyncTreatments',
   permission: 'SyncAlerts',
   text: 'SyncingTreatments',
+  // An older answer would bring back the list as it was before.
+  turn: 'alerts',
   ...waitingTreatments,
   async send(rows) {
     tryAddBreadcrumb('AutoSyncTreatments', rows.map(({ ID }) => ID).join())

@@ -1,6 +1,7 @@
 import { StoreFailure } from '../failures'
 import { tables } from '../tables'
 import type { SyncDate } from '../user/settings'
+import { cleanAlerts, mergeAlerts } from './alerts'
 import { mergeAnimals } from './animals'
 import { mergeClients } from './clients'
 import { join, takeApart } from './cut'
@@ -79,6 +80,8 @@ export const tasks = {
   mergeClients,
   mergeAnimals,
   mergeFarmLists,
+  mergeAlerts,
+  cleanAlerts,
   mergeTasks,
   cleanTasks,
   restoreTask,

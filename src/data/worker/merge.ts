@@ -28,6 +28,8 @@ interface Settling<T> {
   settle?: (record: T) => T
   /** Whether the practice's copy is news. Asked where nothing was edited here. */
   isNews?: (theirs: T, before: T | null) => boolean
+  /** Stores what came with it for other tables. */
+  more?: (came: T, ID: string) => void
 }
 
 /**
@@ -39,13 +41,19 @@ export function* mergeRows<T extends Stored>(
   table: Table,
   items: ArrayBuffer,
   blank: T,
-  { owner, keep, keyOf = ({ ID }) => upper(ID), settle = (record) => record, isNews = () => true }: Settling<T>,
+  { owner, keep, keyOf = ({ ID }) => upper(ID), settle = (record) => record, isNews = () => true, more }: Settling<T>,
 ): Generator<void, ReadonlySet<string>> {
   const came = new Set<string>()
+  // Several users of the device may have the same record, each with edits of their own.
+  const isShared = table.key.includes(table.owner)
   for (const item of itemsOf(new Uint8Array(items))) {
-    const theirs = { ...filled(blank, settle(JSON.parse(decoder.decode(item)) as T)), Dirty: false }
+    const record = JSON.parse(decoder.decode(item)) as T
+    const theirs = { ...filled(blank, settle(record)), Dirty: false }
     const ID = keyOf(theirs)
-    const [known] = database.query<{ Data: string; Edited: string | null }>(`SELECT Data, Edited FROM ${table.name} WHERE UPPER(ID) = ?`, [ID])
+    const [known] = database.query<{ Data: string; Edited: string | null }>(
+      `SELECT Data, Edited FROM ${table.name} WHERE UPPER(ID) = ?${isShared ? ` AND ${table.owner} = ?` : ''}`,
+      isShared ? [ID, owner] : [ID],
+    )
     const before = known ? (JSON.parse(known.Data) as T) : null
     const edits = JSON.parse(known?.Edited ?? '{}') as Edits
     came.add(ID)
@@ -56,6 +64,7 @@ export function* mergeRows<T extends Stored>(
     const own: Record<string, Value> = { [table.owner]: owner, ID, Data: JSON.stringify(merged), DateModified, Dirty, Edited: known?.Edited }
     const row = { ...rewrites[table.name]?.(merged as unknown as Record<string, Value>, own), ...own }
     database.run(table.insertion(table.columns).sql, table.columns.map((column) => row[column]))
+    more?.(record, ID)
     if (came.size % slice === 0) yield
   }
   return came

@@ -1,4 +1,6 @@
+import { alertColumns } from '../alertRow'
 import { clientColumns } from '../clientRow'
+import type { AlertRecord } from '../contract/alerts'
 import type { ClientRecord } from '../contract/clients'
 import type { TaskFields } from '../contract/tasks'
 import type { Value } from '../statements'
@@ -7,24 +9,10 @@ import { taskColumns } from '../taskRow'
 /** Gives the columns that are copied out of a record, from its stored row. The other columns stay as they are. */
 export type Rewrite = (data: Record<string, Value>, row: Record<string, Value>) => Record<string, Value>
 
-const alertTypes = ['IsAlert', 'IsLabResult', 'IsPrescription', 'IsOpportunity', 'IsTreatment', 'IsDocument']
-
 /** For the rows of a table that has gained columns. A table without an entry is rewritten once it has one. */
 export const rewrites: Record<string, Rewrite> = {
   Clients: (client) => clientColumns(client as unknown as ClientRecord),
   // The mark of what still has to be sent is newer than the record.
   Tasks: (task, { Dirty }) => ({ ...taskColumns(task as Partial<TaskFields>), Dirty }),
-  Alerts: (alert) => ({
-    IsAlert: !!alert.IsAlert,
-    IsLab: !!alert.IsLabResult,
-    IsPre: !!alert.IsPrescription,
-    IsOpp: !!alert.IsOpportunity,
-    IsTre: !!alert.IsTreatment,
-    IsDoc: !!alert.IsDocument,
-    IsArchive: !!alert.IsArchive,
-    Complete: !!alert.IsComplete,
-    Date: alert.Date,
-    ClientID: alert.ClientID,
-    Type: alertTypes.findIndex((flag) => alert[flag]) + 1,
-  }),
+  Alerts: (alert) => alertColumns(alert as Partial<AlertRecord>),
 }

@@ -49,11 +49,17 @@ const setInfo = (database: Database, id: string, value: string | number): void =
 
 /** True when a table that was there has gained columns. */
 function bringUpToDate(database: Database, table: Table, settings: OpenSettings): boolean {
-  const present = database.query<{ name: string }>(`PRAGMA table_info(${table.name})`).map((column) => column.name.toLowerCase())
+  const columns = database.query<{ name: string; pk: number }>(`PRAGMA table_info(${table.name})`)
+  const present = columns.map((column) => column.name.toLowerCase())
   const missing = table.columns.filter((column) => !present.includes(column.toLowerCase()))
+  const key = columns.filter(({ pk }) => pk).map((column) => column.name.toLowerCase())
+  const isKeyed = key.length === table.key.length && table.key.every((column) => key.includes(column.toLowerCase()))
+  const isInKey = (column: string): boolean => table.key.includes(column)
   if (!present.length) database.run(createTable(table))
-  else if (missing.some((column) => table.key.includes(column))) rebuild(database, table, missing, settings)
-  else addColumns(database, table, missing)
+  else {
+    addColumns(database, table, missing.filter((column) => !isInKey(column)))
+    if (!isKeyed) rebuild(database, table, missing.filter(isInKey), settings)
+  }
   for (const sql of createIndexes(table)) database.run(sql)
   return present.length > 0 && missing.length > 0
 }
@@ -81,13 +87,14 @@ function saveCatalog(database: Database): void {
   if (known?.Value !== catalog) setInfo(database, catalogKey, catalog)
 }
 
-/** A primary key can't be changed in place. */
+/** A primary key can't be changed in place. The only column that a key has ever gained is the culture. */
 function rebuild(database: Database, table: Table, missing: string[], settings: OpenSettings): void {
-  const kept = table.columns.filter((column) => !missing.includes(column)).join(', ')
+  const columns = table.columns.join(', ')
+  const values = table.columns.map((column) => (missing.includes(column) ? '?' : column)).join(', ')
   database.run(`DROP TABLE IF EXISTS old_${table.name}`)
   database.run(`ALTER TABLE ${table.name} RENAME TO old_${table.name}`)
   database.run(createTable(table))
-  database.run(`INSERT OR REPLACE INTO ${table.name} (${kept}, Culture) SELECT ${kept}, ? FROM old_${table.name} ORDER BY rowid`, [settings.culture])
+  database.run(`INSERT OR REPLACE INTO ${table.name} (${columns}) SELECT ${values} FROM old_${table.name} ORDER BY rowid`, missing.map(() => settings.culture))
   database.run(`DROP TABLE old_${table.name}`)
 }
 

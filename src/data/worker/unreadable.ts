@@ -1,6 +1,6 @@
 import type { Value } from '../statements'
 import type { SyncDate } from '../user/settings'
-import { Absences, Alerts, Animals, AnimalSummaries, Branches, ClientData, Clients, Static, Tasks, Users_Static, Vets } from '../tables'
+import { Absences, Alerts, Alerts_Data, Animals, AnimalSummaries, Branches, ClientData, Clients, Static, Tasks, Users_Static, Vets } from '../tables'
 import type { Database } from './database'
 import type { TaskDatabase } from './jobs'
 
@@ -15,6 +15,7 @@ const sources: readonly (readonly [table: string, dates: readonly SyncDate[]])[]
   // What was recorded lies in other tables under the task's key, and finds it again.
   [Tasks.name, ['LastGetTasksDate']],
   [Alerts.name, ['LastGetAlertsDate']],
+  [Alerts_Data.name, ['LastGetAlertsDate']],
   [Absences.name, ['LastGetAbsencesDate']],
   [Branches.name, ['LastGetBranchDate']],
   [Vets.name, libraryDates],

@@ -5,7 +5,7 @@ import type { FarmRecord, FeedStorePayload, MedicineCupboardPayload } from '@/da
 import { registerIncoming, registerLoader, registerOutgoing, fetchKind, type Incoming } from '@/data/exchange'
 import { farmLists, type FarmList } from '@/data/farmLists'
 import { editsAccepted } from '@/data/fields'
-import type { Owned, Queue, SentRow } from '@/data/outbox'
+import type { Owned, Queue } from '@/data/outbox'
 import type { InParts } from '@/data/server'
 import { read, work, write } from '@/data/store'
 import type { PermissionField } from '@/data/user/permissions'
@@ -13,11 +13,7 @@ import { settings, type SyncDate } from '@/data/user/settings'
 import type { FarmMerge } from '@/data/worker/farm'
 
 /** A changed record, and the list in which it lies now. */
-interface FarmRow extends SentRow {
-  List: FarmList
-  Data: string
-  Edited: string
-}
+type FarmRow = { ID: string; DateModified: string; List: FarmList; Data: string; Edited: string }
 
 type Payload = Partial<MedicineCupboardPayload & FeedStorePayload>
 

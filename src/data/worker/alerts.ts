@@ -1,0 +1,70 @@
+import type { UtcTime } from '@/core/dates'
+import { upper } from '@/core/ids'
+import { alertKinds } from '@/static/alertKinds'
+import type { AlertRecord, ReceivedAlert } from '../contract/alerts'
+import { Alerts, Alerts_Data } from '../tables'
+import type { TaskDatabase } from './jobs'
+import { mergeRows } from './merge'
+
+export interface AlertsMerge {
+  owner: string
+  /** What the practice has taken away. */
+  redundant: readonly string[]
+}
+
+/** The key of an item's picture, which lies beside its other data. */
+export const pictureKey = (alert: string): string => `${upper(alert)} Image`
+
+/** Takes over the practice's items. What was done here and not sent yet stays done. */
+export function* mergeAlerts(database: TaskDatabase, items: ArrayBuffer, { owner, redundant }: AlertsMerge, blank: AlertRecord): Generator<void, number> {
+  const put = (alert: string, key: string, data: unknown, date: string): void =>
+    database.run(Alerts_Data.insertion(Alerts_Data.columns).sql, [alert, key, JSON.stringify(data), date])
+  const came = yield* mergeRows(database, Alerts, items, blank, {
+    owner,
+    isNews: (theirs, before) => !theirs.IsComplete || (!!before && !before.IsComplete) || hasNewReport(theirs),
+    keep: keepOwn,
+    more({ Data, Image, DateModified }: ReceivedAlert, ID) {
+      if (Data !== undefined && Data !== null) put(ID, ID, Data, DateModified ?? '')
+      if (Image) put(ID, pictureKey(ID), Image, DateModified ?? '')
+    },
+  })
+  for (const id of redundant) database.run('DELETE FROM Alerts WHERE TaskManagerID = ? AND UPPER(ID) = ?', [owner, upper(id)])
+  dropUnowned(database)
+  return came.size + redundant.length
+}
+
+const hasNewReport = ({ IsLabResult, ImageLocation, CompletedImageLocation }: AlertRecord): boolean => IsLabResult && ImageLocation !== CompletedImageLocation
+
+/** What never goes up, and so never comes back. A completed result opens again when the laboratory has sent another report meanwhile. */
+function keepOwn(alert: AlertRecord, before: AlertRecord | null): void {
+  if (!before) return
+  alert.Signature = before.Signature
+  alert.IsReported ||= before.IsReported
+  if (alert.IsLabResult && alert.IsComplete && before.IsComplete && alert.ImageLocation && alert.ImageLocation !== before.ImageLocation)
+    Object.assign(alert, { IsComplete: false, CompletedDate: null, IsReopenedWithNewReport: true, Read: false })
+}
+
+/** Somebody else on this device may still have the item. */
+const dropUnowned = (database: TaskDatabase): void => database.run('DELETE FROM Alerts_Data WHERE UPPER(AlertID) NOT IN (SELECT UPPER(ID) FROM Alerts)')
+
+export interface AlertLimits {
+  /** Until when the practice has heard what was done here. */
+  sent: UtcTime
+  /** The first day that counts, by the column of each kind; null for those that stay. */
+  oldest: Readonly<Partial<Record<string, UtcTime>>>
+}
+
+/** Frees the device of old items and of those that are done. What waits to be sent stays, and so does a new report that nobody has read. Gives how many went. */
+export function* cleanAlerts(database: TaskDatabase, user: string, { sent, oldest }: AlertLimits): Generator<void, number> {
+  const unread = "(IsLab = 'true' AND Data ->> 'ImageLocation' <> Data ->> 'CompletedImageLocation' AND Data ->> 'Read' IS NOT 1)"
+  const expired = alertKinds.filter(({ flag }) => oldest[flag]).map(({ column, flag }) => ({ sql: `(${column} = 'true' AND Date < ?)`, date: oldest[flag]! }))
+  const gone = database.query<{ ID: string }>(
+    `SELECT ID FROM Alerts WHERE TaskManagerID = ? AND Dirty IS NOT 'true' AND (
+      ((IsArchive = 'true' OR Complete = 'true') AND DateModified < ? AND NOT ${unread}) OR ${expired.map(({ sql }) => sql).join(' OR ') || 'FALSE'})`,
+    [user, sent, ...expired.map(({ date }) => date)],
+  )
+  for (const { ID } of gone) database.run('DELETE FROM Alerts WHERE TaskManagerID = ? AND ID = ?', [user, ID])
+  if (gone.length) dropUnowned(database)
+  yield
+  return gone.length
+}

@@ -1,0 +1,69 @@
+import { beforeEach, expect, test } from 'vitest'
+import { session } from '@/core/session'
+import { alertsBetween } from '@/data/alerts'
+import type { AlertRecord, ReceivedAlert } from '@/data/contract/alerts'
+import { read, work, write } from '@/data/store'
+import { Alerts, Alerts_Data } from '@/data/tables'
+import { openApp } from '../../../test/fixtures/app'
+import { AlertModel } from './AlertModel'
+import { changeAlert, dataOf, findAlert, markRead, pictureOf } from './store'
+
+const blank = () => JSON.parse(JSON.stringify(new AlertModel())) as AlertRecord
+const item = (fields: Partial<ReceivedAlert> = {}): ReceivedAlert => ({
+  ID: 'lab',
+  IsLabResult: true,
+  Title: 'Milk',
+  Date: '2027-01-02T07:00:00.000Z',
+  ImageLocation: '1.png',
+  ...fields,
+})
+
+async function receive(alerts: ReceivedAlert[], redundant: string[] = []): Promise<void> {
+  await work('mergeAlerts', new TextEncoder().encode(JSON.stringify(alerts)).buffer as ArrayBuffer, { owner: session.currentUser, redundant }, blank())
+}
+
+const waiting = () => read<{ ID: string }>("SELECT TaskManagerID || ' ' || ID AS ID FROM Alerts WHERE Dirty = 'true'")
+const listed = async () => (await alertsBetween('2027-01-01', '2027-02-01')).map(({ Title, Read, IsComplete, ClientID }) => [Title, Read, IsComplete, ClientID])
+
+beforeEach(async () => {
+  await openApp()
+  await write([Alerts, Alerts_Data].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
+  await receive([item({ Image: 'AAAA', Data: [{ TreatmentID: 't' }] })])
+})
+
+test('a read item is no news for the practice, and stays read whatever comes', async () => {
+  await markRead((await findAlert('LAB'))!)
+  expect(await waiting()).toEqual([])
+  await receive([item({ Title: 'Milk samples' })])
+  expect(await listed()).toEqual([['Milk samples', true, false, '']])
+})
+
+test('what a user has changed stays, beside what colleagues have changed, until the practice has it', async () => {
+  await changeAlert((await findAlert('lab'))!, { CategoryOne: 'CATTLE' })
+  await receive([item({ ClientID: 'C', CategoryOne: '' })])
+  expect(await findAlert('lab')).toMatchObject({ ClientID: 'C', CategoryOne: 'CATTLE', Dirty: true })
+  expect(await waiting()).toEqual([{ ID: 'VET LAB' }])
+})
+
+test('a result that was completed here opens again when the laboratory has sent another report', async () => {
+  const done = { IsComplete: true, CompletedDate: '2027-01-02T09:00:00.000Z', CompletedImageLocation: '1.png' }
+  await changeAlert((await findAlert('lab'))!, done)
+  await receive([item()])
+  expect(await findAlert('lab')).toMatchObject({ IsComplete: true, IsReopenedWithNewReport: false })
+  await receive([item({ ImageLocation: '2.png' })])
+  expect(await findAlert('lab')).toMatchObject({ IsComplete: false, IsReopenedWithNewReport: true, Dirty: true })
+})
+
+test('two users of a device have the same item, each with what they did, and its picture stays for the other', async () => {
+  await changeAlert((await findAlert('lab'))!, { Signature: 'strokes', SignatureImage: 'data:,' })
+  session.currentUser = 'OTHER'
+  await receive([item()])
+  expect(await findAlert('lab')).toMatchObject({ Signature: '', Dirty: false })
+  await receive([], ['lab'])
+  expect(await findAlert('lab')).toBe(null)
+  session.currentUser = 'VET'
+  const alert = (await findAlert('lab'))!
+  expect([alert.Signature, await waiting(), await pictureOf(alert), await dataOf(alert)]).toEqual(['strokes', [{ ID: 'VET LAB' }], 'AAAA', [{
+    TreatmentID: 't',
+  }]])
+})
