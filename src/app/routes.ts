@@ -7,6 +7,8 @@ import { res } from '@/core/texts'
 import { dayInWords } from '@/core/units'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { reportingForms } from '@/logic/entries/forms'
+import { openInbox } from '@/logic/alerts/inbox'
+import { openAlert } from '@/logic/alerts/item'
 import { openAnimals, shownClient } from '@/logic/clients/animals'
 import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
 import { groupsDialog } from '@/logic/clients/groups'
@@ -17,6 +19,7 @@ import { openCalendar } from '@/logic/tasks/calendar'
 import { enterTaskMenu } from '@/logic/tasks/menu'
 import { taskModel } from '@/models/tasks/current'
 import { platform } from '@/platform'
+import { alertKinds } from '@/static/alertKinds'
 import './forms'
 
 export const loadCalendar = () => import('@/pages/tasks/Tasks.vue')
@@ -86,6 +89,9 @@ export function addRoutes(): void {
   historyDialog.show = (animal, client) =>
     void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal, client)).catch(BrisvoErrorHandler)
   groupsDialog.show = (group) => void import('@/pages/clients/groups/openGroups').then(({ showGroups }) => showGroups(group)).catch(BrisvoErrorHandler)
+  for (const hash of ['#Alerts', '#Alerts/', ...alertKinds.flatMap(({ route }) => route ?? []), '#AlertsAll'])
+    addRoute(hash, { page: () => import('@/pages/alerts/Inbox.vue'), title: () => res.Alerts, enter: (word) => openInbox(hash, word) })
+  addRoute('#Alert/', { page: () => import('@/pages/alerts/AlertPage.vue'), title: () => res.Alerts, enter: openAlert })
   addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), title: () => res.Permissions })
   addRoute('#ReportLanguages', { page: () => import('@/pages/settings/ReportLanguages.vue'), title: () => res.ReportLanguages })
   addRoute('#Backups', { page: () => import('@/pages/settings/Backups.vue'), title: () => res.Backups })

@@ -1,0 +1,122 @@
+import { computed, reactive, shallowRef, watch } from 'vue'
+import { BrisvoErrorHandler } from '@/core/errors'
+import { sameId } from '@/core/ids'
+import { session } from '@/core/session'
+import { format, res } from '@/core/texts'
+import { alertsBetween, alertsChanged, type AlertLine } from '@/data/alerts'
+import { descriptionOf, titleOf } from '@/models/alerts/AlertModel'
+import { changeAlerts, findAlerts } from '@/models/alerts/store'
+import { viewModel } from '@/models/user/TaskManager'
+import { alertKinds } from '@/static/alertKinds'
+import { AlertCats } from '@/static/alerts'
+import type { OneOf } from '@/static/options'
+
+/** An item with its texts in the language on screen. */
+export interface InboxItem extends AlertLine {
+  title: string
+  information: string
+  /** What the search looks through. */
+  words: string
+}
+
+type Category = OneOf<typeof AlertCats>
+
+/** By one condition each, from which the list and the counts beside the categories come. */
+const categories: Readonly<Record<Category, (item: AlertLine) => boolean>> = {
+  [AlertCats.All]: () => true,
+  [AlertCats.Read]: ({ Read }) => Read,
+  [AlertCats.Unread]: ({ Read }) => !Read,
+  [AlertCats.Complete]: ({ IsComplete }) => IsComplete,
+  [AlertCats.Uncomplete]: ({ IsComplete }) => !IsComplete,
+  [AlertCats.Client]: ({ ClientID }) => !!ClientID,
+  [AlertCats.NoClient]: ({ ClientID }) => !ClientID,
+  [AlertCats.Vet]: ({ VetID }) => !!VetID,
+  [AlertCats.NoVet]: ({ VetID }) => !VetID,
+  [AlertCats.Contacted]: ({ IsClientContacted }) => IsClientContacted,
+  [AlertCats.NotContacted]: ({ IsClientContacted }) => !IsClientContacted,
+  [AlertCats.Reported]: ({ IsReported }) => IsReported,
+  [AlertCats.NotReported]: ({ IsReported }) => !IsReported,
+  [AlertCats.Signed]: ({ isSigned }) => isSigned,
+  [AlertCats.NotSigned]: ({ isSigned }) => !isSigned,
+  [AlertCats.Mine]: isMine,
+  [AlertCats.NotMine]: (item) => !isMine(item),
+}
+
+function isMine({ UserID }: AlertLine): boolean {
+  return !!UserID && sameId(UserID, session.currentUser)
+}
+
+/** What somebody works through. It stays while they look at an item and come back. */
+export const inbox = reactive({ category: AlertCats.All as Category, text: '', selected: [] as string[] })
+
+/** All that the user has of the chosen days. */
+const lines = shallowRef<readonly AlertLine[]>([])
+let asked = 0
+
+async function readLines(): Promise<void> {
+  const question = ++asked
+  const { AlertStart, AlertEnd } = viewModel
+  const found = await alertsBetween(AlertStart, AlertEnd)
+  if (question === asked) lines.value = found
+}
+
+/** Keeps the list in step with the store, for as long as its page is there. */
+export function useInbox(): void {
+  watch([alertsChanged, () => viewModel.AlertDuration], () => void readLines().catch(BrisvoErrorHandler), { immediate: true })
+}
+
+/** With its texts in the language on screen. */
+export function itemOf(line: AlertLine): InboxItem {
+  const [title, description] = [titleOf(line), descriptionOf(line)]
+  const more = line.treatments ? format(res.FORMATO0FORMATCTreatmentsDueOnThisDate, line.treatments) : description
+  return {
+    ...line,
+    title,
+    information: [title, more].filter(Boolean).join(': '),
+    words: [title, description, line.ClientName, line.HoldingName].join('\n').toLowerCase(),
+  }
+}
+
+const items = computed(() => lines.value.filter(({ IsDeleted }) => !IsDeleted).map(itemOf))
+
+/** Of the chosen kind. What was rejected has a place of its own. */
+const ofKind = computed(() => {
+  const kind = alertKinds.find(({ word }) => word === viewModel.AlertType)
+  const isArchive = viewModel.AlertType === 'ARC'
+  return items.value.filter((item) => item.IsArchive === isArchive && (!kind || item.type === kind.type))
+})
+
+const searched = computed(() => {
+  const text = inbox.text.trim().toLowerCase()
+  return text ? ofKind.value.filter(({ words }) => words.includes(text)) : ofKind.value
+})
+
+/** What the list shows, the newest first. */
+export const filteredAlerts = computed(() => searched.value.filter(categories[inbox.category]))
+
+export const countOf = (category: Category): number => searched.value.filter(categories[category]).length
+
+/** Unread ones of a kind, or of all. */
+export const unreadOf = (word: string): number => {
+  const kind = alertKinds.find((one) => one.word === word)
+  return items.value.filter((item) => !item.Read && !item.IsArchive && (!kind || item.type === kind.type)).length
+}
+
+/** Shows one kind, all of it. */
+export function setAlertType(word: string): void {
+  viewModel.AlertType = word
+  Object.assign(inbox, { category: AlertCats.All, text: '', selected: [] })
+}
+
+/** Does the same to all that are ticked. */
+export async function changeSelected(changes: Parameters<typeof changeAlerts>[1]): Promise<void> {
+  await changeAlerts(await findAlerts(inbox.selected), changes)
+  inbox.selected = []
+}
+
+/** Opens the inbox with the kind that a tile or an address names. A look into it closes no visit. */
+export function openInbox(hash: string, word: string | null): void {
+  const kind = alertKinds.find(({ route }) => route && [hash, `#${word}`].includes(route))
+  if (kind) setAlertType(kind.word)
+  else if (hash === '#AlertsAll' || word === 'AlertsAll' || !viewModel.AlertType) setAlertType('ALL')
+}

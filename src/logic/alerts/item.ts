@@ -1,0 +1,98 @@
+import { shallowRef, watch } from 'vue'
+import { localText, readDate, utcText } from '@/core/dates'
+import { ask, toast } from '@/core/dialogs'
+import { BrisvoErrorHandler } from '@/core/errors'
+import { sameId, upper } from '@/core/ids'
+import { appRouting, type RouteContext } from '@/core/routing'
+import { packageType, session } from '@/core/session'
+import { res } from '@/core/texts'
+import { alertsChanged } from '@/data/alerts'
+import { titleOf, type AlertModel } from '@/models/alerts/AlertModel'
+import { changeAlert, findAlert, markRead } from '@/models/alerts/store'
+import { addTask } from '@/models/tasks/store'
+import { Task } from '@/models/tasks/Task'
+import { filteredAlerts } from './inbox'
+
+/** The item on screen, wherever it shows: beside the inbox, on a page of its own, or over a client's summary. */
+export const currentAlert = shallowRef<AlertModel | null>(null)
+
+/** Shows an item, which is read from then on. False when the user has it no more. */
+export async function showAlert(id: string): Promise<boolean> {
+  const alert = await findAlert(id)
+  currentAlert.value = alert
+  if (alert) await markRead(alert)
+  else toast.warning(res.NoAlertsAvailable)
+  return !!alert
+}
+
+// What others have done to it shows at once. Who edits something in a dialog has a copy of their own.
+watch(alertsChanged, () => void refresh().catch(BrisvoErrorHandler))
+
+async function refresh(): Promise<void> {
+  const shown = currentAlert.value
+  const now = shown && (await findAlert(shown.ID))
+  if (shown && shown === currentAlert.value) {
+    if (now) Object.assign(shown, now)
+    else currentAlert.value = null
+  }
+}
+
+/** The item after this one in the list, and after the last one the first; null when there is no other. */
+export function neighbourOf(alert: AlertModel, by: 1 | -1): string | null {
+  const list = filteredAlerts.value
+  const place = list.findIndex(({ ID }) => sameId(ID, alert.ID))
+  const next = place < 0 ? undefined : list[(place + by + list.length) % list.length]
+  return next && !sameId(next.ID, alert.ID) ? next.ID : null
+}
+
+const completed = () => ({ IsComplete: true, IsReopenedWithNewReport: false, CompletedDate: utcText() })
+
+/** Done for everybody. It asks first: once the practice has it, nothing takes it back. */
+export async function CompleteAlert(alert: AlertModel): Promise<boolean> {
+  if (alert.IsComplete) {
+    await changeAlert(alert, { IsComplete: false, CompletedDate: null })
+    return false
+  }
+  if (!(await ask(res.CompleteAlertYouWillNotBeAbleToEditItAgainOnceItIsCompletedAndSynced, res.Yes, res.No))) return false
+  await changeAlert(alert, { ...completed(), CompletedImageLocation: alert.ImageLocation })
+  return true
+}
+
+/** Takes it out of this user's inbox. */
+export async function AddToArchive(alert: AlertModel): Promise<boolean> {
+  const question = `${res.AreYouSureYouWantToRejectThisItemItWillNoLongerBeAvailableToYouVia} ${packageType()}, ${res.ButWillRemainAvailableToOtherUsers}`
+  if (!(await ask(question, res.Reject, res.Cancel))) return false
+  await changeAlert(alert, { IsArchive: true })
+  return true
+}
+
+/** Takes it out of everybody's. */
+export async function DeleteAlert(alert: AlertModel): Promise<boolean> {
+  if (!(await ask(res.AreYouSureYouWantToDeleteThisItemThisWillRemoveTheItemFromVetquarvelForAllUsers, res.Delete, res.Cancel))) return false
+  await changeAlert(alert, { IsDeleted: true, IsArchive: true })
+  return true
+}
+
+/** Plans a visit about the item, in the calendar of whoever has it. */
+export async function CreateTask(alert: AlertModel): Promise<void> {
+  const task = Object.assign(new Task(), {
+    Title: titleOf(alert),
+    ...(session.isBrisvo && {
+      ClientID: alert.ClientID,
+      ClientName: alert.ClientName,
+      HoldingID: alert.HoldingID,
+      HoldingName: alert.HoldingName,
+      HoldingIDs: alert.HoldingID ? [alert.HoldingID] : [],
+    }),
+    ScheduledStartDate: localText(readDate(alert.Date) ?? undefined),
+    UserID: upper(alert.UserID) || session.currentUser,
+  })
+  await addTask(task)
+  if (sameId(task.UserID, session.currentUser)) await appRouting.run(`#TaskActions/${task.getID()}`)
+  else toast.success(`${res.TaskCreated}: ${alert.VetName}`)
+}
+
+/** The page of an item on a phone. */
+export async function openAlert(id: string | null, { redirect }: RouteContext): Promise<void> {
+  if (!(await showAlert(id ?? ''))) redirect('#Alerts')
+}
