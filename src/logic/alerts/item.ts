@@ -1,5 +1,5 @@
 import { shallowRef, watch } from 'vue'
-import { localText, readDate, utcText } from '@/core/dates'
+import { localText, readDate } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { sameId, upper } from '@/core/ids'
@@ -11,6 +11,7 @@ import { titleOf, type AlertModel } from '@/models/alerts/AlertModel'
 import { changeAlert, findAlert, markRead } from '@/models/alerts/store'
 import { addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
+import { completed } from './documents'
 import { filteredAlerts } from './inbox'
 
 /** The item on screen, wherever it shows: beside the inbox, on a page of its own, or over a client's summary. */
@@ -45,8 +46,6 @@ export function neighbourOf(alert: AlertModel, by: 1 | -1): string | null {
   return next && !sameId(next.ID, alert.ID) ? next.ID : null
 }
 
-const completed = () => ({ IsComplete: true, IsReopenedWithNewReport: false, CompletedDate: utcText() })
-
 /** Done for everybody. It asks first: once the practice has it, nothing takes it back. */
 export async function CompleteAlert(alert: AlertModel): Promise<boolean> {
   if (alert.IsComplete) {
@@ -54,7 +53,7 @@ export async function CompleteAlert(alert: AlertModel): Promise<boolean> {
     return false
   }
   if (!(await ask(res.CompleteAlertYouWillNotBeAbleToEditItAgainOnceItIsCompletedAndSynced, res.Yes, res.No))) return false
-  await changeAlert(alert, { ...completed(), CompletedImageLocation: alert.ImageLocation })
+  await changeAlert(alert, completed(alert))
   return true
 }
 

@@ -10,7 +10,7 @@ export interface About {
   client: Client | null
   /** Stands behind the title. */
   date: WallTime
-  /** Under which the practice files it. */
+  /** Under which the practice files it: the visit's, or that of an item of the inbox. */
   ref: string | null
   /** The visit, if it is about one. */
   task: Task | null

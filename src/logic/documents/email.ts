@@ -31,6 +31,8 @@ export const email = reactive({
   copy: { ticked: true, address: '' } as Recipient,
   subject: '',
   notes: '',
+  /** The document that the practice has sent goes along. */
+  original: false,
   /** How often the user wanted to send it. From the first time on, what is wrong with the addresses shows. */
   tries: 0,
 })
@@ -58,7 +60,7 @@ export function initEmailClient(kind: DocumentKind, { client, ref }: About, subj
   if (about === filledFor) return
   filledFor = about
   const [own, office, copy] = [...addresses, ''].map((address): Recipient => ({ ticked: true, address }))
-  Object.assign(email, { client: own, office, copy, subject, notes })
+  Object.assign(email, { client: own, office, copy, subject, notes, original: kind.original === 'always' })
 }
 
 /** Opens the dialog that e-mails a document. */
@@ -91,7 +93,9 @@ export const isValid = ({ ticked, address }: Recipient): boolean => !ticked || v
 /** E-mails documents and publishes them to the client. False when they stay with the user, who has been told why. */
 export async function emailDataReport(...kinds: DocumentKind[]): Promise<boolean> {
   email.tries++
-  return !!recipients() && !!(await sendTyped(kinds))
+  const addresses = recipients()
+  const isReady = addresses === '' ? kinds.every(({ needsNoAddress }) => needsNoAddress) : addresses !== null
+  return isReady && !!(await sendTyped(kinds))
 }
 
 /** The same, also without any address, and shows the document. */
@@ -112,7 +116,7 @@ export async function exportReport(kind: DocumentKind): Promise<boolean> {
   const about = aboutNow()
   const { task } = about
   const told = task?.Note ?? null
-  const [file] = (await produce([kind], about, { notes: typed().notes, isOut: !isForExport() }, 'PrintReport')) ?? []
+  const [file] = (await produce([kind], about, { ...typed(), isOut: !isForExport() }, 'PrintReport')) ?? []
   if (!file) return false
   showDocument(file, await nameOf(kind, about))
   const attachment = await attachmentOf(file)
@@ -151,7 +155,7 @@ const areOfferedTogether = (kinds: readonly DocumentKind[]): boolean => kinds.le
 async function sendTyped(kinds: readonly DocumentKind[]): Promise<Blob[] | null> {
   const message: Message = { about: aboutNow(), emails: recipients()!, ...typed() }
   const isForClient = !kinds.some(({ recipient }) => recipient)
-  const sendToClient = isForClient && (!areOfferedTogether(kinds) || email.client.ticked)
+  const sendToClient = isForClient && !kinds.some(({ unpublished }) => unpublished) && (!areOfferedTogether(kinds) || email.client.ticked)
   if (isForClient) await keepAddresses(message.about)
   const files = await send(kinds, message, sendToClient)
   if (files) filledFor = ''
@@ -162,7 +166,7 @@ async function sendTyped(kinds: readonly DocumentKind[]): Promise<Blob[] | null>
 async function send(kinds: readonly DocumentKind[], { about, emails, subject, notes }: Message, sendToClient = true): Promise<Blob[] | null> {
   const { task, client, ref } = about
   const told = task?.Note ?? null
-  const files = await produce(kinds, about, { notes, isOut: true }, 'EmailReport')
+  const files = await produce(kinds, about, { notes, subject, isOut: true }, 'EmailReport')
   if (!files) return null
   const attachments = await Promise.all(files.map(attachmentOf))
   const usualSubject = subjectOf(kinds, await textsOf(reportLanguages.ReportRes))
@@ -173,7 +177,8 @@ async function send(kinds: readonly DocumentKind[], { about, emails, subject, no
     attachment: oneOrAll(attachments),
     clientID: client?.ID ?? null,
     sendToClient,
-    notes,
+    notes: kinds.every(({ notesOnPaper }) => notesOnPaper) ? '' : notes,
+    incOriginal: kinds.some(({ original }) => original) && email.original,
     reportType: oneOrAll(kinds.map(({ name }) => name)),
   }
   await inTaskTurn(async () => {

@@ -27,6 +27,14 @@ export interface DocumentKind {
   sections: (inputs: Inputs) => readonly Section[] | Promise<readonly Section[]>
   /** It says nothing but what the user writes: without that, there is nothing to send. */
   written?: true
+  /** The client doesn't get it in their inbox. */
+  unpublished?: true
+  /** The client gets it in their inbox, whether or not it goes to an address. */
+  needsNoAddress?: true
+  /** What the user writes stands on the document alone, and not in the e-mail too. */
+  notesOnPaper?: true
+  /** The document that the practice has sent goes along: always, or if the user ticks that. */
+  original?: 'always' | 'offered'
   /** It has its own place for a signature. */
   unsigned?: true
   /**
@@ -50,6 +58,8 @@ export interface Inputs {
   locale: string
   /** What the user wrote into the e-mail. */
   notes: string
+  /** What they typed above it. */
+  subject?: string
   /** It leaves the practice, or shows what would: notes for colleagues stay out of it. */
   isOut?: boolean
 }

@@ -40,7 +40,7 @@ export async function nameOf(kind: DocumentKind, about: About): Promise<string> 
   return kind.undated ? dated(subject, about) : (titleOf(kind, about, texts) ?? subject)
 }
 
-type Words = Pick<Inputs, 'notes' | 'isOut'>
+type Words = Pick<Inputs, 'notes' | 'subject' | 'isOut'>
 
 async function paperOf(kind: DocumentKind, about: About, words: Words, texts: Texts): Promise<Paper> {
   const isSigned = signature.ReportFooter && signature.SignatureImage && !kind.unsigned
