@@ -758,6 +758,39 @@ test('the next visit finds on its animals what the last ones have recorded', asy
   })
 })
 
+test('a vet finds what the farmer has given to each animal, once, and as given', async () => {
+  const [vet, farmer] = [await device('vet'), await device('farmer')]
+  const client = farmer.payload.MyClients.Clients[0]!.ID
+  const herd = async () => (await vet.ask('GetAnimals', { clients: [client], full: true, culture: 'en-gb' } as Sent<'GetAnimals'>)).AnimalsList[0]!.Animals
+  const [one, other] = await herd() as [AnimalRecord, AnimalRecord]
+  const EventDate = '2027-01-05T00:00:00.0000000'
+  const given = { TreatmentID: 'M', TreatmentName: 'Meloxicam', Dosage: 5, TreatmentDate: '2027-01-05T08:30' }
+  const course = { Course: true, Course_Every: 2, Course_Every_Duration: '4', Course_For: 1, Course_For_Duration: '4' }
+  const TreatedAnimalResults = [
+    { ...given, TID: 'T1', UID: one.ID, Reason: 'Lame' },
+    { ...given, TID: 'T2', UID: other.ID },
+    { ...given, TID: 'T3', UID: one.ID, ...course },
+  ]
+  const entry = {
+    ID: 'E',
+    DataEntryType: DataEntryFormTypes.Treatments,
+    UID: one.ID,
+    Known: false,
+    DateTimeStamp: EventDate,
+    Payload: JSON.stringify({ EventDate, TreatedAnimalResults }),
+  }
+  const event = newTask('event', { ClientID: client, Complete: true, DataEntries: [entry] })
+  for (const time of ['first', 'second']) expect((await farmer.post('SyncAllCompleted', { taskList: { Tasks: [event] } })).status, time).toBe(200)
+  const treatmentsOf = async ({ ID, Treatments }: AnimalRecord) => (await herd()).find((animal) => animal.ID === ID)!.Treatments.slice(Treatments.length)
+  const StartDate = '2027-01-05T08:30:00.0000000'
+  const once = { Treatment: 'Meloxicam', Volume: '5', StartDate, EndDate: StartDate, Confirmed: true, Success: null, Source: 'Farm' }
+  expect(await treatmentsOf(one)).toMatchObject([
+    { ...once, ID: 'T1', TreatmentReason: 'Lame' },
+    { ...once, ID: 'T3', EndDate: '2027-01-09T08:30:00.0000000', Recurrances: 3 },
+  ])
+  expect(await treatmentsOf(other)).toMatchObject([{ ...once, ID: 'T2' }])
+})
+
 test('a calf that two devices have met without a signal joins the herd once, with what all forms know of her, and leaves it when she is sold', async () => {
   const vet = await device('vet')
   const farmer = await device('farmer')

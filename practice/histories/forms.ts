@@ -6,6 +6,7 @@ import type { CalfForm } from '@/models/entries/calves/calfForm'
 import type { CalfHealth } from '@/models/entries/calves/calfHealth'
 import type { CalfWatch } from '@/models/entries/calves/calfWatch'
 import { eventsOnDates } from '@/models/entries/findings'
+import { treatingOfFarm, treatingOfFarmUdder } from '@/models/entries/farmGiven'
 import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
 import type { HeightsAndWeight_Form } from '@/models/entries/heightsWeights'
 import { treatingOfHerdVisit } from '@/models/entries/herdVisit/herdFindings'
@@ -28,7 +29,7 @@ import { withDermatitis, withSession } from './scoredFeet'
 import { withBackFat, withCondition, withMobility } from './scores'
 import { withTransition } from './transition'
 import { examinationIn } from './treatments'
-import { withCellCount, withDryingOff, withUdderExamination, withUdderTreatment } from './udder'
+import { withCellCount, withDryingOff, withFarmUdder, withUdderExamination, withUdderTreatment } from './udder'
 import { calvingsIn, withBirthWeight, withWeighings } from './weighings'
 
 /** What a form's record changes on its animal, as later visits find it. */
@@ -91,6 +92,8 @@ export const forms: Readonly<Record<string | number, Teaching>> = {
   'Udder.ICSCCs': withCellCount,
   'Udder.Treatments': withUdderTreatment,
   'Udder.DryOffs': withDryingOff,
+  [types.Treatments]: () => ({}),
+  [types.UdderFarm]: withFarmUdder,
 }
 
 const ofBeef = (entry: DataEntry): readonly Treating[] => treatingOfProtocols(entry, payloadOf<{ SCAN?: Planned }>(entry).SCAN ?? {})
@@ -110,4 +113,6 @@ export const treating: Readonly<Record<string | number, (entry: DataEntry) => re
     const record = payloadOf<Udder_DryOff & UdderTreatment>(entry)
     return treatingOfChoice(chosenForDryOff(record), recordIn(entry), dryOffStart(record))
   },
+  [types.Treatments]: treatingOfFarm,
+  [types.UdderFarm]: treatingOfFarmUdder,
 }

@@ -194,6 +194,25 @@ test('an animal of a disease case got its share of what was delivered for that',
   expect(given).toEqual([['C', [expect.objectContaining({ Treatment: 'Meloxicam', Volume: '10', StartDate: EventDate, Confirmed: true })]]])
 })
 
+test('what a farmer gives to an udder counts as given, but for what is due later', () => {
+  const Steps = [0, 7].map((Days) => ({ ID: `S${Days}`, Name: 'Tylosin', StandardProductID: 'T', Days, Hours: 0, Volume: 15 }))
+  const udder = {
+    EventDate,
+    Examination: { Diagnosis: 'Ecoli', Temperature: 40, Notes: '' },
+    Treatment: { IsProtocol: true, Protocols: [{ ID: 'P', Name: 'Mastitis', Steps }] },
+  }
+  expect(taughtBy(types.UdderFarm, udder)).toMatchObject({
+    ClinicalExaminations: [{ EventDate, DiagnosesList: ['(E. coli mastitis)'] }, { ProtocolList: ['Mastitis'] }],
+    Treatments: [{ Confirmed: true }, { StartDate: '2027-01-12T00:00:00.0000000', Confirmed: null }],
+  })
+  const product = {
+    ...udder,
+    Examination: { Diagnosis: '' },
+    Treatment: { IsProtocol: false, Protocols: [], Product: { data: 'M', value: 'Meloxicam' }, Quantity: '5' },
+  }
+  expect(taughtBy(types.UdderFarm, product)).toMatchObject({ ClinicalExaminations: [], Treatments: [{ Treatment: 'Meloxicam', Confirmed: true }] })
+})
+
 test.each([
   {
     form: types.CalfHealth,

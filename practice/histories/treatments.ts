@@ -1,5 +1,6 @@
 import { groupBy } from '@/core/values'
 import type { AnimalTreatment, ClinicalExamination, TrackedTreatmentDTO } from '@/data/contract/animals'
+import { getTreatmentFakeProtocolID } from '@/data/noteKeys'
 import type { DiagnosisTreatment } from '@/models/treatments/DiagnosisTreatment'
 import { applicationsOf, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
 import { idOf } from '../demo/texts'
@@ -12,11 +13,14 @@ const productOf = ({ PracticeProduct, Product }: Partial<Pick<StoredLine, 'Pract
   return (typeof product === 'object' ? product?.value : product) ?? ''
 }
 
+const reasonOf = ({ Reason }: Partial<StoredLine> = {}): string => (Reason && Reason.Name) || ''
+
 const untold = { Interval: '', TreatmentReason: '', ProtocolName: '', Success: null }
 
 /** What a record has given to an animal. A course is one treatment, each dose of a protocol another. */
 export function treatmentsIn(record: Treating, { source }: Words): AnimalTreatment[] {
   const protocols = new Map(record.Protocols.map(({ ID, Name }) => [ID, Name]))
+  const lines = new Map(record.MultiTreatments.map((line, index) => [getTreatmentFakeProtocolID(index), line]))
   const doses = applicationsOf(record).filter(({ kind }) => kind === 'product')
   const treatments = groupBy(doses, ({ protocol, step }) => (protocols.has(protocol) ? `${protocol} ${step}` : protocol))
   return [...treatments].map(([key, course]) => {
@@ -24,14 +28,14 @@ export function treatmentsIn(record: Treating, { source }: Words): AnimalTreatme
     const dates = record.UnknownDelay ? [] : course.flatMap(datesOf)
     return {
       ...untold,
-      ID: idOf(`${record.DataEntryID} ${key}`),
+      ID: lines.get(key)?.TID || idOf(`${record.DataEntryID} ${key}`),
       StartDate: dates[0] ?? '',
       EndDate: dates.at(-1) ?? null,
       Treatment: name,
       Volume: String(quantity || ''),
       Route: Route?.Name ?? '',
       Recurrances: dates.length || null,
-      TreatmentReason: namesOf(record.Diagnoses).join(', '),
+      TreatmentReason: namesOf(record.Diagnoses).join(', ') || reasonOf(lines.get(key)),
       ProtocolName: protocols.get(protocol) ?? '',
       Confirmed: Dispensed === 'Administered' || null,
       Source: source,

@@ -17,9 +17,11 @@ const names: Readonly<Record<string, string>> = {
   SummerMastitis: 'Summer mastitis',
 }
 
+type Examined = Pick<Udder_Examination, 'EventDate' | 'Diagnosis' | 'Temperature' | 'Notes'>
+
 export const withUdderExamination = (
   { ClinicalExaminations }: AnimalRecord,
-  { EventDate, Diagnosis, Temperature, Notes }: Udder_Examination,
+  { EventDate, Diagnosis, Temperature, Notes }: Examined,
   { say }: Words,
 ): Partial<AnimalRecord> => ({
   ClinicalExaminations: [...ClinicalExaminations, {
@@ -52,6 +54,17 @@ export const withUdderTreatment = (
   { IsProtocol, Protocols = [], EventDate }: Pick<Udder_Treatment, 'EventDate'> & UdderTreatment,
 ): Partial<AnimalRecord> =>
   IsProtocol ? { ClinicalExaminations: [...ClinicalExaminations, { ...unexamined, EventDate, ProtocolList: Protocols.map(({ Name }) => Name) }] } : {}
+
+interface FarmUdder extends Pick<Examined, 'EventDate'> {
+  Examination?: Omit<Examined, 'EventDate'>
+  Treatment?: UdderTreatment
+}
+
+/** What a farmer has found and given at once. Parts that nobody filled in say nothing. */
+export function withFarmUdder(animal: AnimalRecord, { EventDate, Examination, Treatment }: FarmUdder, words: Words): AnimalRecord {
+  const examined = Examination?.Diagnosis ? { ...animal, ...withUdderExamination(animal, { ...Examination, EventDate }, words) } : animal
+  return Treatment?.Protocols?.length ? { ...examined, ...withUdderTreatment(examined, { ...Treatment, EventDate }) } : examined
+}
 
 /** One that is planned for next week hasn't happened yet. */
 export function withDryingOff(animal: AnimalRecord, { EventDate, Date, BCS, Comments }: Udder_DryOff, words: Words): Partial<AnimalRecord> {

@@ -139,6 +139,22 @@ function records(): [type: number, payload: object, row?: number][] {
   const own = english.Billing!.PracticeProducts[1]!
   const daily = { Course: true, Course_Every: 1, Course_Every_Duration: 'Days', Course_For: 3, Course_For_Duration: 'Days' }
   const line = { Product, Quantity: 4, Units, Route, TreatmentMode: 'P', Reason: from('Diagnoses_Treatments'), Dispensed: 'Administered' }
+  const mastitis = from('Diagnoses_Treatments')
+  const medicine = libraries.StandardProducts_Library.from(english)![1]!
+  const farmers = {
+    ...{
+      TID: 'T',
+      UID: 'COW',
+      ID: 'UK 1',
+      ManagementID: '12',
+      TreatmentID: medicine.productId,
+      TreatmentName: medicine.itemName,
+      TreatmentDate: '2027-04-22T08:30',
+    },
+    ...{ Dosage: 2, Unit: Units.Name, UnitId: Units.ID, Route: Route.Name, RouteId: Route.ID, Reason: mastitis.Name, ReasonId: mastitis.ID },
+    ...{ MastitisMode: true, MastitisLF: true, MastitisScore: '2', MastitisMilk: 'Mild Clots' },
+    ...{ Course: true, Course_Every: 12, Course_Every_Duration: '2', Course_For: 3, Course_For_Duration: '2' },
+  }
   const scan = {
     ...named('LeftOvary', 'Fertility_Ovaries'),
     ...named('RightOvary', 'Fertility_Ovaries'),
@@ -219,6 +235,7 @@ function records(): [type: number, payload: object, row?: number][] {
     [forms.TreatmentTracker, {
       UpdatedTreatments: [{ ...planned('A'), VolumeType: Units, TreatmentText: Product.value, StartDate: day, Dispensed: 'Administered', Confirmed: true }],
     }],
+    [forms.Treatments, { TreatedAnimalResults: [farmers] }],
     [forms.GeneralNotes, { Notes: 'Quiet' }],
     [forms.Mobility, { Score: '2', LF: true, CommentIDs: [from('Mobility_Comments').ID], CommentNote: 'slow' }],
     [forms.InternationalMobility, { Score: '2', CommentIDs: [from('Mobility_Comments').ID] }],

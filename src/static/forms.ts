@@ -40,6 +40,9 @@ export const scoringForms: ReadonlySet<number> = new Set([
   DataEntryFormTypes.BackFat,
 ])
 
+/** What farmers give has reports of its own: those of the vets leave it out. */
+export const farmersForms: ReadonlySet<number> = new Set([DataEntryFormTypes.Treatments, DataEntryFormTypes.UdderFarm])
+
 /** The name of each form, at the place of its number. */
 export const DataEntryFormTypeNames = [
   'General Notes',

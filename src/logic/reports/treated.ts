@@ -9,7 +9,7 @@ import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { applicationsOfTracker } from '@/models/treatments/scheduled'
 import { applicationsOf, untreated, type Application, type StoredProtocolStep, type Treating } from '@/models/treatments/treating'
-import { DataEntryFormTypes } from '@/static/forms'
+import { DataEntryFormTypes, farmersForms } from '@/static/forms'
 import { treatingRecords } from '../entries/findings'
 import { doseKey, dosesWithoutBatch } from '../notes/batches'
 
@@ -45,7 +45,7 @@ function batched({ DataEntries, Note }: Task): (one: Application) => Application
 
 export function treatedIn(task: Task): Treated[] {
   const withBatch = batched(task)
-  return treatingRecords(task).map((record) => {
+  return treatingRecords(task).filter(({ DataEntryType }) => !farmersForms.has(DataEntryType)).map((record) => {
     const treated = { ...record, applications: applicationsOf(record) }
     return withDoses(treated, treated.applications.map(withBatch), ({ BatchNo, Expiration }) => ({ BN: BatchNo, Exp: Expiration }))
   })

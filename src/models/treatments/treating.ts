@@ -41,6 +41,8 @@ export interface StoredProtocolStep extends Named {
 }
 
 export type StoredLine = Readonly<Partial<Omit<DT_Treatment, 'CourseSteps'>>> & {
+  /** Of a farmer's treatment: its own ID. */
+  TID?: string
   CourseSteps?: readonly Partial<DT_CourseStep>[]
   /** The first application. */
   StartDate: WallTime

@@ -1,9 +1,11 @@
 import { beforeAll, expect, test, vi } from 'vitest'
+import { emptyGuid } from '@/core/ids'
 import { _setRes, res, textsOf, type Texts } from '@/core/texts'
 import { staticData } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { aboutOpenTask } from '@/logic/documents/about'
 import { monthsOf } from '@/logic/reports/months'
+import { farmTreatmentsReport } from '@/logic/reports/farmTreatments'
 import { documentOf, partsOf, placeOf, type ReportTable } from '@/logic/reports/report'
 import { animalsLookup, type Animal } from '@/models/clients/animals'
 import { newNote, newProduct } from '@/models/notes/note'
@@ -14,6 +16,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
 import { arrange, cellText } from '@/ui/tableRows'
 import { diagnosisTreatments } from '../entries/diagnosisTreatments/diagnosisTreatments'
+import '../entries/farmTreatments/farmTreatments'
 
 const { DiagnosisTreatments, SyndromicSurveillance, TreatmentTracker } = DataEntryFormTypes
 const treatmentReport = diagnosisTreatments.report!
@@ -115,6 +118,55 @@ test('the report says what ailed each animal and what it was given, dose by dose
     ClinicalNotes: ['Management ID|Animal ID|Temperature', '10|UK 10|39.5 °C'],
     Calendar: [],
   })
+})
+
+test('what farmers give has a report of its own, with the periods of each medicine, also of those that were typed', async () => {
+  const cow = { UID: 'C7', ID: 'UK 7', ManagementID: '7', TreatmentDate: '2027-05-10T08:30', Administer: 'Ana', Unit: 'ml', UnitId: null }
+  const tube = {
+    ...cow,
+    TreatmentID: 'CLOX',
+    TreatmentName: 'Cloxacillin',
+    WithdrawalMeat: '7',
+    WithdrawalMilk: '72',
+    BatchNo: 'B1',
+    Expiration: '08/28',
+    Dosage: 5,
+  }
+  const typed = { ...cow, TreatmentID: emptyGuid(), TreatmentName: 'Herbs', WithdrawalMeat: '', WithdrawalMilk: '', Dosage: 2.5 }
+  const mastitis = { Reason: 'Mastitis', MastitisMode: true, MastitisLF: true, MastitisRH: true, MastitisScore: '2', MastitisMilk: 'Watery' }
+  const course = { Course: true, Course_Every: 12, Course_Every_Duration: '2', Course_For: 3, Course_For_Duration: '2' }
+  const records = [
+    [{ ...tube, ...mastitis, ...course }],
+    [typed, { ...typed, TreatmentName: 'Salve', WithdrawalMeat: 0 }, { ...tube, UID: 'C8', ID: 'UK 8', ManagementID: '8', MastitisMilk: '0' }],
+    [{ ...tube, UID: emptyGuid(), ID: 'Calf', ManagementID: '', Administer: 'Tom' }],
+  ]
+  const task = taskOf(records.map((TreatedAnimalResults) => ({ TreatedAnimalResults })), DataEntryFormTypes.Treatments)
+  const [given, periods] = partsOf(farmTreatmentsReport, (await farmTreatmentsReport.load()).parts, task, res).map(({ tables }) => tables!.flatMap(inWords))
+  expect(given).toEqual([
+    'Treatment|Batch No.|Expiry Date|Start Date|Dosage|Course|Reason',
+    '7 (UK\u00a07)',
+    'Cloxacillin|B1|08/28|10/05/2027 08:30|5ml|Every 12 Hours for 3 Days|Mastitis - Quarters: FL,BR - Score: 2 milk and udder affected - Milk Signs: Watery',
+    'Herbs|||10/05/2027 08:30|2.5ml||',
+    'Salve|||10/05/2027 08:30|2.5ml||',
+    '8 (UK\u00a08)',
+    'Cloxacillin|B1|08/28|10/05/2027 08:30|5ml||',
+    'Calf',
+    'Cloxacillin|B1|08/28|10/05/2027 08:30|5ml||',
+  ])
+  expect(periods).toEqual([
+    'Person Administering|Meat Withdrawal (Days)|Milk Withdrawal (Hours)',
+    'Cloxacillin',
+    'Ana|7|72',
+    'Tom|7|72',
+    'Herbs',
+    'Ana|Unknown|Unknown',
+    'Salve',
+    'Ana|0|Unknown',
+  ])
+  expect(farmTreatmentsReport.count!(task), 'animals, record by record').toBe(4)
+
+  const both = Object.assign(new Task(), { DataEntries: [...task.DataEntries, ...taskOf([{ Notes: 'Quiet', ID: 'UK 9' }]).DataEntries] })
+  expect([read(task), read(both)], 'the vets’ report').toEqual([{}, { Diagnoses: ['Animal ID|Notes', 'None (1)', 'UK 9|Quiet'] }])
 })
 
 test('each animal of a disease case has its share of what was delivered, with the periods of the product', () => {

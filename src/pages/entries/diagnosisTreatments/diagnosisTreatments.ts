@@ -11,7 +11,7 @@ import { followEntries } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { rememberBatches } from '@/models/treatments/batches'
 import { treatingOfDiagnosis } from '@/models/treatments/treating'
-import { DataEntryFormTypes } from '@/static/forms'
+import { DataEntryFormTypes, farmersForms } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
 import { registerAnimalForm } from '../animalForm'
@@ -69,7 +69,10 @@ export const diagnosisTreatments = registerAnimalForm<DiagnosisTreatment>({
     // A visit that only deals with what was planned before has a calendar too.
     rows: (task) => {
       const cases = new Set(givenToCases(task).map(({ entry }) => entry))
-      return task.DataEntries.filter((entry) => entry.DataEntryType === DataEntryFormTypes.TreatmentTracker || treatingOf(entry).length || cases.has(entry.ID))
+      return task.DataEntries.filter((entry) =>
+        !farmersForms.has(entry.DataEntryType)
+        && (entry.DataEntryType === DataEntryFormTypes.TreatmentTracker || treatingOf(entry).length || cases.has(entry.ID))
+      )
     },
     load: () => import('@/logic/reports/treatments'),
   }),
