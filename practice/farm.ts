@@ -1,11 +1,12 @@
 import { readDate, utcText } from '@/core/dates'
 import type { Edits } from '@/core/edits'
-import { upper } from '@/core/ids'
-import type { FarmRecord, FeedStorePayload, MedicineCupboardPayload, MedicineRecord } from '@/data/contract/farm'
-import { farmLists, getID, leftFor, withQuantities, type FarmList } from '@/data/farmLists'
+import { sameId, upper } from '@/core/ids'
+import type { FarmRecord, FeedStorePayload, MedicineCupboardPayload, Move, StockRecord } from '@/data/contract/farm'
+import { farmLists, getID, leftFor, purchaseIDOf, withQuantities, type FarmList, type ListInUse } from '@/data/farmLists'
 import type { User } from './accounts'
 import type { Fields } from './http'
 import { checked, forbid, object, type Office } from './office'
+import { purchasesOfVisits } from './purchases'
 import { farmShape } from './shapes'
 import type { Change, Held, Kinds } from './store'
 import { edited, editsIn } from './uploads'
@@ -24,11 +25,14 @@ export function farmDownload<List extends keyof Payload>(office: Office, user: U
 }
 
 /** Purchases that the farmer has neither confirmed nor discarded. */
-function waitingPurchases({ store }: Office, user: User): FarmRecord[] {
-  const own = [...store.all('farmRecord')].filter(({ owner }) => owner === user.id).map(({ value }) => value)
+function waitingPurchases(office: Office, user: User): FarmRecord[] {
+  const own = [...office.store.all('farmRecord')].filter(({ owner }) => owner === user.id).map(({ value }) => value)
   const isPurchase = ({ list }: Kinds['farmRecord']): boolean => list === 'Purchases'
-  const seen = new Set(own.filter((value) => !isPurchase(value)).map(({ record }) => upper((record as MedicineRecord).PurchaseID)))
-  return own.filter(isPurchase).map(({ record }) => record).filter((record) => !seen.has(upper((record as MedicineRecord).PurchaseID)))
+  const others = own.filter((value) => !isPurchase(value)).map(({ record }) => record)
+  const seen = new Set(others.flatMap((record) => [purchaseIDOf(record), ...movesOf(record).map(({ ID }) => upper(ID))]))
+  const isSeen = (PurchaseID: string): boolean => seen.has(upper(PurchaseID))
+  const sold = own.filter(isPurchase).map(({ record }) => record).filter((record) => !isSeen(purchaseIDOf(record)))
+  return [...sold, ...purchasesOfVisits(office, user, isSeen)]
 }
 
 /** Takes over what a device has changed: of a stock, what was taken from it or came to it. */
@@ -37,30 +41,76 @@ export async function syncStore(office: Office, user: User, fields: Fields): Pro
     (records as object[]).map((record) => ({ list: list as FarmList, record: checked<FarmRecord>(record as Record<string, unknown>, farmShape) }))
   )
   forbid(sent.every(({ list, record }) => list in farmLists && list !== 'Purchases' && !!getID(record) && (held(office, record)?.owner ?? user.id) === user.id))
-  await office.store.save(() => sent.flatMap(({ list, record }) => {
+  for (const { list, record } of sent) {
     const edits = editsIn(fields, getID(record))
-    const before = held(office, record)
-    // What has left its list stays away: whoever has changed it since didn't know.
-    if (before && hasLeft(before.value.list) && !hasLeft(list)) return []
-    return [
-      {
-        kind: 'farmRecord',
-        id: getID(record),
-        value: { list, record: merged(before, record, edits) },
-        owner: user.id,
-        saves: Object.values(edits),
-      } satisfies Change,
-    ]
-  }))
+    const changes = (): Kinds['farmRecord'][] => (isInUse(list) ? kept(office, user, list, record, edits) : left(office, list, record, edits))
+    await office.store.save(() =>
+      changes().map((value): Change => ({ kind: 'farmRecord', id: getID(value.record), value, owner: user.id, saves: Object.values(edits) }))
+    )
+  }
 }
 
 const held = ({ store }: Office, record: FarmRecord): Held<Kinds['farmRecord']> | undefined => store.get('farmRecord', getID(record))
 
-const hasLeft = (list: FarmList): boolean => Object.values<readonly FarmList[]>(leftFor).some((lists) => lists.includes(list))
+const isInUse = (list: FarmList): list is ListInUse => list in leftFor
+
+const movesOf = (record: FarmRecord): readonly Move[] => (record as Partial<StockRecord>).Moves ?? []
+
+const hasMove = (record: FarmRecord, ID: string): boolean => movesOf(record).some((move) => sameId(move.ID, ID))
+
+const merged = (before: Held<Kinds['farmRecord']> | undefined, sent: FarmRecord, edits: Edits): FarmRecord =>
+  stamped(withQuantities(edited(before && { ...before, value: withQuantities(before.value.record) }, withQuantities(sent), edits)), before?.value.record, sent)
 
 /** Later than every copy that the practice has seen: devices take over nothing else. */
-function merged(before: Held<Kinds['farmRecord']> | undefined, sent: FarmRecord, edits: Edits): FarmRecord {
-  const record = withQuantities(edited(before && { ...before, value: withQuantities(before.value.record) }, withQuantities(sent), edits))
-  const latest = Math.max(Date.now(), ...[before?.value.record, sent].map((copy) => (readDate(copy?.DateModified)?.valueOf() ?? 0) + 1))
+function stamped(record: FarmRecord, ...copies: readonly (FarmRecord | undefined)[]): FarmRecord {
+  const latest = Math.max(Date.now(), ...copies.map((copy) => (readDate(copy?.DateModified)?.valueOf() ?? 0) + 1))
   return { ...record, DateModified: utcText(new Date(latest)) }
+}
+
+// Two phones may each make one record of two, or of a purchase and what was there, while the other one goes on with both. Whoever
+// takes over a record takes over the move that bears its key: by that, nothing counts twice, and no dose is lost.
+
+/** A record that has been changed, and what else changes with it. */
+function kept(office: Office, user: User, list: ListInUse, sent: FarmRecord, edits: Edits): Kinds['farmRecord'][] {
+  const before = held(office, sent)
+  const others = [...office.store.all('farmRecord')].filter(({ value, owner }) =>
+    owner === user.id && value.list === list && !sameId(getID(value.record), getID(sent))
+  )
+  const gone = leftFor[list][0]
+  const heir = others.find(({ value }) => hasMove(value.record, getID(sent)))
+  if (heir) {
+    const moves = editedMoves(sent, edits)
+    const record = Object.keys(moves).length ? merged(heir, sent, moves) : heir.value.record
+    return [{ list, record }, { list: gone, record: before?.value.record ?? sent }]
+  }
+  // Whoever has changed it since didn't know that it was thrown away: it is told again.
+  if (before && !isInUse(before.value.list)) return [before.value]
+  const record = merged(before, sent, edits)
+  const stock = others.map(({ value }) => value.record)
+  const parts = stock.filter((other) => hasMove(record, getID(other)))
+  const rest = stock.filter((other) => !parts.includes(other))
+  return [{ list, record: united(record, parts, rest, edits) }, ...parts.map((part) => ({ list: gone, record: part }))]
+}
+
+const editedMoves = (record: FarmRecord, edits: Edits): Edits =>
+  Object.fromEntries(
+    '' in edits
+      ? movesOf(record).map(({ ID }) => [`Moves.${upper(ID)}`, edits['']!])
+      : Object.entries(edits).filter(([part]) => part.startsWith('Moves.')),
+  )
+
+/** With what others have taken from its parts, and without a purchase that has joined another record first. */
+function united(record: FarmRecord, parts: readonly FarmRecord[], rest: readonly FarmRecord[], edits: Edits): FarmRecord {
+  const more = parts.flatMap(movesOf).filter(({ ID }) => !hasMove(record, ID) && !(`Moves.${upper(ID)}` in edits))
+  const own = movesOf(record).filter(({ ID, start }) => !start || !rest.some((other) => hasMove(other, ID)))
+  return more.length || own.length < movesOf(record).length ? withQuantities({ ...record, Moves: [...own, ...more] } as FarmRecord) : record
+}
+
+/** A record that was thrown away. It stays if that device didn't know of all that has become part of it. */
+function left(office: Office, list: FarmList, sent: FarmRecord, edits: Edits): Kinds['farmRecord'][] {
+  const before = held(office, sent)
+  const isMore = ({ ID, start }: Move): boolean => !!start && !hasMove(withQuantities(sent), ID)
+  if (before && isInUse(before.value.list) && movesOf(before.value.record).some(isMore))
+    return [{ ...before.value, record: stamped(before.value.record, before.value.record, sent) }]
+  return [{ list, record: merged(before, sent, edits) }]
 }

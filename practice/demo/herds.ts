@@ -38,6 +38,10 @@ export function makeHerd(client: ClientRecord, culture: Culture, calendar: Calen
     if (place) { for (const animal of herd) animal.ManagementID &&= String(Number(animal.ManagementID) + 1000 * place) }
     const dams = herd.filter(({ FertilityStats: stats }) => stats)
     if (dams.length) { for (const animal of herd) if (!animal.FertilityStats) animal.DamID = new Chance(animal.ID).pick(dams).AnimalID }
+    if (isDairy(holding.ID)) {
+      for (const [index, cow] of dams.slice(0, 2 * dueDays).entries())
+        cow.Treatments.push(udderTreatment(tellerOf(new Chance(`udder ${cow.ID}`), calendar, culture), index % dueDays))
+    }
     for (const animal of herd.slice(0, holding.Animals))
       animal.Groups = lists.filter(({ holds }) => holds(animal, calendar)).map(({ name }) => groupID(client, name).toLowerCase())
     for (const animal of herd.slice(0, holding.Animals)) animal.TrackedTreatments = plannedTreatments(animal, calendar, culture)
@@ -143,14 +147,16 @@ const rule = (ID: string, Value: string, Type: string, comparison: string, value
   secondaryValue,
 })
 
+const tellerOf = (chance: Chance, calendar: Calendar, culture: Culture): Teller => ({
+  chance,
+  ago: (...when) => calendar.ago(...when),
+  say: (english) => say(english, culture),
+  product: (substance) => productName(substance, culture),
+})
+
 function makeAnimal(holding: HoldingRecord, index: number, culture: Culture, calendar: Calendar): AnimalRecord {
   const chance = new Chance(`${holding.ID}/${index}`)
-  const teller: Teller = {
-    chance,
-    ago: (...when) => calendar.ago(...when),
-    say: (english) => say(english, culture),
-    product: (substance) => productName(substance, culture),
-  }
+  const teller = tellerOf(chance, calendar, culture)
   const dairy = isDairy(holding.ID)
   // The smallest herd has a cow.
   const newborn = index ? newbornAt(holding.Animals - index) : undefined
@@ -518,6 +524,16 @@ function cowTreatments(teller: Teller, calved: number): AnimalTreatment[] {
   if (chance.is(0.06)) treatments.push(treatment(teller, -chance.whole(1, 9), 'Cloprostenol', 'Heat synchronisation', 1, 'Ovsynch'))
   return treatments
 }
+
+/** Of this week and the next: each has some cows whose udders are due to be treated. */
+const dueDays = 14
+
+/** Nobody has said yet that it was given. */
+const udderTreatment = (teller: Teller, day: number): AnimalTreatment => ({
+  ...treatment(teller, -day, 'Cloxacillin', 'Mastitis, clinical', 3),
+  Confirmed: null,
+  Source: teller.say('Practice'),
+})
 
 const treatment = (
   { chance, ago, say: word, product }: Teller,

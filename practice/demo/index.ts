@@ -65,10 +65,23 @@ export interface NoteSettings {
 
 const levels: number[] = [solutions.OperatorDeliveryNote, solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote]
 
+/** Forms that farmers don't have. */
+const vetsOnly: number[] = [
+  solutions.VetTech,
+  solutions.ExDxTxPx,
+  solutions.CalfHealth,
+  solutions.BackFat,
+  solutions.DiagnosisTreatments,
+  solutions.StandingIndex,
+  solutions.SyndromicSurveillance,
+  solutions.SyndromicSurveillanceTreatments,
+  solutions.TreatmentTracker,
+]
+
 /**
  * The second vet charges the practice's own products and scores mobility from 1 to 5, everybody else charges standard ones and scores as
  * the practice does. The first vet records lesions on the zones of the claws, everybody else trims in sessions, and scores comfort on
- * the longer scale. The second vet goes through suckler herds task by task, and charges for disease cases.
+ * the longer scale. The second vet goes through suckler herds task by task, and charges for disease cases. Farmers have fewer forms.
  */
 function modulesOf(userID: string, { level, casesOnly }: Pick<NoteSettings, 'level' | 'casesOnly'>): number[] {
   const {
@@ -83,6 +96,7 @@ function modulesOf(userID: string, { level, casesOnly }: Pick<NoteSettings, 'lev
   const usual = Object.values(solutions).filter((module) => ![...levels, FrenchDeliveryNotes, InternationalMobility, NewBeefFertility].includes(module))
   const without = (...left: number[]): number[] => usual.filter((module) => !left.includes(module))
   if (userID === firstVet) return without(FarmDynamic, InternationalComfortHygiene)
+  if (!vets.some(({ UserID }) => UserID === userID)) return without(...vetsOnly)
   if (userID !== secondVet) return usual
   const own = [...without(SyndromicSurveillanceTreatments), InternationalMobility, NewBeefFertility]
   return casesOnly ? own.filter((module) => module !== NewDeliveryNotes) : [...own, levels[level - 1]!]

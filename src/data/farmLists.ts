@@ -41,6 +41,9 @@ export type ListInUse = keyof typeof leftFor
 /** The key of a record in a farm's stores. */
 export const getID = ({ Tamsel, ID }: Pick<FarmRecord, 'Tamsel' | 'ID'>): string => upper(Tamsel || ID)
 
+/** By which the practice and all phones know a purchase again. Some have no other ID than their key. */
+export const purchaseIDOf = (record: FarmRecord & { PurchaseID?: string }): string => upper(record.PurchaseID || getID(record))
+
 /** A record whose quantities say what its moves say. Older devices tell none: then the quantity is one, under the record's own key. */
 export function withQuantities<T extends FarmRecord>(record: T): T {
   const stock = record as unknown as Partial<StockRecord>

@@ -1,7 +1,6 @@
 import { readDate } from '@/core/dates'
-import { upper } from '@/core/ids'
-import type { FarmRecord, MedicineRecord } from '../contract/farm'
-import { farmLists, getID, leftFor, withQuantities, type FarmList, type ListInUse } from '../farmLists'
+import type { FarmRecord } from '../contract/farm'
+import { farmLists, getID, leftFor, purchaseIDOf, withQuantities, type FarmList, type ListInUse } from '../farmLists'
 import { itemsOf } from './cut'
 import type { TaskDatabase } from './jobs'
 import { mergeRows } from './merge'
@@ -42,8 +41,9 @@ const decoder = new TextDecoder()
 const recordsIn = (list: ArrayBuffer | undefined): FarmRecord[] =>
   list ? [...itemsOf(new Uint8Array(list))].map((item) => JSON.parse(decoder.decode(item)) as FarmRecord) : []
 
+/** What was taken from it here goes up first. The practice knows which record it has become part of, and tells again that it has left. */
 const remove = (database: TaskDatabase, list: FarmList, key: string): void =>
-  void database.run(`DELETE FROM ${farmLists[list].name} WHERE UPPER(ID) = ?`, [key])
+  void database.run(`DELETE FROM ${farmLists[list].name} WHERE UPPER(ID) = ? AND COALESCE(Dirty, '') <> 'true'`, [key])
 
 const known = (['Medicines', 'DeletedMedicines', 'DisposedMedicines'] as const)
   .map((list) => `SELECT UPPER(Data ->> 'PurchaseID') FROM ${farmLists[list].name} WHERE Data ->> 'PurchaseID' <> ''`)
@@ -52,9 +52,12 @@ const known = (['Medicines', 'DeletedMedicines', 'DisposedMedicines'] as const)
 /** All that wait for the farmer, without those that were confirmed or discarded here. */
 function* takePurchases(database: TaskDatabase, owner: string, came: ArrayBuffer, blank: FarmRecord): Generator<void, void> {
   database.run('DELETE FROM Purchases WHERE TaskManagerID = ?', [owner])
-  yield* mergeRows(database, farmLists.Purchases, came, blank, { owner, keyOf: purchaseKey, settle: withQuantities })
+  yield* mergeRows(database, farmLists.Purchases, came, blank, { owner, keyOf: getID, settle: named })
   database.run(`DELETE FROM Purchases WHERE UPPER(Data ->> 'PurchaseID') IN (${known})`, [])
 }
 
-/** The practice may give a purchase no other ID. */
-const purchaseKey = (purchase: FarmRecord): string => getID(purchase) || upper((purchase as MedicineRecord).PurchaseID)
+/** The practice may give a purchase one ID alone. */
+function named(purchase: FarmRecord & { PurchaseID?: string }): FarmRecord {
+  const PurchaseID = purchaseIDOf(purchase)
+  return withQuantities({ ...purchase, ID: purchase.ID || PurchaseID, PurchaseID })
+}

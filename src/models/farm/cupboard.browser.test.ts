@@ -63,6 +63,12 @@ test('what was thrown away here stays away until the practice has heard of it, a
   expect(stock()).toEqual(['3 of 3'])
   await receive({ DisposedMedicines: [record({ ID: 'N', Name: 'Def', Quantity: 3 })] })
   expect(stock()).toEqual([])
+  // What was taken from it here has to reach the practice first, which may have made it part of another one.
+  await receive({ Medicines: [record({ ID: 'o', Name: 'Ghi', Quantity: 3 })] })
+  const [before] = medicines.records.value
+  await cupboard.save(before!, 2, before)
+  await receive({ DeletedMedicines: [record({ ID: 'o', Name: 'Ghi', Quantity: 3 })] })
+  expect(stock()).toEqual(['2 of 3'])
 })
 
 test('the same batch is one record after a question, and a typed number changes what is left, not what there was', async () => {

@@ -2,7 +2,7 @@ import type { Edits } from '@/core/edits'
 import { session } from '@/core/session'
 import type { TextKey } from '@/core/texts'
 import type { FarmRecord, FeedStorePayload, MedicineCupboardPayload } from '@/data/contract/farm'
-import { registerIncoming, registerLoader, registerOutgoing, fetchKind, type Incoming } from '@/data/exchange'
+import { download, registerIncoming, registerLoader, registerOutgoing, fetchKind, type Incoming } from '@/data/exchange'
 import { farmLists, type FarmList } from '@/data/farmLists'
 import { editsAccepted } from '@/data/fields'
 import type { Owned, Queue } from '@/data/outbox'
@@ -79,6 +79,10 @@ export function exchangeStore<Received extends Payload>({ lists, blanks, load, p
       const [row] = await read<{ count: number }>(`SELECT count(*) AS count FROM (${changed}) WHERE TaskManagerID = ?`, [session.currentUser])
       return row?.count ?? 0
     },
-    finished: () => settings.stamp(send.date),
+    // What the practice has made of it comes back.
+    async finished() {
+      await settings.stamp(send.date)
+      await download(incoming)
+    },
   })
 }

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { MedicineRecord } from '@/data/contract/farm'
 import { withQuantities } from '@/data/farmLists'
 import { Medicine } from './medicine'
-import { batchesOf, withDose } from './stock'
+import { batchesOf, withDose, withMovesOf } from './stock'
 
 const bottle = (ID: string, quantity: number | string, fields: Partial<MedicineRecord> = {}): MedicineRecord => {
   const record = { ...new Medicine({ ID, Name: 'Abc', BatchNo: 'B1', Unit: 'ml', ...fields }), Quantity: quantity, StartQuantity: quantity, Moves: undefined }
@@ -21,6 +21,9 @@ test('a dose empties the oldest purchase first, and a correction or a deletion g
   expect(left(withDose(given, 0, 'T0'))).toEqual([4, 2])
   // What was given was given.
   expect(left(withDose(given, 5, 'T7'))).toEqual([0, -3])
+  // One dose has emptied the first purchase and begun the second: both of its parts stay when these become one.
+  const [early, late] = given.records
+  expect(withMovesOf(late!, early!).Quantity).toBe(2)
 })
 
 test('only what is the same in every respect is one batch', () => {

@@ -1,6 +1,7 @@
 import { groupBy, rounded } from '@/core/values'
 import { getID, withQuantities } from '@/data/farmLists'
 import type { MedicineRecord, Move, StockRecord } from '@/data/contract/farm'
+import { unitOf } from './medicine'
 
 export { getID }
 export type { Move }
@@ -19,7 +20,7 @@ export interface Batch<T extends StockRecord = StockRecord> {
 type Bought = Partial<Pick<MedicineRecord, 'TransactionDate' | 'Expiration'>>
 
 const sameBatch = (record: StockRecord & Bought): string =>
-  JSON.stringify([record.Name, record.BatchNo, record.Expiration, record.UnitId || record.Unit].map((text) => String(text ?? '').trim().toLowerCase()))
+  JSON.stringify([record.Name, record.BatchNo, record.Expiration, unitOf(record)].map((text) => String(text ?? '').trim().toLowerCase()))
 
 /** Who doesn't know when it was bought keeps it until the last. */
 const boughtOn = ({ TransactionDate }: Bought): number => Date.parse(TransactionDate ?? '') || Infinity
@@ -53,5 +54,9 @@ export const withMove = <T extends StockRecord>(record: T, move: Move): T =>
 export const withoutMove = <T extends StockRecord>(record: T, ID: string): T =>
   record.Moves.some((move) => move.ID === ID) ? withQuantities({ ...record, Moves: record.Moves.filter((move) => move.ID !== ID) }) : record
 
-/** A record that takes over all that has happened to another one. */
-export const withMovesOf = <T extends StockRecord>(record: T, other: StockRecord): T => other.Moves.reduce(withMove, record)
+/** A record that takes over all that has happened to another one. A dose may have emptied both. */
+export const withMovesOf = <T extends StockRecord>(record: T, other: StockRecord): T =>
+  other.Moves.reduce((all, move) => {
+    const own = move.start ? undefined : all.Moves.find(({ ID }) => ID === move.ID)
+    return withMove(all, own ? { ...move, by: rounded(own.by + move.by) } : move)
+  }, record)

@@ -345,6 +345,10 @@ function groupOf(key: string, lines: readonly DN_Product[], texts: Texts): Group
   }
 }
 
+/** What the vet hasn't used up: it has a label, and becomes a purchase of the farmer's. */
+export const leftAtFarm = ({ delivered, quantities }: Pick<Group, 'delivered' | 'quantities'>): number =>
+  Math.max(0, rounded(delivered - (quantities.Administered ?? 0)))
+
 /** The line that holds an application: its batch and name are what the client is charged for. */
 export const lineOf = (
   { Products }: Pick<Note, 'Products'>,

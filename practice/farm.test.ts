@@ -1,0 +1,99 @@
+import { beforeAll, expect, test } from 'vitest'
+import { changedParts } from '@/core/edits'
+import { newGuid } from '@/core/ids'
+import type { MedicineRecord } from '@/data/contract/farm'
+import type { TaskRecord } from '@/data/contract/tasks'
+import { withQuantities, type FarmList } from '@/data/farmLists'
+import { withDose, withMovesOf } from '@/models/farm/stock'
+import { newProduct } from '@/models/notes/note'
+import { Accounts, type User } from './accounts'
+import { makeDemo } from './demo'
+import { cupboardLists, farmDownload, syncStore } from './farm'
+import type { Office } from './office'
+import { demoLogins } from './settings'
+import { Store } from './store'
+import { syncEnvelope } from './uploads'
+
+let office: Office
+
+beforeAll(async () => {
+  const store = new Store()
+  office = { store, accounts: new Accounts(store, 1), demo: makeDemo(false), dataDir: undefined }
+  await office.demo.fill(store, office.accounts, demoLogins)
+})
+
+const cupboardOf = (of: Office, user: User) => farmDownload(of, user, -Infinity, cupboardLists)
+
+// ---------------------------------------------------------------- two phones
+
+const bottle = (ID: string, Quantity: number | string, StartQuantity = Quantity): MedicineRecord =>
+  withQuantities({ Tamsel: ID, ID, Name: ID, DateModified: '2027-01-01T09:00:00.000Z', Quantity, StartQuantity } as MedicineRecord)
+
+const [one, other, bought] = [bottle('ONE', '7', 50), bottle('OTHER', 3), bottle('BOUGHT', 12)]
+const given = (record: MedicineRecord, dose = 2) => withDose({ ID: '', records: [record], Quantity: 0 }, dose, 'TREATMENT').records[0]!
+
+type Upload = [record: MedicineRecord, before?: MedicineRecord | null, list?: FarmList]
+const gone = (record: MedicineRecord): Upload => [record, null, 'DeletedMedicines']
+
+test.each<[string, Upload[], Record<string, number>]>([
+  ['each gives from the same bottle', [[given(one), one], [withMovesOf(one, bought), one]], { ONE: 17, OTHER: 3 }],
+  ['a purchase joins another bottle on each', [[withMovesOf(one, bought), one], [withMovesOf(other, bought), other]], { ONE: 19, OTHER: 3 }],
+  ['a purchase joins a bottle on one, and is given from on the other', [[withMovesOf(one, bought), one], [given(bought)]], { ONE: 17, OTHER: 3 }],
+  ['the same, the other way round', [[given(bought)], [withMovesOf(one, bought), one]], { ONE: 17, OTHER: 3 }],
+  ['one gives from what has become part of another bottle', [[withMovesOf(one, other), one], gone(other), [given(other), other]], { ONE: 8 }],
+  ['the same, the other way round', [[given(other), other], [withMovesOf(one, other), one], gone(other)], { ONE: 8 }],
+  ['both make one of two', [[withMovesOf(one, other), one], gone(other), [withMovesOf(other, one), other], gone(one)], { ONE: 10 }],
+  ['one gives from what the other has thrown away', [gone(other), [given(other), other]], { ONE: 7 }],
+])('two phones without a signal: %s', async (_, uploads, left) => {
+  const [own, user] = [{ ...office, store: new Store() }, { id: 'FARMER', username: '', fullName: '' }]
+  const send = async ([record, before, list = 'Medicines']: Upload): Promise<void> => {
+    const edits = Object.fromEntries((before ? changedParts(before, record) : ['']).map((part) => [part, newGuid()]))
+    // The answer to the first one is lost.
+    for (let time = 0; time < 2; time++) await syncStore(own, user, { store: { [list]: [record] }, edits: { [record.ID]: edits } })
+  }
+  for (const record of [one, other]) await send([record])
+  for (const upload of uploads) await send(upload)
+  expect(Object.fromEntries(cupboardOf(own, user).Medicines.map(({ ID, Quantity }) => [ID, Quantity]))).toEqual(left)
+})
+
+// ---------------------------------------------------------------- visits
+
+test('what a vet leaves on the farm is one purchase of the farmer’s, however often the visit is corrected, until they have seen it', async () => {
+  const [vet, farmer] = [demoLogins.vet, demoLogins.farmer].map(({ username }) => office.accounts.byName(username)!) as [User, User]
+  const product = office.demo.library('en').Billing!.StandardProducts.find(({ itemName }) => itemName.startsWith('Cloxacillin'))!
+  const line = { Product: { value: product.itemName, data: product.productId }, BatchNo: 'B7', Expiration: '2028-02-03T00:00:00.0000000' }
+  const Units = { ID: product.StandardUnitId, Name: product.physicalUnit }
+  const [used, left] = ['Administered', 'Dispensed'].map((Dispensed) => newProduct({ ...line, Units, Dispensed }))
+  const complete = async (name: string, delivered: number, IsFinalised = true): Promise<void> => {
+    const Products = [{ ...used!, AnimalTreatMap: { cow: { x: { '0': { quantity: 8 } } } } }, left!].map((row) => ({
+      ...row,
+      GroupDeliveredQuantity: delivered,
+    }))
+    const DeliveryNotes = { IsFinalised, Products, Services: [], ClinicalNotes: [] }
+    const task = { ID: 'v', Brisvo: 'v', ClientID: farmer.clientID!, ScheduledStartDate: '2027-01-04T09:00:00.0000000', Complete: true, DataEntries: [] }
+    const Tasks = [{ ...task, DeliveryNotes } as unknown as TaskRecord]
+    await syncEnvelope(office, vet, { taskList: { Tasks }, copies: { v: { name, follows: ['first', 'second'].filter((copy) => copy !== name) } } })
+  }
+  const waiting = () => cupboardOf(office, farmer).Purchases.filter(({ BatchNo }) => BatchNo === 'B7')
+
+  await complete('draft', 68, false)
+  expect(waiting()).toEqual([])
+  for (const [name, delivered] of [['first', 68], ['first', 68], ['second', 58]] as const) {
+    await complete(name, delivered)
+    expect(waiting()).toMatchObject([{
+      Name: product.itemName,
+      Quantity: delivered - 8,
+      Unit: 'tube',
+      UnitId: Units.ID,
+      Expiration: '02/28',
+      ExpHolder: '29/02/2028',
+      UID: product.productId,
+      WithdrawalMeat: product.withdrawalMeat,
+      WithdrawalMilk: product.withdrawalMilk,
+    }])
+  }
+  const [purchase] = waiting()
+  await syncStore(office, farmer, { store: { DeletedMedicines: [{ ...purchase, Tamsel: 'gone' }] } })
+  await complete('third', 88)
+  expect(waiting()).toEqual([])
+})

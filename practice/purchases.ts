@@ -1,0 +1,67 @@
+import { convertMonthYearDate, long, monthYear, readDate, utcText } from '@/core/dates'
+import { sameId } from '@/core/ids'
+import { load } from '@/core/model'
+import type { FarmRecord, MedicineRecord } from '@/data/contract/farm'
+import type { ProductRecord } from '@/data/contract/libraries'
+import type { TaskRecord } from '@/data/contract/tasks'
+import { groupsOf, leftAtFarm, newProduct, type DN_Product, type Group } from '@/models/notes/note'
+import { getProductId } from '@/models/treatments/names'
+import type { User } from './accounts'
+import { idOf } from './demo/texts'
+import { clientsOf, finishedVisits, type Office } from './office'
+import type { Held } from './store'
+
+type Purchase = FarmRecord & Partial<MedicineRecord>
+
+/** What vets have left on the farm, less what the farmer has seen. It is worked out anew each time, so that a corrected visit corrects it. */
+export function purchasesOfVisits(office: Office, user: User, isSeen: (PurchaseID: string) => boolean): Purchase[] {
+  const visits = user.clientID ? clientsOf(office, user).flatMap((client) => finishedVisits(office, client)) : []
+  return visits.flatMap((visit) => {
+    const left = groupsIn(visit.value).filter((group) => leftAtFarm(group) > 0)
+    // Another line may have come first when the farmer saw it.
+    return left.filter(({ lines }) => !lines.some((line) => isSeen(nameOf(visit.value, line)))).map((group) => purchaseOf(office, visit, group))
+  })
+}
+
+/** Of a note that charges nothing, nothing was left. */
+const groupsIn = ({ DeliveryNotes }: TaskRecord): Group[] =>
+  DeliveryNotes?.IsFinalised ? groupsOf({ Products: DeliveryNotes.Products.map((line) => load(newProduct(), line)) }) : []
+
+/** The same whenever the visit comes, and whatever was corrected. */
+const nameOf = ({ Brisvo }: TaskRecord, { ID }: DN_Product): string => idOf(`purchase ${Brisvo} ${ID}`.toUpperCase())
+
+function purchaseOf(office: Office, { value: visit, changed }: Held<TaskRecord>, group: Group): Purchase {
+  const [first] = group.lines as [DN_Product]
+  const product = productOf(office, first)
+  const PurchaseID = nameOf(visit, first)
+  const Expiration = monthYear(group.expiry)
+  return {
+    Tamsel: '',
+    ID: PurchaseID,
+    PurchaseID,
+    Name: group.name,
+    BatchNo: group.batch,
+    Expiration,
+    ExpHolder: long(convertMonthYearDate(Expiration)) ?? '',
+    Quantity: leftAtFarm(group),
+    StartQuantity: leftAtFarm(group),
+    Unit: group.unit,
+    UnitId: first.Units?.ID || null,
+    ...(product && {
+      UID: product.productId,
+      IsStdProduct: true,
+      Withdrawal: product.withdrawal,
+      WithdrawalMeat: product.withdrawalMeat,
+      WithdrawalMilk: product.withdrawalMilk,
+    }),
+    TransactionDate: utcText(readDate(visit.ActualFinishDate || visit.ScheduledStartDate) ?? undefined),
+    DateModified: utcText(new Date(changed)),
+  }
+}
+
+/** Also for one of the practice's own. */
+function productOf({ demo }: Office, { Product, PracticeProduct }: DN_Product): ProductRecord | undefined {
+  const { StandardProducts = [], PracticeProducts = [] } = demo.library('en').Billing ?? {}
+  const own = PracticeProducts.find(({ productId }) => sameId(productId, getProductId(PracticeProduct)))
+  return StandardProducts.find(({ productId }) => sameId(productId, own?.StdProductID ?? getProductId(Product)))
+}
