@@ -5,8 +5,10 @@ import { res } from '@/core/texts'
 import type { AlertModel } from '@/models/alerts/AlertModel'
 import { addAlertChanges, changeAlert } from '@/models/alerts/store'
 import { _getClient } from '@/models/clients/store'
+import { reportType } from '@/static/reports'
 import type { About } from '../documents/about'
-import type { DocumentKind } from '../documents/kinds'
+import { email, keepAddresses, openEmailModal, recipients } from '../documents/email'
+import { branchSubject, type DocumentKind } from '../documents/kinds'
 
 /** What a document about an item of the inbox is about: its client, whatever visit is open. */
 export async function aboutAlert(alert: AlertModel, ref = alert.ID): Promise<About> {
@@ -35,3 +37,41 @@ export const completed = ({ ImageLocation }: AlertModel) => ({
   CompletedDate: utcText(),
   CompletedImageLocation: ImageLocation,
 })
+
+/** A letter to the client about a document of the practice's, which goes along. */
+const coverLetter = (alert: AlertModel): DocumentKind => ({
+  type: reportType.AlertDocument,
+  name: 'AlertDocument',
+  subject: branchSubject,
+  orientation: 'p',
+  unpublished: true,
+  original: 'always',
+  sections: ({ texts, notes }) => [{ kind: 'text', text: [notes, texts.ThisReportWasSentToYouFromBrisvo].filter(Boolean).join('\n\n') }],
+  queued: reportsAlert(alert),
+})
+
+export async function sendAlertDocument(alert: AlertModel): Promise<void> {
+  openEmailModal(coverLetter(alert), {
+    about: await aboutAlert(alert),
+    title: 'WriteReport',
+    message: 'TheNoteYouEnterHereWillAlsoFormACoverLetterWhenTheEmailIsSentItWillIncludeThisLetterAsTheFirstPageOfTheReport',
+  })
+}
+
+/** Has the practice send a signed prescription: with that, it is done. False when an address has to be corrected first. */
+export async function sendPrescription(alert: AlertModel): Promise<boolean> {
+  email.tries++
+  const addresses = recipients()
+  if (addresses === null) return false
+  await keepAddresses(await aboutAlert(alert))
+  await changeAlert(alert, {
+    PrescriptionSubject: email.subject,
+    PrescriptionBody: email.notes,
+    EmailPrescriptionAddresses: addresses,
+    EmailPrescription: true,
+    PublishPrescription: true,
+    IsReported: true,
+    ...completed(alert),
+  })
+  return true
+}

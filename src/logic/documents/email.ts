@@ -43,6 +43,8 @@ export interface EmailDialog {
   /** These can go in the same e-mail. */
   others?: readonly DocumentKind[]
   title?: TextKey
+  /** Above the fields: what becomes of what is written. */
+  message?: TextKey
   /** Told when the user has written something. */
   written?: (notes: string) => void
 }
@@ -53,7 +55,7 @@ export const documentDialog = shallowRef<(EmailDialog & { for: 'email' | 'export
 let filledFor = ''
 
 /** Addresses and texts for a document. What the user typed for the same one stays, unless the client's address or the texts have changed since. */
-export function initEmailClient(kind: DocumentKind, { client, ref }: About, subject = '', notes = ''): void {
+export function initEmailClient(kind: Pick<DocumentKind, 'type' | 'recipient' | 'original'>, { client, ref }: About, subject = '', notes = ''): void {
   const addresses = kind.recipient ? ['', ''] : [client?.Email ?? '', viewModel.OfficeEmails]
   const about = JSON.stringify([kind.type, kind.recipient, client?.ID, ref, addresses, subject, notes])
   email.tries = 0
@@ -200,7 +202,7 @@ async function send(kinds: readonly DocumentKind[], { about, emails, subject, no
 const oneOrAll = (texts: string[]): string | string[] => (texts.length === 1 ? texts[0]! : texts)
 
 /** The next document goes to the same addresses. */
-async function keepAddresses({ client }: About): Promise<void> {
+export async function keepAddresses({ client }: About): Promise<void> {
   const [own, office] = [email.client, email.office].map(({ address }) => address.trim()) as [string, string]
   if (client && own !== client.Email && validateEmails([own])) await saveClient(client, { Email: own })
   if (office === viewModel.OfficeEmails || validateEmails([office]) === null) return

@@ -9,7 +9,10 @@ export interface AlertContent {
   others?: readonly Step[]
 }
 
-/** What shows of an item between its facts and its steps, by its kind. Each gets the item as `alert`. */
+/**
+ * What shows of an item between its facts and its steps, by its kind. Each gets the item as `alert`, and may ask for its client
+ * by `attach`.
+ */
 export const alertContents: Readonly<Record<AlertKind['flag'], Component<{ alert: AlertModel }>>> = {
   IsAlert: defineAsyncComponent(() => import('./contents/HerdAlert.vue')),
   IsLabResult: defineAsyncComponent(() => import('./contents/LabResult.vue')),
