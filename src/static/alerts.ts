@@ -68,6 +68,7 @@ export function getAlertCatsTypes(): AlertChoices {
       [alertDuration.Last30, 'Last30Days'],
       [alertDuration.ThisMonth, 'ThisMonth'],
       [alertDuration.LastMonth, 'LastMonth'],
+      [alertDuration.Last12Months, 'Last12Months'],
     ),
   }
 }

@@ -1,11 +1,16 @@
 import { computed, reactive, shallowRef, watch } from 'vue'
+import { ask, toast } from '@/core/dialogs'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { sameId } from '@/core/ids'
-import { session } from '@/core/session'
+import { packageType, session } from '@/core/session'
 import { format, res } from '@/core/texts'
 import { alertsBetween, alertsChanged, type AlertLine } from '@/data/alerts'
+import { download } from '@/data/exchange'
+import { drain } from '@/data/outbox'
 import { descriptionOf, titleOf } from '@/models/alerts/AlertModel'
+import { alertQueue, alertsDownload } from '@/models/alerts/exchange'
 import { changeAlerts, findAlerts } from '@/models/alerts/store'
+import { treatmentQueue } from '@/models/queues'
 import { viewModel } from '@/models/user/TaskManager'
 import { alertKinds } from '@/static/alertKinds'
 import { AlertCats } from '@/static/alerts'
@@ -108,10 +113,28 @@ export function setAlertType(word: string): void {
   Object.assign(inbox, { category: AlertCats.All, text: '', selected: [] })
 }
 
+/** Asked before an item leaves this user's inbox. */
+export const rejection = (): string =>
+  `${res.AreYouSureYouWantToRejectThisItemItWillNoLongerBeAvailableToYouVia} ${packageType()}, ${res.ButWillRemainAvailableToOtherUsers}`
+
 /** Does the same to all that are ticked. */
 export async function changeSelected(changes: Parameters<typeof changeAlerts>[1]): Promise<void> {
   await changeAlerts(await findAlerts(inbox.selected), changes)
   inbox.selected = []
+}
+
+export async function rejectSelected(): Promise<void> {
+  if (await ask(rejection(), res.Reject, res.Cancel)) await changeSelected({ IsArchive: true })
+}
+
+/** Sends what was done here and fetches what is new, and says how much went. */
+export async function syncAlertsNow(): Promise<void> {
+  const queues = [treatmentQueue, alertQueue]
+  const count = async (): Promise<number> => (await Promise.all(queues.map((queue) => queue.count?.() ?? 0))).reduce((sum, one) => sum + one, 0)
+  const waiting = await count()
+  for (const queue of queues) if ((await drain<never>(queue as never, true)).stopped) return
+  if (!(await download(alertsDownload, true))) return
+  toast.success(waiting ? format(res.FORMATO0FORMATCOfFORMATO1FORMATCAlertsSynced, waiting - (await count()), waiting) : res.NoAlertsToSync)
 }
 
 /** Opens the inbox with the kind that a tile or an address names. A look into it closes no visit. */

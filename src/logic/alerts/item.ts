@@ -4,7 +4,7 @@ import { ask, toast } from '@/core/dialogs'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { sameId, upper } from '@/core/ids'
 import { appRouting, type RouteContext } from '@/core/routing'
-import { packageType, session } from '@/core/session'
+import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { alertsChanged } from '@/data/alerts'
 import { titleOf, type AlertModel } from '@/models/alerts/AlertModel'
@@ -12,7 +12,7 @@ import { changeAlert, findAlert, markRead } from '@/models/alerts/store'
 import { addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { completed } from './documents'
-import { filteredAlerts } from './inbox'
+import { rejection } from './inbox'
 
 /** The item on screen, wherever it shows: beside the inbox, on a page of its own, or over a client's summary. */
 export const currentAlert = shallowRef<AlertModel | null>(null)
@@ -38,9 +38,8 @@ async function refresh(): Promise<void> {
   }
 }
 
-/** The item after this one in the list, and after the last one the first; null when there is no other. */
-export function neighbourOf(alert: AlertModel, by: 1 | -1): string | null {
-  const list = filteredAlerts.value
+/** The item some places on in a list, which begins anew after its last one; null when there is no other. */
+export function neighbourOf(list: readonly { ID: string }[], alert: AlertModel, by: 1 | -1): string | null {
   const place = list.findIndex(({ ID }) => sameId(ID, alert.ID))
   const next = place < 0 ? undefined : list[(place + by + list.length) % list.length]
   return next && !sameId(next.ID, alert.ID) ? next.ID : null
@@ -59,8 +58,7 @@ export async function CompleteAlert(alert: AlertModel): Promise<boolean> {
 
 /** Takes it out of this user's inbox. */
 export async function AddToArchive(alert: AlertModel): Promise<boolean> {
-  const question = `${res.AreYouSureYouWantToRejectThisItemItWillNoLongerBeAvailableToYouVia} ${packageType()}, ${res.ButWillRemainAvailableToOtherUsers}`
-  if (!(await ask(question, res.Reject, res.Cancel))) return false
+  if (!(await ask(rejection(), res.Reject, res.Cancel))) return false
   await changeAlert(alert, { IsArchive: true })
   return true
 }
