@@ -6,11 +6,14 @@ import { userType } from '@/data/contract/login'
 import type { TaskRecord } from '@/data/contract/tasks'
 import { loadUserData } from '@/data/exchange'
 import { openStore } from '@/data/opening'
-import { write } from '@/data/store'
+import { inBatch, write } from '@/data/store'
 import { _getPermissions } from '@/data/user/permissions'
 import { settings, SettingsModel, useSettings } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
+import { medicineQueue } from '@/models/farm/cupboard'
+import { Medicine } from '@/models/farm/medicine'
+import { filing } from '@/models/farm/shelf'
 import { viewModel } from '@/models/user/TaskManager'
 import { cloudActions } from './cloud'
 import '@/models/tasks/completion'
@@ -66,6 +69,10 @@ test('sending completes the events that hold records, and no others', async () =
   expect(await isComplete(events)).toEqual([true, false, false])
   await sendEvents()
   expect([sent.length, toasts.at(-1)]).toEqual([1, 'AlreadySynchronised'])
+  // The farm's stores go along.
+  await inBatch('', (batch) => void batch.add(filing('Medicines', new Medicine({ ID: 'M', Name: 'Abc' }))))
+  await sendEvents()
+  expect([await medicineQueue.count!(), toasts.at(-1)]).toEqual([0, 'SynchroniseEvents: Done'])
 })
 
 test.each([

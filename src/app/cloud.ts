@@ -41,7 +41,11 @@ const vet: readonly Entry[] = [
 ]
 
 const farm: readonly Entry[] = [
-  { label: 'SynchroniseEvents', date: 'LastSyncDate', operations: ['DeletedTasks', 'AutoSyncTasks', 'SyncAllCompleted'] },
+  {
+    label: 'SynchroniseEvents',
+    date: 'LastSyncDate',
+    operations: ['DeletedTasks', 'AutoSyncTasks', 'SyncAllCompleted', 'SyncMedicineCupboard', 'SyncFeedStore'],
+  },
   { label: 'GetMedicines', date: 'LastGetMedicineCupboardDate', operations: ['GetMedicineCupboard'], shown: () => isOn(solutions.MedicineCupboard) },
   { label: 'GetFeedStore', date: 'LastGetFeedStoreDate', operations: ['GetFeedStore'], shown: () => isOn(solutions.FeedStore) },
   { label: 'GetAnimals', date: 'LastGetAnimalsDate', operations: ['GetTodaysAnimals'] },

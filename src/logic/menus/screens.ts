@@ -20,6 +20,7 @@ import { openGroups } from '@/logic/clients/groups'
 import { openLabTests } from '@/logic/tasks/enterData'
 import { TamselClient } from '@/models/clients/current'
 import { groups } from '@/models/clients/groups'
+import { purchases } from '@/models/farm/cupboard'
 import { viewModel } from '@/models/user/TaskManager'
 import { solutions } from '@/static/modules'
 
@@ -58,7 +59,7 @@ const farm = (): Screen[] => [
   { label: 'Animals', icon: symRoundedPets, hash: '#Animals', count: () => viewModel.TamselAnimals, module: solutions.Animals },
   { label: 'AnimalGroups', icon: symRoundedFence, hash: '', open: openGroups, count: () => groups.value.length, module: solutions.ManagementGroups },
   { label: 'FarmDetails', icon: symRoundedCottage, hash: '#ClientActions' },
-  { label: 'MedicineCupboard', icon: symRoundedMedication, hash: '#Meds', module: solutions.MedicineCupboard },
+  { label: 'MedicineCupboard', icon: symRoundedMedication, hash: '#Meds', count: () => purchases.records.value.length, module: solutions.MedicineCupboard },
   { label: 'LabSubmissions', icon: symRoundedBiotech, hash: '#LabCase', open: () => openLabTests(TamselClient.value), module: solutions.LabTests },
   { label: 'FeedStore', icon: symRoundedGrass, hash: '#Feed', module: solutions.FeedStore },
 ]

@@ -38,7 +38,7 @@ beforeEach(async () => {
   await write(Object.values(farmLists).map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
   await receive({
     Medicines: [record({ ID: 'm', Name: 'Abc', Quantity: '7', StartQuantity: 50 })],
-    Purchases: [record({ ID: 'p', PurchaseID: 'bought', Name: 'abc', Quantity: 12, StartQuantity: 12 })],
+    Purchases: [record({ PurchaseID: 'bought', Name: 'abc', Quantity: 12, StartQuantity: 12 })],
   })
 })
 
@@ -52,6 +52,9 @@ test('a confirmed purchase joins the same batch once, whichever phone does it, a
   const Moves = [{ ID: 'M', by: 7, start: 50 }, { ID: 'BOUGHT', by: 12, start: 12 }, { ID: 'DOSE', by: -2, start: 0 }]
   await receive({ Medicines: [record({ ID: 'm', Name: 'Abc', Moves })], Purchases: [record({ ID: 'p', PurchaseID: 'Bought', Name: 'abc', Quantity: 12 })] })
   expect([stock(), purchases.records.value]).toEqual([['17 of 62'], []])
+  // Its dialog may still be open.
+  await cupboard.confirm(purchase!, purchase!, 12)
+  expect(stock()).toEqual(['17 of 62'])
 })
 
 test('what was thrown away here stays away until the practice has heard of it, and what another phone threw away goes', async () => {

@@ -4,7 +4,7 @@ import { newGuid, upper } from '@/core/ids'
 import { isOn, session } from '@/core/session'
 import { res } from '@/core/texts'
 import type { MedicineCupboardPayload, MedicineRecord } from '@/data/contract/farm'
-import { withQuantities } from '@/data/farmLists'
+import { getID, withQuantities } from '@/data/farmLists'
 import { drain } from '@/data/outbox'
 import { post, postInParts } from '@/data/server'
 import { inBatch } from '@/data/store'
@@ -49,6 +49,8 @@ class MedicineCupboard extends StockStore<MedicineRecord> {
    * Another phone that confirms it too does exactly the same.
    */
   async confirm(purchase: MedicineRecord, typed: MedicineRecord, quantity: number): Promise<void> {
+    // Another phone has confirmed it while the farmer was reading. What came of it stays, with the doses taken since.
+    if (!purchases.find(getID(purchase))) return
     const ID = upper(purchase.PurchaseID || newGuid())
     const record = withQuantities({ ...typed, Tamsel: ID, ID, Moves: [{ ID, by: quantity, start: quantity }] })
     const same = this.sameBatch(record)
@@ -57,7 +59,7 @@ class MedicineCupboard extends StockStore<MedicineRecord> {
 
   /** False when the user wants to keep it. */
   async discard(purchase: MedicineRecord): Promise<boolean> {
-    const isMeant = await ask(res.AreYouSureYouWantToDeleteThis, res.Discard, res.Cancel)
+    const isMeant = await ask(`${purchase.Name}\n${res.AreYouSureYouWantToDeleteThis}`, res.Discard, res.Cancel)
     if (isMeant) await this.takePurchase(purchase)
     return isMeant
   }

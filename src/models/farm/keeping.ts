@@ -1,4 +1,5 @@
 import { ask, choose } from '@/core/dialogs'
+import { changedParts } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { res } from '@/core/texts'
 import type { StockRecord } from '@/data/contract/farm'
@@ -36,8 +37,9 @@ export class StockStore<T extends Kept> {
    * become one, for which an older record asks. False when the user wants to correct something first.
    */
   async save(typed: T, quantity: number, before?: T): Promise<boolean> {
-    const record = before ? withTypedQuantity(typed, quantity - before.Quantity) : this.begun(typed, quantity)
+    const record = before ? withTypedQuantity(typed, quantity, before) : this.begun(typed, quantity)
     const same = this.sameBatch(record)
+    if (!same && before && !changedParts(before, record).length) return true
     if (same && before && !(await ask(this.keeping.question(), res.Merge, res.Cancel))) return false
     const taken: FarmChange<T>[] = before ? [{ before, leavesFor: this.keeping.deleted }] : []
     await this.store(same ? [this.joined(same, record), ...taken] : [{ before, after: record }])
@@ -46,7 +48,8 @@ export class StockStore<T extends Kept> {
 
   /** Takes a record out. False when the user wants to keep it. */
   async remove(record: T): Promise<boolean> {
-    const answer = await choose(res.AreYouSureYouWantToDeleteThis, [res.Delete, res.Cancel, res.Discard])
+    const question = [record.Name, res.AreYouSureYouWantToDeleteThis, '', res.DeleteWhatWasEnteredByMistakeDiscardWhatHasBeenThrownAway]
+    const answer = await choose(question.join('\n'), [res.Delete, res.Cancel, res.Discard])
     if (answer !== 0 && answer !== 2) return false
     await this.store([{ before: record, leavesFor: answer === 0 ? this.keeping.deleted : this.keeping.disposed }])
     return true
@@ -59,14 +62,13 @@ export class StockStore<T extends Kept> {
 
   /** The same thing in stock. Without a batch number nobody knows. */
   sameBatch(record: T): T | undefined {
-    const isSame = (one: string, other: string): boolean => one.trim().toLowerCase() === other.trim().toLowerCase()
     if (!record.BatchNo.trim()) return undefined
     return this.records.find((other) =>
       getID(other) !== getID(record)
       && isSame(other.Name, record.Name)
       && isSame(other.BatchNo, record.BatchNo)
       && (!record.Expiration || other.Expiration === record.Expiration)
-      && (record.UnitId && other.UnitId ? sameId(record.UnitId, other.UnitId) : isSame(record.Unit, other.Unit))
+      && isSameUnit(record, other)
     )
   }
 
@@ -84,5 +86,16 @@ export class StockStore<T extends Kept> {
   }
 }
 
-/** A corrected number says what was found on the shelf, which changes nothing in the quantity with which everything began. */
-const withTypedQuantity = <T extends Kept>(record: T, by: number): T => (by ? withMove(record, { ID: upper(newGuid()), by, start: 0 }) : record)
+const isSame = (one: string, other: string): boolean => one.trim().toLowerCase() === other.trim().toLowerCase()
+
+const isSameUnit = (one: Kept, other: Kept): boolean => (one.UnitId && other.UnitId ? sameId(one.UnitId, other.UnitId) : isSame(one.Unit, other.Unit))
+
+/**
+ * A corrected number says what was found on the shelf, which changes nothing in the quantity with which everything began.
+ * In another unit that one means nothing: it begins anew.
+ */
+function withTypedQuantity<T extends Kept>(record: T, quantity: number, before: T): T {
+  const by = quantity - before.Quantity
+  const start = isSameUnit(record, before) ? 0 : quantity - before.StartQuantity
+  return by || start ? withMove(record, { ID: upper(newGuid()), by, start }) : record
+}

@@ -1,9 +1,11 @@
-import { convertMonthYearDate, dayStart, readDate, startOfToday, utcText, type UtcTime, type WallTime } from '@/core/dates'
-import { emptyGuid } from '@/core/ids'
+import { convertMonthYearDate, dayStart, long, monthYear, readDate, startOfToday, utcText, type UtcTime, type WallTime } from '@/core/dates'
+import { emptyGuid, sameId, upper } from '@/core/ids'
 import { load, Model } from '@/core/model'
 import { branch } from '@/data/branch'
 import type { MedicineRecord, Move } from '@/data/contract/farm'
-import { nameInMemory } from '@/data/libraries/lookups'
+import { nameInMemory, stdProductsJSONUpperMap } from '@/data/libraries/lookups'
+import { getDefaultUnitForProduct, withdrawalOf } from '../treatments/ProductApplication'
+import type { ProductChoice } from '../treatments/names'
 
 /** A medicine in the farm's cupboard, as a dialog edits it. Its quantities follow from its moves. */
 export class Medicine extends Model implements MedicineRecord {
@@ -49,6 +51,23 @@ export class Medicine extends Model implements MedicineRecord {
   constructor(stored?: Partial<MedicineRecord> | null) {
     super()
     load(this, stored)
+  }
+
+  /** A product of the practice's list, with what that says of it, or a name that was typed. What belongs to another product goes. */
+  chooseProduct(choice: ProductChoice | undefined): void {
+    const { value, data } = choice && typeof choice === 'object' ? choice : { value: choice ?? '', data: emptyGuid() }
+    this.Name = value
+    if (sameId(data, this.UID || emptyGuid())) return
+    const product = stdProductsJSONUpperMap.value.get(upper(data))
+    const { meat, milk } = withdrawalOf(product)
+    const unit = product && getDefaultUnitForProduct(product)
+    Object.assign(this, { UID: data, IsStdProduct: !!product, Withdrawal: product?.withdrawal ?? '', WithdrawalMeat: meat, WithdrawalMilk: milk })
+    if (unit) Object.assign(this, { Unit: unit.Name, UnitId: unit.ID })
+  }
+
+  expireAfter(month: WallTime | null): void {
+    this.Expiration = monthYear(month)
+    this.ExpHolder = long(convertMonthYearDate(this.Expiration)) ?? ''
   }
 }
 
