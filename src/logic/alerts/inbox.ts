@@ -1,10 +1,10 @@
-import { computed, reactive, shallowRef, watch } from 'vue'
+import { computed, reactive, shallowRef, watch, type Ref } from 'vue'
 import { ask, toast } from '@/core/dialogs'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { sameId } from '@/core/ids'
 import { packageType, session } from '@/core/session'
 import { format, res } from '@/core/texts'
-import { alertsBetween, alertsChanged, type AlertLine } from '@/data/alerts'
+import { alertsBetween, alertsChanged, alertsOfClient, type AlertLine } from '@/data/alerts'
 import { download } from '@/data/exchange'
 import { drain } from '@/data/outbox'
 import { descriptionOf, titleOf } from '@/models/alerts/AlertModel'
@@ -80,6 +80,13 @@ export function itemOf(line: AlertLine): InboxItem {
     information: [title, more].filter(Boolean).join(': '),
     words: [title, description, line.ClientName, line.HoldingName].join('\n').toLowerCase(),
   }
+}
+
+/** What the user has on a client, for as long as its page is there. */
+export function useClientAlerts(client: string): Readonly<Ref<readonly InboxItem[]>> {
+  const found = shallowRef<readonly AlertLine[]>([])
+  watch(alertsChanged, () => void alertsOfClient(client).then((alerts) => (found.value = alerts)).catch(BrisvoErrorHandler), { immediate: true })
+  return computed(() => found.value.filter(({ IsDeleted, IsArchive }) => !IsDeleted && !IsArchive).map(itemOf))
 }
 
 const items = computed(() => lines.value.filter(({ IsDeleted }) => !IsDeleted).map(itemOf))
