@@ -6,10 +6,12 @@ import type { ClientRecord, ClientsPayload } from '@/data/contract/clients'
 import type { GroupRecord } from '@/data/contract/groups'
 import type { Libraries, Library } from '@/data/contract/libraries'
 import type { ModuleLists, UserDetails } from '@/data/contract/login'
-import type { AbsencesPayload, TaskRecord, TasksPayload } from '@/data/contract/tasks'
+import type { AbsencesPayload, FarmEventRecord, TaskRecord, TasksPayload } from '@/data/contract/tasks'
 import { utcText } from '@/core/dates'
+import { upper } from '@/core/ids'
 import type { TextKey } from '@/core/texts'
 import { groupBy } from '@/core/values'
+import { asClientEvent } from '@/data/farmEvents'
 import { taskKey } from '@/data/taskRow'
 import { entriesIn } from '@/data/worker/recorded'
 import type { User } from './accounts'
@@ -52,14 +54,19 @@ export function clientsFor(office: Office, user: User, since: number): ClientsPa
   const { store } = office
   const visits = visitsByClient(office)
   const visitsTo = ({ value }: Held<ClientRecord>): readonly Held<TaskRecord>[] => visits.get(value.ID.toUpperCase()) ?? []
+  const events = groupBy(store.all('farmEvent'), ({ value }) => upper(value.ClientID))
+  const eventsOf = ({ value }: Held<ClientRecord>): readonly Held<FarmEventRecord>[] => events.get(upper(value.ID)) ?? []
   const held = user.clientID ? [store.get('client', user.clientID)] : [...store.all('client')]
-  const recent = held.filter((client) => client && (client.changed > since || visitsTo(client).some(({ changed }) => changed > since))) as Held<ClientRecord>[]
+  const recent = held.filter((client) => client && [client, ...visitsTo(client), ...eventsOf(client)].some(({ changed }) => changed > since)) as Held<
+    ClientRecord
+  >[]
   return {
     // What the office was asked for is not for devices to ask again.
     Clients: recent.filter((client) => !client.deleted).map((client) => ({
       ...client.value,
       ResetPassword: false,
       Tasks: [...visitsTo(client).map((visit) => inSummary(office, visit)), ...(client.value.Tasks ?? [])],
+      Events: [...eventsOf(client).map(({ value }) => asClientEvent(value)), ...client.value.Events],
     })),
     DeletedClients: recent.filter((client) => client.deleted).map(({ value }) => value.ID),
   }

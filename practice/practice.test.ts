@@ -11,7 +11,7 @@ import type { AnimalRecord, AnimalsPayload } from '@/data/contract/animals'
 import type { ClientRecord } from '@/data/contract/clients'
 import { userType } from '@/data/contract/login'
 import type { EmailRecord } from '@/data/contract/queues'
-import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
+import type { DataEntryRecord, FarmEventRecord, TaskRecord } from '@/data/contract/tasks'
 import { taskKey } from '@/data/taskRow'
 import { DataEntryFormTypes } from '@/static/forms'
 import { startPractice, type Practice, type PracticeOptions } from './server'
@@ -271,7 +271,7 @@ test('what is edited on two devices and in the office holds, whatever comes twic
 test('a download that misses a change which is just being written down gets it the next time', async () => {
   const store = new Store()
   await store.open(join(dataDir, 'other'))
-  const saved = store.save(() => [{ kind: 'farmEvent', id: 'calving', value: { ID: 'calving' } }])
+  const saved = store.save(() => [{ kind: 'farmEvent', id: 'calving', value: { ID: 'calving' } as FarmEventRecord }])
   while (!store.get('farmEvent', 'calving')) {
     const time = store.now()
     const seen = store.get('farmEvent', 'calving')
@@ -859,6 +859,41 @@ test('an upload whose answer was lost is held once, however often it comes', asy
   Object.assign(practice.faults, { hotel: false, refuse: 503 })
   expect((await upload()).status).toBe(503)
   expect(practice.received('SendBreadcrumbs')).toEqual([])
+})
+
+test('what a vet puts into a client’s calendar is there on each of its days, once, and among the client’s own events', async () => {
+  const [vet, farmer] = await Promise.all([device('vet'), device('farmer')])
+  const [client] = farmer.payload.MyClients.Clients
+  const event = {
+    ID: newGuid(),
+    Name: 'BVD',
+    Type: 2,
+    ClientID: client!.ID.toLowerCase(),
+    Start: '2027-01-31T09:00:00.0000000',
+    Finish: '2027-01-31T10:30:00.0000000',
+    Repeat: true,
+    RecurrenceType: '1',
+    RecurrenceIncrement: '3',
+    Expiration: '2027-03-31T00:00:00.0000000',
+  } as FarmEventRecord
+  const plan = ({ post }: typeof vet, record = event) => post('SyncAllCompleted', { taskList: { FarmEvents: [record] } })
+  expect([await plan(vet), await plan(vet), await plan(vet, { ...event, ID: newGuid(), ClientID: newGuid() })].map(({ status }) => status)).toEqual([
+    200,
+    200,
+    403,
+  ])
+  const other = vet.payload.MyClients.Clients.find(({ ID }) => ID !== client!.ID)!
+  expect((await plan(farmer, { ...event, ID: newGuid(), ClientID: other.ID })).status, 'a farmer’s for somebody else').toBe(403)
+
+  const { Tasks } = await farmer.ask('GetTasks', { since: farmer.time })
+  expect(Tasks.map(({ Title, ScheduledStartDate, DurationValue }) => [Title, ScheduledStartDate!.slice(0, 16), DurationValue])).toEqual([
+    ['BVD', '2027-01-31T09:00', 90],
+    ['BVD', '2027-02-28T09:00', 90],
+    ['BVD', '2027-03-31T09:00', 90],
+  ])
+  expect(new Set(Tasks.map(({ ID }) => ID)).size).toBe(3)
+  const { Clients } = await vet.ask('GetClients', { since: vet.time })
+  expect(Clients.map(({ ID, Events }) => [ID, Events[0]])).toEqual([[client!.ID, { Date: event.Start, Type: 'Vaccine', Name: 'BVD' }]])
 })
 
 test('received e-mails can be read with their documents, as text, by whoever knows the address', async () => {

@@ -5,7 +5,7 @@ import type { GroupRecord } from '@/data/contract/groups'
 import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import type { SignatureRecord } from '@/data/contract/login'
 import type { EmailRecord, ErrorRecord, TreatmentDecision } from '@/data/contract/queues'
-import type { TaskRecord } from '@/data/contract/tasks'
+import type { FarmEventRecord, TaskRecord } from '@/data/contract/tasks'
 
 type FieldType = 'text' | 'number' | 'number or text' | 'boolean' | 'list' | 'record'
 
@@ -116,6 +116,21 @@ export const taskShape: Shape<TaskRecord> = {
   DataEntries: 'list',
   SyndromicCases: 'list',
   DeliveryNotes: 'record',
+}
+
+export const farmEventShape: Shape<FarmEventRecord> = {
+  ID: 'text',
+  Name: 'text',
+  Description: 'text',
+  Type: 'number or text',
+  Start: 'text',
+  Finish: 'text',
+  ClientID: 'text',
+  HoldingID: 'text',
+  Repeat: 'boolean',
+  RecurrenceType: 'number or text',
+  RecurrenceIncrement: 'number or text',
+  Expiration: 'text',
 }
 
 export const alertShape: Shape<AlertRecord> = {

@@ -6,7 +6,7 @@ import type { GroupRecord } from '@/data/contract/groups'
 import type { ClientRecord } from '@/data/contract/clients'
 import type { SignatureRecord } from '@/data/contract/login'
 import type { EmailRecord, ErrorRecord, TreatmentDecision } from '@/data/contract/queues'
-import type { TaskRecord } from '@/data/contract/tasks'
+import type { FarmEventRecord, TaskRecord } from '@/data/contract/tasks'
 import type { FarmList } from '@/data/farmLists'
 import type { AlertMark } from './alerts'
 import { Journal } from './journal'
@@ -27,7 +27,7 @@ export interface Kinds {
   error: Partial<ErrorRecord>
   feedback: Partial<ErrorRecord> & { comments: string }
   breadcrumb: { ID: string; Name: string }
-  farmEvent: { ID: string }
+  farmEvent: FarmEventRecord
   /** What a farmer has in the cupboard and the feed store, or had: with the list in which it lies. */
   farmRecord: { list: FarmList; record: FarmRecord }
   /** Salted hashes of what clients log in with. */

@@ -4,12 +4,13 @@ import type { GroupRecord } from '@/data/contract/groups'
 import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import type { SignatureRecord } from '@/data/contract/login'
 import type { EmailRecord } from '@/data/contract/queues'
-import type { Envelope, TaskRecord } from '@/data/contract/tasks'
+import type { Envelope, FarmEventRecord, TaskRecord } from '@/data/contract/tasks'
 import { localText } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { taskKey } from '@/data/taskRow'
 import { hashPassword, passwordFits, type User } from './accounts'
+import { forbidUnknownClients, takeFarmEvents } from './farmEvents'
 import { listedHerd, recordedOn } from './histories/histories'
 import { Refused, type Fields } from './http'
 import {
@@ -27,7 +28,7 @@ import {
   type Office,
 } from './office'
 import { changedEntries, copyOf, isSameCopy, unite, type Copy } from './recorded'
-import { animalShape, clientShape, emailShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
+import { animalShape, clientShape, emailShape, farmEventShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
 import type { Change, Held, Kind, Store } from './store'
 
 type Upload = (office: Office, user: User, fields: Fields) => Promise<void>
@@ -189,16 +190,17 @@ export const syncOpenTasks: Upload = async (office, user, fields) => {
 export async function syncEnvelope(office: Office, user: User, fields: Fields): Promise<{ KeptTasks: string[] }> {
   const envelope = object(fields.taskList, 'taskList') as Envelope
   const tasks = records<TaskRecord>(envelope.Tasks, 'ID', taskShape)
-  const events = records<{ ID: string }>(envelope.FarmEvents, 'ID', { ID: 'text' })
+  const events = records<FarmEventRecord>(envelope.FarmEvents, 'ID', farmEventShape)
   const deleted = list(envelope.DeletedTasks ?? [], 'DeletedTasks')
   forbid(events.every((event) => isOwnOrNew(office.store, 'farmEvent', event.ID, user)))
+  forbidUnknownClients(office, user, events)
   forbidOthersClients(user, tasks)
   const copies = object(fields.copies ?? {}, 'copies')
   const known = object(fields.known ?? {}, 'known')
   await office.store.save(() => [
     ...tasks.flatMap((task, index) => takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)), copyName(copies[taskKey(task)], task))),
     ...deleted.flatMap((id) => deleteTask(office.store, user, id, list(known[id] ?? [], 'known'))),
-    ...events.map((event): Change => ({ kind: 'farmEvent', id: event.ID, value: event, owner: user.id })),
+    ...takeFarmEvents(office, user, events),
   ])
   return { KeptTasks: deleted.filter((id) => findTask(office.store, id)?.owner === user.id && !findTask(office.store, id)?.deleted) }
 }

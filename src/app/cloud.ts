@@ -28,7 +28,7 @@ const products = () => productModules.some(isOn) || (session.isBrisvo && isAcces
 
 // What goes to the practice first: this is what somebody comes here for.
 const vet: readonly Entry[] = [
-  { label: 'SynchroniseTasks', date: 'LastSyncDate', operations: ['DeletedTasks', 'AutoSyncTasks', 'SyncAllCompleted'] },
+  { label: 'SynchroniseTasks', date: 'LastSyncDate', operations: ['DeletedTasks', 'AutoSyncTasks', 'SyncAllCompleted', 'AutoSyncFarmEvent'] },
   { label: 'SynchroniseAlerts', date: 'LastSyncAlertDate', operations: ['SyncAlerts'], shown: alerts },
   { label: 'GetTasks', date: 'LastGetTasksDate', operations: ['GetTasks'] },
   { label: 'GetClients', date: 'LastGetClientsDate', operations: ['GetClients'] },

@@ -44,6 +44,7 @@ export function addRoutes(): void {
   addRoute('#EnterData', { ...calendar, enter: (_, context) => enterTaskMenu('Enter Data', null, context) })
   addRoute('#ViewData', { ...calendar, enter: (_, context) => enterTaskMenu('View Data', null, context) })
   addRoute('#Reports', { ...calendar, enter: (_, context) => enterTaskMenu('Reports', null, context) })
+  if (session.isBrisvo) addRoute('#AddEvent', { ...calendar, page: () => import('@/pages/tasks/AddEvent.vue') })
   const note: Route = { page: () => import('@/pages/notes/DeliveryNote.vue'), title: () => res.DeliveryNotes }
   addRoute('#DeliveryNote', { ...note, enter: (_, context) => enterNote(null, null, context) })
   addRoute('#DeliveryNoteConsent', { ...note, enter: (_, context) => enterNote(null, null, context) })

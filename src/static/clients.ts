@@ -3,6 +3,12 @@ import type { TextKey } from '@/core/texts'
 /** The categories by which the client list is filtered. */
 export const ClientCats = { All: 0, Holdings: 1, NoHoldings: 2, Animals: 3, NoAnimals: 4, Favourites: 5, NoFavourites: 6 } as const
 
+/** What a farm event is about. `Name` is the key of the text. */
+export const farmEventTypesJSON = [{ ID: 1, Name: 'General' }, { ID: 2, Name: 'Vaccine' }, { ID: 3, Name: 'HealthPlan' }] as const satisfies {
+  ID: number
+  Name: TextKey
+}[]
+
 /** What a download of a client's animals does to the screen: nothing, a refresh, or a wait behind a spinner. */
 export const ANIMALLOAD = { NONE: 1, UPDATE: 2, AFTER_WITH_SPINNER: 3 } as const
 

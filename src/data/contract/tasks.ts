@@ -112,7 +112,40 @@ export interface Envelope extends Record<string, unknown> {
   Tasks?: TaskRecord[]
   DeletedTasks?: (number | string)[]
   Errors?: Omit<ErrorRecord, 'Stack'>[]
-  FarmEvents?: ({ ID: string } & Record<string, unknown>)[]
+  FarmEvents?: FarmEventRecord[]
+}
+
+/** What a vet puts into a client's calendar. The practice makes the repeats and sends the alerts. */
+export interface FarmEventRecord {
+  ID: string
+  DateModified: WallTime
+  Name: string
+  Description: string
+  /** One of `farmEventTypesJSON`. */
+  Type: number
+  Start: WallTime
+  Finish: WallTime
+  ClientID: string
+  ClientName: string
+  /** Where the client is alerted. */
+  ClientPhone: string
+  ClientEmail: string
+  HoldingID: string
+  HoldingName: string
+  Repeat: boolean
+  /** Every how many units: "1" to "25". */
+  RecurrenceType: string
+  /** "1" days, "2" weeks, "3" months, "4" years. */
+  RecurrenceIncrement: string
+  /** The last day of the repeats. */
+  Expiration: WallTime
+  Alert: boolean
+  /** "1" minutes, "2" hours, "3" days. */
+  AlertType: string
+  AlertIncrement: number
+  AlertClient: boolean
+  SMSMethod: boolean
+  EmailMethod: boolean
 }
 
 export interface AbsencesPayload {

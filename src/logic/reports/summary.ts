@@ -1,4 +1,4 @@
-import { calendarDays, localText, minusMonths, readDate, startOfToday, type WallTime } from '@/core/dates'
+import { calendarDays, isLater, localText, minusMonths, readDate, startOfToday, type WallTime } from '@/core/dates'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { hasText, type TextKey, type Texts } from '@/core/texts'
@@ -120,7 +120,14 @@ const columnsAround = <Row extends { Date: WallTime; Name: string }>(texts: Text
   { key: 'Date', label: texts.Date, kind: 'date', value: ({ Date }) => Date },
   { key: 'Name', label: texts.Name, value: ({ Name }) => Name },
   ...between,
-  { key: 'Days', label: texts.DaysAgo, kind: 'number', main: true, value: ({ Date }) => calendarDays(Date, startOfToday()) },
+  // What is planned is yet to come.
+  {
+    key: 'Days',
+    label: texts.DaysAgo,
+    kind: 'number',
+    main: true,
+    value: ({ Date }) => (isLater(Date, startOfToday()) ? null : calendarDays(Date, startOfToday())),
+  },
 ]
 
 function activityOf({ Tasks, Events }: Pick<Client, 'Tasks' | 'Events'>, texts: Texts, note?: string): ReportPart[] {
@@ -140,7 +147,7 @@ function activityOf({ Tasks, Events }: Pick<Client, 'Tasks' | 'Events'>, texts: 
     note,
     orders: newestFirst,
     search: Events.length > 10,
-    columns: columnsAround(texts, [{ key: 'Type', label: texts.Type }]),
+    columns: columnsAround(texts, [{ key: 'Type', label: texts.Type, text: ({ Type }) => wordOf(Type, texts) }]),
   })
   return [{ title: 'Tasks', tables: [visits] }, { title: 'Events', tables: [events] }]
 }
@@ -193,7 +200,7 @@ export const namesOf = (holdings: readonly Holding[]): string => holdings.map(({
 
 function lastYear({ Tasks, Events }: Client): Pick<Client, 'Tasks' | 'Events'> {
   const start = readDate(minusMonths(startOfToday(), 12))
-  const isRecent = ({ Date }: { Date: WallTime }): boolean => !readDate(Date)?.isBefore(start)
+  const isRecent = ({ Date }: { Date: WallTime }): boolean => !readDate(Date)?.isBefore(start) && !isLater(Date, startOfToday())
   return { Tasks: Tasks.filter(isRecent), Events: Events.filter(isRecent) }
 }
 

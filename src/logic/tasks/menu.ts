@@ -29,7 +29,7 @@ export const toggleSubMenu = (): void => (taskMenu.open ? closeSubMenu() : openS
 /** Lists what was recorded of a kind; null closes the list. */
 export const showKind = (form: AnyForm | null): void => void Object.assign(viewData, { form, itemID: '' })
 
-export const isCalendarVisible = (): boolean => /^#(home|taskmanager|taskactions|enterdata|viewdata|reports)/i.test(current.value.hash)
+export const isCalendarVisible = (): boolean => /^#(home|taskmanager|taskactions|enterdata|viewdata|reports|addevent)/i.test(current.value.hash)
 
 /** On a tablet a menu stands beside the calendar, which stays usable; everywhere else it lies over the screen. */
 export const isBeside = (): boolean => !isPhone() && isCalendarVisible()

@@ -9,6 +9,7 @@ import { format, res } from '@/core/texts'
 import type { Named } from '@/core/values'
 import { practiceVets } from '@/data/libraries/vets'
 import type { Client } from '@/models/clients/Client'
+import { eventOfTask, farmEventStored, storingFarmEvent } from '@/models/farm/event'
 import { isOpenForChanges, referenceDate } from '@/models/tasks/state'
 import { addTask, saveTask } from '@/models/tasks/store'
 import { ofClient, Task } from '@/models/tasks/Task'
@@ -50,7 +51,10 @@ export function usePlanning(dialog: TaskDialog) {
     if (!isValid()) return false
     const changes = draft.changes()
     if (isNew) {
-      await addTask(Object.assign(task, changes, { Client: client.value }))
+      Object.assign(task, changes, { Client: client.value })
+      const event = task.FarmEvent && eventOfTask(task)
+      await addTask(task, event ? [storingFarmEvent(event)] : [])
+      if (event) farmEventStored(event)
       tellPlanned(task)
     } else if (draft.isChanged()) {
       if (!isOpenForChanges(task)) throw new Error(res.ThePracticeAlreadyHasThisTask)
@@ -64,7 +68,7 @@ export function usePlanning(dialog: TaskDialog) {
   return { isNew, draft, pending, client, subAccounts, problems, setClient, setUnscheduled, save }
 }
 
-function newTask({ start, client, given }: NewTask): Task {
+export function newTask({ start, client, given }: NewTask): Task {
   const task = new Task()
   if (start) Object.assign(task, { ScheduledStartDate: start, Expiration: localText(readDate(start)!.add(1, 'year')) })
   if (client) {

@@ -7,11 +7,13 @@ import { res } from '@/core/texts'
 import { clientColumns, fullName, renameOnVisits } from '@/data/clientRow'
 import { clientsChanged, countClients } from '@/data/clients'
 import type { ClientRecord, ClientsPayload, HerdData } from '@/data/contract/clients'
+import type { FarmEventRecord } from '@/data/contract/tasks'
 import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
+import { withWaiting } from '@/data/farmEvents'
 import { editRecord, editsAccepted } from '@/data/fields'
 import { drain, waitingRows, type Selection } from '@/data/outbox'
 import { post, postInParts, type InParts } from '@/data/server'
-import { read, work, write, type Batch, type Statement } from '@/data/store'
+import { Batch, read, work, write, type Statement } from '@/data/store'
 import { Animals, Clients, type Row } from '@/data/tables'
 import { animalsMark } from '@/data/worker/animals'
 import { viewModel } from '../user/TaskManager'
@@ -25,6 +27,8 @@ import { openPasswords, sealPasswords } from './secrets'
 interface Opened {
   Data: string
   Figures: string | null
+  /** Farm events that the practice doesn't have yet. */
+  Events: string
 }
 
 /** One record for each client, for as long as anybody holds it: what is corrected on one screen holds on all of them. */
@@ -36,12 +40,15 @@ export const heldClient = (id: string): Client | undefined => held.get(upper(id)
 async function openClient(condition: string, params: string[]): Promise<Client | null> {
   const version = clientsChanged.value
   const [row] = await read<Opened>(
-    `SELECT Clients.Data, ClientData.Data AS Figures FROM Clients LEFT JOIN ClientData ON UPPER(ClientData.ClientID) = UPPER(Clients.ID) WHERE ${condition} ORDER BY Clients.rowid DESC, ClientData.rowid LIMIT 1`,
+    `SELECT Clients.Data, ClientData.Data AS Figures,
+      (SELECT json_group_array(json(FarmEvents.Data)) FROM FarmEvents WHERE UPPER(FarmEvents.Data ->> 'ClientID') = UPPER(Clients.ID)) AS Events
+      FROM Clients LEFT JOIN ClientData ON UPPER(ClientData.ClientID) = UPPER(Clients.ID) WHERE ${condition} ORDER BY Clients.rowid DESC, ClientData.rowid LIMIT 1`,
     params,
   )
   if (!row) return null
   const stored = new Client(await openPasswords(JSON.parse(row.Data) as ClientRecord))
   if (row.Figures) stored.Data = JSON.parse(row.Figures) as HerdData
+  stored.Events = withWaiting(stored.Events, JSON.parse(row.Events) as FarmEventRecord[])
   // Something was saved in between: what was read is old.
   if (version !== clientsChanged.value) return openClient(condition, params)
   const known = heldClient(stored.ID)
@@ -58,26 +65,37 @@ export const _getClientViaHoldings = (holdingID: string): Promise<Client | null>
 
 type Fields = { -readonly [Field in keyof ClientRecord]?: Client[Field & keyof Client] }
 
-/**
- * Writes what has changed and marks the client: the practice gets it as soon as the connection allows. The record takes it
- * over once it is on disk.
- */
+/** Writes what has changed. The record takes it over once it is on disk. */
 export async function saveClient(client: Client, changes: Fields): Promise<void> {
+  const batch = new Batch()
+  const finish = await changeClient(client, changes, batch)
+  if (!batch.size) return
+  await write(batch.take())
+  if (!(await Clients.find([client.ID]))) throw new Error(`Client ${client.ID} has left the practice`)
+  finish()
+}
+
+/**
+ * Adds what has changed to a batch, which marks the client: the practice gets it as soon as the connection allows. Gives what
+ * brings the record up to date once that is on disk.
+ */
+export async function changeClient(client: Client, changes: Fields, batch: Batch): Promise<() => void> {
   const before = Object.fromEntries(Object.keys(changes).map((field) => [field, client[field as keyof Client]]))
   const parts = changedParts(plain(before), plain(changes))
-  if (!parts.length) return
+  if (!parts.length) return () => {}
   const columns: Partial<ReturnType<typeof clientColumns>> = clientColumns({ ...client, ...changes })
   // A download may have counted them anew since the record was read.
   delete columns.Animals
   const stamp = localText()
   const name = fullName({ ...client, ...changes })
-  const renamed = name === client.FullName ? [] : [renameOnVisits(client.ID, client.FullName, name)]
-  await write([editRecord(Clients, client.ID, await sealPasswords(changes as Partial<ClientRecord>), parts, columns, stamp), ...renamed])
-  if (!(await Clients.find([client.ID]))) throw new Error(`Client ${client.ID} has left the practice`)
-  Object.assign(client, changes, { DateModified: stamp, Dirty: true })
-  clientsChanged.value++
-  tryAddBreadcrumb('Update Client', client.FullName)
-  void drain(changedClients)
+  batch.add(editRecord(Clients, client.ID, await sealPasswords(changes as Partial<ClientRecord>), parts, columns, stamp))
+  if (name !== client.FullName) batch.add(renameOnVisits(client.ID, client.FullName, name))
+  return () => {
+    Object.assign(client, changes, { DateModified: stamp, Dirty: true })
+    clientsChanged.value++
+    tryAddBreadcrumb('Update Client', client.FullName)
+    void drain(changedClients)
+  }
 }
 
 /**

@@ -63,11 +63,11 @@ export async function findTodaysTask(clientID: string): Promise<string | null> {
 
 // ---------------------------------------------------------------- writing
 
-/** Adds a new task. */
-export async function addTask(task: Task): Promise<void> {
+/** Adds a new task, with what belongs to it elsewhere. */
+export async function addTask(task: Task, more: readonly Statement[] = []): Promise<void> {
   Object.assign(task, { DateModified: localText(), Dirty: true })
   // One that follows another knows its animals before anything is recorded.
-  await write([insertionOf(task), ...(task.HerdVisit.CustomGroups.length ? [storingHerdVisit(task.getID(), task.HerdVisit)] : [])])
+  await write([insertionOf(task), ...(task.HerdVisit.CustomGroups.length ? [storingHerdVisit(task.getID(), task.HerdVisit)] : []), ...more])
   tryAddBreadcrumb('AddTask', task.getID())
   await tasksWereStored()
 }

@@ -30,9 +30,12 @@ export const plannedFields = [
   'Alert',
   'AlertType',
   'AlertIncrement',
+  'FarmEvent',
 ] as const satisfies (keyof Task)[]
 
 export type PlannedField = (typeof plannedFields)[number]
+/** What says how often an event comes again, and when it is announced. */
+export type RepeatField = 'Repeat' | 'RecurrenceType' | 'RecurrenceIncrement' | 'Expiration' | 'Alert' | 'AlertType' | 'AlertIncrement'
 export type PlanProblems = Partial<Record<PlannedField, TextKey>>
 
 /** To the minute, as dialogs show it. */
@@ -56,10 +59,13 @@ export function ValidityCheck(task: Pick<Task, PlannedField>, isNew: boolean, su
   if (session.isBrisvo) {
     refuse('SubAccount', 'SubAccountIsRequired', viewModel.SubAccountRequired && subAccounts.length && !task.SubAccount)
     refuse('ActualFinishDate', 'DepartureDateCannotBeBeforeArrivalDate', task.ActualFinishDate && minute(task.ActualFinishDate) < minute(task.ActualStartDate))
-  } else {
-    refuse('RecurrenceType', 'RecurrenceIsRequired', task.Repeat && !(task.RecurrenceType && task.RecurrenceIncrement))
-    refuse('Expiration', 'ExpirationIsRequired', task.Repeat && !task.Expiration)
-    refuse('AlertType', 'AlertIsRequired', task.Alert && !(task.AlertType && isWhole(task.AlertIncrement)))
   }
-  return problems
+  return session.isBrisvo ? problems : { ...problems, ...repeatProblems(task) }
 }
+
+/** The same of an event's repeats and its alert. */
+export const repeatProblems = (event: Pick<Task, RepeatField>): Partial<Record<RepeatField, TextKey>> => ({
+  ...(event.Repeat && !(event.RecurrenceType && event.RecurrenceIncrement) && { RecurrenceType: 'RecurrenceIsRequired' }),
+  ...(event.Repeat && !event.Expiration && { Expiration: 'ExpirationIsRequired' }),
+  ...(event.Alert && !(event.AlertType && isWhole(event.AlertIncrement)) && { AlertType: 'AlertIsRequired' }),
+})

@@ -6,7 +6,7 @@ import { appVersion, session } from '@/core/session'
 import type { Named } from '@/core/values'
 import type { AlertRecord } from '@/data/contract/alerts'
 import { userType, type UserDetails } from '@/data/contract/login'
-import type { AbsenceRecord, TaskRecord } from '@/data/contract/tasks'
+import type { AbsenceRecord, FarmEventRecord, TaskRecord } from '@/data/contract/tasks'
 import type { Batch } from '@/data/store'
 import { TaskManagers } from '@/data/tables'
 import type { ReceivedPayload } from '@/data/user/login'
@@ -42,7 +42,7 @@ export class TaskManager extends Model {
   /** The copies of these that the device had sent or received, by their IDs: it deletes what it knows, and nothing else. */
   DeletedCopies: Record<string, string[]> = {}
   Alerts: AlertRecord[] = []
-  FarmEvents: ({ ID: string } & Record<string, unknown>)[] = []
+  FarmEvents: FarmEventRecord[] = []
   Absences: AbsenceRecord[] = []
   Territories: Named[] = []
   FavouriteLocation = ''

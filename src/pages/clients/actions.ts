@@ -1,6 +1,7 @@
 import {
   symRoundedApartment,
   symRoundedBiotech,
+  symRoundedCalendarAddOn,
   symRoundedDescription,
   symRoundedEdit,
   symRoundedEditNote,
@@ -69,6 +70,13 @@ registerClientAction({
 })
 registerClientAction({ label: 'EditDetails', order: 4, icon: symRoundedEdit, dialog: defineAsyncComponent(() => import('./EditClient.vue')) })
 registerClientAction({ label: 'WriteReport', order: 5, icon: symRoundedDescription, offered: () => !isRestricted(), run: writeReport })
+registerClientAction({
+  label: 'CreateFarmEvent',
+  order: 5.5,
+  icon: symRoundedCalendarAddOn,
+  offered: () => session.isBrisvo && !isRestricted(),
+  dialog: defineAsyncComponent(() => import('../tasks/dialogs/FarmEventDialog.vue')),
+})
 registerClientAction({ label: 'UserCredentials', order: 6, icon: symRoundedKey, dialog: defineAsyncComponent(() => import('./UserCredentials.vue')) })
 registerClientAction({ label: 'Declarations', order: 7, icon: symRoundedSignature, dialog: defineAsyncComponent(() => import('./Declarations.vue')) })
 registerClientAction({
