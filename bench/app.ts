@@ -48,10 +48,11 @@ export async function withApp<T>(
   }
 }
 
-export async function logIn(page: Page, { url }: Practice): Promise<void> {
-  await page.goto(`${url}/vet/`)
-  await page.getByLabel('Username').fill(demoLogins.vet.username)
-  await page.getByLabel('Password', { exact: true }).fill(demoLogins.vet.password)
+export async function logIn(page: Page, { url }: Practice, edition: 'vet' | 'farm' = 'vet'): Promise<void> {
+  const { username, password } = demoLogins[edition === 'vet' ? 'vet' : 'farmer']
+  await page.goto(`${url}/${edition}/`)
+  await page.getByLabel('Username').fill(username)
+  await page.getByLabel('Password', { exact: true }).fill(password)
   await page.keyboard.press('Enter')
   await page.locator('.splash').waitFor({ state: 'hidden', timeout: 180_000 })
 }

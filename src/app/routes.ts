@@ -14,6 +14,7 @@ import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
 import { groupsDialog } from '@/logic/clients/groups'
 import { historyDialog } from '@/logic/clients/history'
 import { openSummary } from '@/logic/clients/summary'
+import { openFeedStore } from '@/logic/farm/feedStore'
 import { enterNote } from '@/logic/notes/screen'
 import { openCalendar } from '@/logic/tasks/calendar'
 import { enterTaskMenu } from '@/logic/tasks/menu'
@@ -87,6 +88,7 @@ export function addRoutes(): void {
     title: () => (session.isBrisvo ? shownClient()?.FullName : taskModel.value?.HoldingName) || res.Summary,
     enter: openSummary,
   })
+  if (!session.isBrisvo) addRoute('#Feed', { page: () => import('@/pages/farm/FeedStore.vue'), title: () => res.FeedStore, enter: openFeedStore })
   historyDialog.show = (animal, client) =>
     void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal, client)).catch(BrisvoErrorHandler)
   groupsDialog.show = (group) => void import('@/pages/clients/groups/openGroups').then(({ showGroups }) => showGroups(group)).catch(BrisvoErrorHandler)

@@ -209,7 +209,8 @@ export const Sync_Management_Groups = new Table('Sync_Management_Groups', edits,
 export const Feeds = new Table('Feeds', ofFarm, userRecord)
 export const Deleted_Feeds = new Table('Deleted_Feeds', ofFarm, userRecord)
 export const Disposed_Feeds = new Table('Disposed_Feeds', ofFarm, userRecord)
-export const FeedingSchedule = new Table('FeedingSchedule', ofFarm, userRecord)
+/** `Line`: what the calendar shows, see `feedingRow.ts`. */
+export const FeedingSchedule = new Table('FeedingSchedule', [...ofFarm, 'Line'], { ...userRecord, copies: true })
 export const Deleted_Feedings = new Table('Deleted_Feedings', ofFarm, userRecord)
 
 export const Clients = new Table(

@@ -128,4 +128,17 @@ export interface FeedingRecord extends FarmRecord {
   MedicineQuantity: number | string
   Reason: string
   ReasonId: string | null
+  // For others, worked out from the rest.
+  /** What one animal gets of both, each time and over the whole course. */
+  PortionQty?: number
+  DurationQty?: number
+  PortionMedQty?: number
+  DurationMedQty?: number
+  /** How many times, which may be a fraction, and what all of them take from the stores. */
+  Recurrance?: number
+  TotalQuantity?: number
+  TotalMedicineQuantity?: number
+  FeedersCount?: number
+  /** Of the last time. */
+  EndDate?: UtcTime | ''
 }

@@ -95,7 +95,6 @@ it('stores what lasts, for each edition', async () => {
     'LastSyncGroupManagementDate',
     'LastGetFeedStoreDate',
     'LastSyncFeedStoreDate',
-    'FeedingExpiration',
     'AutoSync',
   ].sort())
   expect(stored().Wand).toEqual({ DefaultDevice: { Name: 'Wand 1' } })

@@ -6,7 +6,6 @@ import { newGuid } from '@/core/ids'
 import { derived, dropNames, load, Model } from '@/core/model'
 import { session } from '@/core/session'
 import { _setRes, res, resCode } from '@/core/texts'
-import { TryParseInt } from '@/core/values'
 import { UserSettings } from '../tables'
 
 export type Theme = 'dark' | 'light'
@@ -88,7 +87,6 @@ export class SettingsModel extends Model {
   LastSyncGroupManagementDate: DateText | null = null
   LastGetFeedStoreDate: DateText | null = null
   LastSyncFeedStoreDate: DateText | null = null
-  FeedingExpiration = 30
   AutoSync = true
 
   /** The row as it was loaded: features that come later find their settings in it. */
@@ -154,11 +152,6 @@ export class SettingsModel extends Model {
   }
 
   // ---- how long data stay
-
-  /** One more or one less, never below none. Saved when the dialog closes. */
-  change(field: Expiry, by: 1 | -1): void {
-    this[field] = Math.max(0, TryParseInt<number>(this[field], 0) + by)
-  }
 
   async resetAdvanced(): Promise<void> {
     Object.assign(this, expiryDefaults)
@@ -236,12 +229,11 @@ const expiryDefaults = {
   TasksExpiration: 365,
   EmptyTasksExpiration: 365,
   AnimalTasksExpiration: 3,
-  FeedingExpiration: 30,
 }
 
 export type Expiry = keyof typeof expiryDefaults
 
-const farmOnly: readonly string[] = [...farmDates, 'FeedingExpiration', 'AutoSync']
+const farmOnly: readonly string[] = [...farmDates, 'AutoSync']
 
 /** Left out of the stored row at every depth: also what a wand and a printer only know while they are connected. */
 const neverStored = [

@@ -2,7 +2,9 @@ import { alertColumns } from '../alertRow'
 import { clientColumns } from '../clientRow'
 import type { AlertRecord } from '../contract/alerts'
 import type { ClientRecord } from '../contract/clients'
+import type { FeedingRecord } from '../contract/farm'
 import type { TaskFields } from '../contract/tasks'
+import { feedingColumns } from '../feedingRow'
 import type { Value } from '../statements'
 import { taskColumns } from '../taskRow'
 
@@ -14,5 +16,6 @@ export const rewrites: Record<string, Rewrite> = {
   Clients: (client) => clientColumns(client as unknown as ClientRecord),
   // The mark of what still has to be sent is newer than the record.
   Tasks: (task, { Dirty }) => ({ ...taskColumns(task as Partial<TaskFields>), Dirty }),
+  FeedingSchedule: (feeding) => feedingColumns(feeding as unknown as FeedingRecord),
   Alerts: (alert) => alertColumns(alert as Partial<AlertRecord>),
 }

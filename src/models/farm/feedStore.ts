@@ -7,18 +7,20 @@ import { post, postInParts } from '@/data/server'
 import { solutions } from '@/static/modules'
 import { exchangeStore } from './exchange'
 import { Feed } from './feed'
+import { Feeding } from './feeding'
 import { StockStore } from './keeping'
+import { loadSchedule } from './schedule'
 import { Shelf } from './shelf'
 
 const lists = ['Feeds', 'DisposedFeeds', 'DeletedFeeds', 'FeedingSchedule', 'DeletedFeedings'] as const
 
 export const feeds = new Shelf<FeedRecord>('Feeds')
 
-export const loadFeedStore = (): Promise<void> => feeds.load()
+export const loadFeedStore = async (): Promise<void> => void (await Promise.all([feeds.load(), loadSchedule()]))
 
 export const feedQueue = exchangeStore<FeedStorePayload>({
   lists,
-  blanks: () => ({ Feeds: new Feed() }),
+  blanks: () => ({ Feeds: new Feed(), FeedingSchedule: new Feeding() }),
   load: loadFeedStore,
   permission: 'SyncFeedStore',
   isWanted: () => !session.isBrisvo && isOn(solutions.FeedStore),

@@ -2,10 +2,12 @@ import { shallowRef } from 'vue'
 import { utcText } from '@/core/dates'
 import { changedParts, mergeRecord } from '@/core/edits'
 import { session } from '@/core/session'
-import type { FarmRecord } from '@/data/contract/farm'
+import type { FarmRecord, FeedingRecord } from '@/data/contract/farm'
 import { farmLists, getID, withQuantities, type FarmList } from '@/data/farmLists'
+import { feedingColumns } from '@/data/feedingRow'
 import { editRecord, editsOf } from '@/data/fields'
 import type { Batch, Statement } from '@/data/store'
+import type { Table } from '@/data/tables'
 
 /** A new record has no `before`, one that leaves has no `after`. */
 export interface FarmChange<T> {
@@ -36,22 +38,29 @@ export class Shelf<T extends FarmRecord> {
    */
   change(changes: readonly FarmChange<T>[], batch: Batch): () => void {
     const stamped = changes.map((change) => ({ ...change, after: change.after && { ...change.after, DateModified: utcText() } }))
-    for (const change of stamped) for (const statement of this.statements(change)) batch.add(statement)
+    for (const change of stamped) for (const statement of changing(this.list, change)) batch.add(statement)
     return () => void (this.records.value = stamped.reduce(applied, this.records.value))
-  }
-
-  private statements({ before, after, leavesFor }: FarmChange<T>): Statement[] {
-    const table = farmLists[this.list]
-    if (before && after) return [editRecord(table, getID(before), after, changedParts(before, after), {}, after.DateModified)]
-    if (after) return [filing(this.list, after)]
-    if (!before) return []
-    return [table.deletion(['ID'], [getID(before)]), ...(leavesFor ? [filing(leavesFor, { ...before, DateModified: utcText() })] : [])]
   }
 }
 
+/** Writes one change of a list. */
+export function changing<T extends FarmRecord>(list: FarmList, { before, after, leavesFor }: FarmChange<T>): Statement[] {
+  const table = farmLists[list]
+  if (before && after) return [editRecord(table, getID(before), after, changedParts(before, after), copiesOf(list, after), after.DateModified)]
+  if (after) return [filing(list, after)]
+  if (!before) return []
+  return [table.deletion(['ID'], [getID(before)]), ...(leavesFor ? [filing(leavesFor, { ...before, DateModified: utcText() })] : [])]
+}
+
 /** Writes a record that is new to a list. */
-export const filing = (list: FarmList, record: FarmRecord): Statement =>
-  farmLists[list].insertion([session.currentUser, getID(record), JSON.stringify({ ...record, Dirty: true }), record.DateModified, true, editsOf()])
+export const filing = (list: FarmList, record: FarmRecord): Statement => {
+  const table: Table = farmLists[list]
+  const row = [session.currentUser, getID(record), JSON.stringify({ ...record, Dirty: true }), record.DateModified, true, editsOf()]
+  return table.insertion([...row, ...Object.values(copiesOf(list, record))])
+}
+
+/** The columns that repeat parts of a record. */
+const copiesOf = (list: FarmList, record: FarmRecord): Record<string, string> => (list === 'FeedingSchedule' ? feedingColumns(record as FeedingRecord) : {})
 
 /** Something else may have changed the record since `before` was read. */
 function applied<T extends FarmRecord>(records: readonly T[], { before, after }: FarmChange<T>): readonly T[] {

@@ -1,6 +1,6 @@
 import { groupBy, rounded } from '@/core/values'
 import { getID, withQuantities } from '@/data/farmLists'
-import type { MedicineRecord, Move, StockRecord } from '@/data/contract/farm'
+import type { FeedRecord, MedicineRecord, Move, StockRecord } from '@/data/contract/farm'
 import { unitOf } from './medicine'
 
 export { getID }
@@ -17,13 +17,13 @@ export interface Batch<T extends StockRecord = StockRecord> {
   Quantity: number
 }
 
-type Bought = Partial<Pick<MedicineRecord, 'TransactionDate' | 'Expiration'>>
+type Bought = Partial<Pick<MedicineRecord, 'TransactionDate' | 'Expiration'> & Pick<FeedRecord, 'Date'>>
 
 const sameBatch = (record: StockRecord & Bought): string =>
   JSON.stringify([record.Name, record.BatchNo, record.Expiration, unitOf(record)].map((text) => String(text ?? '').trim().toLowerCase()))
 
 /** Who doesn't know when it was bought keeps it until the last. */
-const boughtOn = ({ TransactionDate }: Bought): number => Date.parse(TransactionDate ?? '') || Infinity
+const boughtOn = ({ TransactionDate, Date: came }: Bought): number => Date.parse(TransactionDate ?? came ?? '') || Infinity
 
 export const batchesOf = <T extends StockRecord & Bought>(stock: readonly T[]): Batch<T>[] => [...groupBy(stock, sameBatch).values()].map(batchOf)
 
