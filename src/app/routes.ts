@@ -89,13 +89,13 @@ export function addRoutes(): void {
     enter: openSummary,
   })
   if (!session.isBrisvo) addRoute('#Feed', { page: () => import('@/pages/farm/FeedStore.vue'), title: () => res.FeedStore, enter: openFeedStore })
-  historyDialog.show = (animal, client) =>
-    void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal, client)).catch(BrisvoErrorHandler)
+  historyDialog.show = (animal, client, view) =>
+    void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal, client, view)).catch(BrisvoErrorHandler)
   groupsDialog.show = (group) => void import('@/pages/clients/groups/openGroups').then(({ showGroups }) => showGroups(group)).catch(BrisvoErrorHandler)
   for (const hash of ['#Alerts', '#Alerts/', ...alertKinds.flatMap(({ route }) => route ?? []), '#AlertsAll'])
     addRoute(hash, { page: () => import('@/pages/alerts/Inbox.vue'), title: () => res.Alerts, enter: (word) => openInbox(hash, word) })
   addRoute('#Alert/', { page: () => import('@/pages/alerts/AlertPage.vue'), title: () => res.Alerts, enter: openAlert })
-  addRoute('#Meds', {
+  if (!session.isBrisvo) addRoute('#Meds', {
     page: () => import('@/pages/farm/Cupboard.vue'),
     title: () => res.MedicineCupboard,
     enter: () => applyDatabaseDataForPage('MedicineCupboard'),

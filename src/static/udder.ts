@@ -12,6 +12,14 @@ export const udderSections = {
 
 export type UdderSection = keyof typeof udderSections
 
+/** How a cow's last two cell counts stand to her farm's limit, as the practice writes it. */
+export const cellCountCategories: Readonly<Record<string, { title: TextKey; colour: `#${string}` }>> = {
+  Chronic: { title: 'Chronic', colour: '#d9534f' },
+  NewInfection: { title: 'NewInfection', colour: '#ec971f' },
+  Cured: { title: 'Cured', colour: '#5cb85c' },
+  Clear: { title: 'FreeOfInfection', colour: '#5bc0de' },
+}
+
 /** The four quarters go by the codes of the feet above which they lie. These are the keys of their short names. */
 export const quarterTexts = { FL: 'QuarterFL', FR: 'QuarterFR', BL: 'QuarterBL', BR: 'QuarterBR' } as const satisfies Record<Limb, TextKey>
 
@@ -58,3 +66,6 @@ export const gradeColours: Readonly<Record<string, `#${string}`>> = { '-': '#5b9
 /** "FL: T, BL: 2" */
 export const gradesIn = (record: Readonly<Record<Limb, Grade | null>>): string =>
   limbs.filter((quarter) => record[quarter] !== null).map((quarter) => `${res[quarterTexts[quarter]]}: ${record[quarter]}`).join(', ')
+
+/** None for a category that we don't know. */
+export const getSCCCategoryColor = (category: string | null | undefined): `#${string}` | null => cellCountCategories[category ?? '']?.colour ?? null

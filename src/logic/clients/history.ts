@@ -87,9 +87,11 @@ export function countOf(name: ViewName, animal: Client_Animal): number | null {
 export const viewForForm = (formType: number): ViewName => names.find((name) => view(name).forms?.includes(formType)) ?? 'AnimalDetails'
 
 /** Shows an animal's history over any screen; set by the page that does. */
-export const historyDialog = { show: (_animal: Client_Animal, _client: Client | null): void => {} }
+export const historyDialog = { show: (_animal: Client_Animal, _client: Client | null, _name?: ViewName): void => {} }
 
-export const showAnimalHistory = (record: AnimalRecord, client: Client | null): void => historyDialog.show(new Client_Animal(record), client)
+/** Opens it at a view; without one, at that of the form in use. */
+export const showAnimalHistory = (record: AnimalRecord, client: Client | null, name?: ViewName): void =>
+  historyDialog.show(new Client_Animal(record), client, name)
 
 /** Opens the history of an animal of the open client; does nothing for one that isn't known. */
 export function viewAnimalHistory(id: string | null | undefined): void {
