@@ -95,11 +95,12 @@ export function addRoutes(): void {
   for (const hash of ['#Alerts', '#Alerts/', ...alertKinds.flatMap(({ route }) => route ?? []), '#AlertsAll'])
     addRoute(hash, { page: () => import('@/pages/alerts/Inbox.vue'), title: () => res.Alerts, enter: (word) => openInbox(hash, word) })
   addRoute('#Alert/', { page: () => import('@/pages/alerts/AlertPage.vue'), title: () => res.Alerts, enter: openAlert })
-  if (!session.isBrisvo) addRoute('#Meds', {
-    page: () => import('@/pages/farm/Cupboard.vue'),
-    title: () => res.MedicineCupboard,
-    enter: () => applyDatabaseDataForPage('MedicineCupboard'),
-  })
+  if (!session.isBrisvo)
+    addRoute('#Meds', {
+      page: () => import('@/pages/farm/Cupboard.vue'),
+      title: () => res.MedicineCupboard,
+      enter: () => applyDatabaseDataForPage('MedicineCupboard'),
+    })
   addRoute('#Permissions', { page: () => import('@/pages/settings/Permissions.vue'), title: () => res.Permissions })
   addRoute('#ReportLanguages', { page: () => import('@/pages/settings/ReportLanguages.vue'), title: () => res.ReportLanguages })
   addRoute('#Backups', { page: () => import('@/pages/settings/Backups.vue'), title: () => res.Backups })

@@ -28,7 +28,10 @@ const cow = (number: number, LastResult: number | null, PreviousResult: number |
   LastDryOffDate: null,
 })
 
-const counts: CellCounts = { Threshold: 240, ICSCCs: [cow(10, 310, 90), cow(2, 265, 480), cow(9, 240, 700), cow(4, 120, 240), cow(5, 60, 75), cow(6, 35, null)] }
+const counts: CellCounts = {
+  Threshold: 240,
+  ICSCCs: [cow(10, 310, 90), cow(2, 265, 480), cow(9, 240, 700), cow(4, 120, 240), cow(5, 60, 75), cow(6, 35, null)],
+}
 
 const bars = (parts: readonly ReportPart[]) =>
   parts.flatMap(({ above = [] }) => above).flatMap((one) => (one.kind === 'charts' ? one.charts : [])).map(({ title, drawing: { categories, series } }) => [
