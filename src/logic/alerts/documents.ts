@@ -16,10 +16,11 @@ export async function aboutAlert(alert: AlertModel, ref = alert.ID): Promise<Abo
 }
 
 /** For a document about an item: with its e-mail, the item counts as reported. Then the user is asked whether that was all. */
-export const reportsAlert = (alert: AlertModel): DocumentKind['queued'] => (_, batch) => {
+export const reportsAlert = (alert: AlertModel, follow?: () => void): DocumentKind['queued'] => (_, batch) => {
   const finish = addAlertChanges(alert, { IsReported: true }, batch)
   return () => {
     finish()
+    follow?.()
     void askWhetherComplete(alert).catch(BrisvoErrorHandler)
   }
 }

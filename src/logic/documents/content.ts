@@ -34,8 +34,11 @@ export type Section =
   | { kind: 'facts'; facts: readonly { label: string; value: string }[] }
   | ({ kind: 'table' } & PaperTable)
   | Shares
-  /** A PNG or JPEG as a data URL, as large as fits into the box. Its title stays with it. */
-  | { kind: 'picture'; title?: string; image: string; width: number; height: number }
+  /**
+   * A PNG or JPEG as a data URL, as large as fits into the box. Its title stays with it. One that `shrinks` is never larger than
+   * its own dots, and stays on a page with any room for it.
+   */
+  | { kind: 'picture'; title?: string; image: string; width: number; height: number; shrinks?: true }
   /** Two side by side, each with its parts named beside it. */
   | { kind: 'doughnuts'; doughnuts: readonly Doughnut[] }
   /** Two side by side under their titles. */

@@ -53,6 +53,8 @@ export interface EmailDialog {
 export const documentDialog = shallowRef<(EmailDialog & { for: 'email' | 'export' }) | null>(null)
 
 let filledFor = ''
+/** Whether the original was ticked for the user, who may have said otherwise since. */
+let offered = false
 
 /** Addresses and texts for a document. What the user typed for the same one stays, unless the client's address or the texts have changed since. */
 export function initEmailClient(kind: Pick<DocumentKind, 'type' | 'recipient' | 'original'>, { client, ref }: About, subject = '', notes = ''): void {
@@ -62,15 +64,21 @@ export function initEmailClient(kind: Pick<DocumentKind, 'type' | 'recipient' | 
   if (about === filledFor) return
   filledFor = about
   const [own, office, copy] = [...addresses, ''].map((address): Recipient => ({ ticked: true, address }))
-  Object.assign(email, { client: own, office, copy, subject, notes, original: kind.original === 'always' })
+  offered = kind.original === 'always'
+  Object.assign(email, { client: own, office, copy, subject, notes, original: offered })
 }
 
-/** Opens the dialog that e-mails a document. */
+/** Opens the dialog that e-mails a document. `original` ticks the practice's own document, where that is offered. */
 export function openEmailModal(
   kind: DocumentKind,
-  { subject, notes, about = aboutOpenTask(), ...dialog }: Partial<Omit<EmailDialog, 'kind'>> & { subject?: string; notes?: string } = {},
+  { subject, notes, original, about = aboutOpenTask(), ...dialog }: Partial<Omit<EmailDialog, 'kind'>> & {
+    subject?: string
+    notes?: string
+    original?: boolean
+  } = {},
 ): void {
   initEmailClient(kind, about, subject, notes)
+  if (original !== undefined && original !== offered) email.original = offered = original
   documentDialog.value = { for: 'email', kind, about, ...dialog }
 }
 

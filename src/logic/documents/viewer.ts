@@ -8,7 +8,10 @@ export interface ShownDocument {
 /** The document that lies over everything else. */
 export const shownDocument = shallowRef<ShownDocument | null>(null)
 
-/** Shows a finished PDF document. Its name is the title on screen and, with an ending, the name under which it is saved. */
+/** Shows a finished PDF document, or a picture. Its name is the title on screen and, with an ending, the name under which it is saved. */
 export function showDocument(file: Blob, name: string): void {
   shownDocument.value = { file, name }
 }
+
+/** What a file is that the practice has sent as base64 text. */
+export const typeOfFile = (base64: string): string => base64.startsWith('JVBERi0') ? 'application/pdf' : base64.startsWith('/9j/') ? 'image/jpeg' : 'image/png'

@@ -1,15 +1,21 @@
 import type { PDFDocumentLoadingTask, PDFPageProxy } from 'pdfjs-dist/legacy/build/pdf.mjs'
 import { onScopeDispose, ref, shallowRef } from 'vue'
 import { RecordError } from '@/core/errors'
+import { convertBlobToBase64 } from '@/core/values'
 
-/** The pages of a PDF file, for as long as the component lives that asks for them. */
+export const isPicture = ({ type }: Blob): boolean => type.startsWith('image/')
+
+/** The pages of a PDF file, or the picture that a file is, for as long as the component lives that asks for them. */
 export function usePages(file: Blob) {
   const pages = shallowRef<readonly PDFPageProxy[]>([])
+  /** As a data URL. */
+  const picture = ref('')
   const isUnreadable = ref(false)
   let isGone = false
   let reading: PDFDocumentLoadingTask | undefined
 
   async function read(): Promise<void> {
+    if (isPicture(file)) return void (picture.value = await convertBlobToBase64(file))
     // The reader is large: the viewer's frame shows before it is there.
     const [{ readPdf }, data] = await Promise.all([import('./reader'), file.arrayBuffer()])
     if (isGone) return
@@ -27,5 +33,5 @@ export function usePages(file: Blob) {
     isGone = true
     void reading?.destroy()
   })
-  return { pages, isUnreadable }
+  return { pages, picture, isUnreadable }
 }

@@ -79,3 +79,17 @@ test('a scanned page, which needs a decoder of its own, is not left white', asyn
   open(new Blob([Uint8Array.from(pdf, (character) => character.charCodeAt(0))]), 'Laboratory')
   await expect.poll(inked, patient).toEqual([1])
 })
+
+test('a picture is enlarged like a document, and saved as what it is', async () => {
+  const canvas = Object.assign(document.createElement('canvas'), { width: 620, height: 860 })
+  open(await new Promise<Blob>((resolve) => canvas.toBlob((file) => resolve(file!))), 'Milk samples')
+  const picture = page.getByRole('img', { name: 'Milk samples' })
+  await expect.element(picture).toBeVisible()
+  // Of the page, not of the dialog that still grows.
+  const widthNow = () => (picture.element() as HTMLElement).offsetWidth
+  const width = widthNow()
+  await page.getByRole('button', { name: 'Show larger' }).click()
+  await expect.poll(widthNow).toBeCloseTo(width * 1.5, 0)
+  await page.getByRole('button', { name: 'Save' }).click()
+  expect(saved.at(-1)).toBe('Milk samples.png image/png')
+})

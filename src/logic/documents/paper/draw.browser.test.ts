@@ -220,6 +220,14 @@ test('a chart stands below its title, and a little smaller where that saves a pa
   expect(charts).toEqual([[400, true, 2], [329, true, 2], [400, true, 1]])
 })
 
+test('what was cut out of a report only gets smaller: by the width of the page, and by what is left of it', async () => {
+  const cut = (width: number, height: number): Section => ({ kind: 'picture', image: png(width, height), width: 530, height: 800, shrinks: true })
+  const sizes = (pages: Page[]): number[][] => pages.map(({ pictures }) => pictures.map(({ width, height }) => [Math.round(width), Math.round(height)])).flat()
+  expect(sizes(await read({ sections: [cut(1060, 360), cut(300, 120)] }))).toEqual([[530, 180], [300, 120]])
+  const [first, second] = await read({ sections: [{ kind: 'heading', text: 'Milk' }, cut(1000, 2000), { kind: 'text', text: 'All is well' }] })
+  expect([wordsOf(first!), first!.pictures.length, wordsOf(second!)]).toEqual([['Hill Vets', 'Milk'], 1, ['All is well']])
+})
+
 test('a small visit has its charts and short tables on one page', async () => {
   const doughnuts = (count: number): Section => ({
     kind: 'doughnuts',

@@ -141,16 +141,15 @@ function drawScale(sheet: Sheet, words: readonly string[], room: number): void {
 /** A picture that would just not fit is made that much smaller: half an empty page looks worse. */
 const leastScale = 0.75
 
-function drawPicture(sheet: Sheet, { title, image, width, height }: Of<'picture'>): void {
+function drawPicture(sheet: Sheet, { title, image, width, height, shrinks }: Of<'picture'>): void {
   const around = 20 + (title ? headingHeight : 0) + sheet.below
-  const wanted = Math.min(height, sheet.height - pageTop - pageBottom - around)
-  const left = sheet.height - sheet.y - around
   const natural = sheet.sizeOf(image)
-  const size = scaleWidthOverHeightRatio(
-    natural.width / natural.height,
-    Math.min(width, sheet.width - 2 * edge),
-    left < leastScale * wanted ? wanted : Math.min(wanted, left),
-  )
+  const ratio = natural.width / natural.height
+  const room = Math.min(width, sheet.width - 2 * edge, shrinks ? natural.width : Infinity)
+  const wanted = Math.min(height, room / ratio, sheet.height - pageTop - pageBottom - around)
+  const left = sheet.height - sheet.y - around
+  const fits = left >= (shrinks ? Math.min(least, wanted) : leastScale * wanted)
+  const size = scaleWidthOverHeightRatio(ratio, room, fits ? Math.min(wanted, left) : wanted)
   sheet.need(size.height + around)
   if (title) drawHeading(sheet, title)
   sheet.place(image, { ...size, x: (sheet.width - size.width) / 2, y: sheet.y })
