@@ -10,6 +10,7 @@ import ChoiceButtons from './fields/ChoiceButtons.vue'
 import DataTable from './DataTable.vue'
 import DateTimeField from './fields/DateTimeField.vue'
 import DayField from './fields/DayField.vue'
+import EventCalendar from './EventCalendar.vue'
 import HideOnLock from './HideOnLock.vue'
 import LockBlock from './LockBlock.vue'
 import { bestMatches, type LookupItem } from './fields/matching'
@@ -246,6 +247,30 @@ test('a calendar whose last day is past opens there, and offers that day in plac
   await expect.element(page.getByRole('button', { name: '5 June 2026' })).toBeVisible()
   await page.getByRole('button', { name: '05/06/2026' }).click()
   expect(state.value).toBe('2026-06-05T00:00:00.0000000')
+})
+
+// February 2027 has four weeks, January five, August six.
+test.each([
+  ['2027-01-11', 520, '+12'],
+  ['2027-01-11', 730, '+11'],
+  ['2027-02-08', 730, '+11'],
+  ['2027-08-09', 730, '+12'],
+  ['2027-01-11', 1180, '+9'],
+])('a month shows as many names of a full day as fit, and how many more there are: %s, %d px', async (day, height, more) => {
+  const events = Array.from({ length: 12 }, (_, hour) => ({
+    title: 'Bartholomew Featherstonehaugh-Wolstenholme',
+    start: `${day}T${String(hour + 8).padStart(2, '0')}:00`,
+  }))
+  mount(() =>
+    h(
+      'div',
+      { style: `display: grid; width: 560px; height: ${height}px` },
+      h(EventCalendar, { label: 'Tasks', view: 'month', views: [], options: { initialDate: day, events } }),
+    )
+  )
+  await expect.poll(() => document.querySelector('.days [role=cell] .more')?.textContent).toBe(more)
+  const cut = [...document.querySelectorAll('.days *')].filter((one) => getComputedStyle(one).overflowY === 'auto' && one.scrollHeight > one.clientHeight)
+  expect(cut).toEqual([])
 })
 
 test('a word that is wider than its button stays in it', async () => {
