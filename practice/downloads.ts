@@ -18,7 +18,7 @@ import type { User } from './accounts'
 import { blankAnimal } from './demo/herds'
 import { listedHerd, recordedOn, withHistory } from './histories/histories'
 import { clientsOf, type Office } from './office'
-import { asPlanned, updatesFor } from './planned'
+import { answersFor, asPlanned, updatesFor, withAnswers } from './planned'
 import type { Held, Kind, Kinds } from './store'
 import { withoutRecords } from './recorded'
 
@@ -126,16 +126,22 @@ function herdOf(
   const isNew = office.demo.begun > since
   const updates = updatesFor(office, client)
   const recorded = recordedOn(office, client)
-  if (!isNew && !groups.length && ![...corrections.values(), ...[...updates.values()].flat(), ...recorded.values()].some(({ changed }) => changed > since))
-    return { live: [], historic: [] }
+  const answers = answersFor(office, client)
+  const news = [...corrections.values(), ...[...updates.values()].flat(), ...recorded.values(), ...answers.values()]
+  if (!isNew && !groups.length && !news.some(({ changed }) => changed > since)) return { live: [], historic: [] }
 
   const herd = listedHerd(office, client, culture, recorded)
   const known = new Set(herd.map((animal) => animal.ID))
   const added = [...corrections].filter(([id]) => !known.has(id)).map(([, held]) => ({ ...blankAnimal, ...held.value }))
   const planned = [...herd.map((animal) => ({ ...animal, ...corrections.get(animal.ID)?.value })), ...added].map((animal) => {
-    const told = recorded.get(animal.ID.toUpperCase())
-    const { animal: treated, changed } = asPlanned(animal, culture, updates.get(animal.ID.toUpperCase()))
-    return told ? { animal: withHistory(treated, told, culture), changed: Math.max(changed, told.changed) } : { animal: treated, changed }
+    const id = animal.ID.toUpperCase()
+    const [told, said] = [recorded.get(id), answers.get(id)]
+    const { animal: treated, changed } = asPlanned(animal, culture, updates.get(id))
+    const taught = told ? withHistory(treated, told, culture) : treated
+    return {
+      animal: said ? withAnswers(taught, said) : taught,
+      changed: Math.max(changed, told?.changed ?? -Infinity, said?.changed ?? -Infinity),
+    }
   })
   const animals = planned.map(({ animal }) => animal)
   const recent = isNew

@@ -590,6 +590,23 @@ test('planned treatments come with the animals, and a finished visit says what h
   ]])
 })
 
+test('what a farmer says of a due treatment reaches their other phone with the animals, whichever phone said it last', async () => {
+  const farmer = await device('farmer')
+  const clientID = farmer.payload.MyClients.Clients[0]!.ID
+  const treatmentsIn = ({ AnimalsList }: AnimalsPayload) =>
+    AnimalsList.flatMap(({ Animals }) => Animals.flatMap(({ ID, Treatments }) => Treatments.map((treatment) => ({ AnimalID: ID, ...treatment }))))
+  const asked = treatmentsIn(farmer.payload.MyAnimals).find(({ Success }) => Success === null)!
+  const say = (ID: string, Value: boolean) => {
+    const Payload = JSON.stringify({ AnimalID: asked.AnimalID, TreamentID: asked.ID, Task: 'Outcome', Value })
+    const DataEntries = [{ ID, DataEntryType: DataEntryFormTypes.UdderFarm_Task, DateTimeStamp: '2027-03-01T09:00:00.0000000', Payload }]
+    return farmer.post('SyncAllCompleted', { taskList: { Tasks: [newTask(ID, { ClientID: clientID, Complete: true, DataEntries })] } })
+  }
+  await say('one', true)
+  await say('other', false)
+  const news = await farmer.ask('GetAnimals', { clients: [clientID], since: farmer.time, full: false, culture: 'en' })
+  expect(treatmentsIn(news).filter(({ ID }) => ID === asked.ID)).toEqual([{ ...asked, Success: false }])
+})
+
 test('the next visit finds on its animals what the last ones have recorded', async () => {
   const vet = await device('vet')
   const client = vet.payload.MyClients.Clients.reduce((one, other) => (other.Animals > one.Animals ? other : one)).ID

@@ -99,6 +99,13 @@ export async function complete(app: Page): Promise<void> {
   await app.getByText('Syncing Task: ').first().waitFor()
 }
 
+/** A farmer's events complete themselves when they are sent. */
+export async function sendEvents(app: Page): Promise<void> {
+  await app.evaluate(() => void (location.hash = '#Home'))
+  await tap(app, 'Send now')
+  await app.getByText('Nothing to send').first().waitFor()
+}
+
 const listed = (task: TaskRecord, list: string): (object & { ID: string; Animal?: { ID: string } })[] =>
   (list.split('.').reduce<unknown>((found, name) => (found as Record<string, unknown> | null | undefined)?.[name], task) ?? []) as never
 

@@ -5,7 +5,7 @@ import type { StandingIndex } from '@/models/entries/standingIndex'
 import type { LabResult } from '@/models/laboratory/case'
 import { signsOf, type SyndromicCase } from '@/models/cases/case'
 import { demoLogins } from '../practice/settings'
-import { complete, enteredOn, recordAndCorrect, tap, tapInMenu } from './entries'
+import { complete, enteredOn, recordAndCorrect, sendEvents, tap, tapInMenu } from './entries'
 import { fill, forms } from './forms'
 import { logIn, openDevice, openPractice, screens } from './harness'
 
@@ -13,7 +13,8 @@ test.each(forms)('$name: entered, corrected, reported and sent', async (form) =>
   const practice = await openPractice()
   const login = form.login ?? demoLogins.vet
   const { ID } = await practice.tasks.create(login.username, practice.held('client')[0]!.ID)
-  const { page: app } = await openDevice(`${practice.url}/vet/`)
+  const isFarmers = login === demoLogins.farmer
+  const { page: app } = await openDevice(`${practice.url}/${isFarmers ? 'farm' : 'vet'}/`)
   await logIn(app, login)
   await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
   const entered = await recordAndCorrect(app, form)
@@ -25,7 +26,7 @@ test.each(forms)('$name: entered, corrected, reported and sent', async (form) =>
   await tap(app, 'Cancel')
   await tapInMenu(app, 'Back')
 
-  await complete(app)
+  await (isFarmers ? sendEvents(app) : complete(app))
   const held = () => practice.held('task').find((task) => task.ID === ID)!
   await expect.poll(() => enteredOn(held(), forms)).toEqual(entered)
 })

@@ -6,6 +6,7 @@ import type { HeatService_Form } from '@/models/entries/breeding/breedingEvents'
 import type { CalfHealth } from '@/models/entries/calves/calfHealth'
 import type { CalfWatch } from '@/models/entries/calves/calfWatch'
 import type { Dermatitis_Form } from '@/models/entries/feet/dermatitis'
+import type { StoredUdderFarm } from '@/models/entries/farmUdderParts'
 import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
 import type { StoredAnimal } from '@/models/entries/herdVisit/herdVisit'
 import type { HeightsAndWeight_Form } from '@/models/entries/heightsWeights'
@@ -127,6 +128,15 @@ async function dryOff(app: Page, score: string): Promise<void> {
   await app.getByRole('option', { name: score.slice(-4).trim(), exact: true }).click()
 }
 
+async function testAndTreat(app: Page, value: string): Promise<void> {
+  await choose(app, 'CMT')
+  await grade(app, value)
+  await choose(app, 'Treatment')
+  await choose(app, 'Product/Service')
+  // A correction has one already.
+  if (!(await app.getByRole('combobox', { name: 'Product', exact: true }).inputValue())) await give(app, 'Meloxicam 20 mg/ml, injection')
+}
+
 const shortNames = ['LF', 'RF', 'LH', 'RH']
 
 /** A new form joins with a line. */
@@ -237,6 +247,14 @@ export const forms: readonly Form[] = [
     enter: dryOff,
     held: ({ BCS }) => `Body Condition Score: ${BCS}`,
   } satisfies Form<Udder_DryOff>,
+  {
+    name: 'Udder Health Management',
+    type: DataEntryFormTypes.UdderFarm,
+    login: demoLogins.farmer,
+    values: ['CMT - FL: 2', 'CMT - FL: T', 'CMT - FL: 3'],
+    enter: testAndTreat,
+    held: ({ CMT, Treatment }) => Treatment && `CMT - FL: ${CMT?.FL}`,
+  } satisfies Form<StoredUdderFarm>,
   { name: 'Back Fat', type: DataEntryFormTypes.BackFat, values: ['12.5', '14', '16.25'], enter: fill('Back Fat'), held: ({ Result }) => Result } satisfies Form<
     BackFat
   >,

@@ -270,6 +270,11 @@ function records(): [type: number, payload: object, row?: number][] {
     [forms.Udder, { ...treatment, UnitId: Units.ID, RouteId: Route.ID }, udderDataTypes.Treatment],
     [forms.Udder, { Date: day, Protocols: [protocol] }, udderDataTypes.DryOff],
     [forms.Udder, result, udderDataTypes.Lab_Result],
+    [forms.UdderFarm, {
+      Examination: { Diagnosis: 'SummerMastitis', FL: true, MastitisScore: '2', MilkSigns: 'Watery' },
+      CMT: { FL: 2, FR: null, BL: null, BR: 'T', Notes: '' },
+      Treatment: { IsProtocol: true, Protocols: [protocol] },
+    }],
     [forms.LabCase, {
       Reason: from('LabTest_SampleReasons').ID,
       Tests: [{ ID: 'T', ...asked, Lab: { ID: 'L', Name: 'Laboratory' }, IsChecked: true }],

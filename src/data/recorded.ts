@@ -1,3 +1,4 @@
+import { DataEntryFormTypes } from '@/static/forms'
 import { DataEntries, ExamTreat, LabCase_Data, NewDeliveryNote, SyndromicCases, Udder_Data, VetTechs_DataEntries, type Table } from './tables'
 
 // All that belongs to a visit, in one list: screens count by it, devices send and bring back, and the practice unites what several of
@@ -16,11 +17,13 @@ export interface RecordedRows {
   types?: Readonly<Record<string, number>>
   /** Types that only belong to others: they don't count. */
   within?: readonly string[]
+  /** Types of entries that are no data by themselves, though they go to the practice like all others. */
+  silent?: readonly number[]
 }
 
 /** By their names in uploads. New ones come last: in another order, every copy that a device has sent would look changed. */
 export const recorded = {
-  DataEntries: { counted: '_DataEntries', table: DataEntries, line: 'ID' },
+  DataEntries: { counted: '_DataEntries', table: DataEntries, line: 'ID', silent: [DataEntryFormTypes.UdderFarm_Task] },
   Udder: {
     counted: '_Udder',
     table: Udder_Data,

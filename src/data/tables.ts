@@ -134,7 +134,9 @@ export const Tasks = new Table(
     indexes: ['TaskManagerID, Scheduled', 'TaskManagerID, Due', 'Dirty, Complete', 'UPPER(TaskID)', "TaskManagerID, Complete, coalesce(SyncDate, '')"],
   },
 )
-export const DataEntries = new Table('DataEntries', ofTask, taskRecord)
+/** The form's type, which only an entry's own text tells: the texts are long, so counts read an index. */
+export const entryType = "coalesce(iif(json_valid(Data), Data ->> 'DataEntryType', NULL), -1)"
+export const DataEntries = new Table('DataEntries', ofTask, { ...taskRecord, indexes: [`UPPER(TaskID), ${entryType}`] })
 /** What was chosen for a herd visit. Without animals nobody has recorded anything. */
 export const VetTechs = new Table('VetTechs', ofTask, { ...taskRecord, made: 'FALSE' })
 export const VetTechs_DataEntries = new Table('VetTechs_DataEntries', ['VetTechID', 'ID', 'Data', 'DateModified'], { parent: 'VetTechs', cascade: true })

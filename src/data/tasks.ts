@@ -5,19 +5,20 @@ import type { TaskFields } from './contract/tasks'
 import { countedRows, recorded, uncountedTypes, type RecordCounts, type RecordedRows } from './recorded'
 import type { Value } from './statements'
 import { read } from './store'
-import { Tasks } from './tables'
+import { entryType, Tasks } from './tables'
 
 /** Changes whenever stored tasks have changed; lists then read them anew. */
 export const tasksChanged = shallowRef(0)
 
-/** The table that names the visit, and which rows count. The animals of a herd visit lie below its record. */
-function source(rows: RecordedRows): { visits: string; others: string; only: string } {
+/** The table that names the visit, which rows count as data, and which have to go. The animals of a herd visit lie below its record. */
+function source(rows: RecordedRows): { visits: string; others: string; only: string; going: string } {
   const { name, owner, options } = rows.table
   const types = uncountedTypes(rows)
-  const only = types.length ? `AND ${name}.Type NOT IN (${types.join(', ')})` : ''
+  const going = types.length ? `AND ${name}.Type NOT IN (${types.join(', ')})` : ''
+  const only = rows.silent ? `${going} AND ${entryType} NOT IN (${rows.silent.join(', ')})` : going
   return options.parent === Tasks.name
-    ? { visits: name, others: '', only }
-    : { visits: options.parent!, others: `JOIN ${name} ON UPPER(${name}.${owner}) = UPPER(${options.parent}.ID)`, only }
+    ? { visits: name, others: '', only, going }
+    : { visits: options.parent!, others: `JOIN ${name} ON UPPER(${name}.${owner}) = UPPER(${options.parent}.ID)`, only, going }
 }
 
 const counts: Readonly<Record<string, string>> = {
@@ -170,8 +171,8 @@ const open = "Complete = 'false' AND coalesce(SyncDate, '') = ''"
 const unfinishedTasks =
   `SELECT Tasks.ID AS key, Tasks.Data ->> 'Title' AS Title, Tasks.Data ->> 'ClientName' AS ClientName, Scheduled AS ScheduledStartDate, sum(records.count) AS count
   FROM (${
-    countedRows().map(source).map(({ visits, others, only }) =>
-      `SELECT UPPER(${visits}.TaskID) AS task, count(*) AS count FROM ${visits} ${others} WHERE TRUE ${only} GROUP BY 1`
+    countedRows().map(source).map(({ visits, others, going }) =>
+      `SELECT UPPER(${visits}.TaskID) AS task, count(*) AS count FROM ${visits} ${others} WHERE TRUE ${going} GROUP BY 1`
     ).join(' UNION ALL ')
   }) AS records
   CROSS JOIN Tasks ON Tasks.ID = records.task WHERE Tasks.TaskManagerID = ?1 AND ${open} GROUP BY Tasks.ID ORDER BY Scheduled`

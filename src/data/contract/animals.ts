@@ -275,6 +275,16 @@ export interface TrackedTreatmentDTO extends
   HasExistingDeliveryNote: boolean
 }
 
+/** What a farmer has said of a treatment that was due: that it was given, or whether it has worked. */
+export interface TreatmentAnswer {
+  /** In upper case. */
+  AnimalID: string
+  /** Of the `AnimalTreatment`. */
+  TreamentID: string
+  Task: 'Treatment' | 'Outcome'
+  Value: boolean
+}
+
 /** Stored by the tracker of scheduled treatments. Of several updates of one treatment the last one counts. */
 export interface TreatmentTrackerRecord {
   DataEntryID: null

@@ -107,7 +107,7 @@ export interface EntryKind<Payload extends object> {
 export interface FormParts<Form extends AnimalForm> {
   /** A blank record, or the one that a payload holds. */
   make: (payload?: object) => Form
-  /** Also told its `problems`, and whether it is `locked`, where it declares them. */
+  /** Also told its `problems`, whether it is `locked`, and how to `choose` another animal, where it declares them. */
   fields: Component
   /** Chips beside the animal. */
   facts?: Component

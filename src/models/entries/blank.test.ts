@@ -11,6 +11,7 @@ import { CalfHealth } from './calves/calfHealth'
 import { CalfWatch } from './calves/calfWatch'
 import { Lameness_Form } from './feet/claws'
 import { Dermatitis_Form } from './feet/dermatitis'
+import { UdderFarm } from './farmUdder'
 import { GeneralNotes_Form } from './generalNotes'
 import { HeightsAndWeight_Form } from './heightsWeights'
 import { VetTech_Wrap } from './herdVisit/herdVisit'
@@ -52,6 +53,7 @@ it.each([
   enter(Udder_DryOff, (record) => record.changeDate(day)),
   enter(Udder_Examination, (record) => (record.Notes = 'Hard')),
   enter(Udder_ICSCC, (record) => (record.Result = 250)),
+  enter(UdderFarm, (record) => (record.CMT.FL = 2)),
   enter(Udder_Treatment, (record) => record.choice.Line.chooseProduct({ value: 'Penicillin', data: 'P' })),
 ])('%s: an animal alone is nothing that was entered, stored and opened again too', (_name, Kind, change) => {
   const stats = { RecheckRequired: true, ServiceDates: [], Calved: '2026-12-01T00:00:00' }

@@ -33,13 +33,14 @@ export function registerHome(type: number, home: Home): void {
   homes.set(type, { ...home, rows })
 }
 
-/** Null for what only belongs to others. */
+/** Null for what only belongs to others, or is no data by itself. */
 function countOf({ DataEntryType, Row }: DataEntry): keyof RecordCounts | null {
-  const rows = homes.get(DataEntryType)?.rows ?? recorded.DataEntries
+  const rows = homes.get(DataEntryType)?.rows
+  if (!rows) return recorded.DataEntries.silent.some((type) => type === DataEntryType) ? null : recorded.DataEntries.counted
   return Row !== undefined && uncountedTypes(rows).includes(Row) ? null : rows.counted
 }
 
-/** False for what only belongs to other records, such as the case of a laboratory's samples. */
+/** False for what only belongs to other records, such as the case of a laboratory's samples, and for answers to a question. */
 export const isCounted = (entry: DataEntry): boolean => countOf(entry) !== null
 
 /** Adds up entries where they count. */

@@ -1,11 +1,10 @@
-import { minusDays, startOfToday, type WallTime } from '@/core/dates'
+import type { WallTime } from '@/core/dates'
 import { emptyGuid, sameId, upper } from '@/core/ids'
-import { session } from '@/core/session'
 import type { TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
-import { read } from '@/data/store'
 import { DataEntryFormTypes } from '@/static/forms'
 import { detach, type Held } from '../notes/detach'
-import { dataEntry, payloadOf, storedEntry, type DataEntry } from '../tasks/DataEntry'
+import { dataEntry, payloadOf, type DataEntry } from '../tasks/DataEntry'
+import { entriesElsewhere } from '../tasks/elsewhere'
 import { changeEntries, entriesOf, type EntryChange } from '../tasks/entries'
 import type { Task } from '../tasks/Task'
 import { latestUpdates, updatesIn } from './scheduled'
@@ -17,14 +16,8 @@ const trackerEntry = (record: TreatmentTrackerRecord, id?: string): DataEntry =>
 export const trackerEntries = (task: Task): DataEntry[] => entriesOf(task, DataEntryFormTypes.TreatmentTracker)
 
 /** What other recent visits to the client have said: the practice may not have heard of it yet, and nobody is to treat an animal twice. */
-export async function updatesElsewhere(task: Task): Promise<readonly TrackedTreatmentDTO[]> {
-  const rows = await read<{ Data: string }>(
-    `SELECT DataEntries.Data FROM Tasks CROSS JOIN DataEntries ON UPPER(DataEntries.TaskID) = Tasks.ID
-      WHERE TaskManagerID = ? AND Scheduled >= ? AND UPPER(ClientID) = ? AND Tasks.ID <> ? AND json_extract(DataEntries.Data, '$.DataEntryType') = ? ORDER BY DataEntries.DateModified`,
-    [session.currentUser, minusDays(startOfToday(), 30), upper(task.ClientID), upper(task.getID()), DataEntryFormTypes.TreatmentTracker],
-  )
-  return rows.flatMap(({ Data }) => storedEntry(Data)).flatMap(updatesIn)
-}
+export const updatesElsewhere = async (task: Task): Promise<readonly TrackedTreatmentDTO[]> =>
+  (await entriesElsewhere(task, DataEntryFormTypes.TreatmentTracker)).flatMap(updatesIn)
 
 /** An emptied record goes. */
 const changeTo = (before: DataEntry, UpdatedTreatments: TrackedTreatmentDTO[]): EntryChange =>
