@@ -12,7 +12,7 @@ import type { AnimalForm } from '@/models/entries/AnimalForm'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry, type EntrySource } from '@/models/tasks/DataEntry'
 import { findDataEntry } from '@/models/tasks/entries'
-import { isSameAnimal, isSomebody, nobody, numberFor, type Chosen, type RecordedAnimal } from './animalSelector'
+import { animalKey, isSameAnimal, isSomebody, nobody, numberFor, type Chosen, type RecordedAnimal } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import { useClaim } from './claim'
 import { menuOf, openedFrom, removeEntry, wordsOf, type AnimalEntryForm, type FormParts } from './forms'
@@ -30,10 +30,10 @@ const animalOf = ({ UID, Name }: DataEntry): Chosen => ({ UID, ID: Name })
  * what was recorded already, and never loses what was typed, nor gives it to another animal unseen.
  */
 export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Form>, make: FormParts<Form>['make'], id: string | null) {
-  const { type, kind, route, label, isRepeatable, otherAnimal, joinTo, records: { isLocked, fixed } } = registered
+  const { type, kind, route, label, isRepeatable, takesSeveral, otherAnimal, joinTo, records: { isLocked, fixed } } = registered
   const task = taskModel.value!
   /** Those of animals before may still be on their way to the disk; the list goes on from them at once. */
-  const { entries, put, store, remove, save: settle } = useEntriesAtOnce(task, type, kind?.row)
+  const { entries, waiting: unsaved, put, store, remove, save: settle } = useEntriesAtOnce(task, type, kind?.row)
   const menu = menuOf({ kind, route })
   /** The entry that is being corrected; null for a new one. */
   const edited = shallowRef<DataEntry | null>(null)
@@ -59,8 +59,14 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     startOver,
   } = useRecord(blank)
 
-  const first = id ? findDataEntry(task, id) : recordOf(animal.value)
-  if (first) show(first)
+  /** In forms that take several animals, those that get the same by one Next. The one chosen last stands large. */
+  const queue = shallowRef<readonly Chosen[]>([])
+  const waiting = computed(() => (edited.value ? [] : queue.value.filter(isSomebody)))
+
+  /** Behind a slash stands what of the entry is meant. */
+  const [address, meant] = id?.split('/') ?? []
+  const first = address ? findDataEntry(task, address) : recordOf(animal.value)
+  if (first) show(first, meant)
   watch(animal, passOn, { immediate: true, flush: 'sync' })
 
   function blank(): Form {
@@ -79,10 +85,12 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     return make(JSON.parse(payload) as object)
   }
 
-  function show(entry: DataEntry | null): void {
+  function show(entry: DataEntry | null, itsPart?: string): void {
     edited.value = entry
     isMoving.value = false
-    startOver(entry ? recordIn(entry.Payload).opened() : blank())
+    startOver(entry ? recordIn(entry.Payload).opened(itsPart) : blank())
+    // They still wait after a correction.
+    if (!entry && queue.value.length) animal.value = queue.value.at(-1)!
   }
 
   /** What was set for all animals holds after that record, too. */
@@ -99,6 +107,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   /** Begins anew, with a record that has this already. */
   function begin(next: object): void {
     carried = next
+    queue.value = []
     show(null)
   }
 
@@ -113,6 +122,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   function discard(): void {
     const treatment = !edited.value && treatmentIn(task, record.value)
     carried = {}
+    if (!edited.value) queue.value = []
     show(edited.value)
     if (treatment) toast.offer(res.TheTreatmentStaysRecorded, { label: res.Delete, go: () => void removeEntry(task, treatment).catch(BrisvoErrorHandler) })
   }
@@ -139,7 +149,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     if (isFinal() && !isPartlyFinal()) throw refusal()
     const isReady = (joinPart() && isEmptied()) || isComplete()
     if (isReady && isPartlyFinal() && isFixedChanged()) throw refusal()
-    return isReady
+    return isReady && (isEmptied() || registered.mayStore?.(record.value, waiting.value.length || 1, [...unsaved.value.values()]) !== false)
   }
 
   /** A new record counts from when it is saved, unless the user has chosen another day. */
@@ -153,7 +163,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
       CurrentDateNotTaskDateWarning.checkAndDisplay()
     } else if (!entries.value.some(({ ID }) => ID === corrected)) throw new Error(res.ThisRecordWasDeleted)
     if (isEmptied()) return []
-    return record.value.forEachAnimal().map((one: EntrySource) => dataEntry(type, one, corrected))
+    return record.value.forEachAnimal(waiting.value).map((one: EntrySource, place: number) => dataEntry(type, one, place ? undefined : corrected))
   }
 
   /** False when there is no animal to save it for. */
@@ -172,6 +182,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
 
   /** What was saved is no longer worth a question. */
   async function leave(hash: string): Promise<void> {
+    queue.value = []
     show(null)
     await appRouting.run(hash)
   }
@@ -184,10 +195,16 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   /** In View Data's words. */
   const words = (labelled: boolean): string => wordsOf(registered, JSON.parse(record.value.toPayload()) as Form, labelled)
 
+  /** "12", "12, 14", "24 animals". */
+  function theirNumbers(): string {
+    const whose = waiting.value.length ? waiting.value : [animal.value]
+    return whose.length > 3 ? format(res.FORMATO0FORMATCAnimals, whose.length) : whose.map(numberFor).join(', ')
+  }
+
   /** "12: Score 3.25". */
   function told(): string {
     const sources = record.value.forEachAnimal()
-    const whose = [...new Set([sources[0], sources.at(-1)])].flatMap((one) => (one ? numberFor(one) : [])).join(' – ')
+    const whose = waiting.value.length ? theirNumbers() : [...new Set([sources[0], sources.at(-1)])].flatMap((one) => (one ? numberFor(one) : [])).join(' – ')
     return [whose, words(true)].filter(Boolean).join(': ')
   }
 
@@ -207,10 +224,9 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   async function saveMeant(): Promise<boolean> {
     if (!isFilled()) return true
     if (isMeant()) return save()
-    const whom = numberFor(animal.value)
     const question = isBlank()
-      ? format(res.NothingEnteredForFORMATO0FORMATCRecordHerAllTheSame, whom)
-      : offerFor(words(false), whom)
+      ? format(res.NothingEnteredForFORMATO0FORMATCRecordHerAllTheSame, theirNumbers())
+      : offerFor(words(false), theirNumbers())
     const answer = await choose(question, [res.Record, res.DontRecord])
     if (answer === 0) return save()
     if (answer === 1) discard()
@@ -256,7 +272,10 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
         void remove(edited.value).catch(BrisvoErrorHandler)
         tellRemoved(edited.value)
       }
-      if (!edited.value) carried = record.value.carriedOver()
+      if (!edited.value) {
+        carried = record.value.carriedOver()
+        queue.value = []
+      }
     }
     if (isWorthSaving || edited.value) free()
     return true
@@ -264,6 +283,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
 
   /** A treatment that came along from the animal before, and that nobody has said this one got. None for an animal on the way to a longer number. */
   function unconfirmed(next: Chosen, typedOn: boolean): DataEntry | null {
+    if (queue.value.length) return null
     const [one, other] = [animal.value, next].map(numberFor) as [string, string]
     if (typedOn && (one.startsWith(other) || other.startsWith(one))) return null
     if (edited.value || hasContent() || !isSomebody(animal.value) || make(carried).isDefault()) return null
@@ -277,9 +297,23 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     const theirs = recordOf(next)
     skipped = unconfirmed(next, typedOn)
     if (theirs) showRecorded(theirs)
+    else if (takesSeveral) lineUp([...queue.value, next])
     else animal.value = next
     tellLeft()
   }
+
+  function lineUp(animals: readonly Chosen[]): Chosen {
+    queue.value = animals
+    return (animal.value = animals.at(-1) ?? nobody)
+  }
+
+  function without(animals: readonly Chosen[], line = queue.value): Chosen[] {
+    const out = new Set([nobody, ...animals].map(animalKey))
+    return line.filter((one) => !out.has(animalKey(one)))
+  }
+
+  /** Joins those that get the same. A number that is still growing takes the place of its beginning. */
+  const enqueue = (next: Chosen, typedOn: boolean): Chosen => lineUp([...without([next], queue.value.slice(0, typedOn ? -1 : undefined)), next])
 
   const chooseNext = useNextAnimal({
     animal,
@@ -332,6 +366,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   watch(() => task.ClientID, () => {
     left = skipped = null
     if (putAway()) tellLeft()
+    queue.value = []
   }, { flush: 'sync' })
 
   /** False when she can't take what was entered before her number. */
@@ -340,6 +375,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     if (!joinPart()) return true
     const add = await joinTo(record.value, recordIn(entry.Payload))
     if (!add) return true
+    carried = record.value.carriedOver()
     show(entry)
     add(record.value)
     return true
@@ -374,13 +410,25 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     isCorrection: computed(() => !!edited.value),
     /** It goes to another animal only after a question, for which a number has to be whole. */
     isAsking: computed(() => otherAnimal === 'asks' && !edited.value && isSomebody(animal.value) && hasContent()),
-    recorded: computed((): RecordedAnimal[] => entries.value.map((entry) => ({ ...animalOf(entry), text: label(payloadOf<Form>(entry)), entry: entry.ID }))),
+    recorded: computed((): RecordedAnimal[] => {
+      // One that is about several names none.
+      const theirs = entries.value.filter((entry) => isSomebody(animalOf(entry)))
+      return theirs.map((entry) => ({ ...animalOf(entry), text: label(payloadOf<Form>(entry)), entry: entry.ID }))
+    }),
 
     /** What was entered stays with its animal. Gives the one on screen then. `typedOn`: the one before was only the beginning of a number. */
     choose(next: Chosen, typedOn: boolean): Chosen | Promise<Chosen> {
       if (!typedOn) left = null
-      return chooseNext(next, typedOn)
+      return takesSeveral && !edited.value ? enqueue(next, typedOn) : chooseNext(next, typedOn)
     },
+
+    waiting,
+
+    /** Adds animals to those that get the same. */
+    addAll: (animals: readonly Chosen[]): void => void lineUp([...without(animals), ...animals]),
+
+    /** Takes one out again. */
+    takeOut: (one: Chosen): void => void lineUp(without([one])),
 
     /** An animal that was recorded already. */
     async open(entryID: string, typedOn = false): Promise<void> {
@@ -408,6 +456,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
       carried = record.value.carriedOver()
       const whom = numberFor(animal.value)
       const entry = withOffered(saved[0])
+      queue.value = []
       free()
       if (offered && entry) passedBy.tell(offerFor(offered, whom), { label: res.Record, go: () => put(entry) })
       else passedBy.withdraw()

@@ -133,6 +133,10 @@ export interface AnimalEntryForm<Form extends AnimalForm> extends Omit<EntryForm
   hasOwnDay?: false
   /** An animal may have several in one visit: her number begins another one. */
   isRepeatable?: boolean
+  /** Animals that are chosen one after the other wait, and one Next records the same for all of them. */
+  takesSeveral?: true
+  /** Asked before a record is stored for so many animals, with the entries that are still on their way to the disk. False where it has said why not. */
+  mayStore?: (record: Form, animals: number, unsaved: readonly DataEntry[]) => boolean
   /** Whether a new record moves along when another animal is tapped. Without this it is saved for the one before. */
   otherAnimal?: 'asks'
   /** What was entered before any animal joins the record that the chosen one has. Gives what adds it there; null when the user goes back. Without this, they can only drop it. */

@@ -17,6 +17,9 @@ export interface ChildDataEntry {
   DataEntryID: string | null
 }
 
+/** An animal that gets the same as others at once. */
+export type Waiting = Pick<EntrySource, 'UID' | 'ID'>
+
 /** The stored shape of a record. `Written`: what is stored otherwise than the record holds it, under names of its own. */
 export interface Mapping<Record, Written = never> {
   /** What is stored, in this order. */
@@ -93,8 +96,8 @@ export abstract class AnimalForm extends Model {
     this.#unknown = Object.fromEntries(Object.entries(fields).filter(([key]) => !(key in this)))
   }
 
-  /** It was opened to be corrected. */
-  opened(): this {
+  /** It was opened to be corrected. `_part`: what of it is meant, where it is about several animals. */
+  opened(_part?: string): this {
     return this
   }
 
@@ -180,8 +183,8 @@ export abstract class AnimalForm extends Model {
     return {}
   }
 
-  /** The records to store: one for each animal that this one stands for. */
-  forEachAnimal(): EntrySource[] {
+  /** The records to store: one for each animal that this one stands for. `_waiting`: those that get the same, its own among them. A corrected one comes first. */
+  forEachAnimal(_waiting?: readonly Waiting[]): EntrySource[] {
     return [this]
   }
 

@@ -12,7 +12,9 @@ import { CalfWatch } from './calves/calfWatch'
 import { Lameness_Form } from './feet/claws'
 import { Dermatitis_Form } from './feet/dermatitis'
 import { UdderFarm } from './farmUdder'
+import { Treatments_Form } from './farmTreatments'
 import { GeneralNotes_Form } from './generalNotes'
+import { TreatmentMedicine } from './TreatmentMedicine'
 import { HeightsAndWeight_Form } from './heightsWeights'
 import { VetTech_Wrap } from './herdVisit/herdVisit'
 import { NewBeefFertility } from './beef/newBeefFertility'
@@ -40,6 +42,7 @@ it.each([
   enter(Lameness_Form, (record) => record.addRecheckDate(day)),
   enter(Dermatitis_Form, (record) => record.LH.chooseStage('M1')),
   enter(GeneralNotes_Form, (record) => (record.Notes = 'Lame')),
+  enter(Treatments_Form, (record) => record.ChosenProducts.push(new TreatmentMedicine())),
   enter(HeightsAndWeight_Form, (record) => record.setBorn('2025-01-01T00:00:00')),
   enter(VetTech_Wrap, (record) => record.Mobility.push({ isBlank: () => false } as never)),
   enter(BeefFertility, (record) => (record.BCS.Score = '3.00')),

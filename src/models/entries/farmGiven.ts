@@ -25,6 +25,15 @@ export const byAnimal = <Line extends Given>({ TreatedAnimalResults = [] }: { re
   ...groupBy(TreatedAnimalResults, animalOf).values(),
 ]
 
+/** A stored record without what one of its animals got. */
+export const withoutDoses = <Record extends Partial<Pick<FarmTreatments, 'TreatedAnimalResults'>>>(
+  record: Record,
+  doses: readonly TreatedAnimal[],
+): Record => ({
+  ...record,
+  TreatedAnimalResults: record.TreatedAnimalResults?.filter(({ TID }) => !doses.some((dose) => sameId(dose.TID, TID))),
+})
+
 /** One from the list, or the name that somebody has typed. */
 export const productOf = ({ TreatmentID, TreatmentName = '' }: Given): NonNullable<StoredLine['Product']> =>
   isListed(TreatmentID) ? { data: TreatmentID, value: TreatmentName } : TreatmentName

@@ -7,7 +7,7 @@ import { res } from '@/core/texts'
 import { session } from '@/core/session'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { editRecord, editsOf } from '@/data/fields'
-import { deletionWithOwned, readWithOwned, restoringOwned } from '@/data/owned'
+import { deletionWithOwned, readWithOwned, restoringOwned, type OwnedRows } from '@/data/owned'
 import { Batch, inBatch, read, work, write, type Statement, type Value } from '@/data/store'
 import { DataEntries, Tasks, type Table } from '@/data/tables'
 import { countRecords, tasksChanged } from '@/data/tasks'
@@ -17,7 +17,7 @@ import { newNote, type Note } from '../notes/note'
 import { changes as noteChanges, loadNote } from '../notes/store'
 import { fieldsIn, keepDeleted, keyIn, type Backup } from './backups'
 import { finishedElsewhere, taskModel } from './current'
-import { entryKey, storedEntry, type DataEntry } from './DataEntry'
+import { entryKey, storedEntry, type DataEntry, type EntryChange } from './DataEntry'
 import { anotherHerdVisit, isOfHerdVisit, loadHerdVisit, storingHerdVisit } from './herdVisit'
 import { deletion, loadFromHomes, storing, withEntries } from './homes'
 import { completesItself, TaskCompleteInFlightDate } from './state'
@@ -204,20 +204,33 @@ export function markReported(task: Task, batch: Batch, noted: readonly string[] 
   }
 }
 
+/** What has to go, or come back, with all entries of a task at once. What it gives runs once everything is on disk. */
+type TaskFollower = (changes: readonly EntryChange[], batch: Batch) => () => void
+const followers: TaskFollower[] = []
+
+/** Lets another record keep step with tasks that are deleted or brought back, which `followEntries` doesn't hear of. Old tasks are cleaned up without it. */
+export const followTasks = (follower: TaskFollower): void => void followers.push(follower)
+
+const entriesIn = (rows: OwnedRows): DataEntry[] => (rows[DataEntries.name] ?? []).flatMap(({ Data }) => storedEntry(String(Data)))
+
 /** Deletes a task with everything on it. The user can bring it back for some weeks (`backups.ts`). */
 export async function deleteTask(task: Task): Promise<void> {
   if (!task.isStored) return void (taskModel.value = null)
   const key = task.getID()
   const row = await Tasks.find([key])
-  await keepDeleted(await readWithOwned(table, key)).catch(RecordError)
+  const rows = await readWithOwned(table, key)
+  const finish: (() => void)[] = []
+  await keepDeleted(rows).catch(RecordError)
   // First in memory: whoever saves the user's row meanwhile writes it along.
   viewModel.DeletedTasks = [...viewModel.DeletedTasks, task.ID]
   viewModel.DeletedCopies = { ...viewModel.DeletedCopies, [task.ID]: Object.keys(copiesIn(row?.Copies)) }
   try {
     await inBatch(res.Deleting, (batch) => {
       for (const statement of deletionWithOwned(table, key)) batch.add(statement)
+      for (const follow of followers) finish.push(follow(entriesIn(rows).map((before) => ({ before })), batch))
       viewModel.save(batch)
     })
+    for (const done of finish) done()
   } catch (failure) {
     viewModel.DeletedTasks = viewModel.DeletedTasks.filter((id) => id !== task.ID)
     throw failure
@@ -251,12 +264,15 @@ export async function restoreBackup(backup: Backup): Promise<string> {
     Dirty: true,
   })
   const former = keyIn(backup)
-  const key = await work('restoreTask', [insertionOf(task), ...restoringOwned(table, backup.rows, former, ID)], {
+  const beside = new Batch()
+  const finish = followers.map((follow) => follow(entriesIn(backup.rows).map((after) => ({ after })), beside))
+  const key = await work('restoreTask', [insertionOf(task), ...restoringOwned(table, backup.rows, former, ID), ...beside.take()], {
     ID,
     former,
     copies: backup.rows.Tasks![0]!.Copies,
     now: task.DateModified,
   })
+  for (const done of finish) done()
   tryAddBreadcrumb('Backup Restored', `${dayjs(backup.Deleted).fromNow()} backup (${ID}) restored`)
   await tasksWereStored()
   return key
