@@ -4,6 +4,7 @@ import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { addRoutes } from '@/app/routes'
 import { allRoutes } from '@/core/routing'
+import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { availableLanguages, libraryCulture } from '@/core/texts'
 import { allForms } from '@/logic/entries/forms'
@@ -25,15 +26,20 @@ const outside = ['#login', '#resetforenvironment']
 const screenOf = ([width, height]: Size) => ({ viewport: { width, height }, isMobile: true, hasTouch: true })
 
 /** By the app's own lists: a new screen is looked at without a line here. */
-function everyScreen(client: string): string[] {
+function everyScreen(isVet: boolean, ids: Readonly<Record<string, string>>): string[] {
   usePlatform(scriptedPlatform())
-  session.isBrisvo = true
+  session.isBrisvo = isVet
   addRoutes()
   const kinds = allForms().flatMap((form) => form.kinds?.().map(({ kind }) => `${form.route}/${kind.code}`) ?? [])
   // With a slash behind it, a form corrects a record: it looks the same.
   const routes = allRoutes().filter((route, _, all) => !outside.includes(route) && !all.includes(route.slice(0, -1)))
-  return [...routes.map((route) => (route === '#clientactions/' ? route + client : route)), ...kinds]
+  return [...routes.map((route) => route + (ids[route] ?? '')), ...kinds]
 }
+
+const editions = [
+  { edition: 'vet', login: demoLogins.vet, isVet: true },
+  { edition: 'farm', login: demoLogins.farmer, isVet: false },
+] as const
 
 /** Until three frames in a row are the same, and nothing moves or loads. */
 const settled = (app: Page): Promise<void> => app.evaluate(async () => {
@@ -107,17 +113,20 @@ async function speak(app: Page, from: string, to: string): Promise<void> {
   await atHome(app)
 }
 
-test('every screen can be read in all sizes and languages', async () => {
+test.each(editions)('every screen of the $edition edition can be read in all sizes and languages', async ({ edition, login, isVet }) => {
   const practice = await openPractice()
-  const client = practice.held('client')[0]!.ID
-  const screens = everyScreen(client)
-  const { ID } = await practice.tasks.create(demoLogins.vet.username, client)
+  const client = practice.held('client')[0]!
+  const item = practice.held('alert').find(({ UserID }) => sameId(UserID, client.UserID) !== isVet)!
+  const all = everyScreen(isVet, { '#clientactions/': client.ID, '#alert/': item.ID })
+  // What both have alike was looked at in the vets'.
+  const screens = isVet ? all : all.filter((screen) => /^#(home|alert|meds|feed|treatment|udderfarm)/.test(screen.toLowerCase()))
+  const { ID } = await practice.tasks.create(login.username, client.ID)
   const visit = `#TaskActions/${ID}`
   const profile = folder()
-  const first = await openDevice(`${practice.url}/vet/`, { screen: screenOf(sizes[0]!), profile })
-  await logIn(first.page)
+  const first = await openDevice(`${practice.url}/${edition}/`, { screen: screenOf(sizes[0]!), profile })
+  await logIn(first.page, login)
   await show(first.page, visit)
-  for (const form of forms) {
+  for (const form of forms.filter((one) => (one.login === demoLogins.farmer) !== isVet)) {
     await show(first.page, allForms().find(({ type }) => type === form.type)!.route)
     await enterAll(first.page, form, form.values.slice(0, 2))
   }
@@ -128,7 +137,7 @@ test('every screen can be read in all sizes and languages', async () => {
   await Promise.all(sizes.map(async (size) => {
     const copy = folder()
     await cp(profile, copy, { recursive: true })
-    const { page: app } = await openDevice(`${practice.url}/vet/`, { screen: screenOf(size), profile: copy })
+    const { page: app } = await openDevice(`${practice.url}/${edition}/`, { screen: screenOf(size), profile: copy })
     app.setDefaultTimeout(15_000)
     await atHome(app)
     for (const [place, language] of languages.entries()) {
