@@ -113,7 +113,7 @@ async function speak(app: Page, from: string, to: string): Promise<void> {
   await atHome(app)
 }
 
-test.each(editions)('every screen of the $edition edition can be read in all sizes and languages', async ({ edition, login, isVet }) => {
+test.each(editions)('every screen can be read in all sizes and languages: $edition', async ({ edition, login, isVet }) => {
   const practice = await openPractice()
   const client = practice.held('client')[0]!
   const item = practice.held('alert').find(({ UserID }) => sameId(UserID, client.UserID) !== isVet)!
