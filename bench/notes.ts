@@ -1,9 +1,11 @@
 import { makeLibrary } from '../practice/demo/library'
 import { libraries, libraryNames, staticData } from '../src/data/libraries/list'
 import { mapLibrary, practiceServicesLookup, stdProductsLookup } from '../src/data/libraries/lookups'
+import { treatingOf } from '../src/logic/entries/findings'
 import { placeEntries, recordedIn } from '../src/logic/notes/follow'
 import { choose } from '../src/models/notes/activity'
 import { newNote, type Note } from '../src/models/notes/note'
+import { prescribe } from '../src/models/notes/prescriptions'
 import type { NoteRules } from '../src/models/notes/rules'
 import { dataEntry, type DataEntry } from '../src/models/tasks/DataEntry'
 import '../src/pages/entries/diagnosisTreatments/diagnosisTreatments'
@@ -70,8 +72,30 @@ function mapping(): Figure {
   return { name: 'One product of 300 animals charged as another', figure, unit: 'ms', limit: 500, beside: 'aim' }
 }
 
+/** A French herd, of which many cows are treated alike. */
+function prescribing(): Figure[] {
+  const cow = (index: number, Quantity = 5): DataEntry => {
+    const line = (product: number) => ({ Product: stdProductsLookup.value[product], Quantity, StartDate: '2027-05-10T10:00:00.0000000', WithdrawalMeat: 28 })
+    const payload = { EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: [line(index % 10), line(10 + (index % 7)), line(20)] }
+    return dataEntry(DataEntryFormTypes.DiagnosisTreatments, { UID: `U${index}`, ID: `UK ${index}`, toPayload: () => JSON.stringify(payload) }, `E${index}`)
+  }
+  const entries = Array.from({ length: 200 }, (_, index) => cow(index))
+  let number = 0
+  const prescribed = (note: Note, all: readonly DataEntry[]): Note => prescribe(note, all.flatMap(treatingOf), () => `RX-${++number}`)
+  const placed = placeEntries(newNote({ ProcessMode: 'France' }), entries.map((after) => ({ after })), standard)
+  const [whole, note] = timed(() => prescribed(placed, entries))
+  const corrections = Array.from({ length: 21 }, (_, index) => {
+    const after = cow(index, 6)
+    return timed(() => prescribed(placeEntries(note, [{ before: entries[index], after }], standard), entries.with(index, after)))[0]
+  })
+  return [
+    { name: 'France: prescriptions for 200 cows with 3 doses each', figure: whole, unit: 'ms', limit: 1000, beside: 'aim' },
+    { name: 'France: one of them corrected', figure: median(corrections), unit: 'ms', limit: 50, beside: 'aim' },
+  ]
+}
+
 export function run(): Promise<Figure[]> {
   const library = makeLibrary('en', [], true, new Date())
   for (const name of libraryNames) mapLibrary(staticData[name], libraries[name].from(library) ?? [])
-  return Promise.resolve([...measure('Standard', standard), ...measure('Practice', practice), mapping()])
+  return Promise.resolve([...measure('Standard', standard), ...measure('Practice', practice), mapping(), ...prescribing()])
 }

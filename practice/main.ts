@@ -19,6 +19,7 @@ const { values } = parseArgs({
     map: { type: 'boolean', default: false },
     'same-branch': { type: 'boolean', default: false },
     'cases-only': { type: 'boolean', default: false },
+    france: { type: 'boolean', default: false },
   },
 })
 
@@ -35,6 +36,7 @@ try {
       MapUnchargedTreatments: values.map,
       SameProductAsBranch: values['same-branch'],
       casesOnly: values['cases-only'],
+      france: values.france,
     },
     faults: { slow: Number(values.slow), refuse: Number(values.refuse), dropAnswers: Number(values.drop), hotel: values.hotel },
   })

@@ -179,6 +179,58 @@ test('whatever two devices do to the same records, the note charges what the rec
   }
 })
 
+/** "P1 -1 a b": a prescription, its number and the records on it, "!" behind it when it is final. Records are told by what they say: "a10". */
+function prescribedCopy(records: string, lines: readonly string[], free: readonly string[] = []): Copy {
+  const said = new Map(records.split(' ').filter(Boolean).map((one) => [one[0]!, one]))
+  const Prescriptions = lines.map((line) => {
+    const [ID, PrescriptionNo, ...on] = line.replace('!', '').split(' ') as [string, string, ...string[]]
+    return { ID, PrescriptionNo, DataEntries: on, KeySet: [said.get(on[0]!)?.slice(1)], Pdf: line.endsWith('!') ? `pdf ${line}` : '' }
+  })
+  const note = { IsFinalised: true, Products: [], Services: [], ClinicalNotes: [], Prescriptions, RedundantPrescriptionNos: free }
+  return { Complete: true, DataEntries: [...said].map(([ID, Payload]) => ({ ID, Payload: JSON.stringify(Payload) })), DeliveryNotes: note }
+}
+
+const twoCows = prescribedCopy('a10 b10', ['P1 -1 a b'])
+
+test.each<[string, Copy, Copy, Copy | undefined, string[]]>([
+  [
+    'both treat a cow alike, each without a signal',
+    prescribedCopy('a10', ['P1 -1 a']),
+    prescribedCopy('b10', ['P2 -1001 b']),
+    undefined,
+    ['-1 a', '-1001 b'],
+  ],
+  ['each corrects another cow', prescribedCopy('a12 b10', ['P1 -1 b', 'P2 -2 a']), prescribedCopy('a10 b20', ['P1 -1 a', 'P3 -1001 b']), twoCows, [
+    '-2 a',
+    '-1001 b',
+  ]],
+  ['one finalises, the other adds a cow', prescribedCopy('a10 b10', ['P1 -1 a b!']), prescribedCopy('a10 b10 c10', ['P1 -1 a b c']), twoCows, [
+    '-1 a b!',
+    ' c',
+  ]],
+  ['one opens it again', prescribedCopy('a10 b10', ['P1 -1 a b!']), twoCows, prescribedCopy('a10 b10', ['P1 -1 a b!']), ['-1 a b']],
+  ['one deletes a cow', twoCows, prescribedCopy('b10', ['P1 -1 b']), twoCows, ['-1 b']],
+  [
+    'one frees the number with which the other goes on',
+    prescribedCopy('a10 b12 c12', ['P1 -1 a', 'P2 -2 b c']),
+    prescribedCopy('a10 b10', ['P1 -1 a b'], ['-2']),
+    prescribedCopy('a10 b12', ['P1 -1 a', 'P2 -2 b']),
+    ['-1 a b', '-2 c'],
+  ],
+  [
+    'one gives a freed number to another cow, and the other finalises it',
+    prescribedCopy('a10 b12', ['P1 -1 a', 'P2 -2 b!']),
+    prescribedCopy('a10 c20', ['P1 -1 a', 'P3 -2 c']),
+    prescribedCopy('a10 b12', ['P1 -1 a', 'P2 -2 b']),
+    ['-1 a', '-2 b!', ' c'],
+  ],
+])('each record stands on one prescription when %s', (_, held, sent, before, expected) => {
+  const { Prescriptions, RedundantPrescriptionNos } = unite(held, sent, before).DeliveryNotes!
+  const said = Prescriptions!.map(({ PrescriptionNo, DataEntries, Pdf }) => [PrescriptionNo, ...(DataEntries as string[])].join(' ') + (Pdf ? '!' : ''))
+  expect(said.sort()).toEqual(expected.toSorted())
+  expect(RedundantPrescriptionNos).toEqual([])
+})
+
 interface Recorded {
   animal: string
   text: string

@@ -4,7 +4,7 @@ import type { BCS_Form } from '@/models/entries/breeding/bodyCondition'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
 import { complete, enteredOn, record, tap, tapInMenu as tapInOpenMenu, type Form } from './entries'
-import { logIn, openDevice, openPractice, openVisit, screens } from './harness'
+import { atHome, inStore, logIn, openDevice, openPractice, openVisit, screens } from './harness'
 
 async function tapInMenu(page: Page, task: string | number, name: string, ...answers: string[]): Promise<void> {
   await openVisit(page, task)
@@ -111,3 +111,37 @@ test.each([[0, 1], [1, 0]])(
     await expect.poll(visits, { timeout: 60_000 }).toEqual([['2.75', '3.25', second ? '3.50' : '3.25'].sort()])
   },
 )
+
+const treated = (ID: string) => ({
+  ID,
+  DataEntryType: DataEntryFormTypes.DiagnosisTreatments,
+  DateTimeStamp: '2027-01-05T10:00:00.0000000',
+  Known: false,
+  Name: ID,
+  UID: '',
+  Payload: JSON.stringify({ UID: '', ID, EventDate: '2027-01-05T10:00:00.0000000', MultiTreatments: [{ Product: 'Iodine', Quantity: 10 }] }),
+})
+
+test('in France, phone and tablet treat a cow each without a signal: both have their prescription, with a number of its own', async () => {
+  const practice = await openPractice({ notes: { france: true } })
+  const { Brisvo, ID } = await practice.tasks.create(demoLogins.vet2.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
+  const devices = [await openDevice(`${practice.url}/vet/`), await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })]
+  for (const [place, { context, page: app }] of devices.entries()) {
+    await logIn(app, demoLogins.vet2)
+    await app.evaluate(() => navigator.serviceWorker.ready)
+    await app.goto('about:blank')
+    await inStore(context, practice, async ({ key, entry }) => {
+      await page.tables.DataEntries.put([key, entry.ID, JSON.stringify(entry), ''])
+    }, { key: Brisvo.toUpperCase(), entry: treated(`UK ${place}`) })
+    await context.setOffline(true)
+    await app.goto(`${practice.url}/vet/`)
+    await atHome(app)
+    await tapInMenu(app, ID, 'Complete Task', 'Complete')
+  }
+  const prescriptions = () =>
+    practice.held('task').filter(({ Title }) => Title.includes('Herd visit')).map(({ DeliveryNotes }) =>
+      (DeliveryNotes?.Prescriptions ?? []).map(({ PrescriptionNo, DataEntries }) => `${String(PrescriptionNo).split('-')[1]} ${String(DataEntries)}`).sort()
+    )
+  for (const { context } of devices) await context.setOffline(false)
+  await expect.poll(prescriptions, { timeout: 60_000 }).toEqual([['1 UK 0', '1001 UK 1']])
+})

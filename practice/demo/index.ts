@@ -61,6 +61,8 @@ export interface NoteSettings {
   SameProductAsBranch: boolean
   /** The second vet charges for disease cases alone. */
   casesOnly: boolean
+  /** The second vet works as in France. */
+  france: boolean
 }
 
 const levels: number[] = [solutions.OperatorDeliveryNote, solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote]
@@ -83,7 +85,7 @@ const vetsOnly: number[] = [
  * the practice does. The first vet records lesions on the zones of the claws, everybody else trims in sessions, and scores comfort on
  * the longer scale. The second vet goes through suckler herds task by task, and charges for disease cases. Farmers have fewer forms.
  */
-function modulesOf(userID: string, { level, casesOnly }: Pick<NoteSettings, 'level' | 'casesOnly'>): number[] {
+function modulesOf(userID: string, { level, casesOnly, france }: Pick<NoteSettings, 'level' | 'casesOnly' | 'france'>): number[] {
   const {
     FrenchDeliveryNotes,
     InternationalMobility,
@@ -99,6 +101,7 @@ function modulesOf(userID: string, { level, casesOnly }: Pick<NoteSettings, 'lev
   if (!vets.some(({ UserID }) => UserID === userID)) return without(...vetsOnly)
   if (userID !== secondVet) return usual
   const own = [...without(SyndromicSurveillanceTreatments), InternationalMobility, NewBeefFertility]
+  if (france) return [...own, FrenchDeliveryNotes]
   return casesOnly ? own.filter((module) => module !== NewDeliveryNotes) : [...own, levels[level - 1]!]
 }
 
@@ -122,7 +125,15 @@ const branch: BranchRecord = {
 }
 
 export function makeDemo(large: boolean, settings: Partial<NoteSettings> = {}): Demo {
-  const notes: NoteSettings = { level: 3, SubAccountRequired: false, MapUnchargedTreatments: false, SameProductAsBranch: false, casesOnly: false, ...settings }
+  const notes: NoteSettings = {
+    level: 3,
+    SubAccountRequired: false,
+    MapUnchargedTreatments: false,
+    SameProductAsBranch: false,
+    casesOnly: false,
+    france: false,
+    ...settings,
+  }
   const now = new Date()
   const today = addDays(now, 0)
   const week = startOfWeek(now)

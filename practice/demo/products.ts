@@ -33,6 +33,16 @@ const file = readSections('products.txt')
 const forms = file.get('Forms')!.map(readRow)
 const catalogue = file.get('Products')!.map(readProduct)
 
+function hoursIn(days: string): string {
+  return days ? String(24 * Number(days)) : ''
+}
+
+/** What a section says of this product; nothing when it doesn't name it. */
+function saidOf(product: Product, section: string): string[][] | null {
+  const lines = file.get(section)!.map(columns).filter(([substance, strength]) => substance === product.substance.texts[0] && strength === product.strength)
+  return lines.length ? lines.map((line) => line.slice(2)) : null
+}
+
 function readProduct(line: string): Product {
   const [, , , strength, form, route, pack, unit, meat, milk, price] = columns(line) as string[]
   const row = forms.find(({ texts }) => texts[0] === form)
@@ -46,11 +56,17 @@ function readProduct(line: string): Product {
     pack: Number(pack),
     unit: unit!,
     meat: meat!,
-    milk: milk ? String(24 * Number(milk)) : '',
+    milk: hoursIn(milk!),
     price: Number(price),
     maker: '',
   }
 }
+
+const packsOf = (product: Product): number[] => saidOf(product, 'Packs')?.map(([pack]) => Number(pack)) ?? [product.pack]
+
+/** By route, what the book demands. */
+const bookOf = (product: Product): Pick<Product, 'route' | 'meat' | 'milk'>[] =>
+  saidOf(product, 'Book')?.flatMap(([route, meat, milk]) => (route ? { route, meat: meat!, milk: hoursIn(milk!) } : [])) ?? [product]
 
 const nameOf = (product: Product, culture: Culture): string =>
   `${textOf(product.substance, culture)} ${product.strength}, ${textOf(product.form, culture)}${product.maker}`
@@ -114,8 +130,8 @@ export function plannedService(english: string, culture: Culture) {
 
 const nameIn = (list: string, english: string, culture: Culture): string => textOf(rowsOf(list).find((row) => row.texts[0] === english)!, culture)
 
-/** Of the practice's own product or service for a standard one. */
-const practiceID = (standard: string): string => idOf(`practice ${standard}`)
+/** Of the practice's own product or service for a standard one. Some have the same. */
+const practiceID = (standard: string): string => (standard === productID('Lidocaine') ? standard : idOf(`practice ${standard}`))
 
 export const serviceID = (english: string): string => idOf(`service ${english}`)
 
@@ -185,27 +201,31 @@ export function makeBilling(culture: Culture, large: boolean, today: Date): Bill
     StockLocationsBranchLocations: locations,
     Units: units,
     Route: routes,
-    StandardProductPresentations: products.slice(0, 400).map((product) => ({
-      StdProductID: product.id,
-      PresentationID: idOf(`pack ${product.id}`),
-      Name: `${product.pack} ${unitIndex.get(product.unit)!.Name}`,
-      TreatmentQuantity: product.pack,
-    })),
+    StandardProductPresentations: products.slice(0, 400).flatMap((product) =>
+      packsOf(product).map((pack, place) => ({
+        StdProductID: product.id,
+        PresentationID: idOf(`pack ${product.id}${place || ''}`),
+        Name: `${pack} ${unitIndex.get(product.unit)!.Name}`,
+        TreatmentQuantity: pack,
+      }))
+    ),
     ServiceUnits: listOf('Billing.ServiceUnits', culture),
-    StandardProductRouteWithdrawals: products.slice(0, 400).map((product): RouteWithdrawal => ({
-      StdProductID: product.id,
-      RouteID: routeIndex.get(product.route)!,
-      Stage: '',
-      MinDose: null,
-      MaxDose: null,
-      MinDuration: null,
-      MaxDuration: null,
-      TreatingQty: null,
-      TreatingUnit: unitIndex.get(product.unit)!.Name,
-      WithdrawalMeat: product.meat,
-      WithdrawalMilk: product.milk,
-      Comment: '',
-    })),
+    StandardProductRouteWithdrawals: products.slice(0, 400).flatMap((product) =>
+      bookOf(product).map(({ route, meat, milk }): RouteWithdrawal => ({
+        StdProductID: product.id,
+        RouteID: routeIndex.get(route)!,
+        Stage: '',
+        MinDose: null,
+        MaxDose: null,
+        MinDuration: null,
+        MaxDuration: null,
+        TreatingQty: null,
+        TreatingUnit: unitIndex.get(product.unit)!.Name,
+        WithdrawalMeat: meat,
+        WithdrawalMilk: milk,
+        Comment: '',
+      }))
+    ),
     DeliveryNoteServices: services,
   }
 }

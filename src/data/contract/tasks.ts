@@ -88,6 +88,8 @@ export interface DeliveryNoteRecord extends Record<string, unknown> {
   Services: NoteLine[]
   ClinicalNotes: NoteLine[]
   ActivityManager?: { ActivityItems: NoteLine[] }
+  /** Of a French practice. */
+  Prescriptions?: NoteLine[]
 }
 
 /** What a form recorded on one animal of a task. */

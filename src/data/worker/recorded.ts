@@ -204,6 +204,9 @@ function withCases(found: Recorded, now: Recorded): Recorded {
   return { ...found, SyndromicCases: [...own, ...copies.map(({ copy }) => copy)], DeliveryNotes: JSON.parse(note) as Recorded['DeliveryNotes'] }
 }
 
+/** They stay with their note: two of them must not give out the same. */
+const freeNumbers = 'RedundantPrescriptionNos'
+
 function newLines(before: unknown, now: unknown, kind: RecordedKind, changed: boolean): unknown {
   if (Array.isArray(now)) {
     const keyOf = (item: unknown): unknown => (isRecord(item) ? item[kind.line] : item)
@@ -212,7 +215,7 @@ function newLines(before: unknown, now: unknown, kind: RecordedKind, changed: bo
   }
   if (!isRecord(now)) return null
   if (kind.held && kind.line in now) return newHeld(isRecord(before) ? before : null, now, kind, changed)
-  const lists = Object.entries(now).filter(([, field]) => Array.isArray(field) || holdsRecords(field))
+  const lists = Object.entries(now).filter(([name, field]) => name !== freeNumbers && (Array.isArray(field) || holdsRecords(field)))
   return Object.fromEntries(lists.map(([name, list]) => [name, newLines(isRecord(before) ? before[name] : null, list, kind, changed)]))
 }
 

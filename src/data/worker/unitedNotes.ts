@@ -4,6 +4,7 @@ import { groupBy, rounded } from '@/core/values'
 import { isDelivered } from '../noteKeys'
 import { changed, isRecord, type Json } from './changes'
 import { isParted, toldApart, toldTogether, whole, type Entries, type Told } from './tellers'
+import { unitedPrescriptions } from './unitedPrescriptions'
 
 // Two devices charge what they have recorded on lines that both of them may have changed. A line holds applications of many
 // records: those of each record, or of each part of a cow's, come from the device whose record counts, and all quantities follow from them.
@@ -204,11 +205,24 @@ function joinedText(held: string, sent: string, base: string): string {
   return base && held.includes(base) ? held.replace(base, () => sent) : held + sent
 }
 
+/** A number that one device has freed may still be in use on the other one. */
+function prescriptionsOf(note: DeliveryNoteRecord, notes: States<Note>, entries: Records): Partial<DeliveryNoteRecord> {
+  const Prescriptions = unitedPrescriptions(notes.map((one) => one?.Prescriptions ?? []) as unknown as States<NoteLine[]>, entries)
+  const used = new Set(Prescriptions.map(({ PrescriptionNo }) => PrescriptionNo))
+  return { Prescriptions, RedundantPrescriptionNos: ((note.RedundantPrescriptionNos ?? []) as string[]).filter((number) => !used.has(number)) }
+}
+
 export function unitedNote(notes: States<Note>, entries: Records): DeliveryNoteRecord {
   const note = changed(...notes, 'ID') as DeliveryNoteRecord
   const joined = texts.filter((name) => note[name]).map((
     name,
   ) => [name, joinedText(...(notes.map((one) => String(one?.[name] ?? '')) as unknown as States<string>))])
   const linesIn = (name: Charging): States<readonly NoteLine[]> => notes.map((one) => one?.[name] ?? []) as unknown as States<NoteLine[]>
-  return { ...note, ...Object.fromEntries(joined), Products: productsOf(linesIn('Products'), entries), Services: servicesOf(linesIn('Services'), entries) }
+  return {
+    ...note,
+    ...Object.fromEntries(joined),
+    Products: productsOf(linesIn('Products'), entries),
+    Services: servicesOf(linesIn('Services'), entries),
+    ...(notes.some((one) => one?.Prescriptions?.length) && prescriptionsOf(note, notes, entries)),
+  }
 }

@@ -6,6 +6,7 @@ import { byHand } from '@/models/notes/edits'
 import type { Note } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
 import { changeEntries, findDataEntry } from '@/models/tasks/entries'
+import { isHeldByDocument } from '@/models/tasks/locks'
 import type { Task } from '@/models/tasks/Task'
 import { hasCaseDeliverables } from '@/models/treatments/mode'
 
@@ -13,6 +14,9 @@ function isCharged(note: Note, id: string): boolean {
   const { Products, Services } = ofCases(note, id)
   return Products.length + Services.length > 0
 }
+
+/** What was charged to a case stays where a final document holds the note: the case can be corrected, and not deleted. */
+export const isHeld = (task: Task, id: string): boolean => isHeldByDocument(task) && !!task.Note && isCharged(task.Note, id)
 
 /** A colleague may have charged something, too. */
 export const deletionOf = ({ ID, Name }: Pick<SyndromicCase, 'ID' | 'Name'>, note = taskModel.value?.Note): string =>

@@ -9,17 +9,20 @@ import { applicationsOfCase } from '@/models/notes/cases'
 import { withoutOldDocuments, type Told } from '@/models/notes/consent'
 import { listsFor } from '@/models/notes/lists'
 import { migrated } from '@/models/notes/migration'
-import { newNote, sum, type Note } from '@/models/notes/note'
+import { newNote, sum, type Header, type Note } from '@/models/notes/note'
 import { place } from '@/models/notes/place'
+import { hasFinalised, isFrench, prescribe } from '@/models/notes/prescriptions'
 import { rulesOf, type NoteRules } from '@/models/notes/rules'
 import { defaultLocation } from '@/models/notes/stock'
 import { changes, freeze } from '@/models/notes/store'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { syncAndGetUserDetails } from '@/models/tasks/downloads'
-import { followEntries, inTaskTurn, type EntryChange } from '@/models/tasks/entries'
+import { applied, followEntries, inTaskTurn, type EntryChange } from '@/models/tasks/entries'
 import { isCounted } from '@/models/tasks/homes'
+import { registerLock } from '@/models/tasks/locks'
 import { goOnAlone, storeBegun } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
+import { viewModel } from '@/models/user/TaskManager'
 import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
 import { formOf } from '../entries/forms'
 import { applicationsIn, treatingOf } from '../entries/findings'
@@ -75,9 +78,12 @@ function placeEntry(note: Note, { before, after }: EntryChange, rules: NoteRules
 export const placeEntries = (note: Note, made: readonly EntryChange[], rules: NoteRules): Note =>
   made.reduce((now, change) => placeEntry(now, change, rules), note)
 
+/** In France, nobody finalises a note: its prescriptions are what becomes final. */
+const headerFor = (mode: string): Partial<Header> => ({ ProcessMode: mode, ...(mode === 'France' && { IsFinalised: true, PrescriptionNo: null }) })
+
 /** The note that a task's entries give. */
 const noteFrom = (entries: readonly DataEntry[], rules: NoteRules): Note =>
-  placeEntries(newNote({ ProcessMode: rules.mode }), rules.isFed ? entries.map((after) => ({ after })) : [], rules)
+  placeEntries(newNote(headerFor(rules.mode)), rules.isFed ? entries.map((after) => ({ after })) : [], rules)
 
 /** What somebody did on a note by hand: lines that were added, without what was recorded. */
 const addedByHand = (note: Note): Pick<Note, 'Products' | 'Services'> => ({
@@ -102,13 +108,23 @@ const addedByHand = (note: Note): Pick<Note, 'Products' | 'Services'> => ({
 
 /**
  * The practice has come to charge in another way: what was recorded is worked out anew. Signatures, what the client has agreed
- * to, clinical notes and whatever was added by hand stay.
+ * to, clinical notes and whatever was added by hand stay. So does a note of which a prescription is final.
  */
 function inMode(note: Note, entries: readonly DataEntry[], rules: NoteRules): Note {
-  if (note.header.ProcessMode === rules.mode) return note
-  const { ServiceConsentDataEntriesConfirmed, CascadeWithdrawalDataEntriesConfirmed } = note.header
+  const { ProcessMode, ServiceConsentDataEntriesConfirmed, CascadeWithdrawalDataEntriesConfirmed } = note.header
+  // What has gone on in a task of its own has no mode yet.
+  if (ProcessMode === rules.mode || (ProcessMode && hasFinalised(note))) return note
   const placed = placeEntries({ ...note, ...addedByHand(note), ActivityItems: [] }, rules.isFed ? entries.map((after) => ({ after })) : [], rules)
-  return { ...placed, header: { ...placed.header, ServiceConsentDataEntriesConfirmed, CascadeWithdrawalDataEntriesConfirmed, ProcessMode: rules.mode } }
+  return {
+    ...placed,
+    header: {
+      ...placed.header,
+      ServiceConsentDataEntriesConfirmed,
+      CascadeWithdrawalDataEntriesConfirmed,
+      ...(isFrench(note) && { IsFinalised: null }),
+      ...headerFor(rules.mode),
+    },
+  }
 }
 
 /** The task's note as the practice works today, made of everything recorded so far when there is none yet. */
@@ -132,13 +148,32 @@ function toldOf(entry: DataEntry | undefined, note: Note): Told[] {
     : []
 }
 
+const isTreated = (entry: DataEntry | undefined): boolean => !!entry && treatingOf(entry).length > 0
+
+/** The note with the prescriptions that a French practice needs for what was recorded. Scoring cow after cow doesn't wait for them. */
+function prescribed(task: Task, note: Note, made: readonly EntryChange[], batch: Batch): Note {
+  if (!isFrench(note) && !note.Prescriptions.length) return note
+  const isAsBefore = task.Note?.Products === note.Products && task.Note.Prescriptions === note.Prescriptions
+  if (isAsBefore && !made.some(({ before, after }) => isTreated(before) || isTreated(after))) return note
+  try {
+    const records = isFrench(note) ? applied(task.DataEntries, made).filter(isCounted).flatMap(treatingOf) : []
+    return prescribe(note, records, () => viewModel.generatePrescriptionNo(batch), (number) => viewModel.isOwnPrescriptionNo(number))
+  } catch (failure) {
+    // The next change works them all out again.
+    RecordError(failure)
+    return note
+  }
+}
+
 /** Adds to a batch what turns the task's note into another one. Gives what brings the task up to date once that is on disk. */
 export function changeNote(task: Task, changed: Note, batch: Batch, made: readonly EntryChange[] = []): () => void {
   const current = withoutOldDocuments(task.Note, changed, {
     before: () => made.flatMap(({ before }) => toldOf(before, task.Note!)),
     after: () => made.flatMap(({ after }) => toldOf(after, changed)),
   })
-  const note = begin(task, current, batch)
+  const last = viewModel.PrescriptionRev
+  const note = begin(task, prescribed(task, current, made, batch), batch)
+  const isNumbered = viewModel.PrescriptionRev !== last
   for (const statement of changes(task.getID(), task.Note, note)) batch.add(statement)
   return () => {
     task.Note = freeze(note)
@@ -147,7 +182,7 @@ export function changeNote(task: Task, changed: Note, batch: Batch, made: readon
       _NewDeliveryNotes: note.Products.length + note.Services.filter(({ IsHidden }) => !IsHidden).length + note.ClinicalNotes.length,
     }
     // The user's other devices go on from this number.
-    if (note !== current) void syncAndGetUserDetails().catch(RecordError)
+    if (isNumbered) void syncAndGetUserDetails().catch(RecordError)
   }
 }
 
@@ -163,7 +198,8 @@ export const editNote = (task: Task, edit: (note: Note) => Note, text?: string):
   inTaskTurn(async () => {
     if (!task.Note) return
     const { ProcessMode } = task.Note.header
-    const before = (await goOnAlone(task)) ? (task.Note ?? newNote({ ProcessMode })) : task.Note
+    if (isFrench(task.Note)) await readLists()
+    const before = (await goOnAlone(task)) ? (task.Note ?? newNote(headerFor(ProcessMode))) : task.Note
     const note = edit(before)
     if (note !== before) await saveNote(task, note, text)
   })
@@ -178,8 +214,12 @@ export async function openNote(task: Task): Promise<Note | null> {
     const known = task.SyncDate ? current : migrated(current, rules)
     const stale = task.DataEntries.filter(({ ID }) => known.header.Stale.some((id) => sameId(id, ID)))
     const location = defaultLocation(known.header)
-    if (known === task.Note && !stale.length && !Object.keys(location).length) return known
-    await saveNote(task, placeEntries({ ...known, header: { ...known.header, ...location, Stale: [] } }, stale.map((after) => ({ after })), rules))
+    const isSettled = known === task.Note && !stale.length && !Object.keys(location).length
+    if (isSettled && !isFrench(known)) return known
+    const header = isSettled ? known.header : { ...known.header, ...location, Stale: [] }
+    // What another device has recorded may need other prescriptions.
+    const Prescriptions = isFrench(known) ? [...known.Prescriptions] : known.Prescriptions
+    await saveNote(task, placeEntries({ ...known, header, Prescriptions }, stale.map((after) => ({ after })), rules))
     return task.Note
   })
 }
@@ -188,14 +228,17 @@ export async function openNote(task: Task): Promise<Note | null> {
 const isOfCase = ({ before, after }: EntryChange): boolean => (after ?? before)?.DataEntryType === DataEntryFormTypes.SyndromicSurveillance
 
 /** Keeps the note in step with what is recorded, in the same transaction. */
-export const followWithNote = (): void =>
+export function followWithNote(): void {
+  registerLock(({ Note }) => hasFinalised(Note))
   followEntries(async (task, made, batch, edit) => {
     const rules = rulesOf()
     if (!rules || !session.isBrisvo || !(rules.isFed || edit || (task.Note && made.some(isOfCase)))) return
     // Scoring cow after cow doesn't wait for them.
     const isKnown = task.Note?.header.ProcessMode === rules.mode
-    if (rules.isDecided && [...made.map(({ after }) => after), ...(isKnown ? [] : task.DataEntries)].some(mayTreat)) await readLists()
+    const needsLists = rules.isDecided || rules.mode === 'France'
+    if (needsLists && [...made.map(({ before, after }) => after ?? before), ...(isKnown ? [] : task.DataEntries)].some(mayTreat)) await readLists()
     const current = currentNote(task, rules)
     // The user has decided about the note as it stands on the screen.
     return changeNote(task, placeEntries(edit ? edit(current) : current, rules.isFed ? made : [], rules), batch, made)
   })
+}

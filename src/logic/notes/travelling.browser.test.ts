@@ -10,6 +10,7 @@ import { countRecords } from '@/data/tasks'
 import { SettingsModel, useSettings } from '@/data/user/settings'
 import { withHeader } from '@/models/notes/consent'
 import { newProduct, newService } from '@/models/notes/note'
+import { newPrescription } from '@/models/notes/prescriptions'
 import { encoded } from '@/models/tasks/completion'
 import { taskModel } from '@/models/tasks/current'
 import { tasksDownload } from '@/models/tasks/exchange'
@@ -57,6 +58,7 @@ test('a note gets a number of its own, goes up whole, and is the same when the p
     ],
     Services: [trimming, newService({ Manual: true, Service: { data: 'S', value: 'Call-out' }, Quantity: 2 }), newService({ IsHidden: true })],
     ClinicalNotes: [{ ID: newGuid(), Note: 'Ring first', ClientNote: true, Position: 4 }],
+    Prescriptions: [newPrescription({ PrescriptionNo: 'RX-9', DataEntries: ['E'], Pdf: 'data:application/pdf;base64,AA==', RenewalProhibited: false })],
   }))
   const note = task.Note!
   expect((await countRecords(task.getID()))!.counts._NewDeliveryNotes, 'without the deleted service').toBe(5)

@@ -5,6 +5,7 @@ import { groupBy, rounded, type Named } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
 import { getPracticeProductName, getProductName, getUnitName, keyify, keyifyProducts, type ProductChoice } from '../treatments/names'
 import type { ActivityItem } from './activity'
+import type { DN_Prescription } from './prescriptions'
 
 export { isDelivered } from '@/data/noteKeys'
 
@@ -161,6 +162,8 @@ export interface Note {
   readonly Services: readonly DN_Service[]
   readonly ClinicalNotes: readonly DN_ClinicalNote[]
   readonly ActivityItems: readonly ActivityItem[]
+  /** In France. */
+  readonly Prescriptions: readonly DN_Prescription[]
 }
 
 const newHeader: Header = {
@@ -202,6 +205,7 @@ export const newNote = (header: Partial<Header> = {}): Note => ({
   Services: [],
   ClinicalNotes: [],
   ActivityItems: [],
+  Prescriptions: [],
 })
 
 export const newProduct = (fields: Partial<DN_Product> = {}): DN_Product => ({

@@ -3,7 +3,8 @@ import { getDeliveryNoteLevel, getDeliveryNoteMode, getSyndromicMode } from '../
 
 /** How a practice works with its delivery notes. It follows from the modules, and is never read from a stored note. */
 export interface NoteRules {
-  mode: 'Standard' | 'Practice'
+  /** In France notes work as in "Standard", but for what asks `isFrance`. */
+  mode: 'France' | 'Standard' | 'Practice'
   /** 1 to 4, of "Practice". */
   level: number
   /** Products and services are the practice's own. */
@@ -23,7 +24,7 @@ export interface NoteRules {
 /** Null where there are no notes of this kind, and while nobody knows which modules there are. */
 export function rulesOf(): NoteRules | null {
   const mode = getDeliveryNoteMode()
-  if (!mode || mode === 'France') return null
+  if (!mode) return null
   const level = getDeliveryNoteLevel()
   const isPractice = mode === 'Practice'
   const isDecided = isPractice && level > 1

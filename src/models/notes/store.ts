@@ -6,6 +6,7 @@ import {
   NewDeliveryNote,
   NewDeliveryNote_ActivityItem,
   NewDeliveryNote_ClinicalNote,
+  NewDeliveryNote_Prescription,
   NewDeliveryNote_Product,
   NewDeliveryNote_Service,
   NewDeliveryNote_SubService,
@@ -27,6 +28,7 @@ import {
   type Note,
 } from './note'
 import { packSizesOf } from './packs'
+import { readPrescription } from './prescriptions'
 import { branchOf } from './stock'
 
 /** A note that is put together never changes. Frozen, it also stays plain data inside a record that screens watch. */
@@ -102,6 +104,7 @@ const lists: {
     stored: twice,
   },
   ActivityItems: { table: NewDeliveryNote_ActivityItem, read: readItem, stored: storedItem },
+  Prescriptions: { table: NewDeliveryNote_Prescription, read: readPrescription, stored: (line) => line },
 }
 
 const names = Object.keys(lists) as List[]

@@ -107,7 +107,7 @@ export async function addEntryChanges(task: Task, changes: readonly EntryChange[
 }
 
 /** A corrected entry keeps its place. Found by their keys: a whole herd may change at once. */
-function applied(entries: readonly DataEntry[], changes: readonly EntryChange[]): readonly DataEntry[] {
+export function applied(entries: readonly DataEntry[], changes: readonly EntryChange[]): readonly DataEntry[] {
   const now = new Map(entries.map((entry) => [entryKey(entry), entry]))
   for (const { before, after } of changes) {
     if (!before) now.set(entryKey(after!), after!)

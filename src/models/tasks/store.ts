@@ -109,7 +109,9 @@ export async function goOnAlone(task: Task): Promise<boolean> {
   await write([
     insertionOf(own),
     ...moved,
-    ...(Note ? [...noteChanges(task.getID(), task.Note, before.Note ?? newNote(Note.header)), ...noteChanges(own.getID(), null, Note)] : []),
+    ...(Note
+      ? [...noteChanges(task.getID(), task.Note, withoutTaken(before.Note, task.Note) ?? newNote(Note.header)), ...noteChanges(own.getID(), null, Note)]
+      : []),
   ])
   finishedElsewhere.delete(toRaw(task))
   Object.assign(task, own.stored(), { DataEntries: late, Note, HerdVisit: own.HerdVisit, otherRecords: own.otherRecords })
@@ -135,7 +137,13 @@ export const sendAgain = (task: Task): Statement => ({
 function addedTo(before: Note | null, { header, ...lists }: Note): Note {
   const known = new Set(Object.values({ ...before, header: [] }).flatMap((lines) => lines.map(({ ID }) => ID)))
   const added = Object.entries(lists).map(([name, lines]) => [name, lines.filter(({ ID }) => !known.has(ID))])
-  return { header: { ...header, PrescriptionNo: null, ProcessMode: '' }, ...(Object.fromEntries(added) as Omit<Note, 'header'>) }
+  return { header: { ...header, PrescriptionNo: null, RedundantPrescriptionNos: [], ProcessMode: '' }, ...(Object.fromEntries(added) as Omit<Note, 'header'>) }
+}
+
+/** The note as it was, but for free numbers that were given out since. */
+function withoutTaken(before: Note | null, since: Note | null): Note | null {
+  const free = before?.header.RedundantPrescriptionNos.filter((number) => since?.header.RedundantPrescriptionNos.includes(number)) ?? []
+  return before && { ...before, header: { ...before.header, RedundantPrescriptionNos: free } }
 }
 
 /** What is about to be written belongs to a task that may only have been begun. */

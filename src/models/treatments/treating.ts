@@ -246,8 +246,9 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
   const hasCourse = !!line.Course && isCourseValid(course)
   const midnight = dayStart(line.StartDate) ?? ''
   const quantity = number(line.Quantity)
+  // All fields by themselves: a spread `plain` took most of the time that a herd's hundreds of doses need.
   const whole: Application = {
-    ...plain,
+    isConsentRequired: false,
     kind: 'product',
     entry: DataEntryID,
     protocol,

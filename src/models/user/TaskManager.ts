@@ -115,6 +115,13 @@ export class TaskManager extends Model {
     return `${this.PrescriptionPrefix}-${this.PrescriptionRev}`
   }
 
+  /** A number that was freed on another device may be given out there again: each has a thousand of its own. */
+  isOwnPrescriptionNo(number: string): boolean {
+    const thousandOf = (rev: number): number => Math.floor(rev / 1000)
+    return number.startsWith(`${this.PrescriptionPrefix}-`)
+      && thousandOf(Number(number.slice(this.PrescriptionPrefix.length + 1))) === thousandOf(this.PrescriptionRev ?? 0)
+  }
+
   _JSONify(): string {
     return JSON.stringify(pick(this, storedFields), dropNames(['TempReport', 'DT']))
   }

@@ -3,6 +3,7 @@ import { localText } from '@/core/dates'
 import { newGuid } from '@/core/ids'
 import { session } from '@/core/session'
 import { NewDeliveryNote, NewDeliveryNote_Service } from '@/data/tables'
+import { isHeld } from '@/logic/cases/caseDeletion'
 import { editNote, followWithNote, openNote } from '@/logic/notes/follow'
 import { DiagnosisTreatment } from '@/models/treatments/DiagnosisTreatment'
 import { withHeader } from '@/models/notes/consent'
@@ -10,8 +11,10 @@ import { saveProduct, type GroupFields } from '@/models/notes/edits'
 import { groupsOf, type Note } from '@/models/notes/note'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
+import { isHeldByDocument } from '@/models/tasks/locks'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
+import { viewModel } from '@/models/user/TaskManager'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { openApp } from '../../../test/fixtures/app'
@@ -121,4 +124,45 @@ test('a note from before is counted, signed and numbered as it was then', async 
   const { Note: note } = (await _getTaskModel(task.getID()))!
   expect(note!.header).toMatchObject({ MigrationNo: 5, PracticeNotes: 'Ring first', ServiceConsentDataEntriesConfirmed: ['a', 'b'] })
   expect(note!.Services).toMatchObject([{ Position: 1, Quantity: 2, AutoQuantity: 2, AnimalServiceMap: { a: { quantity: 1 }, b: { quantity: 1 } } }])
+})
+
+test('in France, prescriptions follow what is recorded, hold the visit once they are final, and outlast another way to charge', async () => {
+  session.myAccessibleSolutions = [solutions.FrenchDeliveryNotes]
+  Object.assign(viewModel, { PrescriptionPrefix: 'RX', PrescriptionRev: 1000 })
+  const task = new Task()
+  await addTask(task)
+  const said = async () => {
+    const stored = (await _getTaskModel(task.getID()))!.Note!
+    expect(stored).toEqual(task.Note)
+    const { header: { IsFinalised, PrescriptionNo, ProcessMode }, Prescriptions } = stored
+    return [ProcessMode, IsFinalised, PrescriptionNo, ...Prescriptions.map((one) => `${one.PrescriptionNo} ${one.DataEntries.length}`)]
+  }
+  const [one, two] = [treatment('UK 1', 10), treatment('UK 2', 10)]
+  await changeEntries(task, [{ after: one }])
+  await changeEntries(task, [{ after: two }])
+  expect(await said()).toEqual(['France', true, null, 'RX-1001 2'])
+  await changeEntries(task, [{ before: two, after: { ...treatment('UK 2', 12), ID: two.ID } }])
+  await editNote(task, (note) => saveProduct(note, null, { ...boots, CaseID: 'OUTBREAK' }))
+  expect(await said()).toEqual(['France', true, null, 'RX-1001 1', 'RX-1002 1'])
+
+  session.myAccessibleSolutions = [solutions.NewDeliveryNotes]
+  await openNote(task)
+  expect(await said()).toEqual(['Standard', null, 'RX-1003'])
+  session.myAccessibleSolutions = [solutions.FrenchDeliveryNotes]
+  await openNote(task)
+  expect(await said()).toEqual(['France', true, null, 'RX-1002 1', 'RX-1001 1'])
+  expect(rows(task.Note)).toEqual(['Boots 0', 'Iodine 22', 'Diagnosis and Treatments 2'])
+
+  const finalise = (Pdf: string) => (note: Note) => ({ ...note, Prescriptions: note.Prescriptions.map((its, index) => (index ? its : { ...its, Pdf })) })
+  expect(isHeldByDocument(task)).toBe(false)
+  await editNote(task, finalise('data:application/pdf;base64,AA=='))
+  expect(isHeldByDocument(task)).toBe(true)
+  expect(['OUTBREAK', 'NOTHING CHARGED'].map((id) => isHeld(task, id)), 'a case that can’t be deleted').toEqual([true, false])
+  await changeEntries(task, [{ after: dataEntry(DataEntryFormTypes.BCS, { UID: 'UK 3', ID: 'UK 3', toPayload: () => '{}' }) }])
+  expect(rows(task.Note).at(-1)).toBe('BCS 1')
+  session.myAccessibleSolutions = [solutions.NewDeliveryNotes]
+  await openNote(task)
+  expect(await said(), 'with its document').toEqual(['France', true, null, 'RX-1002 1', 'RX-1001 1'])
+  await editNote(task, finalise(''))
+  expect(isHeldByDocument(task)).toBe(false)
 })

@@ -1,5 +1,5 @@
 import { res } from '@/core/texts'
-import { deletionOf, removeCase } from '@/logic/cases/caseDeletion'
+import { deletionOf, isHeld, removeCase } from '@/logic/cases/caseDeletion'
 import { ownEntries, registerForm, type EntryForm } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import { casesOf, countAnimals, signsOf, type SyndromicCase } from '@/models/cases/case'
@@ -21,6 +21,8 @@ export const cases = registerForm<EntryForm<SyndromicCase>>({
     items: (task) => casesOf(task).map((one) => ({ ID: one.ID, payload: one })),
     deletion: deletionOf,
     remove: removeCase,
+    isLocked: (task, item) => !!item && isHeld(task, item.ID),
+    fixed: [],
     columns: () => [
       { key: 'Name', label: res.CaseName, value: ({ payload }) => payload.Name },
       { key: 'Animals', label: res.AnimalCount, kind: 'number', value: ({ payload }) => countAnimals(payload) },
