@@ -6,6 +6,7 @@ import type { HeatService_Form } from '@/models/entries/breeding/breedingEvents'
 import type { CalfHealth } from '@/models/entries/calves/calfHealth'
 import type { CalfWatch } from '@/models/entries/calves/calfWatch'
 import type { Dermatitis_Form } from '@/models/entries/feet/dermatitis'
+import type { FarmTreatments } from '@/models/entries/farmTreatments'
 import type { StoredUdderFarm } from '@/models/entries/farmUdderParts'
 import type { GeneralNotes_Form } from '@/models/entries/generalNotes'
 import type { StoredAnimal } from '@/models/entries/herdVisit/herdVisit'
@@ -137,6 +138,16 @@ async function testAndTreat(app: Page, value: string): Promise<void> {
   if (!(await app.getByRole('combobox', { name: 'Product', exact: true }).inputValue())) await give(app, 'Meloxicam 20 mg/ml, injection')
 }
 
+/** "14 ml Meloxicam": the medicine stays for the next cow. */
+async function giveFromCupboard(app: Page, value: string): Promise<void> {
+  const dose = app.getByRole('textbox', { name: 'Dosage' })
+  if (!(await dose.isVisible())) {
+    await tap(app, 'Choose a medicine')
+    await app.getByRole('dialog').getByRole('button', { name: value.replace(/^\S+ ml /, '') }).click()
+  }
+  await dose.fill(value.split(' ')[0]!)
+}
+
 const shortNames = ['LF', 'RF', 'LH', 'RH']
 
 /** A new form joins with a line. */
@@ -255,6 +266,14 @@ export const forms: readonly Form[] = [
     enter: testAndTreat,
     held: ({ CMT, Treatment }) => Treatment && `CMT - FL: ${CMT?.FL}`,
   } satisfies Form<StoredUdderFarm>,
+  {
+    name: 'Treatments',
+    type: DataEntryFormTypes.Treatments,
+    login: demoLogins.farmer,
+    values: ['14 ml Meloxicam 20 mg/ml, injection', '12 ml Meloxicam 20 mg/ml, injection', '9 ml Meloxicam 20 mg/ml, injection'],
+    enter: giveFromCupboard,
+    held: ({ TreatedAnimalResults: [dose] }) => `${dose?.Dosage} ${dose?.Unit} ${dose?.TreatmentName}`,
+  } satisfies Form<FarmTreatments>,
   { name: 'Back Fat', type: DataEntryFormTypes.BackFat, values: ['12.5', '14', '16.25'], enter: fill('Back Fat'), held: ({ Result }) => Result } satisfies Form<
     BackFat
   >,
