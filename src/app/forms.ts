@@ -20,6 +20,7 @@ import '@/pages/entries/beef/beef'
 import '@/pages/entries/cases/cases'
 import '@/pages/entries/herdVisit/herdVisit'
 import '@/pages/entries/laboratory/labCase'
+import '@/pages/entries/laboratory/labSamples'
 // The kinds of records about udders, in their order.
 import '@/pages/entries/udder/herdFigures'
 import '@/pages/entries/udder/examination'

@@ -7,6 +7,7 @@ export const DataEntryFormTypes = {
   Dermatitis: 5,
   BCS: 6,
   Lameness: 7,
+  LabSamples: 8,
   Fertility: 9,
   TCM: 12,
   MedicineCupboard: 13,

@@ -157,6 +157,13 @@ export function registerForm<Form extends Registered>(form: Form): Form {
   forms.push(registered)
   const report: Partial<Report> | undefined = registered.report
   if (report) report.rows ??= (task) => registered.records.items(task).map(({ payload }) => payload)
+  addFormRoute(registered)
+  return form
+}
+
+/** Where a form opens. A registered one may have another page, which its address alone leads to. */
+export function addFormRoute<Payload extends object>(form: EntryForm<Payload>): void {
+  const registered = form as unknown as AnyForm
   const shown = (parameter: string | null): AnyForm => formAt(registered, parameter)
   const route: Route = {
     page(parameter) {
@@ -171,7 +178,6 @@ export function registerForm<Form extends Registered>(form: Form): Form {
   }
   addRoute(form.route, route)
   addRoute(`${form.route}/`, route)
-  return form
 }
 
 /** Of several kinds, the one that begins there, or whose record opens. */

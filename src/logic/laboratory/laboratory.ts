@@ -22,10 +22,15 @@ export interface LaboratorySetup {
   rows: { case: number; result: number }
   /** Laboratories get the samples, with comments and notes. */
   hasLabs: boolean
-  /** Each treatment is a record of its own. Elsewhere an animal has one, which lies with one of her results. */
+  /** Nobody is asked which of them gets what. */
+  isUnassigned?: true
+  /** How animals are treated by what was found. Without this, by any product or protocol. */
   treating?: {
-    record: (result: LabResult, choice: TreatmentChoice, start: WallTime) => DataEntry
     protocols: () => readonly Named[]
+    /** Products can't be chosen. */
+    onlyProtocols?: true
+    /** Makes each treatment a record of its own. Elsewhere an animal has one, which lies with one of her results. */
+    record?: (result: LabResult, choice: TreatmentChoice, start: WallTime) => DataEntry
   }
   /** For the practice: the result's line in the report. */
   reportLine?: (result: LabResult) => readonly string[]

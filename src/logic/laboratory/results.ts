@@ -40,7 +40,7 @@ export function resultFor({ task, results }: Laboratory, of: LabResult): LabResu
 
 export function saveTreatment(laboratory: Laboratory, result: LabResult, choice: TreatmentChoice, start: WallTime): Promise<void> {
   const { task, setup } = laboratory
-  if (setup.treating) return changeEntries(task, [{ after: setup.treating.record(result, choice, start) }])
+  if (setup.treating?.record) return changeEntries(task, [{ after: setup.treating.record(result, choice, start) }])
   return laboratory.changeResults([{ ...result, Treatment: { ...resultFields(choice, start), EventDate: start, DateModified: localText() } }])
 }
 

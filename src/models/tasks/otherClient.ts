@@ -24,8 +24,9 @@ const fields = ['ClientID', 'ClientName', 'ClientAddress', 'HoldingID', 'Holding
 export type Host = Pick<Task, (typeof fields)[number]>
 export const hostOf = (task: Task): Host => Object.fromEntries(fields.map((field) => [field, task[field]])) as Host
 
-/** A disease case names its holding and its animals by itself. */
-const isOfHerd = ({ Known, DataEntryType }: DataEntry): boolean => Known || DataEntryType === DataEntryFormTypes.SyndromicSurveillance
+/** They name their animals by themselves. */
+const withAnimals: readonly number[] = [DataEntryFormTypes.SyndromicSurveillance, DataEntryFormTypes.LabSamples]
+const isOfHerd = ({ Known, DataEntryType }: DataEntry): boolean => Known || withAnimals.includes(DataEntryType)
 
 /** The practice has corrected whose visit the open one is: forms choose from the right herd at once, and the user says where the former one's records belong. */
 export async function followClient(task: Task, former: Host): Promise<void> {

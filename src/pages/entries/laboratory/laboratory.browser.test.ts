@@ -17,6 +17,7 @@ import type { LabPackage } from '@/data/contract/libraries'
 import { staticData } from '@/data/libraries/list'
 import { _addEntryToUsersStatic } from '@/data/libraries/load'
 import { openStore } from '@/data/opening'
+import { wordsOf } from '@/logic/entries/forms'
 import { caseSetup, Laboratory } from '@/logic/laboratory/laboratory'
 import { updateLookup } from '@/models/clients/animals'
 import type { LabResult } from '@/models/laboratory/case'
@@ -27,6 +28,7 @@ import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import './labCase'
+import { labSamples } from './labSamples'
 
 const said: string[] = []
 let answer = 0
@@ -62,6 +64,9 @@ beforeAll(async () => {
     { ID: 'B', Name: 'Bacteriology', Tests: [{ ID: 'K', Name: 'Culture' }, { ID: 'S', Name: 'Sensitivity' }] } as never,
   )
   await _addEntryToUsersStatic(staticData.LabTest_Packages, group)
+  await _addEntryToUsersStatic(staticData.LabTest_Labs, { ID: 'H', Name: 'Hillside Diagnostics' })
+  for (const [list, Name] of [[staticData.LabTest_MastitisProtocols, 'Tubes'], [staticData.LabTest_DryOffProtocols, 'Sealant']] as const)
+    await _addEntryToUsersStatic(list, { ID: Name, Name, Steps: [{ ID: 'S', Days: 0, Hours: 0, IsProduct: false }] } as never)
   document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
   const screen = () =>
     h(
@@ -84,6 +89,7 @@ const cow = (number: number) =>
   userEvent.click(page.elementLocator([...document.querySelectorAll('.tile .number')].find(({ textContent }) => textContent === String(number))!))
 
 beforeEach(async () => {
+  session.isBrisvo = true
   await appRouting.run('#nowhere')
   const task = new Task()
   await addTask(task)
@@ -221,4 +227,52 @@ test('a sample that is taken or deleted later makes the form that was sent a wro
   await tap('Delete Crypto')
   await expect.poll(inShort).toEqual([])
   expect(laboratory.labCase.Tests.map(({ Test }) => Test?.Name)).toEqual(['Culture'])
+})
+
+test('samples that are tested without a laboratory are those of the case, and farmers treat by the protocols for mastitis alone', async () => {
+  session.isBrisvo = false
+  await appRouting.run('#LabTests')
+  expect(page.getByRole('tab').elements().map(({ textContent }) => textContent)).toEqual(['Tests', 'Animals', 'Results'])
+  await tap('Assign animals')
+  await cow(1)
+  await tap('Save samples')
+  await expect.poll(inShort).toEqual(['a1 Crypto 1', 'a1 Culture 1'])
+
+  await userEvent.click(page.getByRole('tab', { name: 'Results' }))
+  await tap('Treat Animal')
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  expect(page.getByRole('button', { name: 'Product/Service' }).elements()).toHaveLength(0)
+  await userEvent.click(page.elementLocator(page.getByRole('dialog').getByRole('combobox').first().element().closest('label')!))
+  await expect.element(page.getByRole('option', { name: 'Tubes' })).toBeVisible()
+  expect(page.getByRole('option').elements().map(({ textContent }) => textContent)).toEqual(['Tubes'])
+  await userEvent.click(page.getByRole('option', { name: 'Tubes' }))
+  await userEvent.click(page.getByRole('button', { name: 'Done' }).last())
+  await tap('Save')
+  await expect.poll(async () => (await stored()).flatMap(({ Treatment }) => Treatment?.Protocols?.map(({ Protocol }) => Protocol))).toEqual(['Tubes'])
+})
+
+test('samples for a laboratory are listed under its name, and open again with all that was entered', async () => {
+  const held = () => labSamples.records.items(taskModel.value!)
+  await appRouting.run('#LabSamples')
+  expect(held()).toEqual([])
+  await userEvent.click(page.getByRole('combobox', { name: 'Laboratory' }))
+  await userEvent.click(page.getByRole('option', { name: 'Hillside Diagnostics' }))
+  await tap('Add animals')
+  await field('Sample ID').fill('41')
+  await cow(4)
+  await cow(1)
+  await userEvent.click(page.getByRole('dialog').getByRole('button', { name: 'Done' }))
+  await expect.poll(() => held().map(({ payload }) => wordsOf(labSamples, payload, true))).toEqual(['Laboratory Hillside Diagnostics, Animal Count 2'])
+
+  await appRouting.run('#nowhere')
+  await appRouting.run(`#LabSamples/${held()[0]!.ID}`)
+  await expect.element(page.getByRole('combobox', { name: 'Laboratory' })).toHaveValue('Hillside Diagnostics')
+  await expect.element(page.getByText('41 · 4')).toBeVisible()
+
+  // Each has one list.
+  await appRouting.run('#LabSamples')
+  await userEvent.click(page.getByRole('combobox', { name: 'Laboratory' }))
+  await userEvent.click(page.getByRole('option', { name: 'Hillside Diagnostics' }))
+  await expect.element(page.getByText('41 · 4')).toBeVisible()
+  expect(held()).toHaveLength(1)
 })
