@@ -4,23 +4,12 @@ import { userType, type LogMeInAnswer } from '@/data/contract/login'
 import type { User } from './accounts'
 import { alertsFor, syncAlerts, syncTreatments } from './alerts'
 import { absencesFor, animalsFor, animalsOfToday, clientsFor, detailsOf, librariesFor, modulesOf, tasksFor, textsFor, timeText } from './downloads'
+import { sendEmails } from './emails'
 import { cupboardLists, farmDownload, feedLists, syncStore } from './farm'
 import { Refused, type Fields } from './http'
 import { list, records, since, text, type Office } from './office'
 import { noteShape } from './shapes'
-import {
-  keep,
-  mayUse,
-  prescriptionRevFor,
-  sendEmails,
-  sendSignature,
-  syncAnimal,
-  syncClients,
-  syncCulture,
-  syncEnvelope,
-  syncGroups,
-  syncOpenTasks,
-} from './uploads'
+import { keep, mayUse, prescriptionRevFor, sendSignature, syncAnimal, syncClients, syncCulture, syncEnvelope, syncGroups, syncOpenTasks } from './uploads'
 
 type Body<A extends Action> = ActionAnswer<A> extends Answer ? Omit<ActionAnswer<A>, keyof Answer> : ActionAnswer<A>
 type OpenAction = 'LogMeIn' | 'CreateFeedbackError'

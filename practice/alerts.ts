@@ -1,20 +1,19 @@
 import type { AlertRecord, AlertsPayload, AskedTreatment, ReceivedAlert } from '@/data/contract/alerts'
 import type { TreatmentDecision } from '@/data/contract/queues'
 import { utcText } from '@/core/dates'
-import { sameId, upper } from '@/core/ids'
+import type { Edits } from '@/core/edits'
+import { newGuid, sameId, upper } from '@/core/ids'
 import type { User } from './accounts'
+import { postPrescription } from './emails'
 import type { Fields } from './http'
-import { forbid, object, records, type Office } from './office'
+import { fail, forbid, hasItem, object, records, userNamed, type Office } from './office'
 import { alertShape, decisionShape } from './shapes'
-import type { Change, Held } from './store'
+import type { Change, Held, Store } from './store'
 import { edited, editsIn, isOwnOrNew } from './uploads'
 
 /** What each user does with an item for themselves. Everything else is the item's. */
 const ownFields = ['Read', 'IsArchive'] as const
 export type AlertMark = Partial<Pick<AlertRecord, (typeof ownFields)[number]>>
-
-/** All vets have the items of the practice, a farmer has their own. */
-const isFor = (user: User, { owner }: Held<unknown>): boolean => owner === (user.clientID ? user.id : '')
 
 const markKey = (user: User, alert: string): string => `${user.id} ${upper(alert)}`
 
@@ -23,13 +22,13 @@ export function alertsFor({ store }: Office, user: User, since: number): AlertsP
   const changed = [...store.all('alert')].filter((held) => Math.max(held.changed, markOf(held.value)?.changed ?? 0) > since)
   const isGone = (held: Held<ReceivedAlert>): boolean => !!held.deleted || !!held.value.IsDeleted
   return {
-    Alerts: changed.filter((held) => isFor(user, held) && !isGone(held)).map(({ value }) => ({
-      ...value,
+    Alerts: changed.filter((held) => hasItem(user, held) && !isGone(held)).map(({ value }) => ({
       Read: false,
       IsArchive: false,
+      ...value,
       ...markOf(value)?.value,
     })),
-    RedundantAlerts: changed.filter((held) => (isFor(user, held) && isGone(held)) || held.left?.[user.id]).map(({ value }) => ({ ID: value.ID })),
+    RedundantAlerts: changed.filter((held) => (hasItem(user, held) && isGone(held)) || held.left?.[user.id]).map(({ value }) => ({ ID: value.ID })),
   }
 }
 
@@ -37,56 +36,124 @@ export function alertsFor({ store }: Office, user: User, since: number): AlertsP
 export async function syncAlerts(office: Office, user: User, fields: Fields): Promise<void> {
   const { store } = office
   const alerts = records<ReceivedAlert>(object(object(fields.alerts, 'alerts').Alerts, 'Alerts').Alerts, 'ID', alertShape)
-  forbid(alerts.every(({ ID }) => !store.get('alert', ID) || isFor(user, store.get('alert', ID)!)))
-  await store.save(() => alerts.flatMap((alert): Change[] => {
-    const held = store.get('alert', alert.ID)
-    // Nobody but the practice makes items.
-    if (!held || held.deleted) return []
-    const edits = editsIn(fields, alert.ID)
-    const sent = Object.keys(edits).length ? alert : { ...held.value, ...alert }
-    const value = { ...edited(held, sent, edits), Read: undefined, IsArchive: undefined, Dirty: undefined, DateModified: utcText() }
-    const marks = ownFields.filter((field) => field in alert && (!Object.keys(edits).length || field in edits)).map((field) => [field, alert[field]])
-    const id = markKey(user, alert.ID)
-    return [
-      { kind: 'alert', id: alert.ID, value: withNames(office, value), owner: held.owner, saves: Object.values(edits) },
-      ...(marks.length
-        ? [{ kind: 'alertMark', id, value: { ...store.get('alertMark', id)?.value, ...Object.fromEntries(marks) }, owner: user.id } as Change]
-        : []),
-    ]
-  }))
+  forbid(alerts.every(({ ID }) => !store.get('alert', ID) || hasItem(user, store.get('alert', ID)!)))
+  forbid(!user.clientID || alerts.every(({ ClientID }) => !ClientID || sameId(ClientID, user.clientID)))
+  await store.save(() => alerts.flatMap((alert) => takeAlert(office, user, alert, editsIn(fields, alert.ID))))
+}
+
+function takeAlert(office: Office, user: User, alert: ReceivedAlert, named: Edits): Change[] {
+  const { store } = office
+  const held = store.get('alert', alert.ID)
+  // Nobody but the practice makes items.
+  if (!held || held.deleted) return []
+  const isWhole = !Object.keys(named).length
+  // Devices also edit what they don't send.
+  const edits = Object.fromEntries(Object.entries(named).filter(([part]) => part.split('.')[0]! in alert))
+  const changed = isWhole ? { ...held.value, ...alert } : Object.keys(edits).length ? edited(held, alert, edits) : held.value
+  const { Read, IsArchive } = held.value
+  const value = withNames(office, withReport({ ...changed, Read, IsArchive, DateModified: utcText() }, held.value))
+  const posted = postPrescription(office, user, value, held.value)
+  const marks: AlertMark = {
+    ...Object.fromEntries(ownFields.filter((field) => field in alert && (isWhole || field in edits)).map((field) => [field, alert[field]])),
+    ...(value.IsReopenedWithNewReport && !held.value.IsReopenedWithNewReport && { Read: false }),
+  }
+  const id = markKey(user, alert.ID)
+  return [
+    { kind: 'alert', id: alert.ID, value: posted.length ? { ...value, IsReported: true } : value, owner: held.owner, saves: Object.values(edits) },
+    ...(Object.keys(marks).length
+      ? [{ kind: 'alertMark', id, value: { ...store.get('alertMark', id)?.value, ...marks }, owner: user.id } satisfies Change]
+      : []),
+    ...posted,
+  ]
+}
+
+/** A result is complete with the report that its vet has seen. Is there another one by now, it is open again, for everybody. */
+function withReport(alert: ReceivedAlert, before: ReceivedAlert): ReceivedAlert {
+  if (!alert.IsLabResult || before.IsComplete) return alert
+  const CompletedImageLocation = alert.CompletedImageLocation || (alert.IsComplete ? alert.ImageLocation : '')
+  if (!CompletedImageLocation || CompletedImageLocation === alert.ImageLocation) return { ...alert, CompletedImageLocation }
+  return { ...alert, IsComplete: false, CompletedDate: null, IsReopenedWithNewReport: true }
 }
 
 /** Devices send IDs alone. */
-function withNames({ store, accounts }: Office, alert: ReceivedAlert): ReceivedAlert {
+function withNames({ store, demo }: Office, alert: ReceivedAlert): ReceivedAlert {
   const client = alert.ClientID ? store.get('client', alert.ClientID)?.value : undefined
   const holding = client?.Holdings.find(({ ID }) => sameId(ID, alert.HoldingID))
-  const vet = alert.UserID ? accounts.byID(upper(alert.UserID))?.vet : undefined
+  const vet = demo.library('en').PracticeVets?.VetDetails.find(({ VetID }) => sameId(VetID, alert.VetID))
   return {
     ...alert,
     ClientName: client ? `${client.Forename} ${client.Surname}` : '',
     ClientPhone: client?.Phone ?? '',
     ClientEmail: client?.Email ?? '',
     HoldingName: holding?.Name ?? '',
-    VetName: alert.VetID ? (vet?.FullName ?? alert.VetName ?? '') : '',
+    VetName: vet?.FullName ?? '',
   }
 }
 
 /** Keeps each decision and shows it in the treatment list that it belongs to. */
 export async function syncTreatments(office: Office, user: User, fields: Fields): Promise<void> {
+  const { store } = office
   const decisions = records<TreatmentDecision>(object(fields.treatments, 'treatments').Treatments, 'TreatmentID', decisionShape)
-  forbid(decisions.every(({ TreatmentID }) => isOwnOrNew(office.store, 'treatment', TreatmentID, user)))
-  await office.store.save(() => decisions.flatMap((decision): Change[] => {
-    const isMeant = (treatment: AskedTreatment): boolean => sameId(treatment.TreatmentID, decision.TreatmentID)
-    const lists = [...office.store.all('alert')].filter((alert) => alert.owner === user.id && treatmentsOf(alert.value).some(isMeant))
-    const decided = (alert: ReceivedAlert): ReceivedAlert => ({
-      ...alert,
-      Data: treatmentsOf(alert).map((treatment) => (isMeant(treatment) ? { ...treatment, ...decision } : treatment)),
-    })
+  forbid(decisions.every(({ TreatmentID }) => isOwnOrNew(store, 'treatment', TreatmentID, user)))
+  await store.save(() => {
+    const lists = [...store.all('alert')].filter(({ owner, deleted }) => owner === user.id && !deleted)
+    const asked = new Map(lists.flatMap(({ value }) => treatmentsOf(value)).map((treatment) => [upper(treatment.TreatmentID), treatment]))
+    const decided = new Map(decisions.map((decision) => [upper(decision.TreatmentID), { ...asked.get(upper(decision.TreatmentID)), ...decision }]))
+    const isMeant = ({ TreatmentID }: AskedTreatment): boolean => decided.has(upper(TreatmentID))
+    const changed = lists.filter(({ value }) => treatmentsOf(value).some(isMeant))
     return [
-      { kind: 'treatment', id: decision.TreatmentID, value: decision, owner: user.id },
-      ...lists.map(({ value, owner }): Change => ({ kind: 'alert', id: value.ID, value: decided(value), owner })),
+      ...[...decided].map(([id, value]): Change => ({ kind: 'treatment', id, value, owner: user.id })),
+      ...changed.map(({ value, owner }): Change => ({
+        kind: 'alert',
+        id: value.ID,
+        value: withDecisions(value, (id) => decided.get(upper(id)) ?? store.get('treatment', id)?.value),
+        owner,
+      })),
     ]
-  }))
+  })
 }
 
 const treatmentsOf = (alert: ReceivedAlert): AskedTreatment[] => (alert.IsTreatment && Array.isArray(alert.Data) ? (alert.Data as AskedTreatment[]) : [])
+
+/** A treatment list as it stands: whatever the office changes, what the farmer has decided holds. Once all is decided, it is complete. */
+function withDecisions(alert: ReceivedAlert, decisionOn: (treatment: string) => TreatmentDecision | undefined): ReceivedAlert {
+  const Data = treatmentsOf(alert).map((treatment) => ({ ...treatment, ...decisionOn(treatment.TreatmentID) }))
+  if (!Data.length) return alert
+  const IsComplete = Data.every(({ Confirmed, Rejected }) => Confirmed || Rejected)
+  return { ...alert, Data, IsComplete, CompletedDate: IsComplete ? alert.CompletedDate || utcText() : null, DateModified: utcText() }
+}
+
+// ---------------------------------------------------------------- the office
+
+export type AlertDesk = ReturnType<typeof openAlertDesk>
+
+/** What the office, and the laboratories behind it, do with the items of the inbox. */
+export function openAlertDesk(office: Office) {
+  const { store } = office
+  const update = (id: string, fields: Partial<ReceivedAlert>, { deleted = false, isUnread = false } = {}): Promise<void> => store.save(() => {
+    const held = store.get('alert', id)
+    if (!held || held.deleted) return fail(`There is no item ${id}.`)
+    const value = withDecisions({ ...held.value, ...fields, DateModified: utcText() }, (treatment) => store.get('treatment', treatment)?.value)
+    return [{ kind: 'alert', id, value, owner: held.owner, deleted }, ...(isUnread ? unreadFor(store, id) : [])]
+  })
+  return {
+    /** For a farmer, or for all vets: then the named one has it. */
+    async create(username: string, fields: Partial<ReceivedAlert>): Promise<ReceivedAlert> {
+      const user = userNamed(office, username)
+      const time = utcText()
+      const own = { ID: newGuid().toUpperCase(), UserID: user.id, VetID: user.vet?.VetID ?? '', ClientID: user.clientID ?? '', Date: time, DateModified: time }
+      const value = withNames(office, { ...own, ...fields })
+      await store.save(() => [{ kind: 'alert', id: value.ID, value, owner: user.clientID ? user.id : '' }])
+      return value
+    },
+    change: (id: string, fields: Partial<ReceivedAlert>) => update(id, fields),
+    /** Another picture of a laboratory's report, in base64: nobody has read it yet. */
+    report: (id: string, Image: string) => update(id, { Image, HasImage: true, ImageLocation: `reports/${newGuid()}.png`, Read: false }, { isUnread: true }),
+    delete: (id: string) => update(id, {}, { deleted: true }),
+  }
+}
+
+const unreadFor = (store: Store, alert: string): Change[] =>
+  [...store.entries('alertMark')]
+    .filter(([key]) => key.endsWith(` ${upper(alert)}`))
+    .map(([id, { value, owner }]) => ({ kind: 'alertMark', id, value: { ...value, Read: false }, owner }))

@@ -21,15 +21,19 @@ export function openInbox({ store }: Office): Inbox {
       if (!id) return send(request, response, 200, page, Buffer.from(listOf([...store.entries('email')])))
       const file = documentsOf(store.get('email', id)?.value)[Number.parseInt(index ?? '', 10)]
       if (!file) return send(request, response, 404, { 'Content-Type': 'text/plain; charset=utf-8' }, Buffer.from('Not found'))
-      await send(request, response, 200, { 'Content-Type': 'application/pdf', 'Cache-Control': 'no-store' }, file)
+      await send(request, response, 200, { 'Content-Type': file.type, 'Cache-Control': 'no-store' }, file.data)
     },
   }
 }
 
-const pdf = 'data:application/pdf;base64,'
+const kinds = new Map([['application/pdf', 'PDF'], ['image/png', 'Picture'], ['image/jpeg', 'Picture']])
 
-const documentsOf = (email: EmailRecord | undefined): Buffer[] =>
-  [email?.attachment ?? []].flat().filter((file) => String(file).startsWith(pdf)).map((file) => Buffer.from(file.slice(pdf.length), 'base64'))
+/** What a browser shows without running anything. */
+const documentsOf = (email: EmailRecord | undefined): { type: string; data: Buffer }[] =>
+  [email?.attachment ?? []].flat().flatMap((file) => {
+    const [, type = '', data = ''] = /^data:([\w/]+);base64,(.*)$/s.exec(String(file)) ?? []
+    return kinds.has(type) ? [{ type, data: Buffer.from(data, 'base64') }] : []
+  })
 
 /** No script, no picture, nothing from elsewhere: all of it was typed by somebody. */
 const page = {
@@ -59,5 +63,8 @@ const articleOf = ([id, { value, changed }]: [string, Held<EmailRecord>]): strin
 }</small>
 <p>To: ${text(value.emails?.replaceAll(';', ', ') || 'nobody')}</p>
 <p>${text(value.notes)}</p>
-${documentsOf(value).map((file, index) => `<a href="${encodeURIComponent(id)}/${index}">PDF, ${Math.ceil(file.length / 1024)} KB</a>`).join('')}
+${
+  documentsOf(value).map(({ type, data }, index) => `<a href="${encodeURIComponent(id)}/${index}">${kinds.get(type)}, ${Math.ceil(data.length / 1024)} KB</a>`)
+    .join('')
+}
 </article>`

@@ -31,6 +31,9 @@ export function clientOfHolding(office: Office, user: User, holdingID: string): 
 export const isAnothers = ({ store }: Office, clientID: string, holdingID: string): boolean =>
   [...store.all('client')].some(({ value }) => !sameId(value.ID, clientID) && value.Holdings.some((holding) => sameId(holding.ID, holdingID)))
 
+/** All vets have the items of the practice's inbox, a farmer has their own. */
+export const hasItem = (user: User, { owner }: Held<unknown>): boolean => owner === (user.clientID ? user.id : '')
+
 export const forbid = (allowed: boolean): void => {
   if (!allowed) throw new Refused('forbidden', 'This record belongs to somebody else.')
 }
@@ -99,9 +102,11 @@ export const planVisit = (
 
 export type Planner = ReturnType<typeof openPlanner>
 
+export const userNamed = ({ accounts }: Office, username: string): User => accounts.byName(username) ?? fail(`Nobody is called ${username}.`)
+
 /** What the office does with the calendars of its vets and farmers. A task goes by its number or its `Brisvo`. */
-export function openPlanner({ store, accounts }: Office) {
-  const userNamed = (username: string): User => accounts.byName(username) ?? fail(`Nobody is called ${username}.`)
+export function openPlanner(office: Office) {
+  const { store } = office
   const update = (id: number | string, fields: Partial<TaskRecord>, deleted = false): Promise<void> => store.save(() => {
     const held = findTask(store, id)
     if (!held || held.deleted) return fail(`There is no task ${id}.`)
@@ -110,7 +115,7 @@ export function openPlanner({ store, accounts }: Office) {
   })
   return {
     async create(username: string, clientID: string, fields: Partial<TaskRecord> = {}): Promise<TaskRecord> {
-      const user = userNamed(username)
+      const user = userNamed(office, username)
       const client = store.get('client', clientID)?.value ?? fail(`There is no client ${clientID}.`)
       const Brisvo = newGuid()
       await store.save(
@@ -124,13 +129,13 @@ export function openPlanner({ store, accounts }: Office) {
       return store.get('task', Brisvo)!.value
     },
     change: (id: number | string, fields: Partial<TaskRecord>) => update(id, fields),
-    reassign: (id: number | string, username: string) => update(id, { UserID: userNamed(username).id }),
+    reassign: (id: number | string, username: string) => update(id, { UserID: userNamed(office, username).id }),
     complete: (id: number | string) => update(id, { Complete: true, DateTimeComplete: localText(), SyncDate: localText() }),
     delete: (id: number | string) => update(id, {}, true),
   }
 }
 
-function fail(message: string): never {
+export function fail(message: string): never {
   throw new Error(message)
 }
 

@@ -8,6 +8,7 @@ import type { Action } from '@/data/contract/actions'
 import { actionPath } from '@/data/contract/answers'
 import { Accounts, passwordFits, type User } from './accounts'
 import { actions, openActions } from './actions'
+import { openAlertDesk, type AlertDesk } from './alerts'
 import { storeDatabase } from './databaseUpload'
 import { makeDemo, type NoteSettings } from './demo'
 import { readBody, readFields, Refused, sendJson, type Fields } from './http'
@@ -68,6 +69,8 @@ export interface Practice {
   remove(kind: 'client' | 'alert', id: string): Promise<void>
   /** The office's own hand in the calendars. */
   tasks: Planner
+  /** The same in the inboxes. */
+  alerts: AlertDesk
   /** Logs a user out on all devices. */
   revoke(username: string): Promise<void>
   /** Whether this is the password that was last sent for the client or holding. */
@@ -112,6 +115,7 @@ export async function startPractice(options: PracticeOptions): Promise<Practice>
       return held ? [{ kind, id, value: held.value, owner: held.owner, deleted: true }] : []
     }),
     tasks: openPlanner(office),
+    alerts: openAlertDesk(office),
     revoke: (username) => accounts.revoke(accounts.byName(username)?.id ?? ''),
     holdsPassword: async (id, password) => passwordFits(password, (store.get('password', id) ?? store.get('holdingPassword', id))?.value.hash ?? ''),
     async close() {

@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { ReceivedAlert } from '@/data/contract/alerts'
+import type { AskedTreatment, ReceivedAlert } from '@/data/contract/alerts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { FarmRecord } from '@/data/contract/farm'
 import type { GroupRecord } from '@/data/contract/groups'
@@ -21,7 +21,8 @@ export interface Kinds {
   /** What a user has done with an item for themselves, by both IDs. */
   alertMark: AlertMark
   group: GroupRecord
-  treatment: TreatmentDecision
+  /** A treatment that a farmer was asked for, with their decision. */
+  treatment: TreatmentDecision & Partial<AskedTreatment>
   signature: SignatureRecord
   email: EmailRecord
   error: Partial<ErrorRecord>

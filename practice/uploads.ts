@@ -3,7 +3,6 @@ import type { AnimalRecord } from '@/data/contract/animals'
 import type { GroupRecord } from '@/data/contract/groups'
 import type { ClientRecord, HoldingRecord } from '@/data/contract/clients'
 import type { SignatureRecord } from '@/data/contract/login'
-import type { EmailRecord } from '@/data/contract/queues'
 import type { Envelope, FarmEventRecord, TaskRecord } from '@/data/contract/tasks'
 import { localText } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
@@ -28,7 +27,7 @@ import {
   type Office,
 } from './office'
 import { changedEntries, copyOf, isSameCopy, unite, type Copy } from './recorded'
-import { animalShape, clientShape, emailShape, farmEventShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
+import { animalShape, clientShape, farmEventShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
 import type { Change, Held, Kind, Store } from './store'
 
 type Upload = (office: Office, user: User, fields: Fields) => Promise<void>
@@ -307,20 +306,6 @@ function deleteTask(store: Store, user: User, id: string, known: readonly string
 export const keep = (kind: 'error' | 'breadcrumb', field: string, listName: string): Upload => async ({ store }, user, fields) => {
   const kept = records<{ ID: string; Name: string }>(object(fields[field], field)[listName], 'ID', noteShape)
   await store.save(() => kept.filter(({ ID }) => !store.get(kind, ID)).map((record) => ({ kind, id: record.ID, value: record, owner: user.id }) as Change))
-}
-
-/** A document goes to the client that it names: that has to be one of the sender's. Who sends it, the log-in says. */
-export const sendEmails: Upload = async (office, user, fields) => {
-  const emails = records<EmailRecord>(object(fields.emails, 'emails').Emails, 'ID', emailShape)
-  forbid(emails.every(({ clientID }) => !clientID || mayUse(office, user, [clientID]).length > 0))
-  await office.store.save(() =>
-    emails.filter(({ ID }) => !office.store.get('email', ID)).map((email): Change => ({
-      kind: 'email',
-      id: email.ID,
-      value: { ...email, userID: user.id, isBrisvo: !user.clientID },
-      owner: user.id,
-    }))
-  )
 }
 
 export const sendSignature: Upload = async ({ store }, user, fields) => {

@@ -11,7 +11,7 @@ import { solutions } from '@/static/modules'
 import { hashPassword, type Accounts, type User } from '../accounts'
 import type { Login } from '../settings'
 import type { Store } from '../store'
-import { alertOn } from './alerts'
+import { alertOn, ofNobody } from './alerts'
 import { isDairy, makeClientData, makeClients } from './clients'
 import { farmRecords } from './farm'
 import { addDays, Calendar, dateText, dayNumber, startOfWeek } from './days'
@@ -183,6 +183,7 @@ export function makeDemo(large: boolean, settings: Partial<NoteSettings> = {}): 
       const fed = calves.map(({ ID, AnimalID, ManagementID }) => ({ ID, AnimalID, ManagementID }))
       for (const value of farmRecords(fed, new Date(`${opened}T00:00`))) store.seed('farmRecord', getID(value.record), value, week.getTime(), farmer.UserID)
       for (const user of [users[0]!, users[1]!, users.at(-1)!]) fillInbox(store, user, clients, knownHerd, today, opened)
+      if (large) fillYear(store, users[0]!, clients, knownHerd, today, opened)
     },
   }
 }
@@ -207,14 +208,29 @@ function fillDiary(store: Store, user: User, place: number, large: boolean, clie
   for (const { task, planned } of tasks.slice(0, 20_000)) store.seed('task', task.Brisvo, task, Math.max(week, planned.getTime()), user.id)
 }
 
+const dairiesOf = (clients: ClientRecord[]): ClientRecord[] =>
+  clients.filter((client) => client.Holdings.some((holding) => holding.Animals > 3 && isDairy(holding.ID)))
+
 /** One item every other day, for the last two months. */
 function fillInbox(store: Store, user: User, clients: ClientRecord[], herd: (client: ClientRecord) => AnimalRecord[], today: Date, opened: string): void {
-  const dairies = clients.filter((client) => client.Holdings.some((holding) => holding.Animals > 3 && isDairy(holding.ID)))
+  const dairies = dairiesOf(clients)
   for (let days = 0; days < 60; days++) {
     const date = addDays(today, -days)
     const number = dayNumber(date)
     if (number % 2) continue
     const alert = alertOn(date, number / 2, user, dairies, herd, opened)
+    // The second vet's laboratory doesn't say whose samples it had.
+    if (alert.IsLabResult && user.id === secondVet) Object.assign(alert, ofNobody)
     store.seed('alert', alert.ID, alert, date.getTime(), user.clientID ? user.id : '')
+  }
+}
+
+/** 2,000 more items for the vets of the large practice. Those of today are about its largest herd, and only the latest have their pictures. */
+function fillYear(store: Store, user: User, clients: ClientRecord[], herd: (client: ClientRecord) => AnimalRecord[], today: Date, opened: string): void {
+  const dairies = dairiesOf(clients)
+  for (let index = 0; index < 2000; index++) {
+    const date = addDays(today, -Math.floor(index / 6))
+    const alert = alertOn(date, index, user, index < 6 ? clients.slice(0, 1) : dairies, herd, opened, 1 + (index % 6))
+    store.seed('alert', alert.ID, index < 400 ? alert : { ...alert, Image: undefined, HasImage: false }, date.getTime())
   }
 }

@@ -21,6 +21,7 @@ import { treatingOfDiagnosis, treatingOfProtocols, type Planned, type Treating }
 import { DataEntryFormTypes as types } from '@/static/forms'
 import { withEvents, withScan } from './breeding'
 import { withDisposal } from './calves'
+import { treatingOfAsked } from './farm'
 import { withClaws } from './feet'
 import { withHerdVisit } from './herdVisit'
 import type { Words } from './histories'
@@ -94,6 +95,7 @@ export const forms: Readonly<Record<string | number, Teaching>> = {
   'Udder.DryOffs': withDryingOff,
   [types.Treatments]: () => ({}),
   [types.UdderFarm]: withFarmUdder,
+  AskedTreatment: () => ({}),
 }
 
 const ofBeef = (entry: DataEntry): readonly Treating[] => treatingOfProtocols(entry, payloadOf<{ SCAN?: Planned }>(entry).SCAN ?? {})
@@ -115,4 +117,5 @@ export const treating: Readonly<Record<string | number, (entry: DataEntry) => re
   },
   [types.Treatments]: treatingOfFarm,
   [types.UdderFarm]: treatingOfFarmUdder,
+  AskedTreatment: treatingOfAsked,
 }

@@ -3,6 +3,7 @@ import type { Culture } from '@/data/contract/answers'
 import type { ClientRecord } from '@/data/contract/clients'
 import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
 import { emptyGuid, sameId, upper } from '@/core/ids'
+import { DataEntryFormTypes as types } from '@/static/forms'
 import { say } from '../demo/texts'
 import { finishedVisits, type Office } from '../office'
 import { calfID, calvesBeside, withoutStrangers } from './calves'
@@ -30,7 +31,7 @@ interface Entry extends DataEntryRecord {
 
 export interface Recorded {
   entry: Entry
-  visit: TaskRecord
+  visit: Partial<TaskRecord>
   isFarmers: boolean
   /** For an animal that the device didn't know: the number that somebody has typed. */
   typed?: string
@@ -74,18 +75,28 @@ const entriesOf = (task: TaskRecord): Entry[] => [
   ...besideEntries(task),
 ]
 
-/** What finished visits have recorded on a client's animals, by their IDs. */
+/** What the client has decided on treatments that the practice has asked for. */
+const decidedBy = ({ store }: Office, client: ClientRecord): (Recorded & Pick<Told, 'changed'>)[] =>
+  [...store.all('treatment')].filter(({ owner, value }) => sameId(owner, client.UserID) && value.AnimalUID).map(({ value, changed }) => {
+    const { TreatmentID: ID, AnimalUID: UID = '', AnimalID: Name = '', Date: DateTimeStamp = '' } = value
+    const entry = { kind: 'AskedTreatment', DataEntryType: types.Treatments, ID, UID, Name, Known: true, Payload: JSON.stringify(value), DateTimeStamp }
+    return { entry, visit: {}, isFarmers: true, changed }
+  })
+
+/** What finished visits have recorded on a client's animals, and what was decided on treatments that they were to get, by the animals' IDs. */
 export function recordedOn(office: Office, client: ClientRecord): ReadonlyMap<string, Told> {
   const animals = new Map<string, Told>()
-  for (const { value: visit, owner, changed } of finishedVisits(office, client)) {
+  const ofVisits = finishedVisits(office, client).flatMap(({ value: visit, owner, changed }) => {
     const isFarmers = !!office.accounts.byID(owner)?.clientID
-    for (const entry of entriesOf(visit).filter(({ kind }) => forms[kind])) {
-      const typed = !entry.UID || sameId(entry.UID, emptyGuid()) ? entry.Name || '' : undefined
-      if (typed === '') continue
-      const id = typed ? calfID(client, typed) : upper(entry.UID)
-      const told = animals.get(id) ?? { records: [], changed }
-      animals.set(id, { records: [...told.records, { entry, visit, isFarmers, typed }], changed: Math.max(told.changed, changed) })
-    }
+    return entriesOf(visit).filter(({ kind }) => forms[kind]).map((entry) => ({ entry, visit, isFarmers, changed }))
+  })
+  for (const { changed, ...recorded } of [...ofVisits, ...decidedBy(office, client)]) {
+    const { UID, Name } = recorded.entry
+    const typed = !UID || sameId(UID, emptyGuid()) ? Name || '' : undefined
+    if (typed === '') continue
+    const id = typed ? calfID(client, typed) : upper(UID)
+    const told = animals.get(id) ?? { records: [], changed }
+    animals.set(id, { records: [...told.records, { ...recorded, typed }], changed: Math.max(told.changed, changed) })
   }
   return new Map(
     [...animals].map(([id, told]) => [id, { ...told, records: withoutStrangers(told.records) }] as const).filter(([, { records }]) => records.length),

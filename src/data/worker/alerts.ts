@@ -1,8 +1,8 @@
-import type { UtcTime } from '@/core/dates'
+import { utcText, type UtcTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { alertKinds } from '@/static/alertKinds'
-import type { AlertRecord, ReceivedAlert } from '../contract/alerts'
-import { Alerts, Alerts_Data } from '../tables'
+import type { AlertRecord, AskedTreatment, ReceivedAlert } from '../contract/alerts'
+import { Alerts, Alerts_Data, Treatments } from '../tables'
 import type { TaskDatabase } from './jobs'
 import { mergeRows } from './merge'
 
@@ -17,12 +17,20 @@ export const pictureKey = (alert: string): string => `${upper(alert)} Image`
 
 /** Takes over the practice's items. What was done here and not sent yet stays done. */
 export function* mergeAlerts(database: TaskDatabase, items: ArrayBuffer, { owner, redundant }: AlertsMerge, blank: AlertRecord): Generator<void, number> {
-  const put = (alert: string, key: string, data: unknown, date: string): void =>
-    database.run(Alerts_Data.insertion(Alerts_Data.columns).sql, [alert, key, JSON.stringify(data), date])
+  function put(alert: string, key: string, data: unknown, date: string): void {
+    const text = JSON.stringify(data)
+    // A picture comes with every change of its item, and takes far longer to write than to compare.
+    if (database.query('SELECT 1 FROM Alerts_Data WHERE ID = ? AND Data = ?', [key, text]).length) return
+    database.run(Alerts_Data.insertion(Alerts_Data.columns).sql, [alert, key, text, date])
+  }
   const came = yield* mergeRows(database, Alerts, items, blank, {
     owner,
-    isNews: (theirs, before) => !theirs.IsComplete || (!!before && !before.IsComplete) || hasNewReport(theirs),
-    keep: keepOwn,
+    // What is done and was cleaned away here doesn't come again.
+    isNews: (theirs, before) => !theirs.IsComplete || !!before || hasNewReport(theirs),
+    keep(alert, before, received) {
+      keepOwn(alert, before, received)
+      keepDecisions(database, owner, alert, received)
+    },
     more({ Data, Image, DateModified }: ReceivedAlert, ID) {
       if (Data !== undefined && Data !== null) put(ID, ID, Data, DateModified ?? '')
       if (Image) put(ID, pictureKey(ID), Image, DateModified ?? '')
@@ -35,13 +43,28 @@ export function* mergeAlerts(database: TaskDatabase, items: ArrayBuffer, { owner
 
 const hasNewReport = ({ IsLabResult, ImageLocation, CompletedImageLocation }: AlertRecord): boolean => IsLabResult && ImageLocation !== CompletedImageLocation
 
-/** What never goes up, and so never comes back. A completed result opens again when the laboratory has sent another report meanwhile. */
-function keepOwn(alert: AlertRecord, before: AlertRecord | null): void {
+/**
+ * What never goes up, and so never comes back. Another report of the laboratory's is unread, and opens a result again that was
+ * completed here before the practice knew.
+ */
+function keepOwn(alert: AlertRecord, before: AlertRecord | null, received: ReceivedAlert): void {
   if (!before) return
   alert.Signature = before.Signature
   alert.IsReported ||= before.IsReported
-  if (alert.IsLabResult && alert.IsComplete && before.IsComplete && alert.ImageLocation && alert.ImageLocation !== before.ImageLocation)
-    Object.assign(alert, { IsComplete: false, CompletedDate: null, IsReopenedWithNewReport: true, Read: false })
+  if (!alert.IsLabResult || !before.ImageLocation || !alert.ImageLocation || alert.ImageLocation === before.ImageLocation) return
+  alert.Read = false
+  if (alert.IsComplete && !received.IsComplete) Object.assign(alert, { IsComplete: false, CompletedDate: null, IsReopenedWithNewReport: true })
+}
+
+/** A treatment list comes as the user has decided on it, which the practice may not know yet, and is complete with the last decision. */
+function keepDecisions(database: TaskDatabase, owner: string, alert: AlertRecord, received: ReceivedAlert): void {
+  if (!alert.IsTreatment || !Array.isArray(received.Data) || !received.Data.length) return
+  const rows = database.query<{ ID: string; Data: string }>(`SELECT ID, Data FROM ${Treatments.name} WHERE ${Treatments.owner} = ?`, [owner])
+  const decisions = new Map(rows.map(({ ID, Data }) => [upper(ID), JSON.parse(Data) as Partial<AskedTreatment>]))
+  const treatments = (received.Data as AskedTreatment[]).map((treatment) => ({ ...treatment, ...decisions.get(upper(treatment.TreatmentID)) }))
+  received.Data = treatments
+  alert.IsComplete = !!received.IsComplete || treatments.every(({ Confirmed, Rejected }) => Confirmed || Rejected)
+  alert.CompletedDate = alert.IsComplete ? alert.CompletedDate || utcText() : null
 }
 
 /** Somebody else on this device may still have the item. */

@@ -8,6 +8,8 @@ import { rewrites } from './rewrites'
 import type { TaskDatabase } from './jobs'
 
 const slice = 100
+/** Rows with pictures take their time to be written: as many bytes end a slice too. */
+const sliceBytes = 500_000
 const decoder = new TextDecoder()
 
 /** A record that lies in a row of its own. */
@@ -20,8 +22,8 @@ interface Stored {
 interface Settling<T> {
   /** Whose rows they are: the table's first column. */
   owner: string
-  /** Takes over into the merged record what only this device knows. */
-  keep?: (merged: T, before: T | null) => void
+  /** Takes over into the merged record what only this device knows. `came` is as the practice has sent it. */
+  keep?: (merged: T, before: T | null, came: T) => void
   /** Under which key its row lies: its ID as a rule. */
   keyOf?: (record: T) => string
   /** Works out what hangs on other fields: of what came, and of what both sides have made of it. */
@@ -46,6 +48,7 @@ export function* mergeRows<T extends Stored>(
   const came = new Set<string>()
   // Several users of the device may have the same record, each with edits of their own.
   const isShared = table.key.includes(table.owner)
+  let bytes = 0
   for (const item of itemsOf(new Uint8Array(items))) {
     const record = JSON.parse(decoder.decode(item)) as T
     const theirs = { ...filled(blank, settle(record)), Dirty: false }
@@ -59,13 +62,16 @@ export function* mergeRows<T extends Stored>(
     came.add(ID)
     if (!Object.keys(edits).length && !isNews(theirs, before)) continue
     const merged = before ? settle(mergeRecord(before, theirs, edits)) : theirs
-    keep?.(merged, before)
+    keep?.(merged, before, record)
     const { DateModified, Dirty } = merged
     const own: Record<string, Value> = { [table.owner]: owner, ID, Data: JSON.stringify(merged), DateModified, Dirty, Edited: known?.Edited }
     const row = { ...rewrites[table.name]?.(merged as unknown as Record<string, Value>, own), ...own }
     database.run(table.insertion(table.columns).sql, table.columns.map((column) => row[column]))
     more?.(record, ID)
-    if (came.size % slice === 0) yield
+    bytes += item.length
+    if (came.size % slice && bytes < sliceBytes) continue
+    bytes = 0
+    yield
   }
   return came
 }

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from 'vitest'
 import { session } from '@/core/session'
 import { alertsBetween } from '@/data/alerts'
-import type { AlertRecord, ReceivedAlert } from '@/data/contract/alerts'
+import type { AlertRecord, AskedTreatment, ReceivedAlert } from '@/data/contract/alerts'
 import { read, work, write } from '@/data/store'
 import { Alerts, Alerts_Data } from '@/data/tables'
 import { openApp } from '../../../test/fixtures/app'
@@ -52,6 +52,33 @@ test('a result that was completed here opens again when the laboratory has sent 
   expect(await findAlert('lab')).toMatchObject({ IsComplete: true, IsReopenedWithNewReport: false })
   await receive([item({ ImageLocation: '2.png' })])
   expect(await findAlert('lab')).toMatchObject({ IsComplete: false, IsReopenedWithNewReport: true, Dirty: true })
+})
+
+test('one that the practice knows to be complete stays so with another report, which is unread, and can still be rejected elsewhere', async () => {
+  await markRead((await findAlert('lab'))!)
+  const done = { IsComplete: true, CompletedImageLocation: '1.png' }
+  await receive([item(done)])
+  await receive([item({ ...done, ImageLocation: '2.png' })])
+  expect(await findAlert('lab')).toMatchObject({ IsComplete: true, IsReopenedWithNewReport: false, Read: false })
+  await receive([item({ ...done, ImageLocation: '2.png', IsArchive: true })])
+  expect((await findAlert('lab'))!.IsArchive).toBe(true)
+})
+
+test('a treatment list comes as the farmer has decided on it, though the practice doesn’t know yet', async () => {
+  const list = (...names: string[]) =>
+    item({ ID: 'list', IsLabResult: false, IsTreatment: true, Data: names.map((TreatmentID) => ({ TreatmentID, Dosage: '2 ml' })) })
+  const stored = async () => {
+    const alert = (await findAlert('list'))!
+    return [(await dataOf<AskedTreatment[]>(alert))!.map(({ TreatmentID, Confirmed }) => [TreatmentID, !!Confirmed]), alert.IsComplete]
+  }
+  await write([{
+    sql: 'INSERT INTO Treatments (UserID, ID, Data) VALUES (?, ?, ?)',
+    params: [session.currentUser, 'ONE', JSON.stringify({ Confirmed: true })],
+  }], '')
+  await receive([list('one')])
+  expect(await stored()).toEqual([[['one', true]], true])
+  await receive([list('one', 'two')])
+  expect(await stored()).toEqual([[['one', true], ['two', false]], false])
 })
 
 test('two users of a device have the same item, each with what they did, and its picture stays for the other', async () => {

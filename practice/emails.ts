@@ -1,0 +1,94 @@
+import type { ReceivedAlert } from '@/data/contract/alerts'
+import type { EmailRecord } from '@/data/contract/queues'
+import { utcText } from '@/core/dates'
+import { sameId, upper } from '@/core/ids'
+import type { User } from './accounts'
+import { idOf } from './demo/texts'
+import type { Fields } from './http'
+import { forbid, hasItem, object, records, type Office } from './office'
+import { emailShape } from './shapes'
+import type { Change, Held } from './store'
+import { mayUse } from './uploads'
+
+/** A document goes to the client that it names: that has to be one of the sender's. Who sends it, the log-in says. */
+export async function sendEmails(office: Office, user: User, fields: Fields): Promise<void> {
+  const emails = records<EmailRecord>(object(fields.emails, 'emails').Emails, 'ID', emailShape)
+  forbid(emails.every(({ clientID }) => !clientID || mayUse(office, user, [clientID]).length > 0))
+  await office.store.save(() =>
+    emails.filter(({ ID }) => !office.store.get('email', ID)).flatMap((email) => {
+      const items = itemsNamed(office, user, email.refID)
+      const originals = email.incOriginal ? items.flatMap(({ value: { Image } }) => (Image ? [asFile(Image)] : [])) : []
+      return [
+        ...post(office, user, originals.length ? { ...email, attachment: [email.attachment ?? [], originals].flat() } : email),
+        ...items.map(({ value, owner }): Change => ({
+          kind: 'alert',
+          id: value.ID,
+          value: { ...value, IsReported: true, DateModified: utcText() },
+          owner,
+        })),
+      ]
+    })
+  )
+}
+
+/** The items of the inbox that an e-mail is about: a laboratory's go by their group. */
+const itemsNamed = ({ store }: Office, user: User, name: string | null): Held<ReceivedAlert>[] =>
+  [...store.all('alert')].filter((held) =>
+    !!name && !held.deleted && hasItem(user, held) && [held.value.ID, held.value.LabResultGroupID].some((id) => !!id && sameId(id, name))
+  )
+
+const asFile = (base64: string): string => {
+  const type = base64.startsWith('JVBER') ? 'application/pdf' : base64.startsWith('/9j/') ? 'image/jpeg' : 'image/png'
+  return `data:${type};base64,${base64}`
+}
+
+/** Keeps an e-mail. What it publishes, each of its files as a rule, becomes a document in the client's inbox. */
+function post({ store }: Office, user: User, email: EmailRecord, published = [email.attachment ?? []].flat().map(String)): Change[] {
+  const client = email.sendToClient && email.clientID ? store.get('client', email.clientID)?.value : undefined
+  const time = utcText()
+  const documentOf = (file: string, index: number): ReceivedAlert => ({
+    ID: idOf(`published ${upper(email.ID)} ${index}`),
+    UserID: client!.UserID,
+    VetID: user.vet?.VetID ?? '',
+    VetName: user.fullName,
+    ClientID: client!.ID,
+    ClientName: `${client!.Forename} ${client!.Surname}`,
+    Title: email.subject,
+    Date: time,
+    DateModified: time,
+    IsDocument: true,
+    HasImage: true,
+    Image: file.slice(file.indexOf(',') + 1),
+  })
+  return [
+    { kind: 'email', id: email.ID, value: { ...email, userID: user.id, isBrisvo: !user.clientID }, owner: user.id },
+    ...(client ? published.map(documentOf) : []).map((value): Change => ({ kind: 'alert', id: value.ID, value, owner: upper(client!.UserID) })),
+  ]
+}
+
+/** A prescription that a vet has just signed and sent goes to the addresses that they have chosen, and to the client's inbox. */
+export function postPrescription(office: Office, user: User, alert: ReceivedAlert, before: ReceivedAlert): Change[] {
+  const isSent = ({ IsPrescription, IsComplete, EmailPrescription, SignatureImage }: ReceivedAlert): boolean =>
+    !!(IsPrescription && IsComplete && EmailPrescription && SignatureImage)
+  if (!user.vet || !before.IsPrescription || !isSent(alert) || isSent(before)) return []
+  const paper = alert.Image ? [asFile(alert.Image)] : []
+  const email: EmailRecord = {
+    ID: idOf(`prescription ${upper(alert.ID)}`),
+    refID: alert.ID,
+    emails: alert.EmailPrescriptionAddresses ?? '',
+    subject: alert.PrescriptionSubject || alert.Title || '',
+    attachment: [...paper, alert.SignatureImage!],
+    clientID: alert.ClientID || null,
+    userID: user.id,
+    sendToClient: !!alert.PublishPrescription,
+    notes: alert.PrescriptionBody ?? '',
+    reportType: 'Prescription',
+    payloadData: null,
+    incOriginal: false,
+    isBrisvo: true,
+    secondaryAttachment: null,
+    sendDeliveryNote: false,
+    sendAdviceScript: false,
+  }
+  return post(office, user, email, paper)
+}
