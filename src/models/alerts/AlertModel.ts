@@ -1,6 +1,7 @@
 import { readDate, utcText, type UtcTime } from '@/core/dates'
 import { newGuid, upper } from '@/core/ids'
 import { load, Model } from '@/core/model'
+import { session } from '@/core/session'
 import { hasText, res, translateXlationWithFallback, type Xlation } from '@/core/texts'
 import type { AlertRecord } from '@/data/contract/alerts'
 import { alertKinds, type AlertKind } from '@/static/alertKinds'
@@ -83,6 +84,8 @@ export class AlertModel extends Model implements AlertRecord {
     const hasEarlierReport = this.IsLabResult && this.CompletedImageLocation && this.CompletedImageLocation !== this.ImageLocation
     const date = readDate(this.CompletedDate)
     const completed = date ? `${res.Completed}: ${date.format('DD/MM/YYYY')}${hasEarlierReport ? ` (${res.WithAPreviousReport})` : ''}` : res.Completed
+    // Vets tell each other who has done what.
+    if (!session.isBrisvo) return completed
     return `${completed}, ${res.Vet}: ${this.VetName || res.None}, ${res.Contacted}: ${this.IsClientContacted ? res.Yes : res.No}`
   }
 

@@ -76,8 +76,9 @@ export class Treatments_Form extends AnimalForm {
     return [...this.#given.filter((line) => !isGiven(line)), ...this.TreatedAnimalResults]
   })
   readonly TreatmentMode = derived(() => this.ChosenProducts[0]?.TreatmentMode ?? null)
-  /** Left from an earlier form; the practice knows the fields. */
+  /** What the practice has asked for, where it is given for that. */
   AlertTreatment: unknown = null
+  /** Left from an earlier form; the practice knows the fields. */
   TreatingGroup: unknown = null
   ChosenGroup: unknown = null
   CurrentMedicine: unknown = null

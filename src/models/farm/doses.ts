@@ -1,10 +1,11 @@
 import { toast } from '@/core/dialogs'
-import { sameId, upper } from '@/core/ids'
+import { upper } from '@/core/ids'
 import { format, res } from '@/core/texts'
 import { withItsPoint } from '@/core/units'
 import { TryParseFloat } from '@/core/values'
 import type { MedicineRecord } from '@/data/contract/farm'
-import { medicines } from './cupboard'
+import type { Batch as Statements } from '@/data/store'
+import { medicines, sendMedicines } from './cupboard'
 import { unitOf } from './medicine'
 import type { FarmChange } from './shelf'
 import { batchesOf, getID, withDose, type Batch } from './stock'
@@ -25,26 +26,33 @@ type MedicineBatch = Batch<MedicineRecord>
 export const batchOf = (MedicineID: string, batches: readonly MedicineBatch[] = batchesOf(medicines.records.value)): MedicineBatch | undefined =>
   batches.find(({ records }) => records.some((record) => getID(record) === upper(MedicineID)))
 
-const batchWithMove = (ID: string, batches: readonly MedicineBatch[]): MedicineBatch | undefined =>
-  batches.find(({ records }) => records.some(({ Moves }) => Moves.some((move) => move.ID === ID)))
+const holds = ({ records }: MedicineBatch, ID: string): boolean => records.some(({ Moves }) => Moves.some((move) => move.ID === ID))
+
+/** A corrected dose is the same one as long as it is taken from the same record. */
+const keyOf = ({ TID, MedicineID }: Dose): string => `${upper(TID)} ${upper(MedicineID)}`
 
 /**
  * What is left once these doses have taken the place of those. A merged medicine has handed its moves on, so what was given before is
- * found by its move alone; where that is gone, nothing moves.
+ * found by its move alone; where that is gone, nothing moves. Two phones may have taken the same dose from two bottles: one gets it back.
  */
-function afterDoses(batches: readonly MedicineBatch[], before: readonly Dose[], after: readonly Dose[]): MedicineBatch[] {
-  const now = [...batches]
-  const known = new Set(before.map(({ TID }) => upper(TID)))
-  const given = new Map([...before.map((dose) => ({ ...dose, Dosage: 0 })), ...after].map((dose) => [upper(dose.TID), dose]))
-  for (const [ID, { MedicineID, Dosage }] of given) {
-    const batch = known.has(ID) ? batchWithMove(ID, now) : batchOf(MedicineID, now)
-    if (batch) now[now.indexOf(batch)] = withDose(batch, TryParseFloat(Dosage, 0), ID)
+function afterDoses(batches: readonly MedicineBatch[], before: readonly Dose[], after: readonly Dose[]): readonly MedicineBatch[] {
+  let now = batches
+  const known = new Set(before.map(keyOf))
+  const given = new Map<string, Dose | null>([
+    ...before.map((dose) => [upper(dose.TID), null] as const),
+    ...after.map((dose) => [upper(dose.TID), dose] as const),
+  ])
+  for (const [ID, dose] of given) {
+    const held = now.filter((batch) => holds(batch, ID))
+    const own = dose ? batchOf(dose.MedicineID, now) : undefined
+    const from = dose && known.has(keyOf(dose)) ? (held.find((batch) => batch === own) ?? held[0]) : own
+    now = now.map((batch) => (batch === from ? withDose(batch, TryParseFloat(dose!.Dosage, 0), ID) : held.includes(batch) ? withDose(batch, 0, ID) : batch))
   }
   return now
 }
 
 /** What doses change in the cupboard, all of them together. */
-export function changesByDoses(before: readonly Dose[], after: readonly Dose[]): FarmChange<MedicineRecord>[] {
+function changesByDoses(before: readonly Dose[], after: readonly Dose[]): FarmChange<MedicineRecord>[] {
   const known = new Map(medicines.records.value.map((record) => [getID(record), record]))
   const usual = new Map(after.map((dose) => [upper(dose.MedicineID), dose.usual]))
   return afterDoses(batchesOf(medicines.records.value), before, after).flatMap(({ records }) => records).flatMap((moved) => {
@@ -54,13 +62,23 @@ export function changesByDoses(before: readonly Dose[], after: readonly Dose[]):
   })
 }
 
+/** Doses leave the cupboard, and come back to it, in the transaction of what says so. */
+export function moveDoses(before: readonly Dose[], after: readonly Dose[], batch: Statements): () => void {
+  const moved = changesByDoses(before, after)
+  if (!moved.length) return () => {}
+  const finish = medicines.change(moved, batch)
+  return () => {
+    finish()
+    sendMedicines()
+  }
+}
+
 /** "30.00ml". A feed with the medicine in it may have taken more than there was. */
 const amountIn = ({ Quantity, records: [record] }: MedicineBatch): string => `${withItsPoint(Math.max(0, Quantity).toFixed(2))}${unitOf(record!)}`
 
 /** What is given anew has to be there: another phone may have thrown it away, or made it part of another record. */
 function isThere(before: readonly Dose[], after: readonly Dose[]): boolean {
-  const isNew = ({ TID }: Dose): boolean => !before.some((dose) => sameId(dose.TID, TID))
-  const areThere = after.every((dose) => !isNew(dose) || batchOf(dose.MedicineID))
+  const areThere = after.every((dose) => before.some((one) => keyOf(one) === keyOf(dose)) || batchOf(dose.MedicineID))
   if (!areThere) toast.again('warning', res.MedicineIsNoLongerAvailable)
   return areThere
 }

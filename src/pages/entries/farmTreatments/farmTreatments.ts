@@ -6,18 +6,15 @@ import { removeEntry, type Item } from '@/logic/entries/forms'
 import { farmTreatmentsReport } from '@/logic/reports/farmTreatments'
 import { byAnimal, treatingOfFarm, withoutDoses } from '@/models/entries/farmGiven'
 import type { FarmTreatments, TreatedAnimal, Treatments_Form } from '@/models/entries/farmTreatments'
-import { medicines, sendMedicines } from '@/models/farm/cupboard'
-import { changesByDoses, hasEnough, type Dose } from '@/models/farm/doses'
+import { hasEnough, moveDoses, type Dose } from '@/models/farm/doses'
 import { dataEntry, entriesOf, findDataEntry, payloadOf, type DataEntry, type EntryChange } from '@/models/tasks/DataEntry'
 import { changeEntries, followEntries } from '@/models/tasks/entries'
 import { followTasks } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
-import { getUnitName, inUnits } from '@/models/treatments/names'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { registerAnimalForm } from '../animalForm'
-
-type Stored = Pick<Treatments_Form, 'TreatedAnimalResults'>
+import { givenWords } from './words'
 
 const given = (entry: DataEntry | undefined): TreatedAnimal[] =>
   entry?.DataEntryType === DataEntryFormTypes.Treatments ? (payloadOf<FarmTreatments>(entry).TreatedAnimalResults ?? []) : []
@@ -45,10 +42,6 @@ async function remove(task: Task, id: string): Promise<void> {
   await changeEntries(task, [{ before, after }])
 }
 
-/** "20 ml Calcium", each on a line. */
-const words = ({ TreatedAnimalResults }: Stored): string =>
-  TreatedAnimalResults.map(({ TreatmentName, Dosage, UnitId, Unit }) => `${inUnits(Dosage, getUnitName(UnitId, Unit))} ${TreatmentName}`).join('\n')
-
 export const farmTreatments = registerAnimalForm<Treatments_Form>({
   type: DataEntryFormTypes.Treatments,
   title: 'Treatments',
@@ -66,7 +59,7 @@ export const farmTreatments = registerAnimalForm<Treatments_Form>({
     count: (task) => items(task).length,
     remove,
     animalOf: ({ TreatedAnimalResults: [first] }) => ({ ID: first?.ID ?? '', ManagementID: first?.ManagementID ?? '' }),
-    columns: () => [{ key: 'Treatments', label: res.Treatments, wide: true, value: ({ payload }) => words(payload) }],
+    columns: () => [{ key: 'Treatments', label: res.Treatments, wide: true, value: ({ payload }) => givenWords(payload) }],
   },
   isTimed: true,
   isRepeatable: true,
@@ -89,19 +82,12 @@ const withUsual = (entry: DataEntry): Dose[] =>
     return { ...dose, usual: { Dosage: chosen?.OriginalDosage || dose.Dosage, Administer: dose.Administer } }
   })
 
-/** Doses leave the cupboard, and come back to it, in the transaction of what says so. */
-function moveStock(changes: readonly EntryChange[], batch: Batch): () => void {
-  const moved = changesByDoses(
+const moveStock = (changes: readonly EntryChange[], batch: Batch): () => void =>
+  moveDoses(
     changes.flatMap(({ before }) => given(before)),
     changes.flatMap(({ before, after }): Dose[] => (after && !before ? withUsual(after) : given(after))),
+    batch,
   )
-  if (!moved.length) return () => {}
-  const finish = medicines.change(moved, batch)
-  return () => {
-    finish()
-    sendMedicines()
-  }
-}
 
 followEntries((_task, changes, batch) => moveStock(changes, batch))
 followTasks(moveStock)

@@ -1,8 +1,9 @@
 import { format, res } from '@/core/texts'
 import type { MedicineRecord } from '@/data/contract/farm'
+import type { FarmTreatments } from '@/models/entries/farmTreatments'
 import { hasExpired, unitOf } from '@/models/farm/medicine'
 import type { Batch } from '@/models/farm/stock'
-import { inUnits } from '@/models/treatments/names'
+import { getUnitName, inUnits } from '@/models/treatments/names'
 import { joined } from '@/pages/treatments/words'
 
 type Bottle = Pick<MedicineRecord, 'BatchNo' | 'Expiration' | 'ExpHolder'>
@@ -16,3 +17,7 @@ export const expiredWords = (bottle: Bottle): string => (hasExpired(bottle) ? fo
 
 /** "30 ml left" */
 export const leftWords = ({ Quantity, records: [record] }: Batch<MedicineRecord>): string => format(res.FORMATO0FORMATCLeft, inUnits(Quantity, unitOf(record!)))
+
+/** "20 ml Calcium", each on a line. */
+export const givenWords = ({ TreatedAnimalResults }: Pick<FarmTreatments, 'TreatedAnimalResults'>): string =>
+  TreatedAnimalResults.map(({ TreatmentName, Dosage, UnitId, Unit }) => `${inUnits(Dosage, getUnitName(UnitId, Unit))} ${TreatmentName}`).join('\n')
