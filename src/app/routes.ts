@@ -49,6 +49,7 @@ export function addRoutes(): void {
   const note: Route = { page: () => import('@/pages/notes/DeliveryNote.vue'), title: () => res.DeliveryNotes }
   addRoute('#DeliveryNote', { ...note, enter: (_, context) => enterNote(null, null, context) })
   addRoute('#DeliveryNoteConsent', { ...note, enter: (_, context) => enterNote(null, null, context) })
+  addRoute('#DeliveryNotePrescriptions', { ...note, enter: (_, context) => enterNote(null, null, context) })
   addRoute('#DeliveryNoteScratchPad', { ...note, enter: (_, context) => enterNote('activity', null, context) })
   addRoute('#DeliveryNoteProduct/', { ...note, enter: (key, context) => enterNote('product', key, context) })
   addRoute('#DeliveryNoteService/', { ...note, enter: (id, context) => enterNote('service', id, context) })

@@ -24,7 +24,7 @@ export const toast = {
   warning: (text: string) => speaker.toast('warning', text),
   info: (text: string) => speaker.toast('info', text),
   again: (kind: ToastKind, text: string) => speaker.toast(kind, text, true),
-  offer: (text: string, offer: ToastOffer) => speaker.toast('info', text, true, offer),
+  offer: (text: string, offer: ToastOffer, kind: ToastKind = 'info') => speaker.toast(kind, text, true, offer),
 }
 
 /** A question titled with the app's name. True only for the first button; the last one, and a tap beside it, mean no. */

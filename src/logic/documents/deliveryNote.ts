@@ -1,6 +1,7 @@
 import { long, readDate } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { isDelivered, sum, type Note } from '@/models/notes/note'
+import { inPacks } from '@/models/notes/packs'
 import { rulesOf } from '@/models/notes/rules'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
@@ -42,7 +43,7 @@ export const clientRows = (note: Note, texts: Texts, caseID?: string, withoutBat
 
 const treated = (row: NoteRow, texts: Texts): string => (prescribed(row) ? amount(prescribed(row), row.unit, texts) : '')
 
-const charged = ({ quantity, unit }: NoteRow, texts: Texts): string => (quantity === null ? '' : amount(quantity, unit, texts))
+const charged = ({ quantity, unit, pack }: NoteRow, texts: Texts): string => quantity === null ? '' : inPacks(pack, quantity) || amount(quantity, unit, texts)
 
 export const productColumns = (texts: Texts, showsTreated: boolean): Column<NoteRow>[] => [
   ...batchColumns(texts),

@@ -1,6 +1,5 @@
 import type { Component } from 'vue'
 import { addRoute, current, type Route } from '@/core/routing'
-import { toast } from '@/core/dialogs'
 import { entryState, setCurrentDateTime } from '@/core/entryState'
 import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
@@ -21,6 +20,7 @@ import { cellText, type Column } from '@/ui/tableRows'
 import type { Report } from '../reports/report'
 import { dayOfVisit } from '../tasks/visitDay'
 import type { Preparation } from './halves'
+import { refuseTreatment } from './refusal'
 
 /** One thing that was recorded, as View Data lists it: an entry, or a part of a larger record. */
 export interface Item<Payload> {
@@ -206,7 +206,7 @@ async function enter(form: AnyForm, parameter: string | null, redirect: (hash: s
   const id = idAt(form, parameter)
   if (!mayOpen(form, id)) return redirect('#Home')
   if (!id && form.records.isLocked?.(taskModel.value!)) {
-    toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
+    refuseTreatment()
     return redirect(menuOf(form))
   }
   if (!id && !form.hasDay?.(taskModel.value!) && !(await dayOfVisit(taskModel.value!))) return redirect('#EnterData')

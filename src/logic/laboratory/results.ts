@@ -1,5 +1,5 @@
 import { localText, type WallTime } from '@/core/dates'
-import { askToDelete, toast } from '@/core/dialogs'
+import { askToDelete } from '@/core/dialogs'
 import { res, type Texts } from '@/core/texts'
 import type { Named } from '@/core/values'
 import { getNameFromId } from '@/data/libraries/names'
@@ -13,6 +13,7 @@ import { isHeldByDocument } from '@/models/tasks/locks'
 import { resultFields, type TreatmentChoice } from '@/models/treatments/choice'
 import type { Column } from '@/ui/tableRows'
 import { shownAs } from '../entries/animalSelector'
+import { refuseTreatment } from '../entries/refusal'
 import type { Laboratory } from './laboratory'
 
 /** An unknown animal has what was typed, a pool a name that is made anew in the reader's language. */
@@ -34,7 +35,7 @@ export const isFinal = ({ task }: Laboratory, result: LabResult): boolean => isT
 export function resultFor({ task, results }: Laboratory, of: LabResult): LabResult | undefined {
   const result = resultToTreat(results.value, of)
   if (isTreated(result) || !isHeldByDocument(task)) return result
-  toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
+  refuseTreatment()
   return undefined
 }
 
@@ -78,7 +79,7 @@ export async function deleteTest(laboratory: Laboratory, test: RequestedTest): P
   const isAskedTwice = others().some((one) => isFor(one, test))
   const gone = isAskedTwice ? [] : samplesFor(laboratory.results.value, laboratory.labCase, { tests: [test] })
   if (!gone.length) return laboratory.change({ Tests: others() })
-  if (gone.some((result) => isFinal(laboratory, result))) return toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
+  if (gone.some((result) => isFinal(laboratory, result))) return refuseTreatment()
   const samples = gone.map((result) => [animalName(result), result.SampleID].join(' · '))
   if (await askToDelete([test.Test?.Name, ...samples, ...lostWith(laboratory, gone), res.AreYouSureYouWantToDeleteThis].join('\n')))
     await removeResults(laboratory, gone, others())

@@ -4,8 +4,9 @@ import { appRouting } from '@/core/routing'
 import { format, res } from '@/core/texts'
 import { hasTreatableActivityItems, isMissingMappings } from '@/models/notes/activity'
 import { ofCases } from '@/models/notes/cases'
-import { isConsentRequired, isSignatureRequired, withHeader } from '@/models/notes/consent'
+import { isConsentRequired, isSignatureRequired, toBeAsked, withHeader } from '@/models/notes/consent'
 import { groupsOf, type Group, type Note } from '@/models/notes/note'
+import { isFinalised } from '@/models/notes/prescriptions'
 import { rulesOf } from '@/models/notes/rules'
 import { isDefaultLocationValid } from '@/models/notes/stock'
 import type { Task } from '@/models/tasks/Task'
@@ -44,7 +45,7 @@ export const mapping: Check = {
 }
 
 export const consent: Check = {
-  fails: ({ header }) => isConsentRequired(header) || isSignatureRequired(header),
+  fails: (note) => isConsentRequired(toBeAsked(note)) || isSignatureRequired(note.header),
   text: (_note, _task, at) => (at === 'completion' ? res.CascadeUseSurgeryConsentRequiredInDeliveryNotes : res.CascadeUseSurgeryConsentRequired),
   buttons: (_note, _task, at) => [
     show('#DeliveryNoteConsent'),
@@ -69,6 +70,15 @@ export const draft: Check = {
     _task,
     at,
   ) => (at === 'completion' ? [finalise(), view(), { label: res.DiscardDeliveryNote, then: 'end' }, later(at)] : [finalise(), later(at)]),
+}
+
+const openPrescriptions = ({ Prescriptions }: Note): number => Prescriptions.filter((one) => !isFinalised(one)).length
+
+/** In France, these are what the client gets, in place of a note that is finalised. */
+export const prescriptions: Check = {
+  fails: (note) => openPrescriptions(note) > 0,
+  text: (note) => format(res.FORMATO0FORMATCPrescriptionsHaveYetToBeFinalized, openPrescriptions(note)),
+  buttons: () => [show('#DeliveryNotePrescriptions'), { label: res.Never, then: 'next' }, { label: res.Cancel, then: 'stay' }],
 }
 
 interface Nothing {
@@ -138,7 +148,7 @@ export const defaultLocation: Check = {
 
 /** Where visits have notes of their own. */
 const orders: Readonly<Record<Occasion, readonly Check[]>> = {
-  completion: [mapping, consent, draft, zeroQuantities, subAccount, defaultLocation],
+  completion: [mapping, consent, draft, zeroQuantities, prescriptions, subAccount, defaultLocation],
   done: [mapping, consent, draft, subAccount, defaultLocation, zeroQuantities],
 }
 

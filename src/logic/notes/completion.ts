@@ -2,6 +2,7 @@ import { session } from '@/core/session'
 import { hasSignedForm } from '@/models/notes/consent'
 import { rulesOf } from '@/models/notes/rules'
 import type { Task } from '@/models/tasks/Task'
+import { isFrance } from '@/models/treatments/mode'
 import { consentForm } from '../documents/consentForm'
 import { publishQuietly } from '../documents/email'
 import { registerCompletionCheck, registerLastStep } from '../tasks/completion'
@@ -11,10 +12,10 @@ import { editNote, openNote } from './follow'
 /** Whether there is anything to charge: what was recorded, or what somebody wrote on the note. */
 const isWithNote = ({ Note, DataEntries }: Task): boolean => session.isBrisvo && (!!Note || (!!rulesOf()?.isFed && DataEntries.length > 0))
 
-/** The client gets what was signed, once. */
+/** The client gets what was signed, once. In France, nothing is. */
 async function publishConsent(task: Task): Promise<boolean> {
   const header = task.Note?.header
-  return !header || header.IsConsentFormSent || !hasSignedForm(header) || publishQuietly(consentForm)
+  return !header || isFrance() || header.IsConsentFormSent || !hasSignedForm(header) || publishQuietly(consentForm)
 }
 
 /** What was delivered for disease cases alone is never a draft. */

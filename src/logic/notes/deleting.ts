@@ -1,12 +1,13 @@
 import { long } from '@/core/dates'
 import { askToDelete, choose } from '@/core/dialogs'
 import { format, res } from '@/core/texts'
-import { alsoHolding, entriesOf, isFormService, linesOf, removeClinicalNote, removeProducts, removeService } from '@/models/notes/edits'
+import { alsoHolding, entriesOf, isByHand, isFormService, linesOf, removeClinicalNote, removeProducts, removeService } from '@/models/notes/edits'
 import { productName, type Group, type Note } from '@/models/notes/note'
 import { rulesOf } from '@/models/notes/rules'
 import type { DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
+import { isFrance } from '@/models/treatments/mode'
 import { DataEntryFormTypes } from '@/static/forms'
 import { editNote } from './follow'
 import { animalOf, formName, serviceName } from './rows'
@@ -14,6 +15,9 @@ import { openNoteDialog } from './screen'
 
 // A line that was worked out goes with the records behind it: otherwise it would be back at the next one. The user is told
 // of every animal and of every other line that loses something.
+
+/** In France, what was recorded is deleted with its record alone. */
+export const mayDelete = (lines: Parameters<typeof isByHand>[0]): boolean => !isFrance() || isByHand(lines)
 
 /** False when it stays. */
 export function deleteGroup(task: Task, key: string): Promise<boolean> {

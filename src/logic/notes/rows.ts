@@ -1,6 +1,7 @@
 import type { WallTime } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
 import { format, res, type Texts } from '@/core/texts'
+import type { LookupPair } from '@/data/libraries/lookups'
 import { casesOf, type SyndromicCase } from '@/models/cases/case'
 import { _getAnimal } from '@/models/clients/animals'
 import { animalName, getAnimalIDString } from '@/models/clients/names'
@@ -29,6 +30,8 @@ export interface NoteRow {
   /** What is charged. */
   quantity: number | null
   unit: string
+  /** From which it is sold, in France. */
+  pack: LookupPair | null
   /** How many records stand behind it. */
   records: number
   /** How much of a product left the practice in which way. */
@@ -48,6 +51,7 @@ const plain = {
   expiry: '',
   quantity: null,
   unit: '',
+  pack: null,
   records: 0,
   quantities: {},
   unbatched: {},
@@ -71,6 +75,7 @@ export function rowsOf(all: Note, caseID = '', texts: Texts = res, withoutBatch:
       expiry,
       quantity: delivered,
       unit,
+      pack: lines[0]!.PackSize,
       records: countOf(lines),
       quantities,
       unbatched: quantitiesWithout(lines, withoutBatch),

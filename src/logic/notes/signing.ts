@@ -1,11 +1,14 @@
 import { shallowRef } from 'vue'
-import { isServiceConsentRequired, isWithdrawalConsentRequired } from '@/models/notes/consent'
+import { isServiceConsentRequired, isWithdrawalConsentRequired, toBeAsked } from '@/models/notes/consent'
 import type { Note } from '@/models/notes/note'
+import { isFrance } from '@/models/treatments/mode'
 
 /** What the client is reading or signing. */
 export const signing = shallowRef<'consent' | 'signatures' | null>(null)
 
-/** The client first agrees to what needs it, and then signs. */
-export function sign({ header }: Note): void {
-  signing.value = isServiceConsentRequired(header) || isWithdrawalConsentRequired(header) ? 'consent' : 'signatures'
+/** The client first agrees to what needs it, and then signs. In France, ticks are enough. */
+export function sign(note: Note): void {
+  const header = toBeAsked(note)
+  const isAsked = isServiceConsentRequired(header) || isWithdrawalConsentRequired(header)
+  signing.value = isAsked ? 'consent' : isFrance() ? null : 'signatures'
 }

@@ -1,7 +1,10 @@
+import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { groupsOf, lineOf, productName, type Group, type Note } from '@/models/notes/note'
+import { inPacks } from '@/models/notes/packs'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
+import { isFrance } from '@/models/treatments/mode'
 import { applicationName, type Application } from '@/models/treatments/treating'
 import { reportType } from '@/static/reports'
 import { filledColumns } from '@/ui/tableRows'
@@ -11,7 +14,7 @@ import { batchColumns, dosesWithoutBatch, quantitiesWithout } from '../notes/bat
 import { calendarPart } from './calendar'
 import { protocolsPart } from './protocols'
 import { defineReport, tableOf, type Parts, type ReportPart } from './report'
-import { givenTogether, treatedIn, withDoses } from './treated'
+import { givenTogether, treatedIn, withDoses, type Treated } from './treated'
 import { treatmentsPart } from './treatments'
 
 /** Under the name that the delivery note has for it: the vet may have corrected that there. */
@@ -20,7 +23,19 @@ const chargedOn = (note: Note) => (one: Application): Application => {
   return line ? { ...one, name: line.PracticeProduct ? productName(line) : one.name, PracticeProduct: line.PracticeProduct ?? one.PracticeProduct } : one
 }
 
-const deliveredIn = (note: Note, texts: Texts = res): Group[] => groupsOf(note, texts).filter(({ delivered }) => delivered > 0)
+/** In France, also what was only prescribed. */
+const deliveredIn = (note: Note, texts: Texts = res): Group[] => groupsOf(note, texts).filter(({ delivered }) => isFrance() || delivered > 0)
+
+function quantityIn({ lines, delivered, total, unit }: Group, texts: Texts): string {
+  const quantity = delivered || total
+  return inPacks(lines[0]!.PackSize, quantity) || amount(quantity, unit, texts)
+}
+
+/** In France, each animal stands on a prescription. */
+function numbersOn({ Prescriptions }: Note): (record: Treated) => Treated {
+  const numbers = new Map(Prescriptions.flatMap(({ PrescriptionNo, DataEntries }) => DataEntries.map((id) => [upper(id), PrescriptionNo])))
+  return (record) => (numbers.size ? { ...record, PrescriptionNo: numbers.get(upper(record.DataEntryID)) } : record)
+}
 
 function products(task: Task, note: Note, texts: Texts): ReportPart {
   const withoutBatch = dosesWithoutBatch(task)
@@ -35,7 +50,7 @@ function products(task: Task, note: Note, texts: Texts): ReportPart {
       columns: filledColumns<(typeof rows)[number]>(rows, [
         { key: 'name', label: texts.Product },
         ...batchColumns(texts),
-        { key: 'quantity', label: texts.Quantity, align: 'right', main: true, value: ({ delivered, unit }) => amount(delivered, unit, texts) },
+        { key: 'quantity', label: texts.Quantity, align: 'right', main: true, value: (group) => quantityIn(group, texts) },
       ]),
     })],
   }
@@ -46,7 +61,7 @@ const parts: Parts = (_rows, texts, task) => {
   const charged = chargedOn(note)
   const records = treatedIn(task).map((record) =>
     withDoses(record, record.applications.map(charged), (dose) => ({ StandardProductID: null, Name: applicationName(dose, texts) }))
-  )
+  ).map(numbersOn(note))
   const named = visitDate(task)
   return [
     products(task, note, texts),
@@ -63,8 +78,12 @@ export const medicineBook = defineReport<object>({
   route: '#MedicineBook',
   orientation: 'p',
   title: (texts) => texts.MedicineBook,
-  undated: true,
-  isAddressFirst: true,
+  get undated() {
+    return isFrance() ? undefined : true
+  },
+  get isAddressFirst() {
+    return isFrance() ? undefined : true
+  },
   rows: (task) => (task.Note ? [...deliveredIn(task.Note), ...treatedIn(task), ...givenTogether(task)] : []),
   load: async () => ({ parts }),
   onNote: (MedicineBookPdf, isSent) => ({ MedicineBookPdf, ...(isSent && { IsMedicineBookSent: true }) }),

@@ -2,10 +2,24 @@ import { long, sameDay, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { getNameFromId } from '@/data/libraries/names'
-import { amount, getProductName, getProtocolName, getRouteName, getServiceName, getUnitName, isNullOrEmpty, keyify } from '@/models/treatments/names'
+import { emptyPeriod } from '@/models/treatments/book'
+import { isFrance } from '@/models/treatments/mode'
+import {
+  amount,
+  getProductName,
+  getProtocolName,
+  getRouteName,
+  getServiceName,
+  getUnitName,
+  intlNo,
+  inUnits,
+  isNullOrEmpty,
+  keyify,
+} from '@/models/treatments/names'
 import type { StoredLine, StoredProtocol, StoredProtocolStep, Treating } from '@/models/treatments/treating'
 import { filledColumns, whole } from '@/ui/tableRows'
 import { animalColumns, byAnimal, tableOf, type ReportPart, type ReportTable } from './report'
+import type { Treated } from './treated'
 
 /** Why an animal was treated. */
 export function getReason({ TreatmentMode, Reason }: Pick<Treating | StoredLine, 'TreatmentMode' | 'Reason'>, texts: Texts): string {
@@ -71,8 +85,10 @@ const stepOf = (step: StoredProtocolStep, index: number, texts: Texts): Step => 
   IsProduct: !step.StandardServiceID,
 })
 
-interface TreatedAnimal extends Pick<Treating, 'ID' | 'ManagementID'> {
-  record: Treating
+type Recorded = Treating & Pick<Treated, 'PrescriptionNo'>
+
+interface TreatedAnimal extends Pick<Recorded, 'ID' | 'ManagementID' | 'PrescriptionNo'> {
+  record: Recorded
   protocol: StoredProtocol
 }
 
@@ -83,7 +99,7 @@ interface GivenProtocol {
   animals: TreatedAnimal[]
 }
 
-function givenProtocols(records: readonly Treating[], texts: Texts): GivenProtocol[] {
+function givenProtocols(records: readonly Recorded[], texts: Texts): GivenProtocol[] {
   const all = new Map<string, GivenProtocol>()
   for (const record of records) {
     for (const protocol of record.Protocols) {
@@ -91,7 +107,7 @@ function givenProtocols(records: readonly Treating[], texts: Texts): GivenProtoc
       const key = keyify(protocol.ID, ...protocol.Steps.flatMap((step, index) => Object.values(stepOf(step, index, res))))
       const given = all.get(key)
         ?? { name: getProtocolName(protocol, texts), steps: protocol.Steps.map((step, index) => stepOf(step, index, texts)), animals: [] }
-      given.animals.push({ ID: record.ID, ManagementID: record.ManagementID, record, protocol })
+      given.animals.push({ ID: record.ID, ManagementID: record.ManagementID, PrescriptionNo: record.PrescriptionNo, record, protocol })
       all.set(key, given)
     }
   }
@@ -106,6 +122,7 @@ function animalsTable({ name, animals }: GivenProtocol, named: WallTime, texts: 
     orders: byAnimal,
     columns: filledColumns<TreatedAnimal>(animals, [
       ...animalColumns(texts),
+      { key: 'PrescriptionNo', label: texts.PrescriptionNumber },
       { key: 'Start', label: texts.StartDate, value: ({ record }) => startWords(record, record.ProtocolStartDate, named, texts) },
       { key: 'Reason', label: texts.Reason, value: ({ record }) => getReason(record, texts) },
       { key: 'Administer', label: texts.PersonAdministering, value: ({ record, protocol }) => recapStepAdmins(getDxTxProtocolAdmins(record, protocol), texts) },
@@ -113,8 +130,14 @@ function animalsTable({ name, animals }: GivenProtocol, named: WallTime, texts: 
   })
 }
 
+/** "48 h (2 days)": French farmers count in both. */
+const milkWords = (hours: string, texts: Texts): string =>
+  isFrance() && hours
+    ? whole(`${intlNo(hours, 2)} ${texts.Hours.charAt(0).toLowerCase()} (${inUnits(Number(hours) / 24, texts.Days.toLowerCase(), 2, texts)})`)
+    : hours
+
 function stepsTable({ name, steps }: GivenProtocol, texts: Texts): ReportTable {
-  const unknown = ({ IsProduct }: Step): string => (IsProduct ? texts.Unknown : '')
+  const unknown = ({ IsProduct }: Step): string => (IsProduct ? emptyPeriod(texts) : '')
   return tableOf<Step>({
     title: `${name} · ${texts.Steps} (${steps.length})`,
     rows: steps,
@@ -129,14 +152,14 @@ function stepsTable({ name, steps }: GivenProtocol, texts: Texts): ReportTable {
       { key: 'Dosage', label: texts.Dosage },
       { key: 'BN', label: texts.BN },
       { key: 'Exp', label: texts.Exp, kind: 'date' },
-      { key: 'Milk', label: `${texts.MilkWithdrawel} (${texts.Hours})`, kind: 'number', text: (step) => step.Milk || unknown(step) },
+      { key: 'Milk', label: `${texts.MilkWithdrawel} (${texts.Hours})`, kind: 'number', text: (step) => milkWords(step.Milk, texts) || unknown(step) },
       { key: 'Meat', label: `${texts.MeatWithdrawel} (${texts.Days})`, kind: 'number', text: (step) => step.Meat || unknown(step) },
     ]),
   })
 }
 
 /** Which animals got which protocols, and what these consist of. `named`: the day that the document names. */
-export const protocolsPart = (records: readonly Treating[], named: WallTime, texts: Texts): ReportPart => ({
+export const protocolsPart = (records: readonly Recorded[], named: WallTime, texts: Texts): ReportPart => ({
   title: 'Protocols',
   tables: givenProtocols(records, texts).flatMap((given) => [animalsTable(given, named, texts), stepsTable(given, texts)]),
 })

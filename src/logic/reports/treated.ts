@@ -16,6 +16,8 @@ import { doseKey, dosesWithoutBatch } from '../notes/batches'
 /** What a record says of treating an animal, with every dose and procedure in it: the parts of a report read them again and again. */
 export interface Treated extends Treating {
   applications: readonly Application[]
+  /** In a French medicine book, of the one on which the animal stands. */
+  PrescriptionNo?: string
 }
 
 /** Protocols tell of themselves. */

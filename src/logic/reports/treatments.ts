@@ -4,6 +4,7 @@ import type { Texts } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
 import { getNameFromId } from '@/data/libraries/names'
 import { visitDate } from '@/models/tasks/state'
+import { emptyPeriod } from '@/models/treatments/book'
 import { getCourseStringFromDxTx, spanWords } from '@/models/treatments/course'
 import { dosage, getPracticeProductName, getProductName, getProtocolName, getRouteName } from '@/models/treatments/names'
 import { applicationName, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
@@ -48,7 +49,7 @@ function diagnoses(records: readonly Treated[], texts: Texts): ReportPart {
 }
 
 /** One dose, or a course of equal ones. */
-interface Given extends Pick<Treating, 'ID' | 'ManagementID' | 'UnknownDelay'> {
+interface Given extends Pick<Treated, 'ID' | 'ManagementID' | 'UnknownDelay' | 'PrescriptionNo'> {
   dose: Application
   line: StoredLine
 }
@@ -59,9 +60,16 @@ function courseOf({ line, dose: { step } }: Given, texts: Texts): string {
   return whole(`${texts.After} ${spanWords(Number(step) * TryParseFloat(Course_Every, 0), Course_Every_Duration, texts)}`)
 }
 
-const givenTreatments = ({ ID, ManagementID, UnknownDelay, MultiTreatments, applications }: Treated): Given[] =>
+const givenTreatments = ({ ID, ManagementID, UnknownDelay, PrescriptionNo, MultiTreatments, applications }: Treated): Given[] =>
   MultiTreatments.flatMap((line, index) =>
-    applications.filter(({ protocol }) => protocol === getTreatmentFakeProtocolID(index)).map((dose) => ({ ID, ManagementID, UnknownDelay, dose, line }))
+    applications.filter(({ protocol }) => protocol === getTreatmentFakeProtocolID(index)).map((dose) => ({
+      ID,
+      ManagementID,
+      UnknownDelay,
+      PrescriptionNo,
+      dose,
+      line,
+    }))
   )
 
 /** Some courses stand as one dose. */
@@ -83,6 +91,7 @@ export function treatmentsPart(records: readonly Treated[], named: WallTime, tex
       columns: filledColumns<Given>(rows, [
         { key: 'Product', label: texts.Product, value: ({ dose }) => applicationName(dose, texts) || texts.Unknown, counted: true },
         ...animalColumns(texts),
+        { key: 'PrescriptionNo', label: texts.PrescriptionNumber },
         { key: 'Route', label: texts.Route, value: ({ dose }) => getRouteName(dose.Route, texts) },
         { key: 'BN', label: texts.BN, value: ({ dose }) => dose.BatchNo },
         { key: 'Exp', label: texts.Exp, kind: 'date', value: ({ dose }): WallTime => dose.Expiration },
@@ -95,14 +104,14 @@ export function treatmentsPart(records: readonly Treated[], named: WallTime, tex
           label: `${texts.MeatWithdrawel} (${texts.Days})`,
           kind: 'number',
           value: ({ dose }) => dose.WithdrawalMeat,
-          text: ({ dose }) => String(dose.WithdrawalMeat ?? texts.Unknown),
+          text: ({ dose }) => String(dose.WithdrawalMeat ?? emptyPeriod(texts)),
         },
         {
           key: 'WithdrawalMilk',
           label: `${texts.MilkWithdrawel} (${texts.Hours})`,
           kind: 'number',
           value: ({ dose }) => dose.WithdrawalMilk,
-          text: ({ dose }) => String(dose.WithdrawalMilk ?? texts.Unknown),
+          text: ({ dose }) => String(dose.WithdrawalMilk ?? emptyPeriod(texts)),
         },
         { key: 'Administer', label: texts.PersonAdministering, value: ({ dose }) => dose.Administer },
       ]),

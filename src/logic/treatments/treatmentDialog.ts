@@ -16,10 +16,12 @@ import { changeEntries, findDataEntry, type EntryChange } from '@/models/tasks/e
 import { isHeldByDocument } from '@/models/tasks/locks'
 import type { Task } from '@/models/tasks/Task'
 import { getAnimalIDString, numberOf } from '@/models/clients/names'
+import { isFrance } from '@/models/treatments/mode'
 import type { DT_Treatment } from '@/models/treatments/TreatmentLine'
 import { DataEntryFormTypes } from '@/static/forms'
 import { dayOfVisit, isOfNow } from '../tasks/visitDay'
 import { removeEntry } from '../entries/forms'
+import { refuseTreatment } from '../entries/refusal'
 import { useRecord } from '../entries/record'
 
 const type = DataEntryFormTypes.DiagnosisTreatments
@@ -65,7 +67,7 @@ export async function openTreatment(request: TreatmentRequest): Promise<void> {
   const entry = entryFor(task, request)
   if (request.parent && !request.parent.hasAnimal()) return toast.again('warning', res.PleaseSelectAnAnimalFirst)
   if (!request.parent && request.entry && !entry) return toast.again('warning', res.RecordDoesNotExist)
-  if (!entry && isHeldByDocument(task)) return toast.again('warning', res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
+  if (!entry && isHeldByDocument(task)) return refuseTreatment()
   // A form below has its day, and its hour stays.
   if (!entry && !request.parent && !(await dayOfVisit(task))) return
   await applyDatabaseDataForPage('DxTx')
@@ -101,7 +103,8 @@ function begin(request: TreatmentRequest): DiagnosisTreatment {
 /** The product comes first: it brings its withdrawal periods along. */
 function fill(line: DT_Treatment, { Product, PracticeProduct, ...others }: NonNullable<OwnRequest['product']>): void {
   if (Product) line.chooseProduct(Product)
-  if (PracticeProduct) line.choosePracticeProduct(PracticeProduct)
+  // French records name the standard product, and a practice's own only where it stands for none.
+  if (PracticeProduct && !(isFrance() && Product)) line.choosePracticeProduct(PracticeProduct)
   Object.assign(line, others)
 }
 

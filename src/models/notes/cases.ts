@@ -5,7 +5,7 @@ import { practiceProductsJSONUpperMap, stdProductsJSONUpperMap } from '@/data/li
 import { countAnimals, type CaseAnimal, type SyndromicCase } from '../cases/case'
 import { _getAnimal } from '../clients/animals'
 import { getProductId } from '../treatments/names'
-import { withdrawalOf } from '../treatments/ProductApplication'
+import { withdrawalFor } from '../treatments/ProductApplication'
 import type { Application } from '../treatments/treating'
 import { inGroups, productName, sum, type DN_Product, type Note } from './note'
 
@@ -49,8 +49,9 @@ function applicationOf(
   { quantity, place, time }: { quantity: number; place: number; time: WallTime },
 ): Application {
   const { Product, PracticeProduct, Units, BatchNo, Expiration, Dispensed, PackSize } = line
-  const { meat, milk } = withdrawalOf(
+  const { meat, milk } = withdrawalFor(
     PracticeProduct ? practiceProductsJSONUpperMap.value.get(getProductId(PracticeProduct)) : stdProductsJSONUpperMap.value.get(getProductId(Product)),
+    Product,
   )
   const day = dayStart(time) ?? ''
   return {

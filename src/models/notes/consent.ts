@@ -1,6 +1,8 @@
-import { sameId } from '@/core/ids'
+import { sameId, upper } from '@/core/ids'
+import { isFrance } from '../treatments/mode'
 import type { Application, StoredLine } from '../treatments/treating'
 import { groupsOf, type ConsentResponse, type Header, type Note } from './note'
+import { isFinalised } from './prescriptions'
 
 // What the client agrees to and signs.
 
@@ -8,6 +10,20 @@ import { groupsOf, type ConsentResponse, type Header, type Note } from './note'
 export const withHeader = (note: Note, fields: Partial<Header>): Note => ({ ...note, header: { ...note.header, ...fields, Auto: false } })
 
 const isOpen = (needed: readonly string[], given: readonly string[]): boolean => needed.some((id) => !given.some((known) => sameId(id, known)))
+
+/** The header as far as the client has still to be asked: what stands on a final prescription needs no consent any more. */
+export function toBeAsked({ header, Prescriptions }: Pick<Note, 'header' | 'Prescriptions'>): Header {
+  const final = new Set(Prescriptions.filter(isFinalised).flatMap(({ DataEntries }) => DataEntries.map(upper)))
+  if (!final.size) return header
+  const { ServiceConsentDataEntries, ServiceConsentDataEntriesConfirmed, CascadeWithdrawalDataEntries, CascadeWithdrawalDataEntriesConfirmed } = header
+  const left = (needed: readonly string[], given: readonly string[]): string[] =>
+    needed.filter((id) => !final.has(upper(id)) || given.some((known) => sameId(id, known)))
+  return {
+    ...header,
+    ServiceConsentDataEntries: left(ServiceConsentDataEntries, ServiceConsentDataEntriesConfirmed),
+    CascadeWithdrawalDataEntries: left(CascadeWithdrawalDataEntries, CascadeWithdrawalDataEntriesConfirmed),
+  }
+}
 
 /** To an operation or an anaesthetic. */
 export const isServiceConsentRequired = ({ ServiceConsentDataEntries: needed, ServiceConsentDataEntriesConfirmed: given }: Header): boolean =>
@@ -21,7 +37,7 @@ export const isWithdrawalConsentRequired = ({ CascadeWithdrawalDataEntries: need
 export const isConsentRequired = (header: Header): boolean => !header.NeverConsent && (isServiceConsentRequired(header) || isWithdrawalConsentRequired(header))
 
 export const isSignatureRequired = ({ NeverConsent, ServiceConsentDataEntries, CascadeWithdrawalDataEntries, ClientSignatureImage }: Header): boolean =>
-  !NeverConsent && !ClientSignatureImage && ServiceConsentDataEntries.length + CascadeWithdrawalDataEntries.length > 0
+  !isFrance() && !NeverConsent && !ClientSignatureImage && ServiceConsentDataEntries.length + CascadeWithdrawalDataEntries.length > 0
 
 /** Nobody under age can agree to anything. */
 export const hasValidServiceConsent = ({ HasServiceConsent, IsOver18 }: ConsentResponse): boolean => HasServiceConsent && IsOver18
@@ -41,11 +57,15 @@ export const isAnswered = (header: Header, answers: ConsentResponse): boolean =>
 
 export type Signatures = Pick<Header, 'ClientSignature' | 'ClientSignatureImage' | 'VetSignature' | 'VetSignatureImage'>
 
-/** Answers count with the signature below them: an earlier one stands only for what was agreed to then. */
+/** Answers count with the signature below them: an earlier one stands only for what was agreed to then. French clients tick, and sign nothing. */
 export const signed = (note: Note, signatures: Partial<Signatures>, answers: ConsentResponse | null = null): Note =>
   withoutOldDocuments(
     note,
-    withHeader(note, { ...signatures, ...(isNewSignature(note, signatures) && { IsChangedSinceSigned: false }), ...(answers && agreed(note.header, answers)) }),
+    withHeader(note, {
+      ...signatures,
+      ...(isNewSignature(note, signatures) && { IsChangedSinceSigned: false }),
+      ...(answers && agreed(toBeAsked(note), answers)),
+    }),
   )
 
 const isNewSignature = ({ header }: Note, { ClientSignatureImage }: Partial<Signatures>): boolean =>

@@ -46,8 +46,22 @@ const note = (parts: Partial<Note>): Note => ({ ...newNote(), ...parts })
 /** Each group as "Iodine B7: 15 given, 15 charged". */
 const rows = (now: Note): string[] => groupsOf(now).map(({ name, batch, total, delivered }) => `${name} ${batch || '-'}: ${total} given, ${delivered} charged`)
 const fields = (
-  { Product, PracticeProduct, BatchNo, Expiration, Units, ChargeByPack, Location, StockLocationID, Stock, Description, Advice, GroupDeliveredQuantity, CaseID }:
-    DN_Product,
+  {
+    Product,
+    PracticeProduct,
+    BatchNo,
+    Expiration,
+    Units,
+    PackSize,
+    ChargeByPack,
+    Location,
+    StockLocationID,
+    Stock,
+    Description,
+    Advice,
+    GroupDeliveredQuantity,
+    CaseID,
+  }: DN_Product,
   more: Partial<GroupFields> = {},
 ): GroupFields => ({
   Product,
@@ -55,6 +69,7 @@ const fields = (
   BatchNo,
   Expiration,
   Units,
+  PackSize,
   ChargeByPack,
   Location,
   StockLocationID,

@@ -2,6 +2,7 @@ import type { Problems } from '@/core/editing'
 import { emptyGuid, sameId } from '@/core/ids'
 import { format, missing, res } from '@/core/texts'
 import type { LookupPair } from '@/data/libraries/lookups'
+import { isFrance } from '../treatments/mode'
 import { isNullOrEmpty } from '../treatments/names'
 import {
   getGroupKey,
@@ -18,6 +19,7 @@ import {
   type Group,
   type Note,
 } from './note'
+import { packSizesOf } from './packs'
 import { isSameService } from './place'
 import { blanksOf, fits, quantitiesOfBoth } from './productLines'
 import type { NoteRules } from './rules'
@@ -38,6 +40,7 @@ export type GroupFields = Pick<
   | 'BatchNo'
   | 'Expiration'
   | 'Units'
+  | 'PackSize'
   | 'ChargeByPack'
   | 'Location'
   | 'StockLocationID'
@@ -54,7 +57,8 @@ export const linesOf = ({ Products }: Pick<Note, 'Products'>, key: string | null
 export const leastQuantity = (lines: readonly DN_Product[]): number => sum(lines.filter(isDelivered).map(quantityOf))
 
 /** Nothing recorded stands behind it: product and unit may still change. */
-export const isByHand = (lines: readonly DN_Product[]): boolean => lines.every(({ Manual, DataEntries }) => Manual && !DataEntries.length)
+export const isByHand = (lines: readonly Pick<DN_Product, 'Manual' | 'DataEntries'>[]): boolean =>
+  lines.every(({ Manual, DataEntries }) => Manual && !DataEntries.length)
 
 const edited = (line: DN_Product, fields: GroupFields): DN_Product => ({
   ...line,
@@ -226,14 +230,15 @@ export function alsoHolding(note: Note, entries: readonly string[], except: stri
 // ---------------------------------------------------------------- what keeps an edit from being saved
 
 export function productProblems(
-  { Product, PracticeProduct, Units, GroupDeliveredQuantity: quantity }: GroupFields,
+  { Product, PracticeProduct, Units, PackSize, GroupDeliveredQuantity: quantity }: GroupFields,
   lines: readonly DN_Product[],
   { isPractice }: Mode,
 ): Problems {
-  const isMissing = !Product && !(isPractice && PracticeProduct)
+  const isMissing = !Product && !((isPractice || isFrance()) && PracticeProduct)
   return {
     ...(isMissing && { Product: res.ProductIsRequired }),
     ...(isByHand(lines) && !Units && { Units: res.UnitsIsRequired }),
+    ...(isFrance() && !PackSize && packSizesOf(Product).length > 0 && { PackSize: missing(res.PackSize) }),
     ...(isNullOrEmpty(quantity)
       ? { Quantity: missing(res.DeliveredQuantity) }
       : quantityProblem(quantity!, leastQuantity(lines), res.CannotBeLessThanDeliveredTreatments)),

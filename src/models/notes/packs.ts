@@ -3,7 +3,8 @@ import { sameId, upper } from '@/core/ids'
 import { format, res } from '@/core/texts'
 import { groupBy, TryParseFloat } from '@/core/values'
 import { practiceBatchesJSON, practiceProductsJSONUpperMap, stdProductsPresentationsJSON, type LookupPair } from '@/data/libraries/lookups'
-import { getProductId, getUnitName, maxPlaces, type ProductChoice } from '../treatments/names'
+import { isFrance } from '../treatments/mode'
+import { getProductId, getUnitName, intlNo, maxPlaces, type ProductChoice } from '../treatments/names'
 import type { DN_Product } from './note'
 
 // What the lists say of the packs in which a product is sold.
@@ -13,6 +14,15 @@ const presentations = computed(() => groupBy(stdProductsPresentationsJSON.value,
 /** All packs of a standard product. */
 export const packSizesOf = (product: ProductChoice): LookupPair[] =>
   (presentations.value.get(getProductId(product)) ?? []).map(({ Name, PresentationID }) => ({ value: Name, data: PresentationID }))
+
+const presentationsByID = computed(() => new Map(stdProductsPresentationsJSON.value.map((pack) => [upper(pack.PresentationID), pack])))
+
+/** "0,6 × 100 ml": a quantity as French practices sell it. Empty as long as nobody has said from which pack it is. */
+export function inPacks(pack: LookupPair | null, quantity: number): string {
+  const known = isFrance() && pack ? presentationsByID.value.get(upper(pack.data)) : undefined
+  const size = positive(known?.TreatmentQuantity)
+  return size ? `${intlNo(quantity / size, 2)} × ${known!.Name}` : ''
+}
 
 const positive = (value: unknown): number | null => {
   const number = TryParseFloat(value as string, 0)

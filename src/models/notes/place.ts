@@ -1,9 +1,11 @@
 import { dayStart } from '@/core/dates'
 import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
 import { groupBy, type Named } from '@/core/values'
+import { practiceProductsLookupUpperMap } from '@/data/libraries/lookups'
 import { keyOfService, ofEntry } from '@/data/noteKeys'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
+import { isFrance } from '../treatments/mode'
 import { getPracticeProductName, getProductDescription, getProductId, getProductName, keyify } from '../treatments/names'
 import type { Application } from '../treatments/treating'
 import { isAllottedBy, withAllotted } from './allotted'
@@ -161,10 +163,14 @@ function corrected(one: Application, was: Application, line: DN_Product): DN_Pro
   return { ...lineFor(one), ...Object.fromEntries(kept.map((field) => [field, line[field]])), ...(!isNewBatch && { IsBatchRecorded: line.IsBatchRecorded }) }
 }
 
+/** French practices keep some products under the standard one's own ID. */
+const ownProduct = ({ Product, PracticeProduct }: Pick<Application, 'Product' | 'PracticeProduct'>): Application['PracticeProduct'] =>
+  PracticeProduct ?? (isFrance() ? practiceProductsLookupUpperMap.value.get(getProductId(Product)) : null) ?? null
+
 const lineFor = ({ Product, PracticeProduct, BatchNo, Expiration, Units, Dispensed, ChildPrescription, PackSize }: Application): DN_Product =>
   newProduct({
     Product,
-    PracticeProduct,
+    PracticeProduct: ownProduct({ Product, PracticeProduct }),
     BatchNo,
     IsBatchRecorded: !!BatchNo,
     Expiration: dayStart(Expiration) ?? '',
@@ -199,7 +205,8 @@ const uncharged = new Set<number>([
 ])
 
 function itemsOf({ applications, charged = applications, form }: Brought): Item[] {
-  const procedures = charged.filter(({ kind }) => kind === 'procedure').map(({ Product, name, totalQuantity, Units, protocol, step }): Item => {
+  const isDue = ({ Dispensed }: Application): boolean => !isFrance() || Dispensed !== 'ToBeDelivered'
+  const procedures = charged.filter((one) => one.kind === 'procedure' && isDue(one)).map(({ Product, name, totalQuantity, Units, protocol, step }): Item => {
     const data = (Product && typeof Product === 'object' && Product.data) || emptyGuid()
     return { data, value: name, isProcedure: true, quantity: totalQuantity, unit: protocol === ofEntry ? Units : null, protocol, step }
   })

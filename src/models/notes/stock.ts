@@ -12,6 +12,7 @@ import {
 } from '@/data/libraries/lookups'
 import { viewModel } from '../user/TaskManager'
 import { codesOf, stockCodes, type BatchSource } from '../treatments/batches'
+import { isFrance } from '../treatments/mode'
 import { getProductId, intlNo, type ProductChoice } from '../treatments/names'
 import { sum, type DN_Product, type Header, type Note } from './note'
 import type { NoteRules } from './rules'
@@ -138,9 +139,9 @@ export const withFirstLocation = (note: Note, { Location, StockLocationID }: Pic
 
 const headerOf = ({ location, stockLocationID }: StockLocation): Partial<Header> => ({ DefaultLocation: location, DefaultStockLocationID: stockLocationID })
 
-/** What a note's header lacks to say where its products come from: the user's favourite, else the branch's own store. */
+/** What a note's header lacks to say where its products come from: the user's favourite, else the branch's own store. In France it doesn't say. */
 export function defaultLocation({ DefaultLocation, DefaultStockLocationID }: Pick<Header, 'DefaultLocation' | 'DefaultStockLocationID'>): Partial<Header> {
-  if (DefaultLocation && DefaultStockLocationID) return {}
+  if (isFrance() || (DefaultLocation && DefaultStockLocationID)) return {}
   const known = findLocation(DefaultStockLocationID || GetStockLocationID(DefaultLocation))
   if (known || DefaultLocation) return known ? headerOf(known) : {}
   const favourite = findLocation(viewModel.FavouriteLocationID || GetStockLocationID(viewModel.FavouriteLocation))

@@ -1,10 +1,10 @@
 import type { Problems } from '@/core/editing'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { numberProblems } from '@/core/limits'
-import { load, Model } from '@/core/model'
+import { derived, load, Model } from '@/core/model'
 import { missing, res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
-import { routeJSON, treatDiagnoses, unitsJSON } from '@/data/libraries/lookups'
+import { routeJSON, treatDiagnoses, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
 import { DataEntryFormTypes } from '@/static/forms'
 import { ownProtocolGroups } from '@/static/protocols'
 import { dataEntry, findDataEntry, payloadOf, type DataEntry, type EntryChange } from '../tasks/DataEntry'
@@ -27,6 +27,8 @@ export class Udder_Protocol_Step extends ProductApplication {
   Interval_Type: StoredOwnStep['Interval_Type'] = 'Days'
   Reccurance: StoredOwnStep['Reccurance'] = ''
   Reason: Named | undefined = undefined
+  /** The pack is chosen for the animal. */
+  override readonly packs = derived((): readonly LookupPair[] => [])
 
   constructor({ Treatment, Unit, UnitID, Route, RouteID, Reason, ReasonID, ...fields }: Partial<StoredOwnStep> = {}) {
     super()

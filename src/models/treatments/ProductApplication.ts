@@ -16,6 +16,8 @@ import {
   unitsJSON,
   type LookupPair,
 } from '@/data/libraries/lookups'
+import { packSizesOf } from '../notes/packs'
+import { isSamePair, longestInBook, noPeriods, pairsInBook, type Periods } from './book'
 import { hasPracticeProducts, isFrance } from './mode'
 import { getProductId, isNullOrEmpty, isSameProduct, type ProductChoice } from './names'
 
@@ -26,7 +28,7 @@ export type OrderType = 'Dispensed' | 'ToBeDelivered' | 'Administered' | 'Other'
 export type Period = number | string | null
 
 /** What a step can hand on to the steps after it. */
-export type CopiedDown = 'BatchNo' | 'Expiration' | 'Dispensed' | 'Administer'
+export type CopiedDown = 'BatchNo' | 'Expiration' | 'Dispensed' | 'Administer' | 'PackSize'
 
 /** For a product used otherwise than its label says. */
 export const cascadeMinimum = { meat: 28, milk: 168 } as const
@@ -38,9 +40,16 @@ const unitOf = (id: string | undefined): Named | undefined => (id ? unitsJSON.va
 
 /** A practice product without a pack size is counted in the practice's own unit. */
 export function getDefaultUnitForProduct(record: ProductRecord | PracticeProductRecord): Named | undefined {
-  const isCounted = !('StdProductID' in record) || TryParseFloat(record.physicalNumber, null) !== null
+  const isCounted = isFrance() || !('StdProductID' in record) || TryParseFloat(record.physicalNumber, null) !== null
   return (isCounted && unitOf(record.StandardUnitId)) || (hasPracticeProducts() ? unitOf(practiceUnit) : undefined)
 }
+
+/** In France, what has no unit of its own is counted in packs. */
+const packUnit = '2A129693-AED2-44B7-AA78-98CB316458F5'
+
+/** In what a product is counted until somebody says otherwise. */
+export const firstUnitFor = (record: ProductRecord | PracticeProductRecord | undefined): Named | undefined =>
+  (record && getDefaultUnitForProduct(record)) ?? (isFrance() ? unitOf(packUnit) : undefined)
 
 /** Sorts the lists while the user looks for the animal: the first choice of a product doesn't wait for twenty thousand. */
 export async function prepareProducts(): Promise<void> {
@@ -57,10 +66,27 @@ function onlyRoute(productId: string): Named | undefined {
 }
 
 /** Where a practice product has no periods of its own, those of the standard product hold. */
-export function withdrawalOf(record: ProductRecord | PracticeProductRecord | undefined): { meat: string; milk: string } {
+export function withdrawalOf(record: ProductRecord | PracticeProductRecord | undefined): Periods {
   const standard = record && 'StdProductID' in record ? stdProductsJSONUpperMap.value.get(upper(record.StdProductID)) : undefined
   return { meat: record?.withdrawalMeat || standard?.withdrawalMeat || '', milk: record?.withdrawalMilk || standard?.withdrawalMilk || '' }
 }
+
+/** For what is given without anybody choosing its periods. */
+export const withdrawalFor = (record: ProductRecord | PracticeProductRecord | undefined, product: ProductChoice, route?: Partial<Named> | null): Periods =>
+  isFrance() ? longestInBook(product, route) : withdrawalOf(record)
+
+/** The pairs of periods that a product can have. Only in France there may be several, or none. */
+export const periodsFor = (
+  record: ProductRecord | PracticeProductRecord | undefined,
+  product: ProductChoice,
+  route?: Partial<Named> | null,
+): readonly Periods[] => (isFrance() ? pairsInBook(product, route) : [withdrawalOf(record)])
+
+/** Of several pairs somebody has to choose one: until then, none holds. */
+export const heldOf = (
+  pairs: readonly Periods[],
+  { WithdrawalMeat: meat, WithdrawalMilk: milk }: Pick<Withdrawal, 'WithdrawalMeat' | 'WithdrawalMilk'>,
+): Periods => (pairs.length === 1 ? pairs[0] : pairs.find((pair) => isSamePair(pair, { meat, milk }))) ?? noPeriods
 
 /** The entry of a list as it reads today. What the list has lost since stays as it was recorded. */
 export function found<T>(stored: T | undefined, known: (id: string) => T | undefined): T | undefined {
@@ -103,7 +129,10 @@ export abstract class ProductApplication extends Model {
       ? practiceProductsJSONUpperMap.value.get(getProductId(this.PracticeProduct))
       : stdProductsJSONUpperMap.value.get(getProductId(this.Product))
   )
-  readonly ownWithdrawal = derived(() => withdrawalOf(this.Record))
+  readonly periods = derived(() => periodsFor(this.Record, this.Product, this.Route))
+  readonly ownWithdrawal = derived(() => heldOf(this.periods, this))
+  /** Of which one has to be chosen, in France. */
+  readonly packs = derived((): readonly LookupPair[] => (isFrance() ? packSizesOf(this.Product) : []))
   readonly isUnitLocked = derived(() => !!this.Record && !!this.Units && sameId(getDefaultUnitForProduct(this.Record)?.ID, this.Units.ID))
 
   protected restore(stored: object): void {
@@ -158,14 +187,34 @@ export abstract class ProductApplication extends Model {
       this.Expiration =
       this.ChildPrescription =
         ''
-    this.PackSize = undefined
-    this.Units = this.Record && getDefaultUnitForProduct(this.Record)
+    this.PackSize = this.onlyPack()
+    this.Units = firstUnitFor(this.Record)
     this.Route = onlyRoute(getProductId(this.Product))
-    this.IsCustomWithdrawal = this.IsCascadeWithdrawal = false
-    // In France they depend on route and dose as well.
-    const { meat, milk } = isFrance() ? { meat: '', milk: '' } : this.ownWithdrawal
-    this.WithdrawalMeat = meat
-    this.WithdrawalMilk = milk
+    this.takeOwnPeriods()
+  }
+
+  onlyPack(): LookupPair | undefined {
+    return this.packs.length === 1 ? this.packs[0] : undefined
+  }
+
+  private takeOwnPeriods(): void {
+    // What held before mustn't choose among them.
+    this.choosePeriods(noPeriods)
+    this.choosePeriods(this.ownWithdrawal)
+  }
+
+  /** One of its pairs. */
+  choosePeriods(pair: Periods): void {
+    Object.assign(this, periodFields(pair))
+  }
+
+  /** Given in another way, it may have other periods. Typed ones stay. */
+  chooseRoute(route: Named | undefined): void {
+    const { periods: before, IsCascadeWithdrawal } = this
+    this.Route = route
+    if (this.IsCustomWithdrawal || isSameList(before, this.periods)) return
+    this.takeOwnPeriods()
+    if (IsCascadeWithdrawal) this.toggleIsCascadeWithdrawal()
   }
 
   toggleIsCascadeWithdrawal(): void {
@@ -174,8 +223,7 @@ export abstract class ProductApplication extends Model {
 
   changeWithdrawal(typed: Partial<Pick<Withdrawal, 'WithdrawalMeat' | 'WithdrawalMilk'>>): void {
     Object.assign(this, typed)
-    const { meat, milk } = this.ownWithdrawal
-    this.IsCustomWithdrawal = !isSamePeriod(this.WithdrawalMeat, meat) || !isSamePeriod(this.WithdrawalMilk, milk)
+    this.IsCustomWithdrawal = !isSamePair(this.ownWithdrawal, { meat: this.WithdrawalMeat, milk: this.WithdrawalMilk })
   }
 
   problems(): Problems {
@@ -185,32 +233,53 @@ export abstract class ProductApplication extends Model {
       ...(!this.Route && { Route: missing(res.Route) }),
       ...(!TryParseFloat(this.Quantity, 0) && { Quantity: res.QuantityIsRequired }),
       ...(!this.Units && { Units: res.UnitsIsRequired }),
+      ...(this.packs.length > 0 && !this.PackSize && { PackSize: missing(res.PackSize) }),
       ...cascadeProblems(this),
       ...numberProblems(this, { Quantity: { min: 0 }, WithdrawalMeat: { min: 0 }, WithdrawalMilk: { min: 0 } }),
     }
   }
 }
 
-export const isSamePeriod = (one: Period, other: Period): boolean => TryParseFloat(one, null) === TryParseFloat(other, null)
+const isSameList = (one: readonly Periods[], other: readonly Periods[]): boolean =>
+  one.length === other.length && one.every((pair, index) => isSamePair(pair, other[index]!))
 
-interface Withdrawal {
+export const periodFields = ({ meat, milk }: Periods) => ({
+  WithdrawalMeat: meat,
+  WithdrawalMilk: milk,
+  IsCustomWithdrawal: false,
+  IsCascadeWithdrawal: false,
+  BeforeCascade: null,
+})
+
+export interface Withdrawal {
   WithdrawalMeat: Period
   WithdrawalMilk: Period
   IsCascadeWithdrawal: boolean
   /** The periods for ordinary use, while another use is on. Not stored. */
   BeforeCascade: { meat: Period; milk: Period } | null
-  readonly ownWithdrawal?: { meat: string; milk: string }
+  readonly periods?: readonly Periods[]
 }
 
 /** A product that demands longer than the rule keeps its own period. Back in ordinary use, the periods from before hold. */
 export function toggleCascade(record: Withdrawal): void {
-  const { WithdrawalMeat: meat, WithdrawalMilk: milk, ownWithdrawal: own, BeforeCascade: before } = record
-  const longest = (...periods: (Period | undefined)[]): number => Math.max(...periods.map((one) => TryParseFloat(one, 0)))
+  const { WithdrawalMeat: meat, WithdrawalMilk: milk, BeforeCascade: before, periods = [] } = record
+  const own = heldOf(periods, record)
   record.IsCascadeWithdrawal = !record.IsCascadeWithdrawal
   record.BeforeCascade = record.IsCascadeWithdrawal ? { meat, milk } : null
-  record.WithdrawalMeat = record.IsCascadeWithdrawal ? longest(cascadeMinimum.meat, meat, own?.meat) : before ? before.meat : own?.meat || meat
-  record.WithdrawalMilk = record.IsCascadeWithdrawal ? longest(cascadeMinimum.milk, milk, own?.milk) : before ? before.milk : own?.milk || milk
+  if (record.IsCascadeWithdrawal) {
+    const demanded = own === noPeriods ? periods : [own]
+    record.WithdrawalMeat = longest(cascadeMinimum.meat, meat, demanded.map((pair) => pair.meat))
+    record.WithdrawalMilk = longest(cascadeMinimum.milk, milk, demanded.map((pair) => pair.milk))
+  } else {
+    const isInBook = isFrance() && periods.length > 0
+    record.WithdrawalMeat = before ? before.meat : isInBook ? own.meat : own.meat || meat
+    record.WithdrawalMilk = before ? before.milk : isInBook ? own.milk : own.milk || milk
+  }
 }
+
+/** What the book forbids for good stays forbidden. */
+const longest = (least: number, period: Period, own: readonly string[]): Period =>
+  isFrance() && own.some(isNullOrEmpty) ? '' : Math.max(least, ...[period, ...own].map((one) => TryParseFloat(one, 0)))
 
 export function cascadeProblems({ IsCascadeWithdrawal, WithdrawalMeat, WithdrawalMilk }: Omit<Withdrawal, 'BeforeCascade'>): Problems {
   if (!IsCascadeWithdrawal) return {}

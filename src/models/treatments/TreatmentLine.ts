@@ -6,10 +6,11 @@ import { format, res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import { treatDiagnoses } from '@/data/libraries/lookups'
 import { viewModel } from '../user/TaskManager'
+import { isGivenOtherwise, isSamePair, pairsInBook, type Periods } from './book'
 import { getNumberOfTreatments, getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
-import { hasPracticeProducts } from './mode'
+import { hasPracticeProducts, isFrance } from './mode'
 import { getPracticeProductName, getProductName, isNullOrEmpty } from './names'
-import { found, ProductApplication, type OrderType, type Period } from './ProductApplication'
+import { found, heldOf, ProductApplication, toggleCascade, type OrderType, type Period } from './ProductApplication'
 
 /** What a step takes over from its line as long as nobody has changed it. */
 interface StepDefaults {
@@ -39,6 +40,25 @@ export class DT_CourseStep extends Model implements StepDefaults {
     super()
     load(this, stored)
   }
+}
+
+/** For how long a dose of its own keeps meat and milk from people. */
+type StepWithdrawal = Pick<DT_CourseStep, 'WithdrawalMeat' | 'WithdrawalMilk' | 'IsCustomWithdrawal' | 'IsCascadeWithdrawal'>
+
+const asItsLine: StepWithdrawal = { WithdrawalMeat: null, WithdrawalMilk: null, IsCustomWithdrawal: false, IsCascadeWithdrawal: false }
+
+const sayingOf = ({ WithdrawalMeat, WithdrawalMilk, IsCustomWithdrawal, IsCascadeWithdrawal }: StepWithdrawal): StepWithdrawal => ({
+  WithdrawalMeat,
+  WithdrawalMilk,
+  IsCustomWithdrawal,
+  IsCascadeWithdrawal,
+})
+
+/** In cascade use instead of ordinary use, or the other way round. */
+function withOtherUse(own: StepWithdrawal, periods: readonly Periods[]): StepWithdrawal {
+  const changed = { ...own, BeforeCascade: null, periods }
+  toggleCascade(changed)
+  return sayingOf(changed)
 }
 
 /** Minutes tapped for days would make thousands of doses. */
@@ -121,6 +141,39 @@ export class DT_Treatment extends ProductApplication implements Course {
     for (const later of this.CourseSteps.slice(this.CourseSteps.indexOf(step) + 1)) {
       Object.assign(later, { [what]: step[what] }, what === 'Dispensed' && { ChildPrescription: step.ChildPrescription })
     }
+  }
+
+  /** The pairs of periods that a dose by its own route can have. */
+  periodsFor({ Route }: Pick<DT_CourseStep, 'Route'>): readonly Periods[] {
+    return pairsInBook(this.Product, Route ?? this.Route)
+  }
+
+  /** Null for a dose that is given as the line says: then the line's periods hold. */
+  withdrawalOf(step: DT_CourseStep): StepWithdrawal | null {
+    if (!isGivenOtherwise(this, step)) return null
+    const own = step.IsCustomWithdrawal || step.IsCascadeWithdrawal ? sayingOf(step) : this.inBook(step)
+    // Whoever uses a product otherwise than its label says does so with every dose.
+    return this.IsCascadeWithdrawal && !own.IsCascadeWithdrawal ? withOtherUse(own, this.periodsFor(step)) : own
+  }
+
+  /** Of what isn't in the book, the line says more. */
+  private inBook(step: DT_CourseStep): StepWithdrawal {
+    const pairs = this.periodsFor(step)
+    const { meat, milk } = pairs.length ? heldOf(pairs, step) : { meat: this.WithdrawalMeat, milk: this.WithdrawalMilk }
+    return { ...asItsLine, WithdrawalMeat: meat, WithdrawalMilk: milk }
+  }
+
+  chooseStepPeriods(step: DT_CourseStep, { meat, milk }: Periods): void {
+    Object.assign(step, { ...asItsLine, WithdrawalMeat: meat, WithdrawalMilk: milk })
+  }
+
+  changeStepWithdrawal(step: DT_CourseStep, typed: Partial<Pick<StepWithdrawal, 'WithdrawalMeat' | 'WithdrawalMilk'>>): void {
+    Object.assign(step, this.withdrawalOf(step), typed)
+    step.IsCustomWithdrawal = !isSamePair(heldOf(this.periodsFor(step), step), { meat: step.WithdrawalMeat, milk: step.WithdrawalMilk })
+  }
+
+  toggleStepCascade(step: DT_CourseStep): void {
+    Object.assign(step, withOtherUse({ ...asItsLine, ...this.withdrawalOf(step) }, this.periodsFor(step)))
   }
 
   /** When a step of the course is due. */
@@ -212,12 +265,16 @@ export class DT_Treatment extends ProductApplication implements Course {
       Location,
       Dispensed,
       ChildPrescription,
-      CourseSteps: this.CourseSteps.map(({ Id, ...step }) => ({
-        Id,
-        TempDate: getTreatmentCourseDate(EventDate || localText(), this, Id),
-        SeedEventDate: EventDate,
-        ...step,
-      })),
+      CourseSteps: this.CourseSteps.map((one) => {
+        const { Id, ...step } = one
+        return {
+          Id,
+          TempDate: getTreatmentCourseDate(EventDate || localText(), this, Id),
+          SeedEventDate: EventDate,
+          ...step,
+          ...(isFrance() && (this.withdrawalOf(one) ?? asItsLine)),
+        }
+      }),
       PackSize,
       Route,
       Reason,

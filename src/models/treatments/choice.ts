@@ -27,15 +27,6 @@ export interface Chosen {
   Withdrawal: string
 }
 
-/** One product. It comes with the periods of its label wherever the practice is. */
-class ChosenProduct extends DT_Treatment {
-  protected override takeDefaults(): void {
-    super.takeDefaults()
-    this.WithdrawalMeat = this.ownWithdrawal.meat
-    this.WithdrawalMilk = this.ownWithdrawal.milk
-  }
-}
-
 export class TreatmentChoice extends Model {
   /** Which of the two counts. The other one stays as it was entered. */
   IsProtocol = false
@@ -48,7 +39,7 @@ export class TreatmentChoice extends Model {
     super()
     load(this, fields)
     this.Protocols = Protocols.map((protocol) => new PD_Protocol(protocol))
-    this.Line = new ChosenProduct(Line)
+    this.Line = new DT_Treatment(Line)
   }
 
   chooseProtocols(ids: readonly string[], host: ProtocolHost): void {
@@ -57,7 +48,7 @@ export class TreatmentChoice extends Model {
 
   /** The same as an animal before, beginning at that time. */
   repeat(before: Partial<StoredLine>, start: WallTime): void {
-    this.Line = new ChosenProduct({ ...before, Delay: 0 })
+    this.Line = new DT_Treatment({ ...before, Delay: 0 })
     if (this.Line.Course) this.Line.confirmCourse({ EventDate: start, UnknownDelay: false })
   }
 

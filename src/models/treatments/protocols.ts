@@ -19,7 +19,7 @@ import {
 import { viewModel } from '../user/TaskManager'
 import { laterBy } from './course'
 import { getProductId, isNullOrEmpty } from './names'
-import { found, ProductApplication, standardProduct, withdrawalOf, type CopiedDown, type OrderType } from './ProductApplication'
+import { found, ProductApplication, standardProduct, withdrawalFor, type CopiedDown, type OrderType } from './ProductApplication'
 
 /** In which procedures are counted. */
 const procedureUnit = '4F82A039-28EA-4589-9817-CFC094AFB9B1'
@@ -76,6 +76,15 @@ export class PD_Protocol_Step extends ProductApplication {
     if (RouteID) this.Route = routeJSONUpperMap.value.get(upper(RouteID)) ?? { ID: RouteID, Name: Route ?? '' }
     const unit = this.IsProduct ? UnitID : UnitID || procedureUnit
     if (unit) this.Units = found<Named>({ ID: unit, Name: Unit ?? '' }, (id) => unitsJSON.value.find(({ ID }) => upper(ID) === id))
+  }
+
+  /** What the protocol leaves open of a product. */
+  fillFromProduct(): void {
+    if (!this.IsProduct) return
+    const { meat, milk } = this.ownWithdrawal
+    this.WithdrawalMeat ||= meat
+    this.WithdrawalMilk ||= milk
+    this.PackSize ??= this.onlyPack()
   }
 
   override problems(): Problems {
@@ -218,12 +227,10 @@ export const updateSelectedProtocolIDs = (chosen: readonly PD_Protocol[], ids: r
 ]
 
 function copyOf(protocol: LibraryProtocol, host: ProtocolHost): PD_Protocol {
-  const steps = protocol.Steps.toSorted(protocolStepSort).map((step, index): StoredStep => ({
-    ...step,
-    ...periodsOf(step),
-    ...startOf(step, index === 0 && host),
-  }))
-  return new PD_Protocol({ ...protocol, Steps: steps })
+  const steps = protocol.Steps.toSorted(protocolStepSort).map((step, index): StoredStep => ({ ...step, ...startOf(step, index === 0 && host) }))
+  const copy = new PD_Protocol({ ...protocol, Steps: steps })
+  for (const step of copy.Steps) step.fillFromProduct()
+  return copy
 }
 
 /** What is due today is given there and then, if it is the first step. */
@@ -266,7 +273,8 @@ export function moveStep(protocol: PD_Protocol, step: PD_Protocol_Step, time: Pa
 
 /** Where a step names no periods, those of its product hold. */
 function periodsOf(step: LibraryStep): Pick<LibraryStep, 'WithdrawalMeat' | 'WithdrawalMilk'> {
-  const own = withdrawalOf(stdProductsJSONUpperMap.value.get(upper(step.StandardProductID)))
+  const product = { data: upper(step.StandardProductID), value: step.Name }
+  const own = withdrawalFor(stdProductsJSONUpperMap.value.get(product.data), product, { ID: step.RouteID })
   return { WithdrawalMeat: step.WithdrawalMeat || own.meat, WithdrawalMilk: step.WithdrawalMilk || own.milk }
 }
 
@@ -308,7 +316,9 @@ export const stepDate = (start: WallTime, { Days, Hours }: Pick<Placed, 'Days' |
 export function takersOf({ Steps }: PD_Protocol, step: PD_Protocol_Step, what: CopiedDown): PD_Protocol_Step[] {
   const later = Steps.slice(Steps.indexOf(step) + 1)
   const product = getProductId(step.Product)
-  return what === 'BatchNo' || what === 'Expiration' ? later.filter(({ Product }) => product && getProductId(Product) === product) : later
+  return what === 'BatchNo' || what === 'Expiration' || what === 'PackSize'
+    ? later.filter(({ Product }) => product && getProductId(Product) === product)
+    : later
 }
 
 export function copyDown(protocol: PD_Protocol, step: PD_Protocol_Step, what: CopiedDown): void {

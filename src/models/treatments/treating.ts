@@ -8,6 +8,7 @@ import type { AnimalForm } from '../entries/AnimalForm'
 import type { Found } from '../entries/findings'
 import { migrateDxTxToMultiTreatments, type DiagnosisTreatment, type Note_Service } from './DiagnosisTreatment'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
+import { isGivenOtherwise } from './book'
 import { getLastTreatment, getNumberOfTreatments, getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
 import { getPracticeProductName, getProductName, getServiceName, getUnitName, isNullOrEmpty } from './names'
 import type { Period } from './ProductApplication'
@@ -278,6 +279,8 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
   if (!hasCourse) return [whole]
   if (!line.CourseSteps?.length) return [{ ...whole, courseDates: getTreatmentDates(line.StartDate, course) }]
   return line.CourseSteps.map((step, index): Application => {
+    // Null where nobody has looked its periods up: those of the line hold.
+    const isOther = isGivenOtherwise(line, step) && ((step.WithdrawalMeat ?? null) !== null || (step.WithdrawalMilk ?? null) !== null)
     const dose = isNullOrEmpty(step.Quantity) ? quantity : number(step.Quantity)
     const day = getTreatmentCourseDate(midnight, course, index)
     return {
@@ -294,6 +297,11 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
       time: getTreatmentCourseDate(line.StartDate, course, index),
       day,
       lastDay: day,
+      ...(isOther && {
+        WithdrawalMeat: period(step.WithdrawalMeat),
+        WithdrawalMilk: period(step.WithdrawalMilk),
+        isCascade: !!step.IsCascadeWithdrawal || IsCascadeWithdrawal,
+      }),
     }
   })
 }

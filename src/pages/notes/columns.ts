@@ -4,6 +4,7 @@ import { batchColumns } from '@/logic/notes/batches'
 import { prescribed, unprescribed, type AnimalRow, type NoteRow, type RowKind } from '@/logic/notes/rows'
 import type { SyndromicCase } from '@/models/cases/case'
 import { animalsIn } from '@/models/notes/cases'
+import { inPacks } from '@/models/notes/packs'
 import { amount } from '@/models/treatments/names'
 import { orderTypeJSON, orderTypeName } from '@/static/orderTypes'
 import { filledColumns, type Column } from '@/ui/tableRows'
@@ -24,7 +25,8 @@ const heading = ({ kind }: NoteRow): string =>
 const shortened = (text: string): string => (text.length > 80 ? `${text.slice(0, 80).trimEnd()} …` : text)
 
 const visible = ({ kind, forClient }: NoteRow): string => (kind === 'clinicalNote' ? (forClient ? res.Yes : res.No) : '')
-const charged = ({ quantity, unit }: NoteRow): string => (quantity === null ? '' : amount(quantity, unit))
+const charged = ({ quantity, unit, pack }: NoteRow): string =>
+  quantity === null ? '' : [amount(quantity, unit), inPacks(pack, quantity)].filter(Boolean).join(' · ')
 
 /** A practice numbers all lines in one list; otherwise each kind stands under its heading. */
 export function noteColumns(rows: readonly NoteRow[], isPractice: boolean, cases: readonly SyndromicCase[]): Column<NoteRow>[] {

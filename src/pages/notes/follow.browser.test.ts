@@ -69,6 +69,7 @@ const boots: GroupFields = {
   BatchNo: '',
   Expiration: '',
   Units: null,
+  PackSize: null,
   ChargeByPack: false,
   Location: null,
   StockLocationID: null,

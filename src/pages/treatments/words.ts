@@ -3,7 +3,9 @@ import type { Problems } from '@/core/editing'
 import { format, res } from '@/core/texts'
 import { withUnit } from '@/core/units'
 import { TryParseFloat, type Named } from '@/core/values'
+import { emptyPeriod, isSamePair, lengthInBook, type Periods } from '@/models/treatments/book'
 import { getCourseStringFromDxTx, type Course } from '@/models/treatments/course'
+import { isFrance } from '@/models/treatments/mode'
 import { getPracticeProductName, getProductName, getUnitName, inUnits, isNullOrEmpty, type ProductChoice } from '@/models/treatments/names'
 import type { Period, ProductApplication } from '@/models/treatments/ProductApplication'
 import type { Begun, DT_Treatment } from '@/models/treatments/TreatmentLine'
@@ -32,16 +34,19 @@ type Withdrawal = Pick<ProductApplication, 'WithdrawalMeat' | 'WithdrawalMilk' |
 export function withdrawalWords({ WithdrawalMeat, WithdrawalMilk, IsCascadeWithdrawal }: Withdrawal): string {
   function period(name: string, value: Period, unit: 'day' | 'hour'): string {
     const count = TryParseFloat(value, null)
-    return `${name}: ${isNullOrEmpty(value) ? res.Unknown : count === null ? value : withUnit(count, unit)}`
+    return `${name}: ${isNullOrEmpty(value) ? emptyPeriod() : count === null ? value : withUnit(count, unit)}`
   }
   return joined(period(res.Meat, WithdrawalMeat, 'day'), period(res.Milk, WithdrawalMilk, 'hour'), IsCascadeWithdrawal && res.CascadeUse)
 }
 
 /** A period that nobody knows, or that is shorter than the product's own. */
-export const isWithdrawalDoubtful = ({ WithdrawalMeat, WithdrawalMilk, ownWithdrawal }: ProductApplication): boolean =>
-  ([[WithdrawalMeat, ownWithdrawal.meat], [WithdrawalMilk, ownWithdrawal.milk]] as const).some(([period, own]) =>
-    isNullOrEmpty(period) || TryParseFloat(period, 0) < TryParseFloat(own, 0)
-  )
+export function isWithdrawalDoubtful({ WithdrawalMeat: meat, WithdrawalMilk: milk, periods }: ProductApplication): boolean {
+  // What the book says is never doubtful, also when it forbids the milk.
+  if (isFrance() && periods.some((pair) => isSamePair(pair, { meat, milk }))) return false
+  const least = (own: string): number => (isFrance() ? lengthInBook(own) : TryParseFloat(own, 0))
+  const isShort = (own: Periods): boolean => TryParseFloat(meat, 0) < least(own.meat) || TryParseFloat(milk, 0) < least(own.milk)
+  return isNullOrEmpty(meat) || isNullOrEmpty(milk) || (periods.length > 0 && periods.every(isShort))
+}
 
 interface Supply {
   batchNo?: string

@@ -7,6 +7,7 @@ import { courseEnding } from '@/data/noteKeys'
 import { _getAnimal } from '@/models/clients/animals'
 import { getKeyForRes, stageByDay } from '@/models/clients/lactation'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import { withdrawalFor } from '@/models/treatments/ProductApplication'
 import { treatingOfProtocols, untreated, type Planned, type StoredProtocol, type Treating } from '@/models/treatments/treating'
 import { dateInForce } from '../breeding/dateInForce'
 import { eventsOnDates, type Findings, type Found, type Scan } from '../findings'
@@ -118,18 +119,19 @@ export function givenOn({ Treatments = [] }: StoredAnimal, StartDate: WallTime):
   return {
     MultiTreatments: given.filter(isProduct).map((product) => {
       const { Description = '', ProductId = '', Quantity = '', BN = '', ExpDate = '', Administer = '' } = product
-      const { withdrawalMeat = '', withdrawalMilk = '' } = stdProductsJSONUpperMap.value.get(upper(ProductId)) ?? {}
+      const Product = { value: Description, data: ProductId }
+      const { meat, milk } = withdrawalFor(stdProductsJSONUpperMap.value.get(upper(ProductId)), Product)
       const Expiration = convertMonthYearDate(ExpDate)
       return {
         StartDate,
-        Product: { value: Description, data: ProductId },
+        Product,
         Quantity,
         Units: unitOf(product),
         BatchNo: BN,
         Expiration,
         Administer,
-        WithdrawalMeat: withdrawalMeat,
-        WithdrawalMilk: withdrawalMilk,
+        WithdrawalMeat: meat,
+        WithdrawalMilk: milk,
       }
     }),
     Services: given.filter((service) => !isProduct(service)).map((service) => {

@@ -6,6 +6,7 @@ import { registerForm, type EntryForm } from '@/logic/entries/forms'
 import { trackedItems, type TrackedItem } from '@/logic/treatments/treatmentTracker'
 import { deleteTrackedTreatment } from '@/models/treatments/tracker'
 import { isHeldByDocument } from '@/models/tasks/locks'
+import { isFrance } from '@/models/treatments/mode'
 import { applicationsOfTracker } from '@/models/treatments/scheduled'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
@@ -17,7 +18,10 @@ export const treatmentTracker = registerForm<EntryForm<TrackedItem>>({
   page: () => import('./TreatmentTracker.vue'),
   isAvailable: () => isAccessible(solutions.TreatmentTracker),
   order: [2, 2],
-  libraries: 'Treatments',
+  // The French book of withdrawal periods lies with those of treatments.
+  get libraries() {
+    return isFrance() ? 'DxTx' : 'Treatments'
+  },
   records: {
     isLocked: isHeldByDocument,
     items: trackedItems,

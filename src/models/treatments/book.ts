@@ -1,0 +1,84 @@
+import { sameId, upper } from '@/core/ids'
+import { res, type Texts } from '@/core/texts'
+import { compare, TryParseFloat, type Named } from '@/core/values'
+import type { RouteWithdrawal } from '@/data/contract/libraries'
+import { routeJSON, stdProductRouteWithdrawalsJSONUpperMap } from '@/data/libraries/lookups'
+import { isFrance } from './mode'
+import { getProductId, getRouteName, isNullOrEmpty, type ProductChoice } from './names'
+import type { Period } from './ProductApplication'
+
+// In France, a book says for how long nobody may eat an animal's meat or drink its milk: by product and by the way in which it is
+// given. Where it leaves a period empty, meat or milk is forbidden for good.
+
+export interface Periods {
+  /** In days. */
+  readonly meat: string
+  /** In hours. */
+  readonly milk: string
+}
+
+export const noPeriods: Periods = { meat: '', milk: '' }
+
+export const isSamePeriod = (one: Period, other: Period): boolean => TryParseFloat(one, null) === TryParseFloat(other, null)
+
+export const isSamePair = (one: { meat: Period; milk: Period }, other: { meat: Period; milk: Period }): boolean =>
+  isSamePeriod(one.meat, other.meat) && isSamePeriod(one.milk, other.milk)
+
+/** As long as nobody has said how it is given, all routes count. */
+function rowsFor(product: ProductChoice, route?: Partial<Named> | null): readonly RouteWithdrawal[] {
+  const routes = stdProductRouteWithdrawalsJSONUpperMap.value.get(getProductId(product))
+  return (route?.ID ? routes?.get(upper(route.ID)) : [...(routes?.values() ?? [])].flat()) ?? []
+}
+
+/** Each pair of periods once. */
+export function pairsInBook(product: ProductChoice, route?: Partial<Named> | null): Periods[] {
+  const pairs = rowsFor(product, route).map(({ WithdrawalMeat, WithdrawalMilk }): Periods => ({ meat: WithdrawalMeat ?? '', milk: WithdrawalMilk ?? '' }))
+  return pairs.filter((pair, index) => pairs.findIndex((other) => isSamePair(pair, other)) === index)
+}
+
+/** What an empty period says. */
+export const emptyPeriod = (texts: Texts = res): string => (isFrance() ? texts.Forbidden : texts.Unknown)
+
+/** An empty period never ends. */
+export const lengthInBook = (period: Period): number => (isNullOrEmpty(period) ? Infinity : TryParseFloat(period, 0))
+
+/** Where nobody can choose, the longest periods hold. Nothing for a product that isn't in the book. */
+export function longestInBook(product: ProductChoice, route?: Partial<Named> | null): Periods {
+  const pairs = pairsInBook(product, route)
+  const longest = (kind: keyof Periods): string =>
+    pairs.map((pair) => pair[kind]).reduce((one, other) => (lengthInBook(other) > lengthInBook(one) ? other : one))
+  return pairs.length ? { meat: longest('meat'), milk: longest('milk') } : noPeriods
+}
+
+/** In France, such a dose of a course has periods of its own. */
+export const isGivenOtherwise = (
+  line: { Route?: Partial<Named> | null; Quantity?: Period },
+  step: { Route?: Partial<Named> | null; Quantity?: Period },
+): boolean =>
+  isFrance()
+  && ((!!step.Route && !sameId(step.Route.ID, line.Route?.ID)) || (!isNullOrEmpty(step.Quantity) && !isSamePeriod(step.Quantity!, line.Quantity ?? null)))
+
+/** When a pair holds, where the book says that: "Lactation · Dosage 5 – 10". */
+export function conditionsInBook(product: ProductChoice, route: Partial<Named> | null | undefined, pair: Periods): string {
+  const range = (label: string, from: number | null, to: number | null): string =>
+    to === null && from === null ? '' : `${label} ${[...new Set([from ?? to, to ?? from])].join(' – ')}`
+  const rows = rowsFor(product, route).filter((row) => isSamePair(pair, { meat: row.WithdrawalMeat, milk: row.WithdrawalMilk }))
+  const said = rows.map((row) =>
+    [
+      !route?.ID && getRouteName({ ID: row.RouteID }),
+      row.Stage,
+      range(res.Dosage, row.MinDose, row.MaxDose),
+      range(res.Duration, row.MinDuration, row.MaxDuration),
+      row.Comment,
+    ].filter(Boolean).join(' · ')
+  )
+  return [...new Set(said)].filter(Boolean).join('; ')
+}
+
+/** The ways in which a product can be given. In France, those that the book knows come first. */
+export function routesFor(product: ProductChoice): readonly Named[] {
+  const known = isFrance() && stdProductRouteWithdrawalsJSONUpperMap.value.get(getProductId(product))
+  if (!known) return routeJSON.value
+  const isUnknown = ({ ID }: Named): number => Number(!known.has(upper(ID)))
+  return routeJSON.value.toSorted((one, other) => isUnknown(one) - isUnknown(other) || compare(one.Name, other.Name))
+}
