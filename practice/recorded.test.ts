@@ -64,6 +64,47 @@ test.each([
   expect((unite(held, sent, base).VetTech as { AllVetTechs: object[] }).AllVetTechs).toEqual((herd('', cows).VetTech as { AllVetTechs: object[] }).AllVetTechs)
 })
 
+/** A book with one case for each list of animals, by the day on which it was begun. */
+const book = (cases: Record<string, object[]>): Copy => {
+  const AllCases = Object.entries(cases).map(([day, Animals]) => ({ ID: day, EventDate: day, Animals }))
+  return { ExDxTxPx: AllCases.length ? { EventDate: AllCases[0]!.EventDate, AllCases } : null }
+}
+const calf = (UID: string, Dosage?: number, UnitType = 'ml') => ({
+  ...{ UID, ID: '', ManagementID: UID },
+  Treatments: Dosage === undefined ? [] : [{ ID: `${UID} ${Dosage}`, ProductId: 'p', TxRoute: 'Oral', Dosage, UnitType }],
+})
+
+test.each([
+  ['two devices have begun a case each', book({ 5: [calf('a')] }), book({ 4: [calf('b')] }), undefined, book({ 4: [calf('b')], 5: [calf('a')] })],
+  [
+    'two have added calves without an official number',
+    book({ 4: [calf('a')] }),
+    book({ 4: [calf('b')] }),
+    book({ 4: [] }),
+    book({ 4: [calf('a'), calf('b')] }),
+  ],
+  [
+    'both have given the same calf the same product',
+    book({ 4: [calf('a', 2, 'bottle')] }),
+    book({ 4: [calf('a', 30)] }),
+    book({ 4: [calf('a')] }),
+    book({ 4: [calf('a', 30)] }),
+  ],
+  ['one has deleted its only case, another begun one', book({ 4: [], 5: [calf('a')] }), book({}), book({ 4: [] }), book({ 5: [calf('a')] })],
+  [
+    'two have typed a diagnosis each',
+    book({ 4: [{ UID: 'd', ID: 1, Symptoms: [] }] }),
+    book({ 4: [{ UID: 'e', ID: 1, Symptoms: [] }] }),
+    book({ 4: [] }),
+    book({ 4: [{ UID: 'd', ID: 1, Symptoms: [] }, { UID: 'e', ID: 1, Symptoms: [] }] }),
+  ],
+  ['one has deleted its only case', book({ 4: [] }), book({}), book({ 4: [] }), book({})],
+])('of a case book, %s', (_, held, sent, base, result) => {
+  const casesOf = ({ ExDxTxPx }: Copy) =>
+    ExDxTxPx && { ...ExDxTxPx, AllCases: (ExDxTxPx as { AllCases: { ID: string }[] }).AllCases.toSorted((one, other) => Number(one.ID) - Number(other.ID)) }
+  expect(casesOf(unite(held, sent, base))).toEqual(casesOf(result))
+})
+
 /** One line for a product, which both devices have since one of them was reset. Each application lies under its record. */
 const handMade = (applications: Record<string, number>, fields: Partial<DeliveryNoteRecord> = {}, others: NoteLine[] = []): Copy => {
   const all = [...Object.values(applications), ...others.map(({ quantity }) => Number(quantity))].reduce((one, other) => one + other, 0)

@@ -1,6 +1,6 @@
 import type { DeliveryNoteRecord, TaskRecord } from '@/data/contract/tasks'
 import { upper } from '@/core/ids'
-import { changed, isSame } from '@/data/worker/changes'
+import { changed, isRecord, isSame } from '@/data/worker/changes'
 import { entriesIn, recordedKinds } from '@/data/worker/recorded'
 import { unitedNote } from '@/data/worker/unitedNotes'
 import { withIDsOf } from './sameThing'
@@ -28,9 +28,17 @@ export const withoutRecords = (
 export function unite(held: Copy, theirs: Copy, before: Copy = {}): Copy {
   const [sent, base] = withIDsOf(held, theirs, before)
   const kinds = recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes')
-  const united: Copy = Object.fromEntries(kinds.map(({ slot, line }) => [slot, changed(held[slot], sent[slot], base[slot], line) ?? sent[slot]]))
+  const united: Copy = Object.fromEntries(kinds.map(({ slot, line, settle }) => {
+    const left = sent[slot] ?? (isSame(held[slot], base[slot]) ? sent[slot] : emptied(base[slot]))
+    const found = changed(held[slot], left, base[slot], line) ?? sent[slot]
+    return [slot, found && settle ? settle(found as never) : found]
+  }))
   return { ...united, DeliveryNotes: uniteNotes(held, sent, base, united) ?? sent.DeliveryNotes }
 }
+
+/** A device on which the last record of a kind was deleted sends nothing of it. What others have added meanwhile stays. */
+const emptied = (before: unknown): unknown =>
+  isRecord(before) ? Object.fromEntries(Object.entries(before).map(([name, value]) => [name, Array.isArray(value) ? [] : emptied(value)])) : before
 
 /** Records that are new or other than before, by their IDs. */
 export const changedEntries = (before: Copy, after: Copy): string[] => {

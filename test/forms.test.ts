@@ -4,10 +4,12 @@ import type { DataEntryRecord } from '@/data/contract/tasks'
 import type { StandingIndex } from '@/models/entries/standingIndex'
 import type { LabResult } from '@/models/laboratory/case'
 import { signsOf, type SyndromicCase } from '@/models/cases/case'
+import type { BookCase } from '@/models/caseBook/case'
 import { demoLogins } from '../practice/settings'
 import { complete, enteredOn, recordAndCorrect, sendEvents, tap, tapInMenu } from './entries'
 import { fill, forms } from './forms'
-import { logIn, openDevice, openPractice, screens } from './harness'
+import { kill } from './fixtures/storeServer'
+import { atHome, folder, logIn, openDevice, openPractice, screens } from './harness'
 
 test.each(forms)('$name: entered, corrected, reported and sent', async (form) => {
   const practice = await openPractice()
@@ -137,6 +139,95 @@ test('Syndromic Surveillance: a case outlives a reset, is corrected and reported
     (practice.held('task').find((task) => task.ID === ID)!.SyndromicCases as { Name: string; Data: SyndromicCase }[])
       .map(({ Name, Data }) => [Name, Data.Animals.map(({ Quantity }) => Quantity), ...signsOf(Data).map((sign) => `${sign.Name} ${sign.SelectionState}`)])
   await expect.poll(() => held().sort()).toEqual([['Cough', [6, 1], 'Respiratory signs secondary'], ['Scour', [6, 1], 'Diarrhoea primary']])
+})
+
+test('Examination & Treatment: a group shares a bottle, outlives a dying battery, is reported, and stands beside the case of another device', async () => {
+  const practice = await openPractice()
+  const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID)
+  const inVisit = async (app: Page, ...names: string[]): Promise<void> => {
+    await app.evaluate((id) => void (location.hash = `#TaskActions/${id}`), ID)
+    for (const name of names) await tapInMenu(app, name)
+  }
+  const dialogOf = (app: Page) => app.getByRole('dialog')
+  const note = async (app: Page, name: string, animals: number): Promise<void> => {
+    await fill('Case Name')(app, name)
+    await tap(app, 'Add animals')
+    for (let animal = 0; animal < animals; animal++) await dialogOf(app).locator('.tiles .tile').first().click()
+    await dialogOf(app).getByRole('button', { name: 'Done' }).click()
+    await dialogOf(app).waitFor({ state: 'hidden' })
+  }
+  const share = async (app: Page, product: string, quantity: string): Promise<void> => {
+    await app.getByRole('combobox', { name: 'Find product/service' }).fill(product)
+    await app.getByRole('option', { name: product }).first().click()
+    await dialogOf(app).getByRole('textbox', { name: 'Quantity' }).fill(quantity)
+    await dialogOf(app).getByRole('button', { name: /^Split/ }).click()
+    await dialogOf(app).waitFor({ state: 'hidden' })
+  }
+  const save = async (app: Page, button = 'Save'): Promise<void> => {
+    await dialogOf(app).getByRole('contentinfo').getByRole('button', { name: button, exact: true }).click()
+    await dialogOf(app).waitFor({ state: 'hidden' })
+  }
+  const profile = folder()
+  const first = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet, profile })
+  const second = await openDevice(`${practice.url}/vet/`, { screen: screens.smallTablet })
+  for (const { page } of [first, second]) await logIn(page)
+  let app = first.page
+  const cell = (row: number) => app.locator('tbody tr').nth(row).locator('td button').first()
+
+  // Who only looks leaves nothing behind.
+  await inVisit(app, 'Enter Data', 'Examination & Treatment')
+  await tap(app, 'Cancel')
+  await tapInMenu(app, 'Examination & Treatment')
+  await note(app, 'Scour', 6)
+  await share(app, 'Halofuginone', '60')
+  await cell(1).click()
+  await dialogOf(app).getByRole('textbox', { name: 'Quantity' }).fill('5')
+  await save(app)
+  await cell(2).click()
+  await save(app, 'Clear')
+  await app.locator('tbody th button').first().click()
+  await dialogOf(app).getByRole('textbox', { name: 'Temperature' }).fill('40.1')
+  await save(app)
+  await tap(app, 'Add animals')
+  for (const pen of ['Pen 3', 'Pen 4']) {
+    await dialogOf(app).getByPlaceholder('Animal ID/Management ID').fill(pen)
+    await dialogOf(app).getByRole('button', { name: 'Unknown ID' }).click()
+  }
+  await app.getByRole('row', { name: /^Pen 4/, includeHidden: true }).waitFor({ state: 'attached' })
+  // What was tapped last is on its way to the disk.
+  await app.waitForTimeout(500)
+  const closed = first.context.waitForEvent('close')
+  kill(profile)
+  await closed
+  app = (await openDevice(`${practice.url}/vet/`, { screen: screens.tablet, profile })).page
+  await atHome(app)
+
+  await inVisit(app, 'View Data', 'Examination & Treatment')
+  await dialogOf(app).getByRole('row').filter({ hasText: 'Scour' }).getByRole('button', { name: 'Edit' }).click()
+  await cell(7).click()
+  await save(app)
+  await expect.poll(() => app.locator('td').allInnerTexts()).toEqual(['10 ml', '5 ml', '+', '10 ml', '10 ml', '10 ml', '+', '10 ml'])
+  await tap(app, 'Done')
+  await tap(app, 'Close')
+  // Nobody fills it in on a phone.
+  await app.setViewportSize(screens.phone.viewport!)
+  await inVisit(app, 'View Data', 'Examination & Treatment')
+  await dialogOf(app).getByRole('button', { name: 'View' }).click()
+  await app.getByRole('tab', { name: 'Scour' }).click()
+  await app.getByText('No treatments').first().waitFor()
+  expect([await app.getByText(/ 10 ml/).count(), await app.getByText(/ 5 ml/).count(), await app.getByText('No treatments').count()]).toEqual([5, 1, 2])
+
+  await inVisit(second.page, 'Enter Data', 'Examination & Treatment')
+  await note(second.page, 'Cough', 2)
+  await share(second.page, 'Albendazole', '3')
+  for (const page of [app, second.page]) await inVisit(page)
+  await Promise.all([app, second.page].map(complete))
+  const held = () =>
+    ((practice.held('task').find((task) => task.ID === ID)!.ExDxTxPx as { AllCases: BookCase[] } | null)?.AllCases ?? []).map(({ Name, Animals }) => [
+      Name,
+      ...Animals.map(({ Treatments: [treatment] }) => treatment!.Dosage || 0),
+    ])
+  await expect.poll(() => held().sort()).toEqual([['Cough', 1.5, 1.5], ['Scour', 10, 5, 0, 10, 10, 10, 0, 10]])
 })
 
 async function choosePackage(app: Page, name: string): Promise<void> {

@@ -76,6 +76,10 @@ export const forms: Readonly<Record<string | number, Teaching>> = {
     ClinicalExaminations: [...ClinicalExaminations, ...examinationIn(record)],
   }),
   [types.SyndromicSurveillance]: () => ({}),
+  [types.ExDxTxPx]: (animal, record: DiagnosisTreatment, words) => ({
+    ClinicalExaminations: [...animal.ClinicalExaminations, ...examinationIn(record)],
+    HeightWeights: withWeighings(animal, [{ WeighDate: record.EventDate, Weight: record.Weight ?? '', Stage: '', Notes: '' }], words).HeightWeights,
+  }),
   [types.HeatService]: (animal, { Data }: HeatService_Form, words) =>
     Data.reduce((scored, { Date, BCS }) => withCondition(scored, Date, BCS, words), withEvents(animal, Data, words)),
   [types.Dermatitis]: withDermatitis,
@@ -104,6 +108,7 @@ const ofBeef = (entry: DataEntry): readonly Treating[] => treatingOfProtocols(en
 export const treating: Readonly<Record<string | number, (entry: DataEntry) => readonly Treating[]>> = {
   [types.DiagnosisTreatments]: (entry) => [treatingOfDiagnosis(entry)],
   [types.SyndromicSurveillance]: (entry) => [treatingOfDiagnosis(entry)],
+  [types.ExDxTxPx]: (entry) => [treatingOfDiagnosis(entry)],
   [types.Fertility]: (entry) => treatingOfProtocols(entry),
   [types.BeefFertility]: ofBeef,
   [types.NewBeefFertility]: ofBeef,

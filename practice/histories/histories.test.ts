@@ -3,7 +3,7 @@ import { addFlatAnimalStats } from '@/models/clients/animalStats'
 import { DataEntryFormTypes as types } from '@/static/forms'
 import type { TaskRecord } from '@/data/contract/tasks'
 import { blankAnimal } from '../demo/herds'
-import { givenToCases } from './cases'
+import { examinedInBook, givenToCases } from './cases'
 import { forms } from './forms'
 import { withEntry, type Words } from './histories'
 
@@ -192,6 +192,21 @@ test('an animal of a disease case got its share of what was delivered for that',
   } as unknown as TaskRecord
   const given = givenToCases(visit).map((entry) => [entry.UID, withEntry(blankAnimal, { ...entry, kind: entry.DataEntryType }, words).Treatments])
   expect(given).toEqual([['C', [expect.objectContaining({ Treatment: 'Meloxicam', Volume: '10', StartDate: EventDate, Confirmed: true })]]])
+})
+
+test('the case book teaches the practice what was measured on each animal, and what each was given', () => {
+  const given = (Dosage: number | string, IsProduct = true) => ({ ProductId: 'H', ProductDescription: 'Halofuginone', Dosage, TxRoute: 'Oral', IsProduct })
+  const calf = { UID: 'C', ID: '', Weight: '60', Notes: 'dull', Parameters: [{ Name: 'Temp °C', Value: '40.1' }], Treatments: [given(10), given(1, false)] }
+  const AllCases = [{ ID: 'B', EventDate, Diagnoses: [{ Name: 'Scour' }], Animals: [calf, { UID: 'D', ID: '', Treatments: [given(0)] }] }]
+  const taught = examinedInBook({ ExDxTxPx: { AllCases } }).map((entry) => withEntry(blankAnimal, { ...entry, kind: entry.DataEntryType }, words))
+  expect(taught).toMatchObject([
+    {
+      ClinicalExaminations: [{ EventDate, DiagnosesList: ['Scour'], Notes: 'dull', Temp: 40.1, IsCelcius: true, Heart: null, Resp: null }],
+      HeightWeights: [{ Weight: 60 }],
+      Treatments: [{ Treatment: 'Halofuginone', Volume: '10', Route: 'Oral', StartDate: EventDate, TreatmentReason: 'Scour', Confirmed: true }],
+    },
+    { ClinicalExaminations: [{ DiagnosesList: ['Scour'], Temp: null }], HeightWeights: [], Treatments: [] },
+  ])
 })
 
 test('what a farmer gives to an udder counts as given, but for what is due later', () => {

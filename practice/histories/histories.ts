@@ -7,7 +7,7 @@ import { DataEntryFormTypes as types } from '@/static/forms'
 import { say } from '../demo/texts'
 import { finishedVisits, type Office } from '../office'
 import { calfID, calvesBeside, withoutStrangers } from './calves'
-import { givenToCases } from './cases'
+import { examinedInBook, givenToCases } from './cases'
 import { ofEachAnimal } from './farm'
 import { forms, treating } from './forms'
 import { treatmentsIn } from './treatments'
@@ -71,7 +71,10 @@ function besideEntries(task: TaskRecord): Entry[] {
 }
 
 const entriesOf = (task: TaskRecord): Entry[] => [
-  ...[...(task.DataEntries as DataEntryRecord[]).flatMap(ofEachAnimal), ...givenToCases(task)].map((entry) => ({ ...entry, kind: entry.DataEntryType })),
+  ...[...(task.DataEntries as DataEntryRecord[]).flatMap(ofEachAnimal), ...givenToCases(task), ...examinedInBook(task)].map((entry) => ({
+    ...entry,
+    kind: entry.DataEntryType,
+  })),
   ...besideEntries(task),
 ]
 

@@ -37,6 +37,7 @@ import { rulesOf } from '@/models/notes/rules'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { labCaseDataTypes, udderDataTypes } from '@/models/tasks/ownTables'
 import { Task } from '@/models/tasks/Task'
+import { ownWithdrawal } from '@/models/treatments/supplies'
 import { claws } from '@/pages/entries/claws/claws'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
@@ -184,6 +185,7 @@ function records(): [type: number, payload: object, row?: number][] {
   const blankFoot = { Diagnoses: [], Treatments: [], LimbComment: '', DDS: null }
   const [diagnosis] = english.DxTx!.DxTxDiagnosesData
   const [species] = english.Holding!.SpeciesHoldingTypes
+  const [dorvex] = english.DorVex!.DorVexData
   const asked = { Sample: from('LabTest_Samples'), Category: from('LabTest_Categories'), Test: english.LabTest!.Categories[0]!.Tests[0]! }
   const pool = { IsPooled: true, NumberSampled: '3', AgeFrom: '2', AgeFrom_Type: res.Months, AgeTo: '', AgeTo_Type: res.Months }
   const treatment = { IsProtocol: false, Product, Quantity: '4', Units: Units.Name, Route: Route.Name }
@@ -265,6 +267,20 @@ function records(): [type: number, payload: object, row?: number][] {
       HoldingType: species!.HoldingTypes[0]!.ID,
       Syndromes: [{ ...from('SyndromicSurveillance_Syndromes'), SelectionState: 'primary' }],
       Animals: [{ ID: 'COW', AnimalID: 'UK 1', Stage: from('SyndromicSurveillance_Stages').ID, Sex: 'Female', Quantity: 1 }],
+    }],
+    [forms.ExDxTxPx, {
+      Name: 'Scour',
+      Diagnoses: [{ ID: dorvex!.dxId, Name: dorvex!.dxName }],
+      Animals: [
+        {
+          ...{ UID: 'COW', ID: 'UK 1', ManagementID: '12', Parameters: [{ Name: 'Heart rate', Value: '80' }] },
+          Treatments: [{
+            ...{ ProductId: own.productId, ProductDescription: own.itemName, IsProduct: true, Dosage: 4, UnitType: Units.Name, TxRoute: Route.Name },
+            ...{ Course: true, TxFrequency: 12, TxFrequencyType: 'Hours', TxDuration: 3, TxDurationType: 'Days', TxWithdrawal: ownWithdrawal(own.productId) },
+          }],
+        },
+        { UID: '', ID: 'Pen 3' },
+      ],
     }],
     [forms.Udder, { Diagnosis: 'SummerMastitis', FL: true, MastitisScore: '2', MilkSigns: 'Watery' }, udderDataTypes.Examination],
     [forms.Udder, { ...treatment, UnitId: Units.ID, RouteId: Route.ID }, udderDataTypes.Treatment],

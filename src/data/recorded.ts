@@ -43,7 +43,7 @@ export const recorded = {
   VetTech: { counted: '_VetTech', table: VetTechs_DataEntries, line: 'ID', dated: 'VetTechDateModified' },
   SyndromicCases: { counted: '_SyndromicCases', table: SyndromicCases, line: 'ID' },
   DeliveryNotes: { table: NewDeliveryNote, line: 'ID' },
-  ExamTreat: { counted: '_ExamTreat', table: ExamTreat },
+  ExDxTxPx: { counted: '_ExamTreat', table: ExamTreat, line: 'ID' },
 } as const satisfies Readonly<Record<string, RecordedRows>>
 
 type Counted = Extract<(typeof recorded)[keyof typeof recorded], { counted: string }>['counted']

@@ -1,6 +1,8 @@
+import type { WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { SyndromicCases } from '../tables'
 import type { TaskDatabase } from './jobs'
+import type { Way } from './recorded'
 
 /** A disease case travels as its name with its record beside it. */
 export interface SentCase {
@@ -19,3 +21,22 @@ export function storeCases(database: TaskDatabase, key: string, cases: readonly 
     database.run(sql, params)
   }
 }
+
+/** The cases of the case book travel as one record, under the day on which the first was begun. */
+interface Book {
+  EventDate?: WallTime
+  AllCases: readonly Readonly<{ ID: string; EventDate?: WallTime }>[]
+}
+
+const dated = ({ AllCases }: Book): Book => ({ EventDate: AllCases.map(({ EventDate = '' }) => EventDate).filter(Boolean).sort()[0] ?? '', AllCases })
+
+/** `rows`: one for each case. */
+export const bookOf = (rows: Way): Way => ({
+  read(database, key) {
+    const AllCases = rows.read(database, key) as Book['AllCases']
+    return AllCases.length ? dated({ AllCases }) : null
+  },
+  settle: dated,
+  // An older one says its day for all its cases.
+  store: (database, key, { EventDate, AllCases }: Book, now) => rows.store(database, key, AllCases.map((one) => ({ EventDate, ...one })) as never, now),
+})

@@ -1,4 +1,4 @@
-import { upper } from '@/core/ids'
+import { emptyGuid, sameId, upper } from '@/core/ids'
 
 // What two sides have made of the same record since they last had it in common.
 
@@ -22,9 +22,19 @@ export function changed(held: unknown, sent: unknown, base: unknown, line: strin
   return Object.fromEntries(fields.filter(([, value]) => value !== undefined))
 }
 
+/** An animal of a case may lack its official number, a typed diagnosis has only its place, and a product is given to an animal once. */
+function keyInCase({ UID, ManagementID, Symptoms, TxRoute, ProductId }: Json): unknown {
+  if (TxRoute !== undefined) return ProductId
+  const isKnown = !!UID && !sameId(String(UID), emptyGuid())
+  return isKnown && (ManagementID ?? Symptoms) !== undefined ? UID : undefined
+}
+
 function changedLines(held: unknown[], sent: unknown[], base: unknown[], line: string): unknown[] {
   // Lists within a record go by their own IDs.
-  const keyOf = (item: unknown): string => (isRecord(item) ? upper(String(item.DataID ?? item[line] ?? item.ID ?? JSON.stringify(item))) : JSON.stringify(item))
+  const keyOf = (item: unknown): string => {
+    const key = isRecord(item) ? (item.DataID ?? keyInCase(item) ?? item[line] ?? item.ID) : undefined
+    return key === undefined || key === null ? JSON.stringify(item) : upper(String(key))
+  }
   const byKey = (list: unknown[]): ReadonlyMap<string, unknown> => new Map(list.map((item) => [keyOf(item), item]))
   const [there, now, before] = [byKey(held), byKey(sent), byKey(base)]
   return [...new Set([...there.keys(), ...now.keys()])].map((key) => changedLine(there.get(key), now.get(key), before.get(key), line)).filter((item) =>
@@ -36,4 +46,4 @@ const changedLine = (held: unknown, sent: unknown, base: unknown, line: string):
   isRecord(sent) && isWhole(sent) && !isSame(sent, base) ? sent : changed(held, sent, base, line)
 
 /** What was found or given at one time only changes as a whole: a dose tells nothing without its unit. The steps of a protocol are records of their own. */
-const isWhole = (record: Json): boolean => 'Payload' in record || 'IsTreated' in record || ('DataID' in record && !('Steps' in record))
+const isWhole = (record: Json): boolean => 'Payload' in record || 'IsTreated' in record || 'TxRoute' in record || ('DataID' in record && !('Steps' in record))

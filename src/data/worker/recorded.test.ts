@@ -33,10 +33,19 @@ const visit: Recorded = {
   VetTech: { ID: 'V', EventDate: now, AllVetTechs: [{ ID: 'W', VetTechDateModified: now }] },
   SyndromicCases: [{ ID: 'D', Name: 'Case 1', Data: { ID: 'D', Name: 'Case 1', Animals: [{ AnimalID: 'Pen 3', Quantity: 5 }] } }],
   DeliveryNotes: null,
+  ExDxTxPx: { EventDate: '2027-01-04', AllCases: [{ ID: 'F', EventDate: now }, { ID: 'G', EventDate: '2027-01-04' }] },
 }
 
 test('records with a table of their own go up by their kinds, and come back as they were', () => {
-  expect(readRecorded(database, 'VISIT')).toEqual({ DataEntries: [], Udder: null, LabTest: null, VetTech: null, SyndromicCases: [], DeliveryNotes: null })
+  expect(readRecorded(database, 'VISIT')).toEqual({
+    DataEntries: [],
+    Udder: null,
+    LabTest: null,
+    VetTech: null,
+    SyndromicCases: [],
+    DeliveryNotes: null,
+    ExDxTxPx: null,
+  })
   for (const key of ['VISIT', 'OTHER']) storeRecorded(database, key, visit, now)
   expect([readRecorded(database, 'OTHER'), readRecorded(database, 'VISIT').Udder], 'each lies on one visit').toEqual([visit, null])
   expect(database.query('SELECT Type, ID FROM Udder_Data WHERE Type IN (0, 2) ORDER BY ID')).toEqual([
@@ -44,7 +53,7 @@ test('records with a table of their own go up by their kinds, and come back as t
     { Type: 2, ID: 'B' },
     { Type: 2, ID: 'C' },
   ])
-  expect([...entriesIn(visit).keys()]).toEqual(['A', 'C', 'B', 'L', 'R', 'P', 'Q', 'K', 'M', 'N', 'V', 'W', 'D'])
+  expect([...entriesIn(visit).keys()]).toEqual(['A', 'C', 'B', 'L', 'R', 'P', 'Q', 'K', 'M', 'N', 'V', 'W', 'D', 'F', 'G'])
 })
 
 test('new results go on in a case of their own, with the tests that they name', () => {

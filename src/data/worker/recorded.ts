@@ -4,7 +4,7 @@ import type { Value } from '../statements'
 import { belongsTo } from '../owned'
 import { recorded as listed, type RecordedRows } from '../recorded'
 import { Tasks, VetTechs, type Table } from '../tables'
-import { readCases, storeCases, type SentCase } from './cases'
+import { bookOf, readCases, storeCases, type SentCase } from './cases'
 import { isRecord, isSame } from './changes'
 import { readNote, storeNote } from './notes'
 import { tellersIn, type Entries } from './tellers'
@@ -15,13 +15,15 @@ import type { TaskDatabase } from './jobs'
 type Line = Readonly<Record<string, unknown>>
 
 /** How one kind of records travels. */
-interface Way {
+export interface Way {
   /** The lists within one of its records that hold records of the visit, too. */
   held?: readonly string[]
   /** Its own fields only say what was chosen: work is what it holds. */
   isChoice?: true
   /** As the practice gets it; null or an empty list without any. */
   read: (database: TaskDatabase, key: string) => unknown
+  /** What follows from its records, once those of several devices have become one. */
+  settle?: (recorded: never) => unknown
   /** Takes back what `read` has given. A record that another visit has moves to this one. */
   store: (database: TaskDatabase, key: string, recorded: never, now: string) => void
 }
@@ -130,6 +132,7 @@ const ways: Readonly<Partial<Record<string, Way>>> = {
   VetTech: { isChoice: true, ...oneOf({ table: VetTechs, line: 'ID', lists: { AllVetTechs: rowsOf(listed.VetTech) } }) },
   SyndromicCases: { read: readCases, store: storeCases },
   DeliveryNotes: { read: readNote, store: storeNote },
+  ExDxTxPx: bookOf(listOf(rowsOf(listed.ExDxTxPx))),
 } satisfies Partial<Record<keyof typeof listed, Way>>
 
 /** All others travel as a list of their rows, or as one for each type. */

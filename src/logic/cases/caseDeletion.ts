@@ -18,13 +18,13 @@ function isCharged(note: Note, id: string): boolean {
 /** What was charged to a case stays where a final document holds the note: the case can be corrected, and not deleted. */
 export const isHeld = (task: Task, id: string): boolean => isHeldByDocument(task) && !!task.Note && isCharged(task.Note, id)
 
+export const deletionQuestion = ({ Name }: { Name: string }, question = res.AreYouSureYouWishToDeleteThisCase): string => `${Name}\n${question}`
+
 /** A colleague may have charged something, too. */
-export const deletionOf = ({ ID, Name }: Pick<SyndromicCase, 'ID' | 'Name'>, note = taskModel.value?.Note): string =>
-  `${Name}\n${
-    hasCaseDeliverables() || (note && isCharged(note, ID))
-      ? res.AreYouSureYouWantToDeleteTheCaseAndAllItsAssociatedDeliverables
-      : res.AreYouSureYouWishToDeleteThisCase
-  }`
+export const deletionOf = (one: Pick<SyndromicCase, 'ID' | 'Name'>, note = taskModel.value?.Note): string =>
+  hasCaseDeliverables() || (note && isCharged(note, one.ID))
+    ? deletionQuestion(one, res.AreYouSureYouWantToDeleteTheCaseAndAllItsAssociatedDeliverables)
+    : deletionQuestion(one)
 
 function withoutCase(note: Note, id: string): Note {
   const stays = ({ CaseID }: { CaseID: string }): boolean => !sameId(CaseID, id)

@@ -2,6 +2,7 @@ import type { Component } from 'vue'
 import { addRoute, current, type Route } from '@/core/routing'
 import { entryState, setCurrentDateTime } from '@/core/entryState'
 import { sameId } from '@/core/ids'
+import { isPhone } from '@/core/screen'
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
 import { compare } from '@/core/values'
@@ -84,6 +85,8 @@ export interface EntryForm<Payload extends object> {
   tells?: Tells<Payload>
   /** Whether it goes on with what has a day already: then nobody asks when the visit is. */
   hasDay?: (task: Task) => boolean
+  /** A phone has no room for it: there, its records lead to the report. */
+  onTablets?: true
   /** The libraries that its fields offer. */
   libraries?: PageType
   report?: Report
@@ -202,9 +205,12 @@ export const openedFrom = (): string => (current.value.from.startsWith('#Deliver
 /** Where the user chooses what to record. */
 export const menuOf = ({ kind, route }: Addressed): string => (kind ? route : '#EnterData')
 
+export const isShownAsReport = ({ onTablets }: Pick<AnyForm, 'onTablets'>): boolean => !!onTablets && isPhone()
+
 async function enter(form: AnyForm, parameter: string | null, redirect: (hash: string) => void): Promise<void | (() => void)> {
   const id = idAt(form, parameter)
   if (!mayOpen(form, id)) return redirect('#Home')
+  if (id && isShownAsReport(form)) return redirect(form.report!.route)
   if (!id && form.records.isLocked?.(taskModel.value!)) {
     refuseTreatment()
     return redirect(menuOf(form))

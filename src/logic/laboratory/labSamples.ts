@@ -26,7 +26,9 @@ export function useLabSamples(id: string | null) {
     if (JSON.stringify(after) !== JSON.stringify(before)) put(labSamplesEntry(after, own.value))
   }
 
-  const animals = computed(() => record.value.Animals.map(({ DataID, UID, AnimalID, SampleID }): RecordedAnimal => ({ UID, ID: AnimalID, text: SampleID, entry: DataID })))
+  const animals = computed(() =>
+    record.value.Animals.map(({ DataID, UID, AnimalID, SampleID }): RecordedAnimal => ({ UID, ID: AnimalID, text: SampleID, entry: DataID }))
+  )
 
   return {
     record,

@@ -25,7 +25,7 @@ export type Host = Pick<Task, (typeof fields)[number]>
 export const hostOf = (task: Task): Host => Object.fromEntries(fields.map((field) => [field, task[field]])) as Host
 
 /** They name their animals by themselves. */
-const withAnimals: readonly number[] = [DataEntryFormTypes.SyndromicSurveillance, DataEntryFormTypes.LabSamples]
+const withAnimals: readonly number[] = [DataEntryFormTypes.SyndromicSurveillance, DataEntryFormTypes.ExDxTxPx, DataEntryFormTypes.LabSamples]
 const isOfHerd = ({ Known, DataEntryType }: DataEntry): boolean => Known || withAnimals.includes(DataEntryType)
 
 /** The practice has corrected whose visit the open one is: forms choose from the right herd at once, and the user says where the former one's records belong. */

@@ -44,6 +44,8 @@ export const limits = {
 
 const toCelsius = (fahrenheit: number): number => (5 * (fahrenheit - 32)) / 9
 const toFahrenheit = (celsius: number): number => (9 * celsius) / 5 + 32
+/** A temperature that was taken in the other unit. */
+export const converted = (temperature: number, celsius: boolean): number => Math.round((celsius ? toCelsius : toFahrenheit)(temperature) * 100) / 100
 
 /** Records from before there could be several treatments hold one in their own fields. */
 const singleTreatment = [
@@ -227,7 +229,7 @@ export class DiagnosisTreatment extends AnimalForm {
   /** The same temperature in the other unit. */
   setCelsius(celsius: boolean): void {
     if (celsius === this.Celsius) return
-    this.Temperature = Math.round((celsius ? toCelsius : toFahrenheit)(this.Temperature) * 100) / 100
+    this.Temperature = converted(this.Temperature, celsius)
     this.Celsius = celsius
   }
 

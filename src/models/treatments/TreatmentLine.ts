@@ -64,6 +64,22 @@ function withOtherUse(own: StepWithdrawal, periods: readonly Periods[]): StepWit
 /** Minutes tapped for days would make thousands of doses. */
 const mostDoses = 500
 
+/** Nothing is wrong with a course of which nothing was entered. */
+export function courseProblems(course: Course & { Course?: boolean }): Problems {
+  const { Course_Every, Course_For } = course
+  if (!course.Course && Course_Every === '' && Course_For === '') return {}
+  const isNumber = (value: string | number): boolean => !Number.isNaN(TryParseFloat(value, NaN))
+  const numbers = {
+    ...(!isNumber(Course_Every) && { Course_Every: Course_Every === '' ? res.EveryIsRequired : res.EveryIsANumber }),
+    ...(!isNumber(Course_For) && { Course_For: Course_For === '' ? res.ForIsRequired : res.ForIsANumber }),
+  }
+  if (Object.keys(numbers).length) return numbers
+  if (!course.Course_Every_Duration || !course.Course_For_Duration) return { Course_For: res.CourseDetailsAreNotValid }
+  const doses = isCourseValid(course) ? getNumberOfTreatments(course) : 0
+  if (!doses) return { Course_For: res.TooShortForADose }
+  return doses > mostDoses ? { Course_Every: format(res.FORMATO0FORMATCDosesAreTooMany, doses) } : {}
+}
+
 /** What a line needs to know of the record that it belongs to. */
 export interface Begun {
   EventDate: WallTime
@@ -203,20 +219,8 @@ export class DT_Treatment extends ProductApplication implements Course {
     return { ...super.problems(), ...numberProblems(this, { Delay: { min: 0 } }), ...this.courseProblems(), ...(Object.fromEntries(steps) as Problems) }
   }
 
-  /** Nothing is wrong with a course of which nothing was entered. */
   courseProblems(): Problems {
-    const { Course_Every, Course_For } = this
-    if (!this.Course && Course_Every === '' && Course_For === '') return {}
-    const isNumber = (value: string | number): boolean => !Number.isNaN(TryParseFloat(value, NaN))
-    const numbers = {
-      ...(!isNumber(Course_Every) && { Course_Every: Course_Every === '' ? res.EveryIsRequired : res.EveryIsANumber }),
-      ...(!isNumber(Course_For) && { Course_For: Course_For === '' ? res.ForIsRequired : res.ForIsANumber }),
-    }
-    if (Object.keys(numbers).length) return numbers
-    if (!this.Course_Every_Duration || !this.Course_For_Duration) return { Course_For: res.CourseDetailsAreNotValid }
-    const doses = isCourseValid(this) ? getNumberOfTreatments(this) : 0
-    if (!doses) return { Course_For: res.TooShortForADose }
-    return doses > mostDoses ? { Course_Every: format(res.FORMATO0FORMATCDosesAreTooMany, doses) } : {}
+    return courseProblems(this)
   }
 
   /** As its record stores it. */

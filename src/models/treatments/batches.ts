@@ -23,14 +23,22 @@ export interface BatchSource {
   Product?: ProductChoice
   PracticeProduct?: ProductChoice
   Location?: string
+  /** Taken from whatever store has it. */
+  anyStore?: boolean
 }
+
+/** Whether its batches are those in stock. */
+export const isFromStock = ({ Location, anyStore }: BatchSource): boolean => !!(Location || anyStore)
 
 /** The product as whose batches they are remembered. Protocols name standard products alone, whatever the practice works with. */
 export const batchProduct = ({ Product, PracticeProduct }: BatchSource): string => getProductId((hasPracticeProducts() && PracticeProduct) || Product)
 
 /** What to choose from: what lies in the store from which it is taken, or what the user has given before. */
 export const offeredBatches = async (source: BatchSource): Promise<readonly KnownBatch[]> =>
-  source.Location ? stockedBatches(source, source.Location).filter(isWanted) : knownBatches(batchProduct(source))
+  isFromStock(source) ? batchesFor(source) : knownBatches(batchProduct(source))
+
+/** In stock, without those that the user has chosen to hide. */
+export const batchesFor = (source: BatchSource): KnownBatch[] => stockedBatches(source, source.Location || undefined).filter(isWanted)
 
 /** What the user has chosen to hide isn't offered. One that expires today counts as expired. */
 const isWanted = ({ quantity = 0, Expiration }: KnownBatch): boolean =>

@@ -85,10 +85,19 @@ export function maxPlaces(value: number | string, places?: number): string {
 
 export const intlNo = (value: number | string, places?: number): string => withItsComma(maxPlaces(value, places))
 
+const plurals = new Map<string, Intl.PluralRules>()
+
+/** Made once: a table of doses asks for each cell. */
+function pluralsOf(locale: string): Intl.PluralRules {
+  const rules = plurals.get(locale) ?? new Intl.PluralRules(locale)
+  plurals.set(locale, rules)
+  return rules
+}
+
 /** The unit's name for that many of it, in the language of the texts. */
 function unitFor(quantity: number, unit: string, texts: Texts): string {
   const locale = localeOf(texts)
-  return new Intl.PluralRules(locale).select(quantity) === 'one' ? unit : (pluralUnits[locale.slice(0, 2)]?.[unit] ?? unit)
+  return pluralsOf(locale).select(quantity) === 'one' ? unit : (pluralUnits[locale.slice(0, 2)]?.[unit] ?? unit)
 }
 
 /** "20 tubes" */

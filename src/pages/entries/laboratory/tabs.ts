@@ -30,6 +30,13 @@ export interface LaboratoryTab {
 export const laboratoryTabs: readonly LaboratoryTab[] = [
   { ID: 'SETUP', title: 'SetupTests', short: 'Tests', content: ChooseTests },
   { ID: 'ANIMALS', title: 'AssignAnimals', short: 'Animals', content: AssignAnimals },
-  { ID: 'LABS', title: 'AssignLabs', short: 'Laboratory', content: AssignLabs, isOffered: ({ hasLabs, isUnassigned }) => hasLabs && !isUnassigned, tells: true },
+  {
+    ID: 'LABS',
+    title: 'AssignLabs',
+    short: 'Laboratory',
+    content: AssignLabs,
+    isOffered: ({ hasLabs, isUnassigned }) => hasLabs && !isUnassigned,
+    tells: true,
+  },
   { ID: 'RESULT', title: 'EnterResults', short: 'Results', content: EnterResults, tells: true },
 ]
