@@ -3,11 +3,13 @@ import { libraries, libraryNames, staticData } from '../src/data/libraries/list'
 import { mapLibrary, practiceServicesLookup, stdProductsLookup } from '../src/data/libraries/lookups'
 import { treatingOf } from '../src/logic/entries/findings'
 import { placeEntries, recordedIn } from '../src/logic/notes/follow'
+import { generateMultipleZPLLabels } from '../src/logic/notes/labels'
 import { choose } from '../src/models/notes/activity'
 import { newNote, type Note } from '../src/models/notes/note'
 import { prescribe } from '../src/models/notes/prescriptions'
 import type { NoteRules } from '../src/models/notes/rules'
 import { dataEntry, type DataEntry } from '../src/models/tasks/DataEntry'
+import { Task } from '../src/models/tasks/Task'
 import '../src/pages/entries/diagnosisTreatments/diagnosisTreatments'
 import { DataEntryFormTypes } from '../src/static/forms'
 import { median } from './app'
@@ -94,8 +96,22 @@ function prescribing(): Figure[] {
   ]
 }
 
+/** Each cow got three of them, and all of it stays at the farm. */
+function labels(): Figure {
+  const entries = Array.from({ length: 300 }, (_, cow) => {
+    const products = [0, 20, 40].map((step) => stdProductsLookup.value[(cow + step) % 60])
+    const payload = { EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: products.map((Product) => ({ Product, Quantity: 5, Dispensed: 'Dispensed' })) }
+    return dataEntry(DataEntryFormTypes.DiagnosisTreatments, { UID: `U${cow}`, ID: `UK ${cow}`, toPayload: () => JSON.stringify(payload) }, `E${cow}`)
+  })
+  const Note = placeEntries(newNote(), entries.map((after) => ({ after })), standard)
+  const task = Object.assign(new Task(), { DataEntries: entries, Note })
+  const [figure, text] = timed(() => generateMultipleZPLLabels(task))
+  if (text.split('^XFE').length !== 61) throw new Error('Each product has a label')
+  return { name: 'Labels of 60 products for 300 cows', figure, unit: 'ms', limit: 200, beside: 'aim' }
+}
+
 export function run(): Promise<Figure[]> {
   const library = makeLibrary('en', [], true, new Date())
   for (const name of libraryNames) mapLibrary(staticData[name], libraries[name].from(library) ?? [])
-  return Promise.resolve([...measure('Standard', standard), ...measure('Practice', practice), mapping(), ...prescribing()])
+  return Promise.resolve([...measure('Standard', standard), ...measure('Practice', practice), mapping(), ...prescribing(), labels()])
 }

@@ -8,6 +8,8 @@ import App from './App.vue'
 import { workOffline } from './offline'
 import { onDeviceReady } from './start'
 
+// Left out of every other build.
+if (import.meta.env.VITE_DEVICES) (await import('@/pages/debug/devices')).playWithDevices()
 usePlatform(browserPlatform())
 const app = createApp(App).use(Quasar, { plugins: { Dialog, Notify }, iconSet, config: { dark: true, ripple: false } })
 // The database opens in its worker while the splash is drawn.

@@ -11,6 +11,7 @@ import { connectFeedback } from '@/data/feedback'
 import { openStore } from '@/data/opening'
 import { settings } from '@/data/user/settings'
 import { telemetry } from '@/data/user/telemetry'
+import { listenToReaders } from '@/logic/devices/reader'
 import { completeWithNote } from '@/logic/notes/completion'
 import { followWithNote } from '@/logic/notes/follow'
 import { isCalendarVisible } from '@/logic/tasks/menu'
@@ -31,6 +32,7 @@ export async function onDeviceReady(): Promise<void> {
   orientationLockdown()
   connectSpeaker()
   listenToDevice()
+  listenToReaders()
   addRoutes()
   followWithNote()
   completeWithNote()

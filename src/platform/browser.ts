@@ -81,6 +81,7 @@ export function browserPlatform(): Platform {
         return quota - usage
       },
     },
+    serial: 'serial' in navigator ? navigator.serial : null,
   }
 }
 

@@ -51,6 +51,7 @@ export function scriptedPlatform(settings: Partial<Platform> = {}): ScriptedPlat
       set: async (name, value) => void (value === null ? secrets.delete(name) : secrets.set(name, value)),
     },
     storage: { keep: async () => true, installed: () => true, installer: () => null, free: async () => 1e9 },
+    serial: null,
   }
   return Object.assign(phone, settings)
 }

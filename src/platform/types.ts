@@ -34,6 +34,8 @@ export interface Platform {
   readonly files: Files
   readonly secrets: Secrets
   readonly storage: Storage
+  /** Printers and tag readers that are paired with the device; null where the browser reaches none. */
+  readonly serial: Serial | null
 }
 
 export interface Position {

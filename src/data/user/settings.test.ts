@@ -84,11 +84,9 @@ it('stores what lasts, for each edition', async () => {
   expect(Object.keys(stored()).sort()).toEqual([...vetFields, 'Expiration'].sort())
 
   session.isBrisvo = false
-  settings.Wand = { DefaultDevice: { Name: 'Wand 1' }, IsConnecting: true }
   await settings.save()
   expect(Object.keys(stored()).sort()).toEqual([
     ...vetFields,
-    'Wand',
     'Expiration',
     'LastGetMedicineCupboardDate',
     'LastSyncMedicineCupboardDate',
@@ -97,7 +95,6 @@ it('stores what lasts, for each edition', async () => {
     'LastSyncFeedStoreDate',
     'AutoSync',
   ].sort())
-  expect(stored().Wand).toEqual({ DefaultDevice: { Name: 'Wand 1' } })
 })
 
 it('comes back as it was, and fetches the libraries anew after an upgrade', async () => {
@@ -105,7 +102,7 @@ it('comes back as it was, and fetches the libraries anew after an upgrade', asyn
   await settings.stamp('LastGetTasksDate', '2027-01-31T09:05:37.123Z')
   await settings.stamp('LastGetLibraryDate', '2027-01-31T09:05:37.123Z')
   await settings.stamp('LastLoggedIn', at(8))
-  Object.assign(settings, { Wand: { DefaultDevice: 'W1' }, Theme: 'light', Res: 'fr-fr', TasksExpiration: 0 })
+  Object.assign(settings, { Theme: 'light', Res: 'fr-fr', TasksExpiration: 0 })
   reportLanguages.ReportLanguages = ['de-de']
   signature.Signature = null
   await settings.save()
@@ -114,7 +111,6 @@ it('comes back as it was, and fetches the libraries anew after an upgrade', asyn
   expect(now()).toMatchObject({
     LastGetTasksDate: '2027-01-31T09:05:00.000Z',
     LastGetLibraryDate: '2027-01-31T09:05:37.123Z',
-    Wand: { DefaultDevice: 'W1' },
     ReportLanguages: ['de-de'],
     TasksExpiration: 0,
   })

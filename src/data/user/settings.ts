@@ -76,9 +76,6 @@ export class SettingsModel extends Model {
   VetQuarvelSupportEmail = ''
   Theme: Theme = 'dark'
   Res = resCode
-  /** What is set up for these devices; kept as it is stored. */
-  Wand: object | undefined = undefined
-  LabelPrinter: object | undefined = undefined
   /** Older backups are deleted. */
   readonly Expiration = derived(() => localText(dayjs().subtract(this.BackupExpiration, 'day')))
 
@@ -235,32 +232,8 @@ export type Expiry = keyof typeof expiryDefaults
 
 const farmOnly: readonly string[] = [...farmDates, 'AutoSync']
 
-/** Left out of the stored row at every depth: also what a wand and a printer only know while they are connected. */
-const neverStored = [
-  'Backups',
-  'Position',
-  'CurrentBackup',
-  'MaxLength',
-  'dirtyFlag',
-  'LastWandTag',
-  'IsRefreshingDevices',
-  'IsConnecting',
-  'PairedDevices',
-  'UnpairedDevices',
-  'ConnectedConfig',
-  'IsAndroid',
-  'BluetoothConnection',
-  'PrinterInfo',
-  'PrinterErrors',
-  'MediaType',
-  'ZebraStatus',
-  'BluetoothProxy',
-  'PrintDarknessOptions',
-  'PrintSpeedOptions',
-  'PrinterOK',
-  '_PrintSpeed',
-  '_PrintDarkness',
-]
+/** Left out of the stored row at every depth. */
+const neverStored = ['Backups', 'Position', 'CurrentBackup', 'MaxLength', 'dirtyFlag']
 
 /** The date cut to its minute, in the form that it has. */
 const toMinute = (date: DateText): DateText => date.replace(/:\d\d\.\d+/, (rest) => rest.replace(/\d/g, '0'))

@@ -59,6 +59,8 @@ export interface Picking {
   whole?: boolean
   /** Those that wait: they aren't offered again. */
   queue?: readonly { UID: string }[]
+  /** Where animals wait, whose tag was read joins their end, and nothing else changes. */
+  join?: (next: Chosen) => void
   /**
    * Asked before the animal changes. Gives who is chosen then: the same as before where the form has to keep it.
    * `typedOn`: the number before was only the beginning of this one.

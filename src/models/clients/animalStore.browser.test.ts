@@ -14,6 +14,7 @@ import { _getAnimal, animalsLookup } from './animals'
 import {
   _getAnimalFromDB,
   expectAnimals,
+  findTagElsewhere,
   getAnimalsLastModifiedDate,
   loadLookup,
   lookupLoaded,
@@ -110,12 +111,13 @@ test('a sold animal leaves the herd, the last one too', async () => {
 
 test('a visit to one farm knows whom it has recorded of another one or has seen sold, and counts neither', async () => {
   const herd = () => animalsLookup.value.map(({ ID }) => ID).sort()
-  const elsewhere = ['x', 'y'].map((id) => animal(id, { HoldingID: 'other' }))
+  const elsewhere = ['x', 'y'].map((id, index) => animal(id, { HoldingID: 'other', RFID: `826 0 000${index}` }))
   await merge({ AnimalsList: [entry([animal('a'), animal('b')]), entry(elsewhere, { HoldingID: 'other' })] })
   clientOfTask.recorded = () => ['X', 'A']
   await loadLookup('C1', ['H'])
   expect([herd(), _getAnimal('x')?.ManagementID, _getAnimal('y')]).toEqual([['a', 'b'], 'x', null])
   expect((await readOtherFarms()).map(({ ID }) => ID)).toEqual(['X', 'Y'])
+  expect([(await findTagElsewhere('LA 82600001'))?.ID, await findTagElsewhere('82600002')]).toEqual(['y', null])
 
   const sold = await merge({ HistoricList: [entry([animal('a', { Status: 'Sold' })])], PreviousHistoricAnimals: [{ ID: 'a' }] })
   await refreshLookup(sold.saveDate)

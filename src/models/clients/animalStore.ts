@@ -8,7 +8,7 @@ import { pause } from '@/core/values'
 import type { AnimalRecord, HerdSummary } from '@/data/contract/animals'
 import { read, type Value } from '@/data/store'
 import { Animals, type Row } from '@/data/tables'
-import { animalsBeside, animalsLookup, emptyLookup, inOrder, keepBeside, updateLookup } from './animals'
+import { animalsBeside, animalsLookup, digits, emptyLookup, inOrder, keepBeside, updateLookup } from './animals'
 import { clientOfTask } from './current'
 
 /** Whose animals the lookup holds. */
@@ -137,6 +137,18 @@ export function readOtherFarms(): Promise<readonly AnimalRow[]> {
     otherFarms = null
     throw failure
   }))
+}
+
+/** Who wears an electronic tag on them. It stands in the record alone. */
+export async function findTagElsewhere(tag: string): Promise<AnimalRecord | null> {
+  const { clientID, holdingIDs } = lookupOwner
+  if (!holdingIDs.length) return null
+  const rows = await read<{ ID: string; tag: string | null }>(
+    "SELECT ID, JSON_EXTRACT(Data, '$.RFID') AS tag FROM Animals WHERE UPPER(ClientID) = ? AND Historic = 0",
+    [upper(clientID)],
+  )
+  const wearer = rows.find((row) => row.tag && digits(row.tag) === digits(tag))
+  return wearer ? _getAnimalFromDB(wearer.ID) : null
 }
 
 export async function _getAnimalFromDB(id: string | null): Promise<AnimalRecord | null> {

@@ -19,7 +19,7 @@ export const _animalsLookup = computed(() => animalsLookup.value.map(({ Name, ID
 const plain = (text: string | null | undefined): string => removeHyphensSpacesAndLowerCase(text ?? '')
 
 /** A wand reads the digits of an electronic tag; some put letters or blanks between them. */
-const digits = (tag: string): string => tag.replace(/\D/g, '')
+export const digits = (tag: string): string => tag.replace(/\D/g, '')
 
 const maps = computed(() => {
   const byID = new Map<string, Animal>()

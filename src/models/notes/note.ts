@@ -354,8 +354,10 @@ export const leftAtFarm = ({ delivered, quantities }: Pick<Group, 'delivered' | 
   Math.max(0, rounded(delivered - (quantities.Administered ?? 0)))
 
 /** The line that holds an application: its batch and name are what the client is charged for. */
-export const lineOf = (
+export function lineOf(
   { Products }: Pick<Note, 'Products'>,
   { entry, protocol, step }: { entry: string; protocol: string; step: string },
-): DN_Product | undefined =>
-  Products.find(({ AnimalTreatMap }) => AnimalTreatMap[upper(entry)]?.[protocol]?.[step] ?? AnimalTreatMap[entry]?.[protocol]?.[step])
+): DN_Product | undefined {
+  const key = upper(entry)
+  return Products.find(({ AnimalTreatMap }) => AnimalTreatMap[key]?.[protocol]?.[step] ?? AnimalTreatMap[entry]?.[protocol]?.[step])
+}

@@ -197,6 +197,14 @@ export function useMobility(form: MobilityForm, id: string | null) {
     herdGroup: toRef(entryState, 'currentGroup'),
     choose,
 
+    /** Who waits, or has her score, is left alone. */
+    join(next: Chosen): void {
+      const cow = _getAnimal(next.UID)
+      if (!cow || [...queue.value, ...entries.value].some(({ UID }) => sameId(UID, cow.ID))) return
+      isMissing.value = false
+      queue.value = [...queue.value, identityOf(cow)]
+    },
+
     bring,
 
     /** A second tap on a result closes it again. */

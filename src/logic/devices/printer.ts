@@ -1,0 +1,261 @@
+import { reactive } from 'vue'
+import { choose } from '@/core/dialogs'
+import { PlatformError, RecordError } from '@/core/errors'
+import { fullScreenProgress } from '@/core/progress'
+import { hasText, res, type TextKey } from '@/core/texts'
+import { padLeft, pause } from '@/core/values'
+import { registerSettings } from '@/data/user/settings'
+import { platform } from '@/platform'
+import { deviceDialog } from './dialogs'
+import { NoAnswer, type Link } from './link'
+import { addDevice, choosePort, closeLink, forgetPort, keepPort, linkAgain, linkTo } from './ports'
+import { isWholeStatus, readStatus } from './status'
+import { labelWidth, ZplLabelTemplate } from './zpl'
+
+const usual = { DefaultConfig: null as { name: string } | null, PrintSpeed: '5', PrintDarkness: '25', HasUnsavedPrintSettings: false }
+const own = registerSettings(() => ({ LabelPrinter: usual as Partial<typeof usual> }))
+
+/** The printer that was chosen, and how it prints. */
+export const printerSettings = (): typeof usual => ({ ...usual, ...own.now.LabelPrinter })
+const change = (fields: Partial<typeof usual>): Promise<void> => own.change({ LabelPrinter: { ...printerSettings(), ...fields } })
+
+/** What the printer has said of itself. */
+export const printer = reactive({
+  isLinked: false,
+  name: '',
+  information: [] as string[],
+  errors: [] as readonly TextKey[],
+  media: '',
+})
+let link: Link | null = null
+
+// ---------------------------------------------------------------- what one says to it
+
+const quoted = /"([^"]*)"/
+const read = async (now: Link, name: string): Promise<string> => quoted.exec(await now.ask(`! U1 getvar "${name}"\n`, (text) => quoted.test(text)))![1]!
+const set = (now: Link, name: string, value: string): Promise<void> => now.send(`! U1 setvar "${name}" "${value}"\n`)
+
+const isNamed = (name: string | undefined) => async (now: Link): Promise<boolean> => (await read(now, 'device.friendly_name')) === name
+const device = addDevice(isNamed(undefined))
+
+async function speakZpl(now: Link): Promise<string> {
+  const before = await read(now, 'device.languages')
+  if (before.includes('zpl')) return before
+  await set(now, 'device.languages', 'zpl')
+  const after = await read(now, 'device.languages')
+  if (!after.includes('zpl')) throw new PlatformError(res.CouldNotChangeDeviceLanguage)
+  return after
+}
+
+async function applySettings(now: Link, speed: string, darkness: string): Promise<void> {
+  await set(now, 'media.speed', speed)
+  await now.send(`^XA~SD${padLeft(darkness, 2)}^JUS^XZ\n`)
+  // Some printers round it.
+  const real = Number(await read(now, 'media.speed'))
+  if (![Math.floor(real), Math.ceil(real)].includes(Number(speed))) throw new PlatformError(res.CouldNotSetSpeeddarkness)
+}
+
+async function readMedia(now: Link): Promise<void> {
+  const type = await read(now, 'media.type')
+  printer.media = type.includes('journal') ? type : await read(now, 'media.sense_mode')
+}
+
+/** A paused printer goes on. Gives how many labels it still has to print. */
+async function check(now: Link): Promise<number> {
+  const ask = async () => readStatus(await now.ask('~HS\n', isWholeStatus))
+  let status = await ask()
+  if (status.isPaused) {
+    await now.send('~PS\n')
+    status = await ask()
+  }
+  printer.errors = status.errors
+  return status.waiting
+}
+
+async function storeTemplate(now: Link): Promise<void> {
+  try {
+    await now.send(`! U1 do "file.delete" "E:${ZplLabelTemplate.TemplateName}"\n`)
+    await now.send(ZplLabelTemplate.Template)
+  } catch {
+    throw new PlatformError(res.CouldNotStoreTemplate)
+  }
+}
+
+/** Brings a printer into the state that our labels need. Gives its name. */
+async function setUp(now: Link): Promise<string> {
+  const { PrintSpeed, PrintDarkness } = printerSettings()
+  const name = await read(now, 'device.friendly_name')
+  const language = await speakZpl(now)
+  printer.information = [`${res.FriendlyName}: ${name}`, `${res.PrinterLanguage}: ${language}`]
+  await set(now, 'ezpl.print_width', String(labelWidth))
+  await applySettings(now, PrintSpeed, PrintDarkness)
+  await check(now)
+  await readMedia(now)
+  await storeTemplate(now)
+  return name
+}
+
+// ---------------------------------------------------------------- the link
+
+/** Only a printer that could be set up is the chosen one. */
+async function begin(now: Link): Promise<Link> {
+  try {
+    const name = await setUp(now)
+    link = now
+    Object.assign(printer, { name, isLinked: true })
+    void now.lost.then(() => drop(now))
+    await change({ DefaultConfig: { name } })
+    return now
+  } catch (failure) {
+    await drop(now)
+    throw failure
+  }
+}
+
+async function drop(one: Link | null): Promise<void> {
+  if (one === link) {
+    link = null
+    printer.isLinked = false
+  }
+  await closeLink(one)
+}
+
+/** Links to the chosen printer, if there is no link yet. Null when the browser doesn't allow it any more. */
+async function reach(): Promise<Link | null> {
+  device.isIt = isNamed(printerSettings().DefaultConfig?.name)
+  if (link) {
+    const before = link
+    if (await check(before).then(() => true, () => false)) return before
+    await drop(before)
+  }
+  const found = await linkAgain(device)
+  return found && begin(found)
+}
+
+/** Tells what went wrong, once the screen is free again. */
+async function busy(work: () => Promise<unknown>): Promise<void> {
+  fullScreenProgress(true, 'printer')
+  try {
+    await work()
+  } catch (failure) {
+    RecordError(failure)
+    fullScreenProgress(false, 'printer')
+    await tell(failure)
+  } finally {
+    fullScreenProgress(false, 'printer')
+  }
+}
+
+async function tell(failure: unknown): Promise<void> {
+  const { message } = failure as Error
+  const text = message === res.TheDeviceDoesNotAnswer
+    ? res.DidNotReceiveTheExpectedResponseFromTheDeviceEnsureYouAreConnectingToACompatablePrinterAndItsInRange
+    : message
+  if ((await choose(text, [res.OK, res.Settings])) === 1) deviceDialog.value = 'printer'
+}
+
+async function withPrinter(work: (now: Link) => Promise<unknown>): Promise<void> {
+  const now = await reach()
+  if (now) await work(now)
+  else deviceDialog.value = 'printer'
+}
+
+// ---------------------------------------------------------------- what the user does
+
+/** Right after a tap. */
+export async function choosePrinter(): Promise<void> {
+  const port = await choosePort()
+  if (!port) return
+  await busy(async () => {
+    await drop(link)
+    await begin(await linkTo(port))
+    keepPort(device, port)
+  })
+}
+
+export const refreshPrinter = (): Promise<void> => busy(() => withPrinter(readMedia))
+
+export const disconnectPrinter = (): Promise<void> => drop(link)
+
+export async function removePrinter(): Promise<void> {
+  device.isIt = isNamed(printerSettings().DefaultConfig?.name)
+  await drop(link)
+  await change({ DefaultConfig: null })
+  await forgetPort(device)
+}
+
+export const savePrintSettings = (PrintSpeed: string, PrintDarkness: string): Promise<void> =>
+  busy(() =>
+    withPrinter(async (now) => {
+      await applySettings(now, PrintSpeed, PrintDarkness)
+      await change({ PrintSpeed, PrintDarkness })
+    })
+  )
+
+/** The labels are told apart by a bar on their back. The printer starts anew after that. */
+export const senseBars = (): Promise<void> =>
+  busy(() =>
+    withPrinter(async (now) => {
+      await now.send('! U1 setvar "media.type" "label"\r\n! U1 setvar "media.sense_mode" "bar"\r\n~jc^xa^jus^xz\r\n')
+      await readMedia(now)
+      if (!printer.media.includes('bar')) throw new PlatformError(res.CouldntChangeMediaType)
+      await now.send('~JR\r\n')
+      await drop(now)
+      await reachAgain()
+    })
+  )
+
+async function reachAgain(): Promise<void> {
+  const end = Date.now() + 50_000
+  while (Date.now() < end) {
+    await pause(6000)
+    if (await reach().catch(() => null)) return
+  }
+  throw new PlatformError(res.CouldNotReconnect)
+}
+
+export const mediaName = (): string => (hasText(printer.media) ? res[printer.media] : printer.media)
+
+// ---------------------------------------------------------------- printing
+
+function refuseErrors(): void {
+  if (printer.errors.length) throw new PlatformError(printer.errors.map((error) => res[error]).join('\n'))
+}
+
+/** For a label. Twenty at the lowest speed take longer than anybody would wait for one. */
+const longest = 30_000
+
+/** While its memory is full, a printer hears no question. */
+function stillBusy(failure: unknown): number {
+  if (failure instanceof NoAnswer) return Infinity
+  throw failure
+}
+
+async function isPrinted(now: Link): Promise<void> {
+  let [fewest, since] = [Infinity, Date.now()]
+  for (;;) {
+    const waiting = await check(now).catch(stillBusy)
+    refuseErrors()
+    if (!waiting) return
+    if (waiting < fewest) [fewest, since] = [waiting, Date.now()]
+    if (Date.now() - since > longest) throw new PlatformError(res.TimedOutWaitingForPrinterToConfirmPrintJobWasASuccess)
+    await pause(500)
+  }
+}
+
+/** Without a chosen printer, its dialog opens and nothing is sent. */
+export async function print(labels: string): Promise<void> {
+  if (!platform.serial || !printerSettings().DefaultConfig) return void (deviceDialog.value = 'printer')
+  await busy(async () => {
+    try {
+      await withPrinter(async (now) => {
+        refuseErrors()
+        await now.send(labels)
+        await isPrinted(now)
+      })
+    } finally {
+      // Nobody waits for a device that is out of reach.
+      void drop(link)
+    }
+  })
+}

@@ -1,0 +1,154 @@
+import { toRaw } from 'vue'
+import { long, startOfToday } from '@/core/dates'
+import { format, res } from '@/core/texts'
+import { groupBy } from '@/core/values'
+import { branch } from '@/data/branch'
+import { speciesName } from '@/models/cases/lists'
+import { _getAnimal, type Animal } from '@/models/clients/animals'
+import { getCurrentClient } from '@/models/clients/current'
+import { getAnimalIDString } from '@/models/clients/names'
+import { speciesOf } from '@/models/clients/species'
+import { groupsOf, leftAtFarm, lineOf, type DN_Product, type Group } from '@/models/notes/note'
+import type { Task } from '@/models/tasks/Task'
+import { getRouteName, getUnitName } from '@/models/treatments/names'
+import type { Application } from '@/models/treatments/treating'
+import { viewModel } from '@/models/user/TaskManager'
+import { ZplLabelTemplate, ZplRecallWithVariables } from '../devices/zpl'
+import { applicationsIn } from '../entries/findings'
+
+/** What stands on the bottles that stay at the farm. A label is a text for the printer, which knows the layout. */
+
+export const toCsvTrimmed = (...parts: readonly (string | null | undefined)[]): string => parts.flatMap((part) => part?.trim() || []).join(', ')
+
+// ---------------------------------------------------------------- who got what
+
+interface Treated {
+  /** How the label calls the animal. */
+  whose: string
+  species: string
+}
+
+type Dose = Application & Treated
+
+const isDispensed = ({ Dispensed }: DN_Product): boolean => Dispensed === 'Dispensed'
+
+const treated = (known: Animal | null, AnimalID: string, ManagementID = known?.ManagementID): Treated => ({
+  whose: getAnimalIDString(AnimalID, ManagementID),
+  species: speciesOf(known),
+})
+
+/** A record about many animals names them in the place of its protocols. */
+const treatedOf = ({ animal, protocol }: Application): Treated | null => animal ? treated(_getAnimal(protocol), animal.AnimalID, animal.ManagementID) : null
+
+/** What these lines hold, by the ID of the line. */
+function dosesOf(task: Task, lines: readonly DN_Product[]): Map<string, Dose[]> {
+  // Thousands of them are looked up: what screens watch is ten times as slow.
+  const Products = lines.map(toRaw)
+  const held = new Map<string, Dose[]>(lines.map(({ ID }) => [ID, []]))
+  for (const entry of toRaw(task).DataEntries) {
+    const one = treated(_getAnimal(entry.UID), entry.Name)
+    for (const dose of applicationsIn(entry)) {
+      const line = dose.kind === 'product' && lineOf({ Products }, dose)
+      if (line) held.get(line.ID)!.push({ ...dose, ...(treatedOf(dose) ?? one) })
+    }
+  }
+  return held
+}
+
+/** "10 ml im 05/01/2027", once for each day of a course. */
+function inWords({ quantity, Units, Route, time, courseDates }: Dose): string {
+  const dose = [quantity, getUnitName(Units), Route && getRouteName(Route)].filter(Boolean).join(' ')
+  return (courseDates ?? [time]).map((day) => `${dose} ${long(day)}`).join(', ')
+}
+
+/** More line breaks than that would need more room than the label has: then the text runs on. */
+const mostLines = 6
+
+/** Animals that got the same share a line. */
+function treatmentWords(doses: readonly Dose[]): { heading: string; text: string } {
+  const animals = [...groupBy(doses, ({ whose }) => whose)].map(([whose, theirs]) => ({ whose, got: theirs.map(inWords).join(', ') }))
+  const lines = [...groupBy(animals, ({ got }) => got)].map(([got, alike]) => `${alike.map(({ whose }) => whose).join(', ')}: ${got}`)
+  const species = [...new Set(doses.map((dose) => dose.species))]
+  const heading = species.every((one) => one === 'Cattle')
+    ? format(res.ForTheTreatmentOfFORMATO0FORMATCBovineAnimals, animals.length)
+    : format(res.ForTheTreatmentOfFORMATO0FORMATCAnimalsFORMATO1FORMATC, animals.length, species.map((one) => speciesName(one)).join(', '))
+  return { heading: `${heading}:\r\n`, text: lines.join(lines.length > mostLines ? '; ' : '\r\n') }
+}
+
+/** The longest of them. One that nobody knows may be longer still. */
+function withholding(periods: readonly (number | null)[], unit: string): string {
+  const known = periods.filter((period) => period !== null)
+  if (!known.length) return ''
+  return known.length < periods.length ? res.Unknown : `${Math.max(...known)} ${unit}`
+}
+
+// ---------------------------------------------------------------- the label
+
+function vetWords(): string {
+  const { Name, Line1, Line2, Line3, Postcode, County, Telephone, Telephone2 } = branch.value ?? {}
+  const phone = (Telephone || Telephone2 || '').trim()
+  return `${res.Vet}: ${viewModel.FullName}, ${toCsvTrimmed(Name, Line1, Line2, Line3, Postcode, County)}${phone && ` ${res.Tel}: ${phone}`}`
+}
+
+/** Where the practice shows the prescription. The link stands among the printer's commands, so none of them may be in it. */
+function prescriptionLink(prescription: string | null, product: string): string {
+  const server = prescription && (import.meta.env.VITE_PRESCRIPTIONS as string | undefined)
+  if (!server) return ''
+  return `${server}/prescriptions/${encodeURIComponent(prescription)}?P=${product}`.replaceAll('~', '%7E')
+}
+
+function labelOf(task: Task, group: Group, doses: ReadonlyMap<string, Dose[]>): string {
+  const prescription = task.Note!.header.PrescriptionNo
+  const client = getCurrentClient()
+  const dispensed = group.lines.filter(isDispensed)
+  const link = prescriptionLink(prescription, (dispensed[0] ?? group.lines[0]!).ID)
+  const label = new ZplRecallWithVariables().WithVariable(1, toCsvTrimmed(client?.FullName, client?.FullAddress), 120)
+  if (link) label.WithQRCodeVariable(2, link)
+  label
+    .WithVariable(3, `${res.PrescriptionNo}: ${prescription ?? ''}`, 32)
+    .WithVariable(4, vetWords(), 180)
+    .WithVariable(12, group.name, 140)
+    .WithVariable(5, `${res.Qty}: ${leftAtFarm(group)} ${group.unit}`, 36)
+    .WithVariable(8, `${res.Batch}: ${group.batch}`, 36)
+    .WithVariable(9, `${res.Expiry}: ${long(group.expiry) ?? ''}`, 29)
+    .WithVariable(13, long(startOfToday())!)
+  if (dispensed.some(({ DataEntries }) => DataEntries.length)) addTreatments(label, dispensed.flatMap(({ ID }) => doses.get(ID) ?? []))
+  else addAdvice(label, group.advice)
+  return label
+    .WithVariable(15, res.Dispensed.toUpperCase())
+    .WithVariable(11, `*${res.KeepAwayFromChildrenForVeterinaryUseOnly}*`, 100)
+    .BuildZpl(ZplLabelTemplate.TemplateName)
+}
+
+function addTreatments(label: ZplRecallWithVariables, doses: readonly Dose[]): void {
+  if (!doses.length) return
+  const { heading, text } = treatmentWords(doses)
+  const meat = withholding(doses.map(({ WithdrawalMeat }) => WithdrawalMeat), res.Days)
+  const milk = withholding(doses.map(({ WithdrawalMilk }) => WithdrawalMilk), res.Hours)
+  const cascade = !meat && !milk ? '' : doses.some(({ isCascade }) => isCascade) ? res.Yes : '-'
+  label.WithVariable(10, heading + text, 420 + heading.length)
+  addPeriods(label, cascade, meat, milk)
+}
+
+function addAdvice(label: ZplRecallWithVariables, advice: string): void {
+  label.WithVariable(10, `${res.AdministrativeInstructions}: ${advice.replace(/\r?\n/g, ' ')}`, 490)
+  addPeriods(label, '', '', '')
+}
+
+const addPeriods = (label: ZplRecallWithVariables, cascade: string, meat: string, milk: string): ZplRecallWithVariables =>
+  label
+    .WithVariable(6, `${res.CascadeUse}: ${cascade}`, 40)
+    .WithVariable(7, `${res.WithholdMeat}: ${meat}`, 40)
+    .WithVariable(16, `${res.WithholdMilk}: ${milk}`, 40)
+
+function labelsOf(task: Task, groups: readonly Group[]): string {
+  const doses = dosesOf(task, groups.flatMap(({ lines }) => lines.filter(isDispensed)))
+  return groups.map((group) => labelOf(task, group, doses)).join('\r\n')
+}
+
+/** Of the product to which the line belongs. */
+export const generateZPLLabel = (task: Task, line: string): string =>
+  labelsOf(task, groupsOf(task.Note!).filter(({ lines }) => lines.some(({ ID }) => ID === line)))
+
+/** Of all products of which something stays at the farm; empty when there are none. */
+export const generateMultipleZPLLabels = (task: Task): string => labelsOf(task, groupsOf(task.Note!).filter((group) => leftAtFarm(group) > 0))
