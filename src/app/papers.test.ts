@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { session } from '@/core/session'
-import { _setRes, res } from '@/core/texts'
+import { _setRes, res, textsOf } from '@/core/texts'
 import type { Library } from '@/data/contract/libraries'
+import { readNames } from '@/data/libraries/load'
 import { libraries, libraryNames, staticData, type LibraryName } from '@/data/libraries/list'
 import { mapLibrary } from '@/data/libraries/lookups'
 import { Static } from '@/data/tables'
@@ -14,6 +15,8 @@ import { aboutClient } from '@/logic/documents/about'
 import { consentForm } from '@/logic/documents/consentForm'
 import type { Paper, Section } from '@/logic/documents/content'
 import { deliveryNote } from '@/logic/documents/deliveryNote'
+import { treatedOn } from '@/logic/documents/prescription'
+import { visitPrescription } from '@/logic/documents/visitPrescription'
 import type { DocumentKind } from '@/logic/documents/kinds'
 import { produce } from '@/logic/documents/produce'
 import { reportingForms } from '@/logic/entries/forms'
@@ -33,6 +36,8 @@ import { CalfWatch } from '@/models/entries/calves/calfWatch'
 import { Dermatitis_Form } from '@/models/entries/feet/dermatitis'
 import { submissionsOf } from '@/models/laboratory/submissions'
 import { newNote, newProduct } from '@/models/notes/note'
+import { prescribe } from '@/models/notes/prescriptions'
+import { printed } from '@/models/notes/printed'
 import { rulesOf } from '@/models/notes/rules'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { labCaseDataTypes, udderDataTypes } from '@/models/tasks/ownTables'
@@ -345,6 +350,7 @@ test('whatever was recorded, and by whatever form, a paper in another language h
     ...[
       documentOf(medicineBook, task),
       deliveryNote,
+      visitPrescription,
       consentForm,
       summaryDocument(summarise(new Client(), task)),
       resultsDocument(laboratory),
@@ -359,6 +365,16 @@ test('whatever was recorded, and by whatever form, a paper in another language h
     expect.soft(JSON.stringify(translated).match(/[^"]*¤[^"]*/g) ?? [], name).toEqual([])
     expect.soft(linesIn(translated), `${name} tells as much`).toEqual(linesIn(own))
   }
+})
+
+test('a French prescription has no word of the screen either', async () => {
+  const task = visit()
+  const note = prescribe(task.Note!, treatedOn(task), () => 'RX-1')
+  const texts = await textsOf('de-de')
+  await readNames(texts)
+  const says = note.Prescriptions.map((one) => printed(note, treatedOn(task), one, day, texts))
+  expect(JSON.stringify(says)).toContain('4 Injektoren')
+  expect(JSON.stringify(says).match(/[^"]*¤[^"]*/g)).toBeNull()
 })
 
 test('a search on the screen leaves the same cow on paper, in the paper’s words', async () => {

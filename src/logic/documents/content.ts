@@ -14,6 +14,8 @@ export interface Paper {
   signature?: { image: string; title: string }
   /** The word for "Page": every page then gets its number. */
   page?: string
+  /** What the law wants at the foot of every page. */
+  notice?: string
   /** What stands in place of signs that the font lacks. */
   signs?: Readonly<Record<string, string>>
 }
@@ -24,6 +26,10 @@ export interface Head {
   branch: string
   branchAddress: readonly string[]
   clientAddress: readonly string[]
+  /** The practice's address stands at the left, the logo and the client at the right. */
+  isSided?: true
+  /** In a box in the upper right corner of every page: "Prescription No." and the number. */
+  number?: { label: string; value: string }
 }
 
 export type Section =
@@ -43,11 +49,24 @@ export type Section =
   | { kind: 'doughnuts'; doughnuts: readonly Doughnut[] }
   /** Two side by side under their titles. */
   | { kind: 'charts'; charts: readonly { title: string; image: string }[] }
+  /** Side by side, with a line around each. What doesn't fit goes on in boxes on the next page. */
+  | { kind: 'boxes'; boxes: readonly Box[] }
   /** Side by side, each over its line. */
   | { kind: 'signatures'; signatures: readonly Signature[] }
   | ({ kind: 'month' } & PaperMonth)
   /** With the document's head, if this page goes to somebody by itself. */
   | { kind: 'page'; orientation?: 'p' | 'l'; hasHead?: boolean }
+
+export interface Box {
+  title?: string
+  lines: readonly BoxLine[]
+}
+
+export interface BoxLine {
+  /** Stands before the text, in bold. */
+  label?: string
+  text: string
+}
 
 export interface Signature {
   name: string
@@ -101,10 +120,19 @@ export interface PaperTable {
 }
 
 /** The heading of a group, or a row. Colours are "#0d5b46". */
-export type PaperLine = { heading: string; colour?: string } | { heading?: undefined; cells: readonly PaperCell[] }
+export type PaperLine =
+  | { heading: string; colour?: string }
+  | {
+    heading?: undefined
+    cells: readonly PaperCell[]
+    /** Says more about the row above, and stays with it. */
+    isRemark?: true
+  }
 
 export interface PaperCell {
   text: string
+  /** Of a remark: how many columns it takes. */
+  span?: number
   colour?: string
   /** One for each line of the text. */
   colours?: readonly (string | undefined)[]

@@ -1,6 +1,7 @@
 import { reactive, shallowRef } from 'vue'
+import { toast } from '@/core/dialogs'
 import { session } from '@/core/session'
-import { textsOf, type TextKey } from '@/core/texts'
+import { res, textsOf, type TextKey } from '@/core/texts'
 import { convertBlobToBase64, validateEmails } from '@/core/values'
 import { Batch } from '@/data/store'
 import { reportLanguages } from '@/data/user/reportLanguages'
@@ -191,19 +192,22 @@ async function send(kinds: readonly DocumentKind[], { about, emails, subject, no
     incOriginal: kinds.some(({ original }) => original) && email.original,
     reportType: oneOrAll(kinds.map(({ name }) => name)),
   }
-  await inTaskTurn(async () => {
+  const isSent = await inTaskTurn(async () => {
     if (task) await storeBegun(task)
+    for (const { holds } of kinds) if (holds && !(await holds())) return false
     const batch = new Batch()
     const noted = notedOf(kinds, attachments, true)
     const finish = task && kinds.some(({ queued }) => !queued) && markReported(task, batch, Object.keys(noted))
     const others = await Promise.all(kinds.map(({ queued }, index) => queued?.(about, batch, attachments[index]!)))
-    const finishNote = task?.Note && changeNote(task, withDocuments(told, task.Note, noted), batch)
+    const finishNote = task?.Note && Object.keys(noted).length > 0 && changeNote(task, withDocuments(told, task.Note, noted), batch)
     await queueEmail(record, batch)
-    finishNote?.()
+    if (finishNote) finishNote()
     for (const follow of others) follow?.()
     if (finish) await finish()
+    return true
   })
-  return files
+  if (!isSent) toast.again('warning', res.TreatmentsHaveChangedMeanwhileNothingWasSent)
+  return isSent ? files : null
 }
 
 /** A single one doesn't travel in a list. */

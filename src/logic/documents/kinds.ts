@@ -1,11 +1,11 @@
-import type { Texts } from '@/core/texts'
+import type { TextKey, Texts } from '@/core/texts'
 import { branch } from '@/data/branch'
 import type { Batch } from '@/data/store'
 import type { Header } from '@/models/notes/note'
 import type { reportType } from '@/static/reports'
 import type { OneOf } from '@/static/options'
 import type { About } from './about'
-import type { Section } from './content'
+import type { Head, Section } from './content'
 
 /** A document that the app can write. Everything that is said about it stands here; the dialogs, the viewer and the outbox need no more. */
 export interface DocumentKind {
@@ -24,6 +24,10 @@ export interface DocumentKind {
   undated?: true
   /** The client's address stands above the title. */
   isAddressFirst?: true
+  /** Where its head differs from that of other documents: its number in a box, say. */
+  head?: (usual: Head, inputs: Pick<Inputs, 'about' | 'texts'>) => Head
+  /** What the law wants at the foot of every page. */
+  notice?: (texts: Texts) => string
   sections: (inputs: Inputs) => readonly Section[] | Promise<readonly Section[]>
   /** It says nothing but what the user writes: without that, there is nothing to send. */
   written?: true
@@ -35,6 +39,12 @@ export interface DocumentKind {
   notesOnPaper?: true
   /** The document that the practice has sent goes along: always, or if the user ticks that. */
   original?: 'always' | 'offered'
+  /** What the user may tick for it before it is drawn. Its sections read them. */
+  ticks?: readonly Tick[]
+  /** Sending it makes something final: its button says so, and asks first. Nobody publishes it otherwise. */
+  final?: { send: TextKey; question: readonly TextKey[] }
+  /** Whether what it says is still true once it is drawn. Otherwise nothing is stored or sent, and the user is told. */
+  holds?: () => boolean | Promise<boolean>
   /** It has its own place for a signature. */
   unsigned?: true
   /**
@@ -48,6 +58,11 @@ export interface DocumentKind {
   recipient?: string
   /** What the visit's delivery note keeps of it, once the user has looked at it or it was sent. The file is a data URL. */
   onNote?: (file: string, isSent: boolean) => Partial<Header>
+}
+
+export interface Tick {
+  label: TextKey
+  isTicked: boolean
 }
 
 export interface Inputs {

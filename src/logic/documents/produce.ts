@@ -43,16 +43,18 @@ export async function nameOf(kind: DocumentKind, about: About): Promise<string> 
 type Words = Pick<Inputs, 'notes' | 'subject' | 'isOut'>
 
 async function paperOf(kind: DocumentKind, about: About, words: Words, texts: Texts): Promise<Paper> {
+  const head = headOf(about, texts)
   const isSigned = signature.ReportFooter && signature.SignatureImage && !kind.unsigned
   return {
     format: kind.format ?? 'a4',
     orientation: kind.orientation,
-    head: headOf(about, texts),
+    head: kind.head?.(head, { about, texts }) ?? head,
     title: titleOf(kind, about, texts),
     isAddressFirst: kind.isAddressFirst,
     sections: await kind.sections({ about, texts, locale: localeOf(texts), ...words }),
     signature: isSigned ? { image: picture(signature.SignatureImage!), title: signature.Title } : undefined,
     page: texts.Page,
+    notice: kind.notice?.(texts),
     signs: { '♀': texts.Female, '♂': texts.Male },
   }
 }

@@ -25,7 +25,7 @@ import type { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
 import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
 import { formOf } from '../entries/forms'
-import { applicationsIn, treatingOf } from '../entries/findings'
+import { applicationsIn, findingsIn, treatingOf } from '../entries/findings'
 import { begin } from './begin'
 
 /** A disease case is charged by its deliverables, the case book not at all. */
@@ -139,13 +139,17 @@ function currentNote({ Note, DataEntries, SyncDate }: Task, rules: NoteRules): N
 /** What the documents say of it, together with the note. */
 function toldOf(entry: DataEntry | undefined, note: Note): Told[] {
   if (entry?.DataEntryType === DataEntryFormTypes.SyndromicSurveillance)
-    return casesOf({ DataEntries: [entry] }).map((one) => ({ animal: [], applications: applicationsOfCase(one, note), lines: [] }))
+    return casesOf({ DataEntries: [entry] }).map((one) => ({ animal: [], applications: applicationsOfCase(one, note), lines: [], about: [] }))
   const record = recordedIn(entry)
   return record
     ? [{
       animal: [record.AnimalID, record.ManagementID],
       applications: record.applications,
       lines: treatingOf(entry!).flatMap(({ MultiTreatments }) => MultiTreatments),
+      about: [
+        ...treatingOf(entry!).flatMap(({ Diagnoses }) => Diagnoses.map(({ value }) => value)),
+        ...findingsIn(entry!, 'weighings').flatMap(({ Weight }) => Weight || []),
+      ],
     }]
     : []
 }

@@ -17,7 +17,10 @@ import { formOf } from '../entries/forms'
 import { openTreatment } from '../treatments/treatmentDialog'
 import { editNote, openNote } from './follow'
 
-export type NoteDialogKind = 'add' | 'product' | 'service' | 'clinicalNote' | 'procedure' | 'records' | 'order'
+export type NoteDialogKind = 'add' | 'product' | 'service' | 'clinicalNote' | 'procedure' | 'records' | 'order' | 'prescription'
+
+/** How the page shows what stands on the note. */
+export type NoteView = 'products' | 'animals' | 'prescriptions'
 
 let opened = 0
 /** What is open above the note, and about which of its lines; null for a new one. Each time it starts afresh. */

@@ -92,6 +92,8 @@ export interface Told {
   animal: readonly string[]
   applications: readonly Application[]
   lines: readonly StoredLine[]
+  /** Why, and how heavy she was. */
+  about: readonly (string | number)[]
 }
 
 const given = (records: readonly Told[], kind: Application['kind']): unknown[] =>
@@ -121,6 +123,10 @@ const documents: readonly Document[] = [
     none: { IsDeliveryNoteReportSent: false, DeliveryNoteReportPdf: '' },
   },
   { told: ({ Products }, records) => [Products, given(records, 'product')], none: { IsMedicineBookSent: false, MedicineBookPdf: '' } },
+  {
+    told: ({ Products }, records) => [Products, given(records, 'product'), records.flatMap(({ about }) => about)],
+    none: { IsPrescriptionSent: false, PrescriptionPdf: '' },
+  },
 ]
 
 /** The records that change together with a note. */

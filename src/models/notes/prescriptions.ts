@@ -8,6 +8,7 @@ import { getCourseStringFromDxTx, type Course } from '../treatments/course'
 import { getProductId, getRouteName, getUnitName, type ProductChoice } from '../treatments/names'
 import { applicationsOf, type Application, type StoredLine, type Treating } from '../treatments/treating'
 import { productName, sum, type DN_Product, type Note } from './note'
+import type { PrescriptionLine } from './printed'
 
 // In France, whoever is treated alike leaves with one prescription, however many they are.
 
@@ -58,7 +59,7 @@ export interface DN_Prescription {
   readonly SelfSigned: boolean
   readonly Urgent: boolean
   /** What the document says, for the practice. */
-  readonly Lines: unknown
+  readonly Lines: readonly PrescriptionLine[] | null
   /** As it was last written on the document: from then on, somebody may have seen the number. */
   readonly AnimalText: string
   readonly RenewalProhibited: boolean
@@ -217,14 +218,17 @@ const textOf = (key: FrenchPrescriptionKey): string =>
 const textOfAll = (keys: readonly FrenchPrescriptionKey[]): string => keys.map(textOf).sort().join('\n')
 
 /** A record with all that its prescription has to say. A cow of a herd visit is treated in several parts of hers. */
-interface Treated {
+export interface Treated {
   id: string
+  parts: readonly Treating[]
   animal: AnimalInfo
+  /** In the same order as the keys: so those of all records on a prescription stand side by side. */
+  doses: readonly Dose[]
   keys: readonly FrenchPrescriptionKey[]
   text: string
 }
 
-function treatedOn(note: Note, records: readonly Treating[]): Treated[] {
+export function treatedOn(note: Note, records: readonly Treating[]): Treated[] {
   const dosesOf = dosesOn(note)
   return [...groupBy(records, ({ DataEntryID }) => upper(DataEntryID)).values()].flatMap((parts): Treated[] => {
     const given = parts.map((part) => [part, applicationsOf(part)] as const)
@@ -233,10 +237,14 @@ function treatedOn(note: Note, records: readonly Treating[]): Treated[] {
     const [{ DataEntryID: id, ID, UID, ManagementID, DataEntryType, IsBulk }] = parts as [Treating]
     const Diagnoses = parts.flatMap((part) => part.Diagnoses)
     const about = { Diagnoses, Procedures: proceduresIn(given.flatMap(([, applications]) => applications)) }
-    const sorted = doses.map((dose) => keyOf(dose, about)).map((key) => ({ key, text: textOf(key) })).sort((one, other) => compare(one.text, other.text))
+    const sorted = doses.map((dose) => ({ dose, key: keyOf(dose, about) })).map((one) => ({ ...one, text: textOf(one.key) })).sort((one, other) =>
+      compare(one.text, other.text)
+    )
     return [{
       id,
+      parts,
       animal: { ID, UID, ManagementID, DataEntryType, DataType: '', Diagnoses: Diagnoses.length ? Diagnoses : null, IsBulk },
+      doses: sorted.map(({ dose }) => dose),
       keys: sorted.map(({ key }) => key),
       text: sorted.map(({ text }) => text).join('\n'),
     }]

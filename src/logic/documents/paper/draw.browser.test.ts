@@ -14,6 +14,7 @@ interface Written {
   text: string
   left: number
   right: number
+  bottom: number
   size: number
 }
 
@@ -38,7 +39,13 @@ async function readPages(file: Blob): Promise<Page[]> {
     const { fnArray, argsArray } = await page.getOperatorList()
     const texts = items.flatMap((item) =>
       'str' in item && item.str.trim()
-        ? [{ text: item.str, left: item.transform[4] as number, right: (item.transform[4] as number) + item.width, size: item.height }]
+        ? [{
+          text: item.str,
+          left: item.transform[4] as number,
+          right: (item.transform[4] as number) + item.width,
+          bottom: item.transform[5] as number,
+          size: item.height,
+        }]
         : []
     )
     const pictures = fnArray.flatMap((operation, index) => {
@@ -122,6 +129,34 @@ test('a long table goes on with its headings, loses no row and ends no page with
     const first = page.findIndex((text) => /^\d+-\d$/.test(text))
     expect(page[first - 1]).toBe(`Group ${page[first]!.split('-')[0]}`)
   }
+})
+
+test('each page has the number and the notice, and nothing else in their place, and no animal of a large herd is missing', async () => {
+  const herd = Array.from({ length: 230 }, (_, index) => `UK${index}.`)
+  const pages = await read({
+    orientation: 'l',
+    head: { branch: 'Hill Vets', branchAddress: ['Hill Vets'], clientAddress: ['Siân Hill'], isSided: true, number: { label: 'No.', value: 'RX-1' } },
+    notice: 'To be kept',
+    sections: [
+      { kind: 'boxes', boxes: [{ title: 'Who', lines: herd.map((text) => ({ text })) }, { lines: [{ label: 'Date:', text: 'today' }] }] },
+      {
+        kind: 'table',
+        columns: [{ label: 'Animals', align: 'left' }, { label: 'Dose', align: 'left' }],
+        lines: [['first', ''], [herd.join('\n'), ''], ['last', '']].flatMap((texts): PaperLine[] => [
+          { cells: texts.map((text) => ({ text })) },
+          { isRemark: true, cells: [{ text: `Notice of ${texts[0]!.slice(0, 5)}`, span: 2 }] },
+        ]),
+      },
+    ],
+  })
+  const words = pages.map(wordsOf)
+  for (const page of words) expect(page.slice(-3)).toEqual(['No.', 'RX-1', 'To be kept'])
+  for (const id of herd) expect(words.flat().filter((text) => text === id)).toHaveLength(2)
+  for (const { texts } of pages)
+    for (const { text, bottom, left } of texts.slice(0, -3)) {
+      expect([text, bottom > 36, left < 700 || bottom < 550]).toEqual([text, true, true])
+    }
+  expect(words.find((page) => page.includes('last'))).toContain('Notice of last')
 })
 
 test('no page ends with the headings of a table whose rows are on the next', async () => {

@@ -1,6 +1,6 @@
 import type { PaperDay, PaperLine, PaperMonth, PaperTable } from '../content'
 import { sum, writePdfLines } from './fitting'
-import { edge, muted, pageBottom, pageTop, slate, type Fonts, type Sheet } from './sheet'
+import { edge, muted, pageBottom, slate, type Fonts, type Sheet } from './sheet'
 
 const inset = 4
 const headHeight = 20
@@ -125,7 +125,7 @@ export function drawMonth(sheet: Sheet, month: PaperMonth): PaperTable | null {
   const tried = sizes.map((size) => ({ size, weeks: weeksOf(sheet, size, month) }))
   const { size, weeks } = tried.find((one) => sum(one.weeks.map(({ height }) => height)) <= room) ?? tried[0]!
   const addendum = addendumOf(weeks.flatMap(({ cells }) => cells).filter(({ day, isFull }) => isFull && !day.isOutside).map(({ day }) => day), month.addendum)
-  for (const [page, own] of pagesOf(weeks, room, roomBelow(pageTop)).entries()) {
+  for (const [page, own] of pagesOf(weeks, room, roomBelow(sheet.top)).entries()) {
     if (page) sheet.newPage()
     drawWeekdays(sheet, month.weekdays)
     for (const { cells, height } of stretch(own, roomBelow(sheet.y - headHeight))) {

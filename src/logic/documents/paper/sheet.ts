@@ -8,8 +8,8 @@ export type Fonts = Record<'normal' | 'bold', string>
 export const edge = 15
 export const slate = '#34495e'
 export const muted = '#55655e'
-/** Where the pages after the first begin. */
-export const pageTop = 20
+/** What all pages after the first leave free above. */
+const pageTop = 20
 /** What all of them leave free at their end. */
 export const pageBottom = 20
 
@@ -33,6 +33,10 @@ export class Sheet {
   y = 0
   /** What the last section leaves free below itself: a signature never has a page to itself. */
   below = 0
+  /** Where the pages after the first begin, below what stands at the head of each. */
+  top = pageTop
+  /** What stands at the foot of each page takes this much of it. */
+  foot = 0
 
   constructor({ format, orientation }: Pick<Paper, 'format' | 'orientation'>, fonts: Fonts) {
     this.doc = new jsPDF({ format, orientation, unit: 'pt', compress: true, putOnlyUsedFonts: true })
@@ -47,8 +51,9 @@ export class Sheet {
     return this.doc.internal.pageSize.getWidth()
   }
 
+  /** Down to the foot of the page. */
   get height(): number {
-    return this.doc.internal.pageSize.getHeight()
+    return this.doc.internal.pageSize.getHeight() - this.foot
   }
 
   style(style: keyof Fonts, colour = '#000000'): void {
@@ -64,12 +69,12 @@ export class Sheet {
   /** The next pages turn too. */
   newPage(orientation?: 'p' | 'l'): void {
     this.doc.addPage(undefined, orientation)
-    this.y = pageTop
+    this.y = this.top
   }
 
   /** Goes on at the next page when fewer points are left on this one. `isEnd`: nothing else of the section follows. */
   need(points: number, isEnd = false): void {
-    if (this.y > pageTop && this.height - this.y < points + (isEnd ? this.below : 0)) this.newPage()
+    if (this.y > this.top && this.height - this.y < points + (isEnd ? this.below : 0)) this.newPage()
   }
 
   place(image: string, { x, y, width, height }: Box): void {

@@ -2,7 +2,7 @@ import { autoTable, type CellDef, type CellHookData, type Row, type RowInput, ty
 import type { PaperCell, PaperLine, PaperTable } from '../content'
 import { headingsOver } from '@/ui/tableRows'
 import { addEllipsis, sum } from './fitting'
-import { edge, pageBottom, pageTop, slate, type Sheet } from './sheet'
+import { edge, muted, pageBottom, slate, type Sheet } from './sheet'
 
 /** Of the letters. */
 const largest = 9
@@ -22,7 +22,7 @@ const slant = 60
 const raised = 0.09
 
 const cellsIn = ({ lines }: PaperTable, column: number): PaperCell[] =>
-  lines.flatMap((line) => (line.heading === undefined && line.cells[column] ? [line.cells[column]] : []))
+  lines.flatMap((line) => (line.heading === undefined && !line.isRemark && line.cells[column] ? [line.cells[column]] : []))
 
 const hasFeet = (table: PaperTable, column: number): boolean => cellsIn(table, column).some(({ feet }) => feet)
 
@@ -175,8 +175,11 @@ function look(sheet: Sheet, table: PaperTable, fontSize: number, widths: readonl
   }
 }
 
+const remarkOf = (cells: readonly PaperCell[]): CellDef[] =>
+  cells.map(({ text, span = 1 }) => ({ content: text, colSpan: span, styles: { halign: 'left', textColor: muted, fillColor: 255 } }))
+
 function rowOf(line: PaperLine, { columns }: PaperTable, fontSize: number): RowInput {
-  if (line.heading === undefined) return line.cells.map(({ text }) => text)
+  if (line.heading === undefined) return line.isRemark ? remarkOf(line.cells) : line.cells.map(({ text }) => text)
   const styles: Partial<Styles> = {
     fillColor: slate,
     textColor: 255,
@@ -191,6 +194,7 @@ function rowOf(line: PaperLine, { columns }: PaperTable, fontSize: number): RowI
 
 type GroupLine = Extract<PaperLine, { heading: string }>
 const isHeading = (line: PaperLine | undefined): line is GroupLine => line?.heading !== undefined
+const isRemark = (line: PaperLine | undefined): boolean => line?.heading === undefined && !!line?.isRemark
 
 /** The group that goes on with this line. */
 const groupGoingOn = (lines: readonly PaperLine[], next: number): GroupLine | undefined =>
@@ -207,10 +211,10 @@ function askForEnd(body: readonly Row[], totals: readonly Row[], { below, height
   }
 }
 
-/** The heading of a group goes along with its first row, or it would end a page alone. */
-function askForFirstRow(body: readonly Row[], isGroup: (row: Row) => boolean, { height }: Sheet): void {
-  for (const [place, row] of body.entries()) {
-    if (!isGroup(row)) continue
+/** The heading of a group goes along with its first row, or it would end a page alone. So does a row with its remark. */
+function askForNextRow(body: readonly Row[], goesAlong: (row: Row) => boolean, { height }: Sheet): void {
+  for (const [place, row] of [...body.entries()].toReversed()) {
+    if (!goesAlong(row)) continue
     const asked = row.height + Math.max(36, body[place + 1]?.cells[0]!.height ?? 0)
     row.cells[0]!.height = Math.max(row.cells[0]!.height, Math.min(asked, height - aroundRows))
   }
@@ -241,6 +245,7 @@ export function drawTable(sheet: Sheet, given: PaperTable): void {
   const fontSize = sizeFor(wishes, room)
   const group = table.lines.find(isHeading)
   const isGroup = ({ section, index }: Row): boolean => section === 'body' && isHeading(table.lines[index])
+  const hasRemark = ({ index }: Row): boolean => isRemark(table.lines[index + 1])
   const over = headingsOver(table.columns)
   const isRepeated = ({ section, index }: Row): boolean => section === 'head' && index === (over.length ? 2 : 1)
   let next = 0
@@ -248,7 +253,7 @@ export function drawTable(sheet: Sheet, given: PaperTable): void {
   autoTable(sheet.doc, {
     ...look(sheet, table, fontSize, widthsFor(wishes, fontSize, room)),
     startY: sheet.y,
-    margin: { top: pageTop, bottom: pageBottom, left: edge, right: edge },
+    margin: { top: sheet.top, bottom: pageBottom + sheet.foot, left: edge, right: edge },
     rowPageBreak: 'avoid',
     showFoot: 'lastPage',
     head: [
@@ -260,7 +265,7 @@ export function drawTable(sheet: Sheet, given: PaperTable): void {
     foot: table.totals ? [aligned(table.totals, table)] : [],
     willDrawPage: ({ table: { head, body, foot: totals } }) => {
       if (sheet.below) askForEnd(body, totals, sheet)
-      askForFirstRow(body, isGroup, sheet)
+      askForNextRow(body, (row) => isGroup(row) || hasRemark(row), sheet)
       goingOn = groupGoingOn(table.lines, next)
       for (const row of head.filter(isRepeated)) row.height = goingOn ? row.cells[0]!.height : 0
     },

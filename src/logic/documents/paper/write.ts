@@ -1,9 +1,11 @@
 import type { Doughnut, Head, Paper, PaperTable, Section } from '../content'
 import { inkOn } from '@/ui/shares'
-import { rxLegend2Nums, writePdfLines } from './fitting'
+import { drawBoxes } from './boxes'
+import { rxLegend2Nums, writePdfLines, type Width } from './fitting'
+import { besideNumber, drawFrame, makeRoom } from './frame'
 import { printablePaper } from './letters'
 import { drawMonth } from './month'
-import { edge, muted, pageBottom, pageTop, scaleWidthOverHeightRatio, Sheet, slate, type Fonts } from './sheet'
+import { edge, muted, pageBottom, scaleWidthOverHeightRatio, Sheet, slate, type Fonts } from './sheet'
 import { drawTable, heightOf } from './table'
 
 type Of<Kind extends Section['kind']> = Extract<Section, { kind: Kind }>
@@ -17,10 +19,9 @@ const lineHeight = 15
 const headingHeight = 28
 const legendHeight = 13
 
-function drawLogo(sheet: Sheet, logo: string): void {
-  const x = 35
+function drawLogo(sheet: Sheet, logo: string, x = 35, room = sheet.width / 2 - x): void {
   const natural = sheet.sizeOf(logo)
-  const fitting = scaleWidthOverHeightRatio(natural.width / natural.height, Math.min(natural.width, sheet.width / 2 - x), Math.min(natural.height, 100))
+  const fitting = scaleWidthOverHeightRatio(natural.width / natural.height, Math.min(natural.width, room), Math.min(natural.height, 100))
   const [width, height] = [Math.trunc(fitting.width), Math.trunc(fitting.height)]
   sheet.place(logo, { x, y: 10, width, height })
   sheet.y += height + 25
@@ -38,9 +39,9 @@ function drawBranch(sheet: Sheet, { logo, branch }: Head, troubles: Troubles): v
   sheet.y += 90
 }
 
-function drawAddress(sheet: Sheet, lines: readonly string[], x: number, y: number, align: 'left' | 'right'): number {
+function drawAddress(sheet: Sheet, lines: readonly string[], x: number, y: number, align: 'left' | 'right', width: Width = 'tohalf'): number {
   for (const [index, line] of lines.entries())
-    writePdfLines(sheet.doc, line, x, y + index * lineHeight, 'tohalf', { size: 12, least: 7, align, baseline: 'top' })
+    writePdfLines(sheet.doc, line, x, y + index * lineHeight, width, { size: 12, least: 7, align, baseline: 'top' })
   return y + lines.length * lineHeight
 }
 
@@ -51,9 +52,26 @@ function drawTitle(sheet: Sheet, title: string): void {
   sheet.y += 28
 }
 
+function drawSides(sheet: Sheet, head: Head, troubles: Troubles): void {
+  const { logo, branch, branchAddress, clientAddress } = head
+  const [middle, room] = [sheet.width / 2, sheet.width / 2 - edge - besideNumber(head)]
+  const end = drawAddress(sheet, branchAddress, edge, 15, 'left', middle - edge - 10)
+  try {
+    if (logo) drawLogo(sheet, logo, middle, room)
+  } catch {
+    troubles.push(`${branch}: Logo Corrupt or too BIG.`)
+  }
+  sheet.y = Math.max(end, drawAddress(sheet, clientAddress, middle, Math.max(15, sheet.y), 'left', room)) + lineHeight
+}
+
 function drawHead(sheet: Sheet, { head, title, isAddressFirst }: Paper, troubles: Troubles): void {
+  if (head.isSided) {
+    drawSides(sheet, head, troubles)
+    if (title) drawTitle(sheet, title)
+    return
+  }
   drawBranch(sheet, head, troubles)
-  sheet.y = Math.max(sheet.y, drawAddress(sheet, head.branchAddress, sheet.width - 15, 10, 'right'))
+  sheet.y = Math.max(sheet.y, drawAddress(sheet, head.branchAddress, sheet.width - 15 - besideNumber(head), 10, 'right'))
   if (title && !isAddressFirst) drawTitle(sheet, title)
   if (head.clientAddress.length) sheet.y = drawAddress(sheet, head.clientAddress, 35, sheet.y, 'left') + lineHeight
   if (title && isAddressFirst) drawTitle(sheet, title)
@@ -146,7 +164,7 @@ function drawPicture(sheet: Sheet, { title, image, width, height, shrinks }: Of<
   const natural = sheet.sizeOf(image)
   const ratio = natural.width / natural.height
   const room = Math.min(width, sheet.width - 2 * edge, shrinks ? natural.width : Infinity)
-  const wanted = Math.min(height, room / ratio, sheet.height - pageTop - pageBottom - around)
+  const wanted = Math.min(height, room / ratio, sheet.height - sheet.top - pageBottom - around)
   const left = sheet.height - sheet.y - around
   const fits = left >= (shrinks ? Math.min(least, wanted) : leastScale * wanted)
   const size = scaleWidthOverHeightRatio(ratio, room, fits ? Math.min(wanted, left) : wanted)
@@ -217,7 +235,7 @@ function drawCharts(sheet: Sheet, { charts }: Of<'charts'>): void {
 
 function drawSignatures(sheet: Sheet, { signatures }: Of<'signatures'>, troubles: Troubles): void {
   sheet.need(150, true)
-  const width = (sheet.width - 2 * edge) / signatures.length
+  const width = (sheet.width - 2 * edge) / Math.max(2, signatures.length)
   for (const [index, { name, title, image }] of signatures.entries()) {
     const x = edge + index * width
     if (image) drawSigned(sheet, image, { x, y: sheet.y, height: 75 }, troubles)
@@ -285,6 +303,8 @@ function drawSection(sheet: Sheet, section: Section, paper: Paper, troubles: Tro
       return drawDoughnuts(sheet, section)
     case 'charts':
       return drawCharts(sheet, section)
+    case 'boxes':
+      return drawBoxes(sheet, section.boxes)
     case 'signatures':
       return drawSignatures(sheet, section, troubles)
     case 'page':
@@ -307,27 +327,18 @@ function drawSignature(sheet: Sheet, { image, title }: NonNullable<Paper['signat
   writePdfLines(sheet.doc, title, edge, sheet.y, sheet.width - 2 * edge)
 }
 
-function drawPageNumbers({ doc }: Sheet, word: string): void {
-  const pages = doc.getNumberOfPages()
-  for (let page = 1; page <= pages; page++) {
-    const { pageSize } = doc.setPage(page).internal
-    const [width, height] = [pageSize.getWidth(), pageSize.getHeight()]
-    doc.setDrawColor(200).setLineWidth(0.5).line(10, height - 10, width - 10, height - 10)
-    writePdfLines(doc, `${word} ${page} / ${pages}`, width - 10, height - 9, width - 20, { size: 7, least: 6, align: 'right', baseline: 'top' })
-  }
-}
-
 export function write(given: Paper, fonts: Fonts): { file: Blob; troubles: Troubles } {
   const sheet = new Sheet(given, fonts)
   const paper = printablePaper(given, sheet)
   const troubles: Troubles = []
   if (paper.title) sheet.doc.setDocumentProperties({ title: paper.title })
+  makeRoom(sheet, paper)
   drawHead(sheet, paper, troubles)
   for (const [index, section] of paper.sections.entries()) {
     if (paper.signature && index === paper.sections.length - 1) sheet.below = signature.least + signature.title
     drawSection(sheet, section, paper, troubles)
   }
   if (paper.signature) drawSignature(sheet, paper.signature, troubles)
-  if (paper.page) drawPageNumbers(sheet, paper.page)
+  drawFrame(sheet, paper)
   return { file: sheet.doc.output('blob'), troubles }
 }

@@ -1,0 +1,386 @@
+import { calendarDays, isLater, localText, long, onTheWall, readDate, utcText, type UtcTime, type WallTime } from '@/core/dates'
+import { sameId, upper } from '@/core/ids'
+import { format, res, type Texts } from '@/core/texts'
+import { groupBy } from '@/core/values'
+import { stdProductsActiveSubstanceJSON, stdProductsPresentationsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { getNameFromId } from '@/data/libraries/names'
+import { orderTypeName } from '@/static/orderTypes'
+import { getAnimalIDString } from '../clients/names'
+import { getCourseStringFromDxTx, laterBy, spanWords } from '../treatments/course'
+import { amount, getDayPeriod, getProductId, getRouteName, getUnitName, intlNo, keyify, type ProductChoice } from '../treatments/names'
+import { applicationName, type Treating } from '../treatments/treating'
+import { getGroupKey, isDelivered, productName, quantityOf, sum, type DN_Product, type Note } from './note'
+import { treatedOn, type DN_Prescription, type Dose, type Treated } from './prescriptions'
+
+// What a French prescription says: the page and what the practice keeps of it are made of the same.
+
+/** A line of the document, as the practice takes it. */
+export interface PrescriptionLine {
+  ProductID: string
+  ProductName: string
+  RouteID: string | null
+  RouteName: string | null
+  Advice: string
+  UnitID: string | null
+  PackSizeID: string | null
+  Dispensed: string | null
+  ChildPrescription: string | null
+  TreatmentQuantity: number
+  /** In hours and days. Null forbids. */
+  WithdrawalMilk: number | null
+  WithdrawalMeat: number | null
+  ApplicationInfos: { index: number; date: UtcTime; ProductAppID: string; quantity: number }[]
+  /** 0 for a single application. */
+  IntervalMinutes: number
+  LineNo: number
+  DeliveredQuantityPacks?: number
+}
+
+/** When milk or meat may be sold again. */
+export interface Release {
+  /** From the first treatment on, in whole hours or days. Null forbids it. */
+  period: number | null
+  date: WallTime
+}
+
+export interface Printed {
+  /** Who is treated, and why. */
+  animals: string
+  rows: readonly { text: string; delivered: string; milk: number | null; meat: number | null }[]
+  milk: Release
+  meat: Release
+  /** Nobody knows yet when a protocol begins: the document counts days in place of dates. */
+  isDelayUnknown: boolean
+  isCascade: boolean
+  /** From which batches it was taken. */
+  batches: string
+  Lines: readonly PrescriptionLine[]
+}
+
+// ---------------------------------------------------------------- animals
+
+const numbered = (label: string, value: string | number): string => `${label}: ${intlNo(value, 2)}`
+
+function clinicalNotes({ Weight, Temp, Temperature, Celsius, Heart, HeartRate, Resp, RespRate, Notes }: Treating, texts: Texts): string {
+  const found = [
+    Weight ? numbered(texts.WeightKg, Weight) : '',
+    Temp && Temperature ? `${numbered(texts.Temperature, Temperature)} ${Celsius ? '°C' : '°F'}` : '',
+    Heart && HeartRate ? numbered(texts.HeartRateBeatsPM, HeartRate) : '',
+    Resp && RespRate ? numbered(texts.RespiratoryRateBreathsPM, RespRate) : '',
+  ].filter(Boolean).join(', ')
+  return [found, Notes].filter(Boolean).join('. ')
+}
+
+const diagnosesOf = ({ Diagnoses }: Treated['animal'], texts: Texts): string =>
+  (Diagnoses ?? []).map((one) => (getNameFromId('DxTx_Diagnoses', one.data, texts) ?? one.value)).filter(Boolean).join(', ')
+
+/** What was noted of one animal stands behind it; the others are listed. */
+function animalText(treated: readonly Treated[], { RenewalProhibited }: DN_Prescription, species: string, texts: Texts): string {
+  const animals = treated.map(({ animal, parts }) => ({
+    ...animal,
+    name: getAnimalIDString(animal.ID, animal.ManagementID),
+    notes: [...new Set(parts.map((part) => clinicalNotes(part, texts)))].filter(Boolean).join('. '),
+  }))
+  const [known, unknown] = [animals.filter(({ IsBulk }) => !IsBulk), animals.filter(({ IsBulk }) => IsBulk)]
+  const alike = groupBy(unknown.filter(({ notes }) => notes), ({ notes }) => notes)
+  const heading = format(texts.ForFORMATO0FORMATCAnimals, animals.length) + (species && ` (${species})`)
+  const listed = known.filter(({ notes }) => !notes).map(({ name }) => name).join(', ')
+  const paragraphs = [
+    listed ? `${heading}: ${listed}` : heading,
+    known.filter(({ notes }) => notes).map(({ name, notes }) => `${name}: ${notes}`).join('\n'),
+    [...alike].map(([notes, { length }]) => (length === animals.length ? notes : `${format(texts.FORMATO0FORMATCUnknownAnimals, length)}: ${notes}`)).join(
+      '\n',
+    ),
+    diagnosesOf(treated[0]!.animal, texts),
+  ].filter(Boolean).join('\n\n')
+  return RenewalProhibited ? `${paragraphs}\n${texts.RenewalProhibited}` : paragraphs
+}
+
+// ---------------------------------------------------------------- quantities
+
+/** What a pack holds, where the practice's list says so. */
+function contentOf(pack: LookupPair | null | undefined): number {
+  const known = pack && stdProductsPresentationsJSON.value.find(({ PresentationID }) => sameId(PresentationID, pack.data))
+  return Number(known?.TreatmentQuantity) || 0
+}
+
+/** A quantity of a line of the note, which stands behind a dose. */
+interface Share {
+  place: number
+  line: DN_Product
+  quantity: number
+}
+
+/** What is charged beyond the doses: the rest of a bottle. The prescriptions of those for whom something was left share it. */
+function restFor({ Products, Prescriptions }: Note, key: string, one: DN_Prescription): number {
+  const lines = Products.filter((line) => getGroupKey(line) === key)
+  const rest = sum([lines[0]?.GroupDeliveredQuantity, ...lines.filter(isDelivered).map((line) => -quantityOf(line))])
+  const withAnyOf = (some: readonly DN_Product[]): DN_Prescription[] => {
+    const records = new Set(some.flatMap(({ DataEntries }) => DataEntries.map(upper)))
+    return Prescriptions.filter(({ DataEntries }) => DataEntries.some((id) => records.has(upper(id))))
+  }
+  const left = withAnyOf(lines.filter(({ Dispensed }) => Dispensed === 'Dispensed'))
+  const sharing = left.length ? left : withAnyOf(lines)
+  return rest > 0 && sharing.some(({ ID }) => ID === one.ID) ? rest / sharing.length : 0
+}
+
+// ---------------------------------------------------------------- doses
+
+/** One dose of all animals, or a course that isn't cut into steps. */
+interface Given {
+  dose: Dose
+  at: WallTime
+  end: WallTime
+  /** In seconds from the first, by the clock on the wall and as time that passes. */
+  since: readonly [onTheWall: number, passed: number]
+  isCascade: boolean
+  shares: readonly Share[]
+  /** Of all animals, with what it has of the rest. */
+  quantity: number
+  what: string
+  when: string
+  advice: string
+}
+
+/** "14:30", the latest at which one of them was treated: counted from an earlier time, her meat would be sold too early. */
+const timeOfDay = (treated: readonly Treated[]): string =>
+  treated.flatMap(({ parts }) => parts.map(({ EventDate }) => readDate(EventDate)?.format('HH:mm') ?? '')).toSorted().at(-1) || '00:00'
+
+/** By the clock on the wall, also on the day on which it changes. */
+function atTime(day: WallTime, time: string): WallTime {
+  const [date, [hours, minutes]] = [readDate(day), time.split(':').map(Number) as [number, number]]
+  return date ? localText(date.hour(date.hour() + hours).minute(date.minute() + minutes)) : day
+}
+
+const secondsBetween = (from: WallTime, to: WallTime): number => readDate(to)?.diff(readDate(from), 'second') ?? 0
+
+function dosesOf(treated: readonly Treated[], note: Note, one: DN_Prescription, texts: Texts): Given[] {
+  const agreed = new Set(note.header.CascadeWithdrawalDataEntriesConfirmed.map(upper))
+  const time = timeOfDay(treated)
+  const [template] = treated as [Treated]
+  const shares = template.doses.flatMap(({ application }, place) =>
+    treated.flatMap(({ doses }): Share[] => (doses[place]?.line ? [{ place, line: doses[place].line, quantity: application.totalQuantity }] : []))
+  )
+  const rest = restsAmong(shares, note, one)
+  const start = template.doses.map(({ application }) => application.day).toSorted((a, b) => onTheWall(a) - onTheWall(b))[0]!
+  return template.doses.map((dose, place): Given => {
+    const { application, line } = dose
+    const at = atTime(application.day, time)
+    const isCascade = treated.some(({ id, doses }) => agreed.has(upper(id)) && doses[place]?.application.isCascade)
+    const own = [...shares, ...rest].filter((share) => share.place === place)
+    return {
+      dose,
+      at,
+      end: atTime(application.lastDay, time),
+      since: [(onTheWall(application.day) - onTheWall(start)) / 1000, secondsBetween(start, application.day)],
+      isCascade,
+      shares: own,
+      quantity: sum([application.totalQuantity * treated.length, ...rest.filter((share) => share.place === place).map(({ quantity }) => quantity)]),
+      what: whatIs(dose, texts),
+      when: whenIs(dose, at, start, treated.some(({ parts }) => parts.some(({ UnknownDelay }) => UnknownDelay)), texts),
+      advice: [line?.Advice, isCascade && texts.CascadeUseConsented].filter(Boolean).join('\n'),
+    }
+  })
+}
+
+/** Stands with the last dose that was left for somebody. */
+const restsAmong = (shares: readonly Share[], note: Note, one: DN_Prescription): Share[] =>
+  [...groupBy(shares, ({ line }) => getGroupKey(line))].flatMap(([key, own]) => {
+    const left = own.filter(({ line }) => line.Dispensed === 'Dispensed')
+    const last = left.find(({ place }) => place === left.at(-1)!.place)
+    const quantity = last ? restFor(note, key, one) : 0
+    return last && quantity ? [{ ...last, quantity }] : []
+  })
+
+const nameOf = ({ application, line }: Dose, texts: Texts): string => (line ? productName(line, texts) : applicationName(application, texts))
+
+/** Their list is known in the language on screen alone. */
+const substancesOf = (product: ProductChoice, texts: Texts): string[] =>
+  texts === res ? stdProductsActiveSubstanceJSON.value.filter(({ StdProductID }) => sameId(StdProductID, getProductId(product))).map(({ Name }) => Name) : []
+
+function whatIs(dose: Dose, texts: Texts): string {
+  const { application, line } = dose
+  const { Product, PackSize, Dispensed, ChildPrescription, Units } = line ?? application
+  const substances = substancesOf(Product, texts)
+  const route = getRouteName(application.Route, texts)
+  const name = [
+    nameOf(dose, texts),
+    substances.length && `(${substances.join(', ')})`,
+    PackSize?.value,
+    Dispensed && `(${orderTypeName(Dispensed, ChildPrescription ?? '', texts)})`,
+  ]
+  const given = [amount(application.quantity, getUnitName(Units, '', texts), texts), route && `${texts.ByWay} ${route}`]
+  return [name, given].map((words) => words.filter(Boolean).join(' ')).join('\n')
+}
+
+const dayAndPart = (date: WallTime, texts: Texts): string => `${long(date) ?? ''} (${getDayPeriod(date, texts)})`
+
+function whenIs({ application, course }: Dose, at: WallTime, first: WallTime, isDelayUnknown: boolean, texts: Texts): string {
+  const day = isDelayUnknown
+    ? `${texts.Day} ${(calendarDays(first, at) ?? 0) + 1}`
+    : application.showTime
+    ? (readDate(at)?.format('DD/MM/YYYY HH:mm') ?? '')
+    : dayAndPart(at, texts)
+  const { Course_Every = '', Course_For = '', Course_Every_Duration = '', Course_For_Duration = '' } = course ?? {}
+  const span = course && getCourseStringFromDxTx({ Course: true, Course_Every, Course_For, Course_Every_Duration, Course_For_Duration }, texts)
+  return [texts.At, day, span].filter(Boolean).join(' ')
+}
+
+// ---------------------------------------------------------------- series
+
+/** Doses that repeat each other at the same interval are one line. */
+interface Series {
+  doses: Given[]
+  /** In seconds: on the wall, and as time that passes. A change of the clocks breaks one of them at most. */
+  intervals: readonly (number | null)[]
+}
+
+const isSameDose = (one: Given, other: Given): boolean => {
+  const said = ({ what, advice, dose: { application, course } }: Given): string =>
+    keyify(what, advice, application.WithdrawalMeat, application.WithdrawalMilk, !!course)
+  return !one.dose.course && said(one) === said(other)
+}
+
+function inSeries(doses: readonly Given[]): Series[] {
+  const all: Series[] = []
+  for (const dose of doses) {
+    const series = all.findLast(({ doses: [before] }) => isSameDose(before!, dose))
+    const last = series?.doses.at(-1)
+    const steps = dose.since.map((passed, clock) => (last ? passed - last.since[clock]! : null))
+    const intervals = series?.doses.length === 1 ? steps : steps.map((step, clock) => (step === series?.intervals[clock] ? step : null))
+    if (series && intervals.some((interval) => interval !== null)) {
+      series.doses.push(dose)
+      series.intervals = intervals
+    } else all.push({ doses: [dose], intervals: [] })
+  }
+  return all
+}
+
+const dayLength = 86_400
+
+/** In seconds, 0 for a single dose. */
+const intervalOf = ({ intervals }: Series): number =>
+  intervals.find((one) => one !== null && one % dayLength === 0) ?? intervals.find((one) => one !== null) ?? 0
+
+function everyWords(interval: number, texts: Texts): string {
+  const parts = [
+    [Math.floor(interval / dayLength), 'Days'],
+    [Math.floor((interval % dayLength) / 3600), 'Hours'],
+    [Math.floor((interval % 3600) / 60), 'Minutes'],
+  ] as const
+  const spans = parts.flatMap(([count, unit]) => (count ? spanWords(count, unit, texts) : []))
+  return spans.length ? [texts.Every, ...spans].join(' ') : ''
+}
+
+function wordsOf(series: Series, isDelayUnknown: boolean, texts: Texts): string {
+  const { doses } = series
+  const { what, when, advice } = doses[0]!
+  const repeated = doses.length > 1
+    ? [
+      everyWords(intervalOf(series), texts),
+      `${texts.For} ${doses.length} ${texts.Treatments}`,
+      isDelayUnknown ? '' : `${texts.Until} ${dayAndPart(doses.at(-1)!.at, texts)}`,
+    ]
+    : []
+  return [[what, when, ...repeated].filter(Boolean).join(' '), advice].filter(Boolean).join('\n')
+}
+
+function lineOf(series: Series, LineNo: number, texts: Texts): PrescriptionLine {
+  const first = series.doses[0]!
+  const { application, line } = first.dose
+  const { Units, PackSize, Dispensed, ChildPrescription, Product } = line ?? application
+  const quantity = sum(series.doses.map((dose) => dose.quantity))
+  const content = contentOf(PackSize)
+  return {
+    ProductID: getProductId(Product),
+    ProductName: nameOf(first.dose, texts),
+    RouteID: application.Route?.ID ?? null,
+    RouteName: application.Route ? getRouteName(application.Route, texts) : null,
+    Advice: first.advice,
+    UnitID: Units?.ID ?? null,
+    PackSizeID: PackSize?.data ?? null,
+    Dispensed,
+    ChildPrescription,
+    TreatmentQuantity: application.quantity,
+    WithdrawalMilk: application.WithdrawalMilk,
+    WithdrawalMeat: application.WithdrawalMeat,
+    ApplicationInfos: series.doses.flatMap(({ at, shares }, index) =>
+      [...groupBy(shares, (share) => share.line.ID)].map(([ProductAppID, own]) => ({
+        index,
+        date: utcText(readDate(at) ?? undefined),
+        ProductAppID,
+        quantity: sum(own.map((share) => share.quantity)),
+      }))
+    ),
+    IntervalMinutes: intervalOf(series) / 60,
+    LineNo,
+    ...(content && { DeliveredQuantityPacks: quantity / content }),
+  }
+}
+
+function deliveredWords({ doses }: Series, { DeliveredQuantityPacks }: PrescriptionLine, texts: Texts): string {
+  const { application, line } = doses[0]!.dose
+  if (DeliveredQuantityPacks !== undefined) return intlNo(DeliveredQuantityPacks, 2)
+  return amount(sum(doses.map(({ quantity }) => quantity)), getUnitName((line ?? application).Units, '', texts), texts)
+}
+
+// ---------------------------------------------------------------- periods and batches
+
+/** Periods end with the last of them, counted from the end of each course. What is begun counts whole, or it would be sold too early. */
+function releaseOf(doses: readonly Given[], first: WallTime, unit: 'Hours' | 'Days'): Release {
+  const periodOf = ({ dose: { application } }: Given): number | null => (unit === 'Hours' ? application.WithdrawalMilk : application.WithdrawalMeat)
+  if (doses.some((dose) => periodOf(dose) === null)) return { period: null, date: '' }
+  const ends = doses.filter(periodOf).map((dose) => laterBy(dose.end, periodOf(dose)!, unit))
+  const last = ends.reduce((latest, end) => (onTheWall(end) > onTheWall(latest) ? end : latest), first)
+  const passed = unit === 'Hours' ? secondsBetween(first, last) / 3600 : (onTheWall(last) - onTheWall(first)) / (1000 * dayLength)
+  const period = Math.ceil(passed)
+  return { period, date: laterBy(first, period, unit) }
+}
+
+function batchWords(doses: readonly Given[], note: Note, one: DN_Prescription, date: WallTime, vet: string, texts: Texts): string {
+  const groups = groupBy(doses.flatMap(({ shares }) => shares), ({ line }) => getGroupKey(line))
+  return [...groups].flatMap(([key, shares]) => {
+    const left = shares.filter(({ line }) => line.Dispensed === 'Dispensed')
+    const quantity = left.length ? sum(left.map((share) => share.quantity)) : restFor(note, key, one)
+    if (!(quantity > 0)) return []
+    const { line } = shares[0]!
+    const content = contentOf(line.PackSize)
+    const many = content ? intlNo(quantity / content, 2) : amount(quantity, getUnitName(line.Units, '', texts), texts)
+    const what = [many, productName(line, texts), line.PackSize?.value, `[${texts.BN}: ${line.BatchNo || texts.NotSpecified}]`].filter(Boolean).join(' ')
+    return `${format(texts.BatchDeliveredTheFORMATO0FORMATCByFORMATO1FORMATC, long(date) ?? '', vet)}\n${what}`
+  }).join('\n')
+}
+
+/** All that a prescription says. Null when none of its animals is treated any more. */
+export function printed(
+  note: Note,
+  records: readonly Treating[],
+  one: DN_Prescription,
+  now: WallTime,
+  texts: Texts,
+  { species = '', vet = '' }: { species?: string; vet?: string } = {},
+): Printed | null {
+  const own = new Set(one.DataEntries.map(upper))
+  const treated = treatedOn(note, records.filter(({ DataEntryID }) => own.has(upper(DataEntryID))))
+  if (!treated.length) return null
+  const doses = dosesOf(treated, note, one, texts).sort((a, b) => onTheWall(a.at) - onTheWall(b.at))
+  const isDelayUnknown = treated.some(({ parts }) => parts.some(({ UnknownDelay }) => UnknownDelay))
+  const first = doses[0]!.at
+  const all = inSeries(doses)
+  const Lines = all.map((series, place) => lineOf(series, place, texts))
+  return {
+    animals: animalText(treated, one, species, texts),
+    rows: all.map((series, place) => ({
+      text: wordsOf(series, isDelayUnknown, texts),
+      delivered: deliveredWords(series, Lines[place]!, texts),
+      milk: Lines[place]!.WithdrawalMilk,
+      meat: Lines[place]!.WithdrawalMeat,
+    })),
+    milk: releaseOf(doses, first, 'Hours'),
+    meat: releaseOf(doses, first, 'Days'),
+    isDelayUnknown,
+    isCascade: doses.some(({ isCascade }) => isCascade),
+    batches: batchWords(doses, note, one, isLater(first, now) ? now : first, vet, texts),
+    Lines,
+  }
+}
