@@ -49,7 +49,7 @@ function mount(render: () => unknown): void {
 }
 
 const items = (...values: string[]): LookupItem[] => values.map((value) => ({ value, data: value }))
-const farms = items('Hill Farm', 'Hill Farm Ltd', 'Élevage Noël', 'Seán Burke', '<b>Bold</b> & Sons', 'UK 123 456', 'Chill')
+const farms = items('Hill Farm', 'Hill Farm Ltd', 'Élevage Noël', 'Seán Burke', '<b>Bold</b> & Sons', 'UK 123 456', 'Chill', '150 (UK 6)', '15 (UK 7)')
 
 test.each([
   ['accents', 'eleva', ['Élevage Noël']],
@@ -58,6 +58,7 @@ test.each([
   ['a typed blank has to be there', 'b urke', []],
   ['signs are taken as they are', '.', []],
   ['the best first', 'hill', ['Hill Farm', 'Hill Farm Ltd', 'Chill']],
+  ['a whole number before longer ones', '15', ['15 (UK 7)', '150 (UK 6)']],
 ])('type-ahead finds: %s', (_, typed, found) => {
   expect(bestMatches(farms, typed).map(({ value }) => value)).toEqual(found)
 })

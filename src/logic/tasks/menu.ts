@@ -5,7 +5,9 @@ import { appRouting, current, type RouteContext } from '@/core/routing'
 import { isPhone } from '@/core/screen'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
+import { recorded } from '@/data/recorded'
 import { taskModel } from '@/models/tasks/current'
+import { entriesOf } from '@/models/tasks/DataEntry'
 import { findTask, setCurrentCalendarTask } from '@/models/tasks/open'
 import { _DataEntryCount } from '@/models/tasks/state'
 import { deleteTask } from '@/models/tasks/store'
@@ -56,7 +58,9 @@ export async function enterTaskMenu(page: TaskMenuPage, id: string | null, { red
 
 function deletionQuestion(task: Task): string {
   const question = session.isBrisvo ? res.AreYouSureYouWantToDeleteThisTask : res.AreYouSureYouWantToDeleteThisEvent
-  const count = _DataEntryCount(task)
+  // Answers are no data, but they are lost like it.
+  const answers = recorded.DataEntries.silent.flatMap((type) => entriesOf(task, type))
+  const count = _DataEntryCount(task) + answers.length
   if (!count) return question
   return `${question} ${count} ${count > 1 ? res.DataEntriesWouldAlsoBeDeleted : res.DataEntryWouldAlsoBeDeleted}`
 }

@@ -49,8 +49,8 @@ export class StockStore<T extends Kept> {
   /** Takes a record out. False when the user wants to keep it. */
   async remove(record: T): Promise<boolean> {
     const question = [record.Name, res.AreYouSureYouWantToDeleteThis, '', res.DeleteWhatWasEnteredByMistakeDiscardWhatHasBeenThrownAway]
-    const answer = await choose(question.join('\n'), [res.Delete, res.Cancel, res.Discard])
-    if (answer !== 0 && answer !== 2) return false
+    const answer = await choose(question.join('\n'), [res.Delete, res.Discard, res.Cancel])
+    if (answer !== 0 && answer !== 1) return false
     await this.store([{ before: record, leavesFor: answer === 0 ? this.keeping.deleted : this.keeping.disposed }])
     return true
   }

@@ -41,17 +41,18 @@ export function foldedTexts(list: readonly LookupItem<unknown>[]): string[] {
   return texts
 }
 
-/** The entries that fit the typed text: equal ones first, then those that begin with it, then those with a word that does. */
+/** The entries that fit the typed text: equal ones first, then those that begin with it (15 before 150), then those with a word that does. */
 export function bestMatches<D>(list: readonly LookupItem<D>[], typed: string, limit = 100): LookupItem<D>[] {
   const lookup = toRaw(list)
   const pattern = patternFor(typed)
   if (!pattern) return lookup.slice(0, limit)
   const whole = fold(typed).trim()
-  const ranks: LookupItem<D>[][] = [[], [], [], []]
+  const ranks: LookupItem<D>[][] = [[], [], [], [], []]
   foldedTexts(lookup).forEach((text, index) => {
     const place = text.search(pattern)
     if (place < 0) return
-    const rank = ranks[text === whole ? 0 : place === 0 ? 1 : /\W/.test(text.charAt(place - 1)) ? 2 : 3]
+    const begins = text.startsWith(whole) && !/\w/.test(text.charAt(whole.length)) ? 1 : 2
+    const rank = ranks[text === whole ? 0 : place === 0 ? begins : /\W/.test(text.charAt(place - 1)) ? 3 : 4]
     if (rank && rank.length < limit) rank.push(lookup[index]!)
   })
   return ranks.flat().slice(0, limit)

@@ -1,12 +1,13 @@
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, expect, test } from 'vitest'
-import { dayStart, localText, minusDays } from '@/core/dates'
+import { dayStart, localText, long, minusDays } from '@/core/dates'
 import { speaker } from '@/core/dialogs'
 import { outlets } from '@/core/errors'
 import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
 import type { AnimalRecord, AnimalTreatment } from '@/data/contract/animals'
 import { taskOverview, tasksBetween } from '@/data/tasks'
+import { deleteTaskConfirm } from '@/logic/tasks/menu'
 import { updateLookup } from '@/models/clients/animals'
 import { taskModel } from '@/models/tasks/current'
 import { addTask } from '@/models/tasks/store'
@@ -28,7 +29,8 @@ const herd = () =>
 
 const tap = (name: string) => userEvent.click(page.getByRole('button', { name, exact: true }).last())
 const rows = () => [...document.querySelectorAll('.q-virtual-scroll__content tr')].map(({ textContent }) => textContent.replace(/\s+/g, ' ').trim())
-const afterwards = ['Outcome (2)', '1 UK 1Cefapirin', '2 UK 2Meloxicam']
+const before = (days: number) => long(minusDays(dayStart(localText()), days))
+const afterwards = ['Outcome (2)', `1 UK 1Cefapirin ${before(0)}`, `2 UK 2Meloxicam ${before(5)}`]
 const failed: string[] = []
 
 async function begin(width: number, height: number): Promise<Task> {
@@ -50,15 +52,37 @@ beforeAll(async () => {
 
 test('a planned treatment that was given stands under its outcome, whatever arrives, and goes to the practice although it is no data', async () => {
   const task = await begin(1280, 800)
-  await expect.poll(rows).toEqual(['Treatment (1)', '1 UK 1Cefapirin', 'Outcome (1)', '2 UK 2Meloxicam'])
-  await userEvent.click(page.getByText('Cefapirin'))
-  await tap('Confirm Treatment')
-  await expect.poll(rows).toEqual(afterwards)
+  const planned = ['Treatment (1)', '1 UK 1Cefapirin', 'Outcome (1)', `2 UK 2Meloxicam ${before(5)}`]
+  await expect.poll(rows).toEqual(planned)
+  const offers: string[] = []
+  let takeBack = (): void => {}
+  speaker.toast = (_kind, text, _again, offer) => {
+    offers.push(text)
+    takeBack = offer!.go
+  }
+  const confirm = async () => {
+    await userEvent.click(page.getByText('Cefapirin'))
+    await tap('Confirm Treatment')
+    await expect.poll(rows).toEqual(afterwards)
+    await expect.poll(() => document.querySelector('.q-dialog')).toBeNull()
+  }
+  await confirm()
+  await expect.poll(() => offers.length).toBe(1)
+  // The wrong cow: she is still to be treated.
+  takeBack()
+  await expect.poll(rows).toEqual(planned)
+  await confirm()
   updateLookup(herd())
   await expect.poll(rows).toEqual(afterwards)
   const [line] = await tasksBetween('2000', '3000')
   expect([line!.counts._DataEntries, task.counts._DataEntries]).toEqual([0, 0])
   expect((await taskOverview()).unfinished.map(({ count }) => count)).toEqual([1])
+  // Without it she would be treated once more.
+  const asked: string[] = []
+  speaker.ask = async (text) => (asked.push(text), 1)
+  await deleteTaskConfirm(task)
+  expect(asked).toEqual(['Are you sure you want to delete this Event? 1 data entry would also be deleted.'])
+  speaker.ask = async () => 0
 
   await appRouting.run('#Home')
   await begin(1280, 800)
