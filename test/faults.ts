@@ -24,15 +24,17 @@ export function faultsOnPage(): string[] {
       const box = element.getBoundingClientRect()
       // For screen readers alone.
       if (style.position === 'absolute' && box.width <= 2) return null
-      if (rects.some((rect) => leaves(rect, box))) {
+      // Who can scroll there reads it.
+      const isScrolled = ['auto', 'scroll'].includes(style.overflowY)
+      const { left, right } = box
+      if (rects.some((rect) => leaves(rect, isScrolled ? { ...screen, left, right } : box))) {
         // What is made to do so hides its scroll bar.
         if (scrolls(style, element)) return style.scrollbarWidth === 'none' ? null : 'slides sideways'
         if (clips(style)) return 'is cut off'
         if (element.matches('button, a, td, th, .chip, .card, .q-field__control'))
           return `leaves its ${element.tagName === 'TD' || element.tagName === 'TH' ? 'column' : 'button'}`
       }
-      if (style.overflowY === 'auto' || style.overflowY === 'scroll') break
-      if (style.position === 'fixed') break
+      if (isScrolled || style.position === 'fixed') break
     }
     return rects.some((rect) => leaves(rect, screen)) ? 'leaves the screen' : null
   }
