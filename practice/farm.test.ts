@@ -30,7 +30,7 @@ const bottle = (ID: string, Quantity: number | string, StartQuantity = Quantity)
   withQuantities({ Tamsel: ID, ID, Name: ID, DateModified: '2027-01-01T09:00:00.000Z', Quantity, StartQuantity } as MedicineRecord)
 
 const [one, other, bought] = [bottle('ONE', '7', 50), bottle('OTHER', 3), bottle('BOUGHT', 12)]
-const given = (record: MedicineRecord, dose = 2) => withDose({ ID: '', records: [record], Quantity: 0 }, dose, 'TREATMENT').records[0]!
+const given = (record: MedicineRecord, dose = 2, ID = 'TREATMENT') => withDose({ ID: '', records: [record], Quantity: 0 }, dose, ID).records[0]!
 
 type Upload = [record: MedicineRecord, before?: MedicineRecord | null, list?: FarmList]
 const gone = (record: MedicineRecord): Upload => [record, null, 'DeletedMedicines']
@@ -42,6 +42,7 @@ test.each<[string, Upload[], Record<string, number>]>([
   ['the same, the other way round', [[given(bought)], [withMovesOf(one, bought), one]], { ONE: 17, OTHER: 3 }],
   ['one gives from what has become part of another bottle', [[withMovesOf(one, other), one], gone(other), [given(other), other]], { ONE: 8 }],
   ['the same, the other way round', [[given(other), other], [withMovesOf(one, other), one], gone(other)], { ONE: 8 }],
+  ['each confirms a purchase, and gives from it', [[given(bought)], [given(bought, 3, 'NEXT')]], { ONE: 7, OTHER: 3, BOUGHT: 7 }],
   ['both make one of two', [[withMovesOf(one, other), one], gone(other), [withMovesOf(other, one), other], gone(one)], { ONE: 10 }],
   ['one gives from what the other has thrown away', [gone(other), [given(other), other]], { ONE: 7 }],
 ])('two phones without a signal: %s', async (_, uploads, left) => {
@@ -52,6 +53,8 @@ test.each<[string, Upload[], Record<string, number>]>([
     for (let time = 0; time < 2; time++) await syncStore(own, user, { store: { [list]: [record] }, edits: { [record.ID]: edits } })
   }
   for (const record of [one, other]) await send([record])
+  // Here it has waited under the ID that it keeps.
+  await own.store.save(() => [{ kind: 'farmRecord', id: 'BOUGHT', value: { list: 'Purchases', record: { ...bought, PurchaseID: 'BOUGHT' } }, owner: user.id }])
   for (const upload of uploads) await send(upload)
   expect(Object.fromEntries(cupboardOf(own, user).Medicines.map(({ ID, Quantity }) => [ID, Quantity]))).toEqual(left)
 })
@@ -60,8 +63,12 @@ test.each<[string, Upload[], Record<string, number>]>([
 
 test('what a vet leaves on the farm is one purchase of the farmer’s, however often the visit is corrected, until they have seen it', async () => {
   const [vet, farmer] = [demoLogins.vet, demoLogins.farmer].map(({ username }) => office.accounts.byName(username)!) as [User, User]
-  const product = office.demo.library('en').Billing!.StandardProducts.find(({ itemName }) => itemName.startsWith('Cloxacillin'))!
-  const line = { Product: { value: product.itemName, data: product.productId }, BatchNo: 'B7', Expiration: '2028-02-03T00:00:00.0000000' }
+  const { StandardProducts, PracticeProducts } = office.demo.library('en').Billing!
+  const product = StandardProducts.find(({ itemName }) => itemName.startsWith('Cloxacillin'))!
+  // The practice sells it under a name of its own, and has milk kept back for longer.
+  const own = { ...PracticeProducts[0]!, productId: 'OWN', itemName: 'Tube', StdProductID: product.productId, withdrawalMeat: '', withdrawalMilk: '120' }
+  PracticeProducts.push(own)
+  const line = { PracticeProduct: { value: own.itemName, data: own.productId }, BatchNo: 'B7', Expiration: '2028-02-03T00:00:00.0000000' }
   const Units = { ID: product.StandardUnitId, Name: product.physicalUnit }
   const [used, left] = ['Administered', 'Dispensed'].map((Dispensed) => newProduct({ ...line, Units, Dispensed }))
   const complete = async (name: string, delivered: number, IsFinalised = true): Promise<void> => {
@@ -81,7 +88,7 @@ test('what a vet leaves on the farm is one purchase of the farmer’s, however o
   for (const [name, delivered] of [['first', 68], ['first', 68], ['second', 58]] as const) {
     await complete(name, delivered)
     expect(waiting()).toMatchObject([{
-      Name: product.itemName,
+      Name: own.itemName,
       Quantity: delivered - 8,
       Unit: 'tube',
       UnitId: Units.ID,
@@ -89,7 +96,7 @@ test('what a vet leaves on the farm is one purchase of the farmer’s, however o
       ExpHolder: '29/02/2028',
       UID: product.productId,
       WithdrawalMeat: product.withdrawalMeat,
-      WithdrawalMilk: product.withdrawalMilk,
+      WithdrawalMilk: '120',
     }])
   }
   const [purchase] = waiting()

@@ -52,14 +52,33 @@ export async function syncStore(office: Office, user: User, fields: Fields): Pro
 
 const held = ({ store }: Office, record: FarmRecord): Held<Kinds['farmRecord']> | undefined => store.get('farmRecord', getID(record))
 
+/** A confirmed purchase may come under the ID that it had while it waited. */
+function stockHeld(office: Office, record: FarmRecord): Held<Kinds['farmRecord']> | undefined {
+  const known = held(office, record)
+  return known?.value.list === 'Purchases' ? undefined : known
+}
+
 const isInUse = (list: FarmList): list is ListInUse => list in leftFor
 
 const movesOf = (record: FarmRecord): readonly Move[] => (record as Partial<StockRecord>).Moves ?? []
 
 const hasMove = (record: FarmRecord, ID: string): boolean => movesOf(record).some((move) => sameId(move.ID, ID))
 
+/** Two phones may have confirmed the same purchase: then what each has taken from the new record counts. */
+function partsOf(sent: FarmRecord, { '': whole, ...edits }: Edits): Edits {
+  if (!whole) return edits
+  const parts = [...Object.keys(sent).filter((field) => field !== 'Moves'), ...movesOf(sent).map(partOf)]
+  return { ...Object.fromEntries(parts.map((part) => [part, whole])), ...edits }
+}
+
+const partOf = ({ ID }: Move): string => `Moves.${upper(ID)}`
+
 const merged = (before: Held<Kinds['farmRecord']> | undefined, sent: FarmRecord, edits: Edits): FarmRecord =>
-  stamped(withQuantities(edited(before && { ...before, value: withQuantities(before.value.record) }, withQuantities(sent), edits)), before?.value.record, sent)
+  stamped(
+    withQuantities(edited(before && { ...before, value: withQuantities(before.value.record) }, withQuantities(sent), partsOf(sent, edits))),
+    before?.value.record,
+    sent,
+  )
 
 /** Later than every copy that the practice has seen: devices take over nothing else. */
 function stamped(record: FarmRecord, ...copies: readonly (FarmRecord | undefined)[]): FarmRecord {
@@ -72,36 +91,31 @@ function stamped(record: FarmRecord, ...copies: readonly (FarmRecord | undefined
 
 /** A record that has been changed, and what else changes with it. */
 function kept(office: Office, user: User, list: ListInUse, sent: FarmRecord, edits: Edits): Kinds['farmRecord'][] {
-  const before = held(office, sent)
+  const before = stockHeld(office, sent)
   const others = [...office.store.all('farmRecord')].filter(({ value, owner }) =>
     owner === user.id && value.list === list && !sameId(getID(value.record), getID(sent))
   )
   const gone = leftFor[list][0]
   const heir = others.find(({ value }) => hasMove(value.record, getID(sent)))
-  if (heir) {
-    const moves = editedMoves(sent, edits)
-    const record = Object.keys(moves).length ? merged(heir, sent, moves) : heir.value.record
-    return [{ list, record }, { list: gone, record: before?.value.record ?? sent }]
-  }
   // Whoever has changed it since didn't know that it was thrown away: it is told again.
-  if (before && !isInUse(before.value.list)) return [before.value]
-  const record = merged(before, sent, edits)
-  const stock = others.map(({ value }) => value.record)
+  if (!heir && before && !isInUse(before.value.list)) return [before.value]
+  const record = heir ? withEditedMoves(heir, sent, edits) : merged(before, sent, edits)
+  const stock = others.filter((other) => other !== heir).map(({ value }) => value.record)
   const parts = stock.filter((other) => hasMove(record, getID(other)))
   const rest = stock.filter((other) => !parts.includes(other))
-  return [{ list, record: united(record, parts, rest, edits) }, ...parts.map((part) => ({ list: gone, record: part }))]
+  const taken = [...parts, ...(heir ? [before?.value.record ?? sent] : [])]
+  return [{ list, record: united(record, parts, rest, edits) }, ...taken.map((part) => ({ list: gone, record: part }))]
 }
 
-const editedMoves = (record: FarmRecord, edits: Edits): Edits =>
-  Object.fromEntries(
-    '' in edits
-      ? movesOf(record).map(({ ID }) => [`Moves.${upper(ID)}`, edits['']!])
-      : Object.entries(edits).filter(([part]) => part.startsWith('Moves.')),
-  )
+/** What was taken from a record counts for the one of which it has become part. */
+function withEditedMoves(heir: Held<Kinds['farmRecord']>, sent: FarmRecord, edits: Edits): FarmRecord {
+  const moves = Object.entries(partsOf(sent, edits)).filter(([part]) => part.startsWith('Moves.'))
+  return moves.length ? merged(heir, sent, Object.fromEntries(moves)) : heir.value.record
+}
 
 /** With what others have taken from its parts, and without a purchase that has joined another record first. */
 function united(record: FarmRecord, parts: readonly FarmRecord[], rest: readonly FarmRecord[], edits: Edits): FarmRecord {
-  const more = parts.flatMap(movesOf).filter(({ ID }) => !hasMove(record, ID) && !(`Moves.${upper(ID)}` in edits))
+  const more = parts.flatMap(movesOf).filter((move) => !hasMove(record, move.ID) && !(partOf(move) in edits))
   const own = movesOf(record).filter(({ ID, start }) => !start || !rest.some((other) => hasMove(other, ID)))
   return more.length || own.length < movesOf(record).length ? withQuantities({ ...record, Moves: [...own, ...more] } as FarmRecord) : record
 }

@@ -2,7 +2,6 @@ import { convertMonthYearDate, long, monthYear, readDate, utcText } from '@/core
 import { sameId } from '@/core/ids'
 import { load } from '@/core/model'
 import type { FarmRecord, MedicineRecord } from '@/data/contract/farm'
-import type { ProductRecord } from '@/data/contract/libraries'
 import type { TaskRecord } from '@/data/contract/tasks'
 import { groupsOf, leftAtFarm, newProduct, type DN_Product, type Group } from '@/models/notes/note'
 import { getProductId } from '@/models/treatments/names'
@@ -32,7 +31,6 @@ const nameOf = ({ Brisvo }: TaskRecord, { ID }: DN_Product): string => idOf(`pur
 
 function purchaseOf(office: Office, { value: visit, changed }: Held<TaskRecord>, group: Group): Purchase {
   const [first] = group.lines as [DN_Product]
-  const product = productOf(office, first)
   const PurchaseID = nameOf(visit, first)
   const Expiration = monthYear(group.expiry)
   return {
@@ -47,21 +45,22 @@ function purchaseOf(office: Office, { value: visit, changed }: Held<TaskRecord>,
     StartQuantity: leftAtFarm(group),
     Unit: group.unit,
     UnitId: first.Units?.ID || null,
-    ...(product && {
-      UID: product.productId,
-      IsStdProduct: true,
-      Withdrawal: product.withdrawal,
-      WithdrawalMeat: product.withdrawalMeat,
-      WithdrawalMilk: product.withdrawalMilk,
-    }),
+    ...productOf(office, first),
     TransactionDate: utcText(readDate(visit.ActualFinishDate || visit.ScheduledStartDate) ?? undefined),
     DateModified: utcText(new Date(changed)),
   }
 }
 
-/** Also for one of the practice's own. */
-function productOf({ demo }: Office, { Product, PracticeProduct }: DN_Product): ProductRecord | undefined {
+/** The standard product; one of the practice's own may have other periods. */
+function productOf({ demo }: Office, { Product, PracticeProduct }: DN_Product): Partial<MedicineRecord> {
   const { StandardProducts = [], PracticeProducts = [] } = demo.library('en').Billing ?? {}
   const own = PracticeProducts.find(({ productId }) => sameId(productId, getProductId(PracticeProduct)))
-  return StandardProducts.find(({ productId }) => sameId(productId, own?.StdProductID ?? getProductId(Product)))
+  const standard = StandardProducts.find(({ productId }) => sameId(productId, own?.StdProductID ?? getProductId(Product)))
+  const period = (field: 'withdrawal' | 'withdrawalMeat' | 'withdrawalMilk'): string => own?.[field] || standard?.[field] || ''
+  return {
+    ...(standard && { UID: standard.productId, IsStdProduct: true }),
+    Withdrawal: period('withdrawal'),
+    WithdrawalMeat: period('withdrawalMeat'),
+    WithdrawalMilk: period('withdrawalMilk'),
+  }
 }

@@ -48,14 +48,22 @@ export const purchaseIDOf = (record: FarmRecord & { PurchaseID?: string }): stri
 export function withQuantities<T extends FarmRecord>(record: T): T {
   const stock = record as unknown as Partial<StockRecord>
   if (!('Moves' in stock) && !('StartQuantity' in stock)) return record
-  const Moves = stock.Moves ?? [firstMove(getID(record), stock)]
-  return { ...record, Moves, Quantity: sumOf(Moves, 'by'), StartQuantity: sumOf(Moves, 'start') }
+  return summed({ ...record, Moves: (stock.Moves ?? [firstMove(getID(record), stock)]).map(asMove) })
 }
 
-/** Quantities may come as text. */
+/** After its moves have changed. */
+export const summed = <T extends { Moves: readonly Move[] }>(record: T): T => ({
+  ...record,
+  Quantity: sumOf(record.Moves, 'by'),
+  StartQuantity: sumOf(record.Moves, 'start'),
+})
+
+/** By its ID, what has caused it finds it again, however the practice writes that. Numbers may come as text. */
+const asMove = ({ ID, by, start }: Move): Move => ({ ID: upper(ID), by: TryParseFloat(by, 0), start: TryParseFloat(start, 0) })
+
 const firstMove = (ID: string, { Quantity, StartQuantity }: Partial<StockRecord>): Move => {
   const by = TryParseFloat(Quantity, 0)
   return { ID, by, start: TryParseFloat(StartQuantity, 0) || by }
 }
 
-const sumOf = (moves: readonly Move[], field: 'by' | 'start'): number => rounded(moves.reduce((sum, move) => sum + TryParseFloat(move[field], 0), 0))
+const sumOf = (moves: readonly Move[], field: 'by' | 'start'): number => rounded(moves.reduce((sum, move) => sum + move[field], 0))

@@ -7,6 +7,7 @@ import { TryParseFloat, type Named } from '@/core/values'
 import type { FarmCourse, MastitisFields, MedicineRecord } from '@/data/contract/farm'
 import { idInMemory, nameInMemory, treatDiagnoses } from '@/data/libraries/lookups'
 import { animalName } from '../clients/names'
+import { longestPeriods } from '../farm/medicine'
 import { getID, type Batch } from '../farm/stock'
 import { getNumberOfTreatments } from '../treatments/course'
 import { GetMeatMilkWithdrawalString } from '../treatments/ProductApplication'
@@ -108,8 +109,7 @@ export class TreatmentMedicine extends Model implements FarmCourse, MastitisFiel
       Dosage: known('Dosage'),
       OriginalDosage: known('Dosage'),
       Administer: known('Administer') || viewModel.FullName,
-      WithdrawalMeat: known('WithdrawalMeat'),
-      WithdrawalMilk: known('WithdrawalMilk'),
+      ...longestPeriods(batch.records),
       MedicineID: getID(record),
     })
   }

@@ -2,10 +2,11 @@ import { beforeEach, expect, test } from 'vitest'
 import { speaker } from '@/core/dialogs'
 import type { Edits } from '@/core/edits'
 import type { MedicineRecord } from '@/data/contract/farm'
-import { read, work, write } from '@/data/store'
+import { inBatch, read, work, write } from '@/data/store'
 import { farmLists, type FarmList } from '@/data/farmLists'
 import { openApp } from '../../../test/fixtures/app'
 import { cupboard, loadCupboard, medicines, purchases } from './cupboard'
+import { moveDoses } from './doses'
 import { Medicine } from './medicine'
 
 const blank = () => JSON.parse(JSON.stringify(new Medicine())) as MedicineRecord
@@ -37,8 +38,8 @@ beforeEach(async () => {
   await openApp({ currentUser: 'FARMER', isBrisvo: false })
   await write(Object.values(farmLists).map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
   await receive({
-    Medicines: [record({ ID: 'm', Name: 'Abc', Quantity: '7', StartQuantity: 50 })],
-    Purchases: [record({ PurchaseID: 'bought', Name: 'abc', Quantity: 12, StartQuantity: 12 })],
+    Medicines: [record({ ID: 'm', Name: 'Abc', Quantity: '7', StartQuantity: 50, WithdrawalMeat: 10 })],
+    Purchases: [record({ PurchaseID: 'bought', Name: 'abc', Quantity: 12, StartQuantity: 12, WithdrawalMeat: '7', WithdrawalMilk: '72' })],
   })
 })
 
@@ -46,6 +47,7 @@ test('a confirmed purchase joins the same batch once, whichever phone does it, a
   const [purchase] = purchases.records.value
   await cupboard.confirm(purchase!, purchase!, 12)
   expect([stock(), purchases.records.value]).toEqual([['19 of 62'], []])
+  expect(medicines.records.value, 'nobody sells milk too early').toMatchObject([{ WithdrawalMeat: 10, WithdrawalMilk: '72' }])
   expect(await waiting()).toEqual([expect.stringContaining('Moves.BOUGHT')])
 
   // The other phone was faster, and the practice still counts the purchase among those that wait.
@@ -89,4 +91,15 @@ test('the same batch is one record after a question, and a typed number changes 
   // Bottles and millilitres don't add up.
   await cupboard.save({ ...blank(), Name: 'Abc', BatchNo: 'B1', Unit: 'bottle' }, 2)
   expect(stock()).toEqual(['14 of 60', '2 of 2'])
+})
+
+test('a practice that writes numbers as texts, texts as numbers and IDs in small letters says the same', async () => {
+  const Moves = [{ ID: 'n', by: '50', start: '50' }, { ID: 'dose', by: '-8', start: '0' }]
+  await receive({ Medicines: [record({ ID: 'n', Name: 'Def', BatchNo: 4711, Moves })] })
+  const dose = { TID: 'dose', MedicineID: 'n', Dosage: '8' }
+  let done = (): void => {}
+  await inBatch('', (batch) => void (done = moveDoses([dose], [{ ...dose, Dosage: 4 }], batch)))
+  done()
+  await cupboard.save({ ...blank(), Name: 'Def', BatchNo: '4711', Unit: 'ml' }, 10)
+  expect(stock()).toEqual(['7 of 50', '56 of 60'])
 })

@@ -11,7 +11,7 @@ import { inBatch } from '@/data/store'
 import { solutions } from '@/static/modules'
 import { exchangeStore } from './exchange'
 import { StockStore } from './keeping'
-import { Medicine } from './medicine'
+import { longestPeriods, Medicine } from './medicine'
 import { filing, Shelf, type FarmChange } from './shelf'
 
 const lists = ['Medicines', 'DisposedMedicines', 'DeletedMedicines', 'Purchases'] as const
@@ -86,5 +86,10 @@ export const cupboard = new MedicineCupboard({
   send: sendMedicines,
   named: (ID) => ({ Tamsel: ID, ID }),
   question: () => res.ThisWillMergeThisWithAnExistingMedicine,
-  brings: ({ TransactionDate }, into) => ({ TransactionDate: TransactionDate || into.TransactionDate }),
+  // What was typed by hand may lack what the practice says of its product.
+  brings: (record, into) => ({
+    TransactionDate: record.TransactionDate || into.TransactionDate,
+    ...longestPeriods([into, record]),
+    ...(record.IsStdProduct && !into.IsStdProduct && { UID: record.UID, IsStdProduct: true, Withdrawal: record.Withdrawal }),
+  }),
 })

@@ -1,8 +1,8 @@
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { dayjs, localText, utcText } from '@/core/dates'
 import { farmLists, type FarmList } from '@/data/farmLists'
 import { read, work, write } from '@/data/store'
-import type { FarmRecord, FeedRecord, MedicineRecord } from '@/data/contract/farm'
+import type { FarmRecord, FeedingRecord, FeedRecord, MedicineRecord } from '@/data/contract/farm'
 import { useSettings, SettingsModel } from '@/data/user/settings'
 import { openApp } from '../../../test/fixtures/app'
 import { loadCupboard, medicines } from './cupboard'
@@ -36,7 +36,7 @@ const today = dayjs().startOf('day')
 
 beforeEach(async () => {
   await openApp({ currentUser: 'FARMER', isBrisvo: false })
-  useSettings(new SettingsModel())
+  useSettings(Object.assign(new SettingsModel(), { LastGetFeedStoreDate: utcText() }))
   await write(Object.values(farmLists).map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
   await receive({
     Feeds: [stock<FeedRecord>(new Feed(), { ID: 'F', Name: 'Hay', BatchNo: 'H1', Quantity: '100', StartQuantity: 300 })],
@@ -96,4 +96,12 @@ test('one that was over long ago goes, once the practice has it, and gives nothi
   await write([{ sql: 'UPDATE FeedingSchedule SET Line = json_set(Line, ?, ?)', params: ['$.Date', old.Date] }], '')
   await loadSchedule()
   expect([schedule.value.map((one) => one.key), left()]).toEqual([[key], [-40, 43]])
+})
+
+test('a device whose clock is a year ahead loses no feeding', async () => {
+  await receive({ FeedingSchedule: [stock<FeedingRecord>(new Feeding(), { Tamsel: 'K' })] })
+  vi.useFakeTimers({ toFake: ['Date'], now: today.add(1, 'year').toDate() })
+  await loadSchedule()
+  vi.useRealTimers()
+  expect(schedule.value.map(({ key }) => key)).toEqual(['K'])
 })

@@ -6,7 +6,7 @@ import type { StockRecord } from '@/data/contract/farm'
 import { getID, withQuantities, type FarmList } from '@/data/farmLists'
 import { inBatch } from '@/data/store'
 import type { FarmChange, Shelf } from './shelf'
-import { withMove, withMovesOf } from './stock'
+import { expiryOf, plain, withMove, withMovesOf } from './stock'
 
 type Kept = StockRecord & { Expiration: string }
 
@@ -62,12 +62,12 @@ export class StockStore<T extends Kept> {
 
   /** The same thing in stock. Without a batch number nobody knows. */
   sameBatch(record: T): T | undefined {
-    if (!record.BatchNo.trim()) return undefined
+    if (!plain(record.BatchNo)) return undefined
     return this.records.find((other) =>
       getID(other) !== getID(record)
       && isSame(other.Name, record.Name)
       && isSame(other.BatchNo, record.BatchNo)
-      && (!record.Expiration || other.Expiration === record.Expiration)
+      && (!record.Expiration || expiryOf(other) === expiryOf(record))
       && isSameUnit(record, other)
     )
   }
@@ -86,7 +86,7 @@ export class StockStore<T extends Kept> {
   }
 }
 
-const isSame = (one: string, other: string): boolean => one.trim().toLowerCase() === other.trim().toLowerCase()
+const isSame = (one: string, other: string): boolean => plain(one) === plain(other)
 
 const isSameUnit = (one: Kept, other: Kept): boolean => (one.UnitId && other.UnitId ? sameId(one.UnitId, other.UnitId) : isSame(one.Unit, other.Unit))
 

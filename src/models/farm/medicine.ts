@@ -1,6 +1,7 @@
 import { convertMonthYearDate, dayStart, long, monthYear, readDate, startOfToday, utcText, type UtcTime, type WallTime } from '@/core/dates'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import { load, Model } from '@/core/model'
+import { TryParseFloat } from '@/core/values'
 import { branch } from '@/data/branch'
 import type { MedicineRecord, Move } from '@/data/contract/farm'
 import { nameInMemory, stdProductsJSONUpperMap } from '@/data/libraries/lookups'
@@ -81,6 +82,17 @@ export function hasExpired(medicine: Pick<MedicineRecord, 'Expiration' | 'ExpHol
   const day = lastDay(medicine)
   return !!day && day < startOfToday()
 }
+
+type Periods = Pick<MedicineRecord, 'WithdrawalMeat' | 'WithdrawalMilk'>
+
+/** Of one batch that was bought twice: nobody may sell milk too early because one purchase says less, or nothing. */
+export const longestPeriods = (records: readonly Periods[]): Periods => ({
+  WithdrawalMeat: longest(records.map(({ WithdrawalMeat }) => WithdrawalMeat)),
+  WithdrawalMilk: longest(records.map(({ WithdrawalMilk }) => WithdrawalMilk)),
+})
+
+const longest = (periods: readonly (string | number)[]): string | number =>
+  periods.reduce((one, other) => (TryParseFloat(other, -1) > TryParseFloat(one, -1) ? other : one))
 
 /** The unit in the language on screen. */
 export const unitOf = ({ UnitId, Unit }: { UnitId: string | null; Unit: string }): string => (UnitId && nameInMemory('Units', UnitId)) || Unit

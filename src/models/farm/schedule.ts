@@ -1,12 +1,12 @@
 import { shallowRef } from 'vue'
-import { dayjs } from '@/core/dates'
+import { readDate } from '@/core/dates'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import type { FeedingRecord } from '@/data/contract/farm'
 import { feedingColumns, type FeedingLine } from '@/data/feedingRow'
 import { read, write } from '@/data/store'
 import { FeedingSchedule } from '@/data/tables'
-import { registerSettings } from '@/data/user/settings'
+import { registerSettings, settings } from '@/data/user/settings'
 import { lastTime } from './feeding'
 
 /** For how many days a feeding stays on the device once it is over. Vets have none. */
@@ -33,8 +33,8 @@ export async function loadSchedule(): Promise<void> {
   schedule.value = planned.map(({ feeding }) => feeding).filter((feeding) => !old.includes(feeding))
 }
 
-/** Long enough ago that nobody looks for it. What it took stays taken. */
+/** Long enough ago that nobody looks for it. What it took stays taken. By the practice's clock: what a wrong one here deletes would not come again. */
 function isOver(feeding: FeedingLine): boolean {
-  const last = lastTime(feeding)
-  return !!last && !last.isAfter(dayjs().subtract(feedingSettings.now.FeedingExpiration ?? usualExpiration, 'day'))
+  const [last, now] = [lastTime(feeding), readDate(settings.LastGetFeedStoreDate)]
+  return !!last && !!now && !last.isAfter(now.subtract(feedingSettings.now.FeedingExpiration ?? usualExpiration, 'day'))
 }

@@ -29,4 +29,7 @@ test('a dose empties the oldest purchase first, and a correction or a deletion g
 test('only what is the same in every respect is one batch', () => {
   const others = [{}, { Name: 'abc ' }, { BatchNo: 'b2' }, { Expiration: '01/28' }, { Unit: 'bottle' }].map((fields, place) => bottle(`${place}`, 1, fields))
   expect(batchesOf(others).map(({ records }) => records.length)).toEqual([2, 1, 1, 1])
+  // A feed's day, as a device writes it and as a practice may.
+  const days = ['2027-05-01T00:00:00.000Z', '2027-05-01T00:00:00Z', '2027-05-02T00:00:00Z'].map((Expiration) => bottle(Expiration, 1, { Expiration }))
+  expect(batchesOf(days).map(({ records }) => records.length)).toEqual([2, 1])
 })

@@ -1,5 +1,6 @@
+import { readDate } from '@/core/dates'
 import { groupBy, rounded } from '@/core/values'
-import { getID, withQuantities } from '@/data/farmLists'
+import { getID, summed } from '@/data/farmLists'
 import type { FeedRecord, MedicineRecord, Move, StockRecord } from '@/data/contract/farm'
 import { unitOf } from './medicine'
 
@@ -19,8 +20,13 @@ export interface Batch<T extends StockRecord = StockRecord> {
 
 type Bought = Partial<Pick<MedicineRecord, 'TransactionDate' | 'Expiration'> & Pick<FeedRecord, 'Date'>>
 
-const sameBatch = (record: StockRecord & Bought): string =>
-  JSON.stringify([record.Name, record.BatchNo, record.Expiration, unitOf(record)].map((text) => String(text ?? '').trim().toLowerCase()))
+const sameBatch = (record: StockRecord & Bought): string => JSON.stringify([plain(record.Name), plain(record.BatchNo), expiryOf(record), plain(unitOf(record))])
+
+/** As names and batches are compared. The practice may write a batch as a number. */
+export const plain = (text: unknown): string => String(text ?? '').trim().toLowerCase()
+
+/** As it is compared: the month of a medicine, or the moment at which a feed's day begins, in whatever digits. */
+export const expiryOf = ({ Expiration }: Bought): string => String(readDate(Expiration)?.valueOf() ?? plain(Expiration))
 
 /** Who doesn't know when it was bought keeps it until the last. */
 const boughtOn = ({ TransactionDate, Date: came }: Bought): number => Date.parse(TransactionDate ?? came ?? '') || Infinity
@@ -49,10 +55,10 @@ export function withDose<T extends StockRecord>(batch: Batch<T>, dose: number, I
 
 /** Takes the place of the move with the same ID. */
 export const withMove = <T extends StockRecord>(record: T, move: Move): T =>
-  withQuantities({ ...record, Moves: [...record.Moves.filter(({ ID }) => ID !== move.ID), move] })
+  summed({ ...record, Moves: [...record.Moves.filter(({ ID }) => ID !== move.ID), move] })
 
 export const withoutMove = <T extends StockRecord>(record: T, ID: string): T =>
-  record.Moves.some((move) => move.ID === ID) ? withQuantities({ ...record, Moves: record.Moves.filter((move) => move.ID !== ID) }) : record
+  record.Moves.some((move) => move.ID === ID) ? summed({ ...record, Moves: record.Moves.filter((move) => move.ID !== ID) }) : record
 
 /** A record that takes over all that has happened to another one. A dose may have emptied both. */
 export const withMovesOf = <T extends StockRecord>(record: T, other: StockRecord): T =>

@@ -1,4 +1,4 @@
-import { dayjs, localText, type Dayjs } from '@/core/dates'
+import { dayjs, localText, readDate, type Dayjs } from '@/core/dates'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { session } from '@/core/session'
 import { userType } from '@/data/contract/login'
@@ -7,6 +7,7 @@ import { editRecord } from '@/data/fields'
 import { ownsAnything } from '@/data/owned'
 import { read, write } from '@/data/store'
 import { Tasks } from '@/data/tables'
+import { settings } from '@/data/user/settings'
 import { refreshOpenTask } from './exchange'
 import { completesItself } from './state'
 import { tasksWereStored } from './store'
@@ -14,8 +15,12 @@ import { viewModel } from '../user/TaskManager'
 
 const table = Tasks
 
-/** Those of yesterday and before, with the next log-in. */
-const completePastEvents = (): Promise<void> => completeEvents(dayjs().subtract(1, 'day'))
+/** Those of yesterday and before, with the next log-in. By the practice's clock, where nothing was recorded: a wrong one here would complete what is still planned. */
+async function completePastEvents(): Promise<void> {
+  await completeEvents(dayjs().subtract(1, 'day'), ownsAnything(table))
+  const now = readDate(settings.LastGetTasksDate)
+  if (now) await completeEvents(now.subtract(1, 'day'))
+}
 
 /** Those of today and before that hold records, when the farmer sends. What comes later that day begins a new one. */
 export const completeRecordedEvents = (): Promise<void> => completeEvents(dayjs().add(1, 'day').startOf('day'), ownsAnything(table))

@@ -6,6 +6,7 @@ import { session } from '@/core/session'
 import { pause } from '@/core/values'
 import { _archiveDB } from '@/data/archive'
 import type { CopyName } from '@/data/contract/actions'
+import { userType } from '@/data/contract/login'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { loadUserData } from '@/data/exchange'
 import { openStore } from '@/data/opening'
@@ -84,7 +85,7 @@ beforeEach(async () => {
     const action = String(address).split('/').at(-1)!
     const body = new URLSearchParams(await new Response(request!.body).text())
     const list = decoded(body, 'taskList') as { Tasks: TaskRecord[]; DeletedTasks: [] } | null
-    if (action !== 'GetTasks')
+    if (!action.startsWith('Get'))
       uploads.push({
         action,
         tasks: list?.Tasks ?? decoded(body, 'tasks') ?? [],
@@ -280,6 +281,22 @@ test('a clock that runs years ahead deletes no visit', async () => {
   await loadUserData()
   vi.useRealTimers()
   await expect.poll(keys).toEqual(['G1'])
+})
+
+test('a farmer’s clock that runs ahead completes no planned event, and keeps no record from the practice', async () => {
+  const events = ['2027-01-02', '2027-01-04', '2027-01-04'].map((day, index) => visit(index + 1, { ScheduledStartDate: `${day}T09:00:00.0000000` }))
+  await receive({ Tasks: events })
+  await changeEntries((await _getTaskModel(3))!, [{ after: note('5 ml') }])
+  const before = [settings.AutoSync, viewModel.UserType] as const
+  Object.assign(settings, { LastGetTasksDate: '2027-01-04T08:00:00.000Z', AutoSync: true })
+  Object.assign(viewModel, { UserType: userType.Farmer })
+  session.isBrisvo = false
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2027-03-01') })
+  await loadUserData()
+  vi.useRealTimers()
+  session.isBrisvo = true
+  ;[settings.AutoSync, viewModel.UserType] = before
+  expect(await Promise.all([1, 2, 3].map(async (id) => (await _getTaskModel(id))!.Complete))).toEqual([true, false, true])
 })
 
 test('whoever keeps planned visits for no day still has today’s, once its hour has passed', async () => {
