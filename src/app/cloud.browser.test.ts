@@ -1,5 +1,5 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { dayjs, localText } from '@/core/dates'
+import { dayjs, localText, utcText } from '@/core/dates'
 import { speaker } from '@/core/dialogs'
 import { session } from '@/core/session'
 import { userType } from '@/data/contract/login'
@@ -37,7 +37,7 @@ beforeAll(async () => {
     const body = new URLSearchParams(await new Response(request!.body).text())
     const list = JSON.parse(decodeURIComponent(body.get('taskList') ?? 'null')) as { Tasks: TaskRecord[] } | null
     if (String(address).endsWith('SyncAllCompleted')) sent.push(...list!.Tasks)
-    return Response.json({ practice: 1, accepted: true, time: '2027-02-01T00:00:00.000Z', Tasks: [], DeletedTasks: [], ReassignedTasks: [] })
+    return Response.json({ practice: 1, accepted: true, time: utcText(), Tasks: [], DeletedTasks: [], ReassignedTasks: [] })
   })
 })
 
