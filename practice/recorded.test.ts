@@ -31,6 +31,13 @@ test.each([
   expect(textsOf(unite(entries(held), entries(sent), entries(base)))).toEqual(result)
 })
 
+test('what two devices add to the list of the same laboratory goes there together', () => {
+  const list = (...samples: string[]): Copy => ({
+    DataEntries: [{ ID: 'l', DataEntryType: DataEntryFormTypes.LabSamples, Payload: JSON.stringify({ Name: 'Hillside', Animals: samples.map((DataID) => ({ DataID })) }) }],
+  })
+  expect(unite(list('a', 'b'), list('c'), list('a')).DataEntries).toEqual(list('b', 'c').DataEntries)
+})
+
 /** A visit's record of the whole herd holds one of each cow, with lists of what was found on her. */
 const herd = (ID: string, cows: Record<string, object>): Copy =>
   ({ VetTech: { ID, AllVetTechs: Object.entries(cows).map(([cow, found]) => ({ ID: cow, ...found })) } }) as Copy

@@ -156,10 +156,14 @@ test('Examination & Treatment: a group shares a bottle, outlives a dying battery
     await dialogOf(app).getByRole('button', { name: 'Done' }).click()
     await dialogOf(app).waitFor({ state: 'hidden' })
   }
-  const share = async (app: Page, product: string, quantity: string): Promise<void> => {
+  const share = async (app: Page, product: string, quantity: string, unit?: string): Promise<void> => {
     await app.getByRole('combobox', { name: 'Find product/service' }).fill(product)
     await app.getByRole('option', { name: product }).first().click()
     await dialogOf(app).getByRole('textbox', { name: 'Quantity' }).fill(quantity)
+    if (unit) {
+      await dialogOf(app).getByRole('combobox', { name: 'Unit' }).click()
+      await app.getByRole('option', { name: unit, exact: true }).click()
+    }
     await dialogOf(app).getByRole('button', { name: /^Split/ }).click()
     await dialogOf(app).waitFor({ state: 'hidden' })
   }
@@ -219,7 +223,7 @@ test('Examination & Treatment: a group shares a bottle, outlives a dying battery
 
   await inVisit(second.page, 'Enter Data', 'Examination & Treatment')
   await note(second.page, 'Cough', 2)
-  await share(second.page, 'Albendazole', '3')
+  await share(second.page, 'Albendazole', '3', 'ml')
   for (const page of [app, second.page]) await inVisit(page)
   await Promise.all([app, second.page].map(complete))
   const held = () =>

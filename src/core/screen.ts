@@ -45,6 +45,9 @@ export const layout = reactive<ScreenLayout>(layoutFor(412, 915))
 /** A tablet turns while somebody types: what goes by this has to follow. */
 export const isPhone = (): boolean => layout.deviceType === 'xs'
 
+/** One that is held upright has a phone's screens, and more room than a phone. */
+export const isTablet = (): boolean => layout.orientation === 'landscape'
+
 /** What large phones add to the height of tables and calendars. */
 export const xlsMargin = (): number => (layout._deviceType === 'xls' ? 210 : 0)
 

@@ -38,5 +38,6 @@ export const bookOf = (rows: Way): Way => ({
   },
   settle: dated,
   // An older one says its day for all its cases.
-  store: (database, key, { EventDate, AllCases }: Book, now) => rows.store(database, key, AllCases.map((one) => ({ EventDate, ...one })) as never, now),
+  store: (database, key, { EventDate, AllCases }: Partial<Book>, now) =>
+    rows.store(database, key, (AllCases ?? []).map((one) => ({ EventDate, ...one })) as never, now),
 })

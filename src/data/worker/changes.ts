@@ -1,4 +1,5 @@
 import { emptyGuid, sameId, upper } from '@/core/ids'
+import { DataEntryFormTypes } from '@/static/forms'
 
 // What two sides have made of the same record since they last had it in common.
 
@@ -42,8 +43,17 @@ function changedLines(held: unknown[], sent: unknown[], base: unknown[], line: s
   )
 }
 
-const changedLine = (held: unknown, sent: unknown, base: unknown, line: string): unknown =>
-  isRecord(sent) && isWhole(sent) && !isSame(sent, base) ? sent : changed(held, sent, base, line)
+function changedLine(held: unknown, sent: unknown, base: unknown, line: string): unknown {
+  if (!isRecord(sent) || !isWhole(sent) || isSame(sent, base)) return changed(held, sent, base, line)
+  return isRecord(held) && sent.DataEntryType === DataEntryFormTypes.LabSamples ? unitedList(held, sent, base, line) : sent
+}
+
+/** Whoever takes a sample adds it to the laboratory's list: one entry for all. */
+function unitedList(held: Json, sent: Json, base: unknown, line: string): Json {
+  const opened = (entry: Json): Json => ({ ...entry, Payload: JSON.parse(String(entry.Payload)) as unknown })
+  const united = changed(opened(held), opened(sent), isRecord(base) ? opened(base) : undefined, line) as Json
+  return { ...united, Payload: JSON.stringify(united.Payload) }
+}
 
 /** What was found or given at one time only changes as a whole: a dose tells nothing without its unit. The steps of a protocol are records of their own. */
 const isWhole = (record: Json): boolean => 'Payload' in record || 'IsTreated' in record || 'TxRoute' in record || ('DataID' in record && !('Steps' in record))

@@ -31,13 +31,18 @@ export function useCaseBook(id: string | null) {
   }
   if (!one.value) begin()
 
-  /** Resolves once it is on disk, or waits there with a message. */
-  async function change(edit: (now: BookCase) => BookCase): Promise<void> {
-    const now = edit(one.value!)
-    if (now === one.value) return
-    if (fresh.value) CurrentDateNotTaskDateWarning.checkAndDisplay()
-    put(bookEntry(fresh.value ? { ...now, EventDate: recordingDate(false) } : now))
-    open(now.ID)
+  /**
+   * Resolves once it is on disk, or waits there with a message.
+   * `about`: a text that was typed for one case may be told when another one is open already.
+   */
+  async function change(edit: (now: BookCase) => BookCase, about = one.value!): Promise<void> {
+    const stored = cases.value.find(({ ID }) => ID === about.ID)
+    const before = stored ?? about
+    const now = edit(before)
+    if (now === before) return
+    if (!stored) CurrentDateNotTaskDateWarning.checkAndDisplay()
+    put(bookEntry(stored ? now : { ...now, EventDate: recordingDate(false) }))
+    if (one.value?.ID === now.ID) open(now.ID)
     await save()
   }
 

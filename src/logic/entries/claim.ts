@@ -3,8 +3,8 @@ import { toast, type ToastOffer } from '@/core/dialogs'
 import { format, res } from '@/core/texts'
 import { numberFor, type Chosen } from './animalSelector'
 
-/** Says what was saved, and offers to take it over until the form holds something else. Only the newest message shows. */
-export function useClaim(hasContent: () => boolean) {
+/** Says what was saved, and offers something about it until the form holds something else. Only the newest message shows. */
+export function useClaim(content: () => unknown) {
   let withdraw = (): void => {}
   onScopeDispose(() => withdraw())
 
@@ -12,7 +12,7 @@ export function useClaim(hasContent: () => boolean) {
     withdraw()
     if (!offer) return toast.again('success', text)
     const message = new AbortController()
-    const stop = watch(hasContent, () => withdraw())
+    const stop = watch(content, () => withdraw())
     toast.offer(text, { ...offer, until: message.signal })
     withdraw = () => {
       stop()

@@ -2,7 +2,7 @@ import type { Component } from 'vue'
 import { addRoute, current, type Route } from '@/core/routing'
 import { entryState, setCurrentDateTime } from '@/core/entryState'
 import { sameId } from '@/core/ids'
-import { isPhone } from '@/core/screen'
+import { isTablet } from '@/core/screen'
 import { session } from '@/core/session'
 import { res, type TextKey } from '@/core/texts'
 import { compare } from '@/core/values'
@@ -205,7 +205,7 @@ export const openedFrom = (): string => (current.value.from.startsWith('#Deliver
 /** Where the user chooses what to record. */
 export const menuOf = ({ kind, route }: Addressed): string => (kind ? route : '#EnterData')
 
-export const isShownAsReport = ({ onTablets }: Pick<AnyForm, 'onTablets'>): boolean => !!onTablets && isPhone()
+export const isShownAsReport = ({ onTablets }: Pick<AnyForm, 'onTablets'>): boolean => !!onTablets && !isTablet()
 
 async function enter(form: AnyForm, parameter: string | null, redirect: (hash: string) => void): Promise<void | (() => void)> {
   const id = idAt(form, parameter)

@@ -16,6 +16,8 @@ import { useEntriesAtOnce } from '../entries/atOnce'
 export function useLabSamples(id: string | null) {
   const { entries, put } = useEntriesAtOnce(taskModel.value!, DataEntryFormTypes.LabSamples)
   const own = ref(id ?? newGuid())
+  /** Opened by the name of its laboratory, whose it stays. */
+  let isFound = false
   const stored = computed(() => entries.value.find(({ ID }) => sameId(ID, own.value)))
   const blank = newLabSamples(recordingDate(true))
   const record = computed(() => (stored.value ? payloadOf<LabSamples>(stored.value) : blank))
@@ -38,9 +40,12 @@ export function useLabSamples(id: string | null) {
 
     /** Whoever begins with one that has a list already goes on with that. */
     chooseLab(Name: string): void {
-      const known = !stored.value && entries.value.find((entry) => entry.Name === Name)
+      if (isFound && Name === record.value.Name) return
+      const known = (isFound || !stored.value) && entries.value.find((entry) => entry.Name === Name)
       if (known) own.value = known.ID
-      else change({ Name })
+      else if (isFound) own.value = newGuid()
+      isFound = !!known
+      if (!known) change({ Name })
     },
 
     /** False for one that is among them already. */

@@ -9,7 +9,7 @@ import { animalName } from '../clients/names'
 import { dataEntry, entriesOf, payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { registerHome } from '../tasks/homes'
 import type { Task } from '../tasks/Task'
-import { blankTreatment, productsAsStored, treatmentAsStored, type CaseProduct, type CaseTreatment } from './treatments'
+import { blankTreatment, notGiven, productsAsStored, treatmentAsStored, unsaid, type CaseProduct, type CaseTreatment } from './treatments'
 
 export interface Symptom {
   ID: string
@@ -109,11 +109,13 @@ export function storedCase(record: BookCase): BookCase {
   return {
     ...stored,
     Diagnoses: stored.Diagnoses.map((diagnosis) => filled({ Symptoms: [] }, diagnosis)),
-    Animals: stored.Animals.map((animal) =>
-      filled({ UID: emptyGuid(), ID: '', ManagementID: '', Name: '', Notes: '', Weight: null, Treatments: [], Parameters: [] }, animal)
-    ),
+    Animals: stored.Animals.map((one) => {
+      const animal = filled({ UID: emptyGuid(), ID: '', ManagementID: '', Name: '', Notes: '', Weight: null, Treatments: [], Parameters: [] }, one)
+      return { ...animal, Treatments: animal.Treatments.map((treatment) => filled(notGiven, treatment)) }
+    }),
     // Two devices may have chosen the same one.
-    Products: stored.Products.filter(({ ProductId }, place, all) => all.findIndex((other) => sameId(other.ProductId, ProductId)) === place),
+    Products: stored.Products.filter(({ ProductId }, place, all) => all.findIndex((other) => sameId(other.ProductId, ProductId)) === place)
+      .map((product) => filled(unsaid, product)),
   }
 }
 
@@ -204,7 +206,7 @@ export function withSymptoms(one: BookCase, uid: string, chosen: readonly { ID: 
 // ---------------------------------------------------------------- animals
 
 /** What tells the animals of a case apart: calves without an official number are several. */
-export const keyOfAnimal = ({ UID, ID }: Pick<BookAnimal, 'UID' | 'ID'>): string => (sameId(UID, emptyGuid()) ? ID : upper(UID))
+export const keyOfAnimal = ({ UID, ID }: Pick<BookAnimal, 'UID' | 'ID'>): string => (!UID || sameId(UID, emptyGuid()) ? ID : upper(UID))
 
 const numbersOf = (animal: Animal | string): Pick<BookAnimal, 'UID' | 'ID' | 'ManagementID' | 'Name'> =>
   typeof animal === 'string'

@@ -74,18 +74,30 @@ test('a bottle is shared out among calves without an official number; who is for
   expect(doses(withoutAnimals(done, ['CALF-8'])), 'the other calves stay').toEqual([10, 5, 0, 10, 10, 10, 0, 0])
 })
 
-test('what is corrected for all of them leaves each its dose', () => {
+test('what is corrected for all of them leaves each its dose, and what was said of one alone', () => {
   const six = shared(scour(), 10, 'Replicate')
   const [halofuginone] = six.Products as [CaseProduct]
-  const cleared = changeAnimal(six, 'CALF-3', (calf) => untreated(calf, six, halofuginone))
+  const byTube = changeAnimal(six, 'CALF-2', (calf) => treated(calf, six, halofuginone, { ...givingIn(calf, halofuginone), Route: 'Tube' }))
+  const cleared = changeAnimal(byTube, 'CALF-3', (calf) => untreated(calf, six, halofuginone))
   const now = giveToAll(cleared, halofuginone, { ...givingOf(halofuginone), BatchNo: 'A71', Expiration: '2027-10-01T00:00:00.0000000' }, 'Keep')
   expect(doses(now)).toEqual([10, 10, 0, 10, 10, 10])
-  expect(givenTo(now.Animals[0]!)).toMatchObject([{ BN: 'A71', Exp: '10/2027' }])
+  expect(now.Animals.slice(0, 2).flatMap(givenTo)).toMatchObject([{ BN: 'A71', Exp: '10/2027', TxRoute: 'Oral' }, { BN: 'A71', TxRoute: 'Tube' }])
   expect(givingIn(reopened(now).Animals[0]!, halofuginone).Expiration).toBe('2027-10-01T00:00:00.0000000')
 })
 
+test('a case from an older device opens: it has numbers for texts, and lacks what nobody has said', () => {
+  const calf = (ID: string) => ({ UID: '', ID, Treatments: [{ ID, ProductId: 'p', ProductDescription: 'Halofuginone', Dosage: '10' }] })
+  const old = { ID: 'A', Animals: [calf('a'), calf('b')], Products: [{ ProductId: 'p', BNM: 7, BNY: 2027, IsProduct: 'S' }] }
+  const one = casesIn([{ ...bookEntry(scour()), Payload: JSON.stringify(old) }])[0]!
+  const [halofuginone] = one.Products as [CaseProduct]
+  expect(givingOf(halofuginone).Expiration).toBe('2027-07-01T00:00:00.0000000')
+  const corrected = changeAnimal(one, 'a', (held) => treated(held, one, halofuginone, { ...givingIn(held, halofuginone), Quantity: 5 }))
+  expect(corrected.Animals.flatMap(givenTo)).toMatchObject([{ Dosage: 5, UnitType: '' }, { Dosage: '10', UnitType: '' }])
+})
+
 test.each([['', 6], ['10 ml', 6], [0, 6], [-5, 6], [0.01, 300]])('%j among %i animals is nothing that can be given', (Quantity, animals) => {
-  expect(Object.keys(givingProblems({ ...givingOf(scour().Products[0]!), Quantity }, 'Split', animals))).toEqual(['Quantity'])
+  const [halofuginone] = scour().Products as [CaseProduct]
+  expect(Object.keys(givingProblems(halofuginone, { ...givingOf(halofuginone), Quantity }, 'Split', animals))).toEqual(['Quantity'])
 })
 
 test('a product joins once, another one beside it, a service with 1, and one that the practice lacks by its name', () => {

@@ -41,6 +41,12 @@ export interface CaseProduct {
   Applied: boolean
 }
 
+/** A product of which nobody has said how it is given. */
+export const unsaid: Omit<CaseProduct, 'ID' | 'Description' | 'ProductId' | 'IsProduct'> = {
+  ...{ Dosage: '', UnitPackSize: '', Outer: '', Quantity: '', BN: '', BNM: '', BNY: '', Route: '', Withdrawal: '' },
+  ...{ FrequencyType: '', DurationType: '', Course: false, IsUnknown: false, Applied: false },
+}
+
 /** What one animal was given of a product. Each animal has one for each product, given or not. */
 export interface CaseTreatment {
   ID: string
@@ -108,7 +114,9 @@ export function treatmentAsStored(one: CaseTreatment): object {
 
 // ---------------------------------------------------------------- products
 
-const monthOf = (month: string, year: string): WallTime => (month && year ? (dayStart(`${year}-${month.padStart(2, '0')}-01`) ?? '') : '')
+/** Older records have numbers. */
+const monthOf = (month: string | number, year: string | number): WallTime =>
+  month && year ? (dayStart(`${year}-${String(month).padStart(2, '0')}-01`) ?? '') : ''
 const expiryOf = (date: WallTime): Pick<CaseProduct, 'BNM' | 'BNY'> => {
   const day = readDate(date)
   return { BNM: day ? String(day.month() + 1) : '', BNY: day ? String(day.year()) : '' }
@@ -188,11 +196,7 @@ const productGiven = (product: CaseProduct, giving: Giving): CaseProduct => ({
 
 // ---------------------------------------------------------------- treatments
 
-export const blankTreatment = (AnimalID: string, { ProductId, Description, IsProduct }: CaseProduct): CaseTreatment => ({
-  ID: newGuid(),
-  AnimalID,
-  ProductId,
-  ProductDescription: Description,
+export const notGiven = {
   Dosage: '',
   UnitType: '',
   Applied: false,
@@ -204,6 +208,14 @@ export const blankTreatment = (AnimalID: string, { ProductId, Description, IsPro
   TxRoute: 'N/A',
   TxWithdrawal: '',
   Confirmed: false,
+} as const
+
+export const blankTreatment = (AnimalID: string, { ProductId, Description, IsProduct }: CaseProduct): CaseTreatment => ({
+  ...notGiven,
+  ID: newGuid(),
+  AnimalID,
+  ProductId,
+  ProductDescription: Description,
   IsProduct: !isService({ IsProduct }),
 })
 
@@ -284,18 +296,26 @@ export const doseFor = (way: Way, quantity: Giving['Quantity'], animals: number)
   return way === 'Split' && animals ? Math.round((whole / animals) * 100) / 100 : whole
 }
 
-/** What a product is given with, and to all animals of a case at once. */
+/** What was corrected for all. Another batch has its own expiry. */
+function corrections(before: Giving, now: Giving): Partial<Giving> {
+  const fields = (Object.keys(now) as (keyof Giving)[]).filter((field) => now[field] !== before[field])
+  const corrected: Partial<Giving> = Object.fromEntries(fields.map((field) => [field, now[field]]))
+  return corrected.BatchNo === undefined ? corrected : { ...corrected, Expiration: now.Expiration }
+}
+
+/** What a product is given with, and to all animals of a case at once. Those that keep their doses also keep what was said of one alone. */
 export function giveToAll(one: BookCase, { ProductId }: Pick<CaseProduct, 'ProductId'>, giving: Giving, way: Way): BookCase {
   const before = one.Products.find((product) => sameId(product.ProductId, ProductId))
   if (!before) return one
   const each = doseFor(way, giving.Quantity, one.Animals.length)
   const product = productGiven(before, giving)
+  const corrected = corrections(givingOf(before), giving)
   const given = way === 'Keep' ? product : { ...product, Dosage: String(each), Applied: true }
   const Products = one.Products.map((other) => (other === before ? given : other))
   const Animals = one.Animals.map((animal) => {
+    if (way !== 'Keep') return treated(animal, { Products }, given, { ...giving, Quantity: each })
     const held = treatmentOf(animal, given)
-    const dose = way === 'Keep' ? (held ? doseOf(held) : 0) : each
-    return dose ? treated(animal, { Products }, given, { ...giving, Quantity: dose }) : animal
+    return held && doseOf(held) ? treated(animal, { Products }, given, { ...givingIn(animal, before), ...corrected, Quantity: doseOf(held) }) : animal
   })
   return { ...one, Products, Animals, ...(way !== 'Keep' && { CurrentProductSplit: way === 'Split', CurrentProductReplicate: way === 'Replicate' }) }
 }
@@ -303,8 +323,10 @@ export function giveToAll(one: BookCase, { ProductId }: Pick<CaseProduct, 'Produ
 // ---------------------------------------------------------------- what has to be there
 
 /** `animals` that share the quantity. */
-export const givingProblems = (giving: Giving, way: Way = 'Replicate', animals = 1): Problems => ({
+export const givingProblems = (product: CaseProduct, giving: Giving, way: Way = 'Replicate', animals = 1): Problems => ({
   ...courseProblems(giving),
   ...(way !== 'Keep' && !doseFor(way, giving.Quantity, animals) && { Quantity: res.QuantityIsRequired }),
+  // "2" of a bottle that nobody has listed may be millilitres, or tablets.
+  ...(way !== 'Keep' && !giving.Unit && !isService(product) && { Unit: res.UnitsIsRequired }),
   ...numberProblems(giving, { Quantity: { min: 0 } }),
 })

@@ -1,4 +1,4 @@
-import { isPhone } from '@/core/screen'
+import { isTablet } from '@/core/screen'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { deletionQuestion } from '@/logic/cases/caseDeletion'
@@ -14,7 +14,7 @@ export const caseBook = registerForm<EntryForm<BookCase>>({
   title: 'ExaminationTreatment',
   route: '#ExDxTxPx',
   page: () => import('./CaseBook.vue'),
-  isAvailable: () => isAccessible(solutions.ExDxTxPx) && !isPhone(),
+  isAvailable: () => isAccessible(solutions.ExDxTxPx) && isTablet(),
   onTablets: true,
   libraries: 'CaseBook',
   records: {

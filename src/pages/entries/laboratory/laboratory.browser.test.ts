@@ -275,4 +275,9 @@ test('samples for a laboratory are listed under its name, and open again with al
   await userEvent.click(page.getByRole('option', { name: 'Hillside Diagnostics' }))
   await expect.element(page.getByText('41 · 4')).toBeVisible()
   expect(held()).toHaveLength(1)
+
+  // Who has opened the wrong one doesn't take its samples along.
+  await page.getByRole('combobox', { name: 'Laboratory' }).fill('Valley')
+  await userEvent.tab()
+  await expect.poll(() => held().map(({ payload }) => [payload.Name, payload.Animals.length])).toEqual([['Hillside Diagnostics', 2], ['Valley', 0]])
 })
