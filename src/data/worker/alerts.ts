@@ -1,4 +1,4 @@
-import { utcText, type UtcTime } from '@/core/dates'
+import { readDate, utcText, type UtcTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { alertKinds } from '@/static/alertKinds'
 import type { AlertRecord, AskedTreatment, ReceivedAlert } from '../contract/alerts'
@@ -25,6 +25,8 @@ export function* mergeAlerts(database: TaskDatabase, items: ArrayBuffer, { owner
   }
   const came = yield* mergeRows(database, Alerts, items, blank, {
     owner,
+    // Lists find and order them by that text. Without a date, no list would ever show them.
+    settle: (alert) => ({ ...alert, Date: utcText(readDate(alert.Date) ?? readDate(alert.DateModified) ?? undefined) }),
     // What is done and was cleaned away here doesn't come again.
     isNews: (theirs, before) => !theirs.IsComplete || !!before || hasNewReport(theirs),
     keep(alert, before, received) {
@@ -44,12 +46,13 @@ export function* mergeAlerts(database: TaskDatabase, items: ArrayBuffer, { owner
 const hasNewReport = ({ IsLabResult, ImageLocation, CompletedImageLocation }: AlertRecord): boolean => IsLabResult && ImageLocation !== CompletedImageLocation
 
 /**
- * What never goes up, and so never comes back. Another report of the laboratory's is unread, and opens a result again that was
- * completed here before the practice knew.
+ * What never goes up, and so never comes back; strokes count until another device has changed the signature. Another report of the
+ * laboratory's is unread, and opens a result again that was completed here before the practice knew.
  */
 function keepOwn(alert: AlertRecord, before: AlertRecord | null, received: ReceivedAlert): void {
   if (!before) return
-  alert.Signature = before.Signature
+  const isSignedAnew = typeof received.SignatureImage === 'string' && alert.SignatureImage !== before.SignatureImage
+  alert.Signature = isSignedAnew ? '' : before.Signature
   alert.IsReported ||= before.IsReported
   if (!alert.IsLabResult || !before.ImageLocation || !alert.ImageLocation || alert.ImageLocation === before.ImageLocation) return
   alert.Read = false
@@ -81,8 +84,11 @@ export interface AlertLimits {
 export function* cleanAlerts(database: TaskDatabase, user: string, { sent, oldest }: AlertLimits): Generator<void, number> {
   const unread = "(IsLab = 'true' AND Data ->> 'ImageLocation' <> Data ->> 'CompletedImageLocation' AND Data ->> 'Read' IS NOT 1)"
   const expired = alertKinds.filter(({ flag }) => oldest[flag]).map(({ column, flag }) => ({ sql: `(${column} = 'true' AND Date < ?)`, date: oldest[flag]! }))
+  // Of a treatment list, only what was decided goes up.
+  const isSent = `(IsTre = 'false' OR NOT EXISTS (SELECT 1 FROM Alerts_Data AS list, json_each(list.Data) AS asked, Treatments
+    WHERE list.ID = Alerts.ID AND Treatments.UserID = Alerts.TaskManagerID AND Treatments.ID = UPPER(asked.value ->> 'TreatmentID')))`
   const gone = database.query<{ ID: string }>(
-    `SELECT ID FROM Alerts WHERE TaskManagerID = ? AND Dirty IS NOT 'true' AND (
+    `SELECT ID FROM Alerts WHERE TaskManagerID = ? AND Dirty IS NOT 'true' AND ${isSent} AND (
       ((IsArchive = 'true' OR Complete = 'true') AND DateModified < ? AND NOT ${unread}) OR ${expired.map(({ sql }) => sql).join(' OR ') || 'FALSE'})`,
     [user, sent, ...expired.map(({ date }) => date)],
   )

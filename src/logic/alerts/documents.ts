@@ -51,12 +51,16 @@ const coverLetter = (alert: AlertModel): DocumentKind => ({
   queued: reportsAlert(alert),
 })
 
-export async function sendAlertDocument(alert: AlertModel): Promise<void> {
+/** False without a client whom this device knows: there would be nobody to write to. */
+export async function sendAlertDocument(alert: AlertModel): Promise<boolean> {
+  const about = await aboutAlert(alert)
+  if (!about.client) return false
   openEmailModal(coverLetter(alert), {
-    about: await aboutAlert(alert),
+    about,
     title: 'WriteReport',
     message: 'TheNoteYouEnterHereWillAlsoFormACoverLetterWhenTheEmailIsSentItWillIncludeThisLetterAsTheFirstPageOfTheReport',
   })
+  return true
 }
 
 /** Has the practice send a signed prescription: with that, it is done. False when an address has to be corrected first. */

@@ -1,4 +1,5 @@
 import { computed, reactive, shallowRef, watch, type Ref } from 'vue'
+import { utcText } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { sameId } from '@/core/ids'
@@ -11,7 +12,7 @@ import { descriptionOf, titleOf } from '@/models/alerts/AlertModel'
 import { alertQueue, alertsDownload } from '@/models/alerts/exchange'
 import { changeAlerts, findAlerts } from '@/models/alerts/store'
 import { treatmentQueue } from '@/models/queues'
-import { viewModel } from '@/models/user/TaskManager'
+import { alertWindow, viewModel } from '@/models/user/TaskManager'
 import { alertKinds } from '@/static/alertKinds'
 import { AlertCats } from '@/static/alerts'
 import type { OneOf } from '@/static/options'
@@ -60,19 +61,25 @@ let asked = 0
 
 async function readLines(): Promise<void> {
   const question = ++asked
-  const { AlertStart, AlertEnd } = viewModel
-  const found = await alertsBetween(AlertStart, AlertEnd)
+  const [start, end] = alertWindow(viewModel.AlertDuration)
+  const found = await alertsBetween(utcText(start), utcText(end))
   if (question === asked) lines.value = found
 }
 
 /** Keeps the list in step with the store, for as long as its page is there. */
 export function useInbox(): void {
   watch([alertsChanged, () => viewModel.AlertDuration], () => void readLines().catch(BrisvoErrorHandler), { immediate: true })
+  // Nothing happens to what is out of sight.
+  watch(filteredAlerts, (shown) => {
+    const ids = new Set(shown.map(({ ID }) => ID))
+    inbox.selected = inbox.selected.filter((id) => ids.has(id))
+  })
 }
 
 /** With its texts in the language on screen. */
 export function itemOf(line: AlertLine): InboxItem {
-  const [title, description] = [titleOf(line), descriptionOf(line)]
+  const IsDocument = alertKinds.find(({ type }) => type === line.type)?.flag === 'IsDocument'
+  const [title, description] = [titleOf({ ...line, IsDocument }), descriptionOf(line)]
   const more = line.treatments ? format(res.FORMATO0FORMATCTreatmentsDueOnThisDate, line.treatments) : description
   return {
     ...line,
@@ -111,7 +118,7 @@ export const countOf = (category: Category): number => searched.value.filter(cat
 /** Unread ones of a kind, or of all. */
 export const unreadOf = (word: string): number => {
   const kind = alertKinds.find((one) => one.word === word)
-  return items.value.filter((item) => !item.Read && !item.IsArchive && (!kind || item.type === kind.type)).length
+  return items.value.filter((item) => !item.Read && !item.IsArchive && (word === 'ALL' || item.type === kind?.type)).length
 }
 
 /** Shows one kind, all of it. */

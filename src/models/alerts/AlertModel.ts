@@ -102,8 +102,11 @@ export const categories = ['CategoryOne', 'CategoryTwo', 'CategoryThree', 'Categ
 
 type Titled = Pick<AlertRecord, 'Title' | 'TitleKeyValue' | 'Description' | 'DescriptionXlation'>
 
-/** In the language on screen. */
-export const titleOf = ({ Title, TitleKeyValue }: Titled): string => (hasText(TitleKeyValue) ? res[TitleKeyValue] : Title)
+/** In the language on screen. A document may bear the name of one of our texts. */
+export function titleOf({ Title, TitleKeyValue, IsDocument }: Titled & Partial<Pick<AlertRecord, 'IsDocument'>>): string {
+  const key = TitleKeyValue || (IsDocument ? Title : '')
+  return hasText(key) ? res[key] : Title
+}
 
 export const descriptionOf = ({ Description, DescriptionXlation }: Titled): string =>
   DescriptionXlation ? translateXlationWithFallback(DescriptionXlation, Description) : Description

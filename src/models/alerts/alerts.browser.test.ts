@@ -3,7 +3,7 @@ import { session } from '@/core/session'
 import { alertsBetween } from '@/data/alerts'
 import type { AlertRecord, AskedTreatment, ReceivedAlert } from '@/data/contract/alerts'
 import { read, work, write } from '@/data/store'
-import { Alerts, Alerts_Data } from '@/data/tables'
+import { Alerts, Alerts_Data, Treatments } from '@/data/tables'
 import { openApp } from '../../../test/fixtures/app'
 import { AlertModel } from './AlertModel'
 import { changeAlert, dataOf, findAlert, markRead, pictureOf } from './store'
@@ -27,7 +27,7 @@ const listed = async () => (await alertsBetween('2027-01-01', '2027-02-01')).map
 
 beforeEach(async () => {
   await openApp()
-  await write([Alerts, Alerts_Data].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
+  await write([Alerts, Alerts_Data, Treatments].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
   await receive([item({ Image: 'AAAA', Data: [{ TreatmentID: 't' }] })])
 })
 
@@ -43,6 +43,54 @@ test('what a user has changed stays, beside what colleagues have changed, until 
   await receive([item({ ClientID: 'C', CategoryOne: '' })])
   expect(await findAlert('lab')).toMatchObject({ ClientID: 'C', CategoryOne: 'CATTLE', Dirty: true })
   expect(await waiting()).toEqual([{ ID: 'VET LAB' }])
+})
+
+test('a client without a holding doesn’t get the one of a colleague’s client', async () => {
+  await changeAlert((await findAlert('lab'))!, { ClientID: 'A', ClientName: 'Ann', HoldingID: '', HoldingName: '' })
+  await receive([item({ ClientID: 'B', ClientName: 'Ben', HoldingID: 'B1', HoldingName: 'Hill' })])
+  expect(await findAlert('lab')).toMatchObject({ ClientID: 'A', HoldingID: '', HoldingName: '' })
+})
+
+test('a signature that was taken away elsewhere doesn’t count here any more', async () => {
+  await receive([item({ SignatureImage: 'data:,' })])
+  await write([{ sql: "UPDATE Alerts SET Data = json_set(Data, '$.Signature', 'strokes')", params: [] }], '')
+  const isSigned = async (SignatureImage: string | undefined) => {
+    await receive([item({ SignatureImage })])
+    return (await findAlert('lab'))!.isSigned
+  }
+  expect([await isSigned('data:,'), await isSigned(undefined), await isSigned('data:,'), await isSigned('')]).toEqual([true, true, true, false])
+})
+
+test('an item lies on its day, however the practice writes the time', async () => {
+  for (const Date of ['2027-01-05T00:30:00+01:00', '2027-01-04T23:30Z', '2027-01-04T23:30:00.0000000Z']) {
+    await receive([item({ Date })])
+    expect((await alertsBetween('2027-01-04T00:00:00.000Z', '2027-01-05T00:00:00.000Z')).map((line) => line.Date)).toEqual(['2027-01-04T23:30:00.000Z'])
+  }
+})
+
+test('what is done or old makes room, but not before it is sent, nor a new report before it is read', async () => {
+  const done = { IsComplete: true, CompletedImageLocation: '1.png', DateModified: '2027-01-02T08:00:00.000Z' }
+  const list = { IsLabResult: false, IsTreatment: true, Data: [{ TreatmentID: 'given' }] }
+  const old = '2025-01-02T07:00:00.000Z'
+  await write([{
+    sql: 'INSERT INTO Treatments (UserID, ID, Data) VALUES (?, ?, ?)',
+    params: [session.currentUser, 'GIVEN', JSON.stringify({ Confirmed: true })],
+  }], '')
+  // Done items come to a device that has had them open.
+  await receive(['done', 'new report', 'old', 'old and changed', 'new'].map((ID) => item({ ID, ...(ID.startsWith('old') && { Date: old }) })))
+  await receive([
+    item({ ID: 'done', ...done }),
+    item({ ID: 'new report', ...done, ImageLocation: '2.png' }),
+    item({ ID: 'list', DateModified: done.DateModified, ...list }),
+  ])
+  await changeAlert((await findAlert('old and changed'))!, { IsComplete: true })
+  await work('cleanAlerts', session.currentUser, { sent: '2027-01-03T00:00:00.000Z', oldest: { IsLabResult: '2026-01-01T00:00:00.000Z' } })
+  expect((await read<{ ID: string }>("SELECT ID FROM Alerts WHERE ID <> 'LAB' ORDER BY ID")).map(({ ID }) => ID)).toEqual([
+    'LIST',
+    'NEW',
+    'NEW REPORT',
+    'OLD AND CHANGED',
+  ])
 })
 
 test('a result that was completed here opens again when the laboratory has sent another report', async () => {

@@ -39,8 +39,9 @@ type Changes = Partial<AlertRecord>
  */
 export function addAlertChanges(alert: AlertModel, changes: Changes, batch: Batch): () => void {
   const before = Object.fromEntries(Object.keys(changes).map((field) => [field, alert[field as keyof AlertRecord]]))
-  const parts = changedParts(before, changes)
-  if (!parts.length) return () => {}
+  if (!changedParts(before, changes).length) return () => {}
+  // With those that happened to be so already: a holding belongs to its client, and a colleague's would come in between.
+  const parts = Object.keys(changes)
   const key = [session.currentUser, upper(alert.ID)]
   const columns = alertColumns({ ...alert, ...changes })
   const isSent = session.isBrisvo || alert.IsDocument

@@ -169,6 +169,9 @@ function insertionOf(task: Task): Statement {
   return Tasks.insertion(Tasks.columns.map((column) => row[column]) as unknown as Parameters<typeof Tasks.insertion>[0])
 }
 
+/** They go with the client, also those that happened to be so already: what a colleague has chosen for another one would come in between. */
+const theClients = ['ClientName', 'ClientAddress', 'HoldingID', 'HoldingName', 'HoldingIDs', 'SubAccount'] as const satisfies (keyof TaskFields)[]
+
 /**
  * Adds the changed fields to a batch, which marks the task as changed: the practice gets it as soon as the connection allows.
  * Gives what brings the record up to date once that is on disk.
@@ -176,10 +179,11 @@ function insertionOf(task: Task): Statement {
 export function changeTask(task: Task, changes: Partial<TaskFields>, batch: Batch): () => void {
   const stored = task.stored()
   const fields = { ...stored, ...changes }
-  const parts = changedParts(stored, fields)
+  const changed = changedParts(stored, fields)
+  const parts = changed.includes('ClientID') ? [...changed, ...theClients] : changed
   const DateModified: WallTime = localText()
   const { Dirty, ...columns } = taskColumns(fields)
-  if (parts.length) batch.add(editRecord(table, task.getID(), changes, parts, { ...columns, TaskManagerID: upper(fields.UserID) }, DateModified))
+  if (parts.length) batch.add(editRecord(table, task.getID(), fields, parts, { ...columns, TaskManagerID: upper(fields.UserID) }, DateModified))
   return () => void Object.assign(task, changes, { DateModified, Dirty: Dirty || parts.length > 0 })
 }
 

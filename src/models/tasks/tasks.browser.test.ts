@@ -133,6 +133,14 @@ const keys = async () => (await read<{ ID: string }>('SELECT ID FROM Tasks ORDER
 const note = (text: string) => dataEntry(0, { UID: '', ID: '372', toPayload: () => JSON.stringify({ Notes: text }) })
 const entriesOf = async (key: string) => (await _getTaskModel(key))!.DataEntries.map(({ Payload }) => Payload)
 
+test('whoever gives a visit to another client gives it to their holdings, whatever the office has made of it', async () => {
+  const [own, theirs] = ['a', 'b'].map((letter) => `${letter.repeat(8)}-0000-4000-8000-000000000000`)
+  await receive({ Tasks: [visit(7)] })
+  await saveTask((await _getTaskModel(7))!, { ClientID: 'a', ClientName: 'Ann', HoldingIDs: [own!] })
+  await receive({ Tasks: [visit(7, { ClientID: 'b', ClientName: 'Ben', HoldingID: theirs!, HoldingName: 'Hill', HoldingIDs: [theirs!] })] })
+  expect(await _getTaskModel(7)).toMatchObject({ ClientID: 'a', HoldingID: '', HoldingName: '', HoldingIDs: [own] })
+})
+
 test('a correction goes up alone, and takes nothing back that the office has changed meanwhile', async () => {
   const at = (time: string) => `2027-01-05T${time}:00.0000000`
   await receive({ Tasks: [visit(7, { Notes: 'old', Title: 'Visit', HoldingIDs: ['c1'], ActualStartDate: at('10:00') })] })

@@ -273,8 +273,8 @@ const sentFields = [
 const pick = <T extends object>(record: T, names: readonly (keyof T)[]): Partial<T> =>
   Object.fromEntries(names.map((name) => [name, record[name]])) as Partial<T>
 
-/** First and last moment of the days that the alert inbox shows. */
-function alertWindow(duration: number): [dayjs.Dayjs, dayjs.Dayjs] {
+/** First and last moment of the days that the alert inbox shows. Worked out anew for each reading: the app may lie open over midnight. */
+export function alertWindow(duration: number): [dayjs.Dayjs, dayjs.Dayjs] {
   const [start, end] = [dayjs().startOf('day'), dayjs().endOf('day')]
   switch (duration) {
     case alertDuration.Today:

@@ -1,0 +1,41 @@
+import { effectScope } from 'vue'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { session } from '@/core/session'
+import { alertsChanged } from '@/data/alerts'
+import type { AlertRecord } from '@/data/contract/alerts'
+import { work, write } from '@/data/store'
+import { AlertModel } from '@/models/alerts/AlertModel'
+import { openApp } from '../../../test/fixtures/app'
+import { filteredAlerts, inbox, useInbox } from './inbox'
+
+async function receive(ID: string, Date: string): Promise<void> {
+  const blank = JSON.parse(JSON.stringify(new AlertModel())) as AlertRecord
+  const items = new TextEncoder().encode(JSON.stringify([{ ID, Title: ID, IsAlert: true, Date }])).buffer as ArrayBuffer
+  await work('mergeAlerts', items, { owner: session.currentUser, redundant: [] }, blank)
+  alertsChanged.value++
+}
+const listed = () => filteredAlerts.value.map(({ ID }) => ID)
+const scope = effectScope()
+
+beforeEach(async () => {
+  await openApp()
+  await write([{ sql: 'DELETE FROM Alerts', params: [] }], '')
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 0, 4, 22) })
+  scope.run(useInbox)
+})
+afterEach(() => {
+  scope.stop()
+  vi.useRealTimers()
+})
+
+test('what comes after midnight is listed, and only what is in sight stays ticked', async () => {
+  await receive('LATE', new Date(2027, 0, 4, 21).toISOString())
+  await expect.poll(listed).toEqual(['LATE'])
+  vi.setSystemTime(new Date(2027, 0, 5, 8))
+  await receive('EARLY', new Date(2027, 0, 5, 7).toISOString())
+  await expect.poll(listed).toEqual(['EARLY', 'LATE'])
+
+  inbox.selected = listed()
+  inbox.text = 'late'
+  await expect.poll(() => inbox.selected).toEqual(['LATE'])
+})
