@@ -104,3 +104,15 @@ test('what a vet leaves on the farm is one purchase of the farmer’s, however o
   await complete('third', 88)
   expect(waiting()).toEqual([])
 })
+
+test('products of the older form become purchases, too', async () => {
+  const [vet, farmer] = [demoLogins.vet2, demoLogins.farmer].map(({ username }) => office.accounts.byName(username)!) as [User, User]
+  const product = office.demo.library('en').Billing!.PracticeProducts.find(({ itemName }) => itemName.startsWith('Fenbendazole'))!
+  const line = { Description: product.itemName, ProductId: product.productId, Quantity: 500, Outer: 'ml', BN: 'F1', ExpDate: '3/2028' }
+  const DeliveryNoteProducts = [{ ...line, ID: 'one', IsProduct: 'S' }, { ...line, ID: 'two', IsProduct: 'P', Description: 'Visit' }]
+  const task = { ID: 'w', Brisvo: 'w', ClientID: farmer.clientID!, ScheduledStartDate: '2027-01-04T09:00:00.0000000', Complete: true, DataEntries: [] }
+  const Tasks = [{ ...task, Billing: { ID: 'form', DeliveryNoteProducts, BillingAdvice: [] } } as unknown as TaskRecord]
+  await syncEnvelope(office, vet, { taskList: { Tasks }, copies: { w: { name: 'older', follows: [] } } })
+  const purchases = cupboardOf(office, farmer).Purchases.filter(({ BatchNo }) => BatchNo === 'F1')
+  expect(purchases).toMatchObject([{ Name: product.itemName, Quantity: 500, Unit: 'ml', Expiration: '03/28', UID: product.StdProductID }])
+})

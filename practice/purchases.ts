@@ -1,6 +1,7 @@
 import { convertMonthYearDate, long, monthYear, readDate, utcText } from '@/core/dates'
 import { sameId } from '@/core/ids'
 import { load } from '@/core/model'
+import type { BillingRecord, DeliveryNote_Product } from '@/data/contract/billing'
 import type { FarmRecord, MedicineRecord } from '@/data/contract/farm'
 import type { TaskRecord } from '@/data/contract/tasks'
 import { groupsOf, leftAtFarm, newProduct, type DN_Product, type Group } from '@/models/notes/note'
@@ -16,15 +17,33 @@ type Purchase = FarmRecord & Partial<MedicineRecord>
 export function purchasesOfVisits(office: Office, user: User, isSeen: (PurchaseID: string) => boolean): Purchase[] {
   const visits = user.clientID ? clientsOf(office, user).flatMap((client) => finishedVisits(office, client)) : []
   return visits.flatMap((visit) => {
-    const left = groupsIn(visit.value).filter((group) => leftAtFarm(group) > 0)
+    const left = groupsIn(office, visit.value).filter((group) => leftAtFarm(group) > 0)
     // Another line may have come first when the farmer saw it.
     return left.filter(({ lines }) => !lines.some((line) => isSeen(nameOf(visit.value, line)))).map((group) => purchaseOf(office, visit, group))
   })
 }
 
 /** Of a note that charges nothing, nothing was left. */
-const groupsIn = ({ DeliveryNotes }: TaskRecord): Group[] =>
-  DeliveryNotes?.IsFinalised ? groupsOf({ Products: DeliveryNotes.Products.map((line) => load(newProduct(), line)) }) : []
+const groupsIn = (office: Office, { DeliveryNotes, Billing }: TaskRecord): Group[] => [
+  ...(DeliveryNotes?.IsFinalised ? groupsOf({ Products: DeliveryNotes.Products.map((line) => load(newProduct(), line)) }) : []),
+  ...((Billing as BillingRecord | null | undefined)?.DeliveryNoteProducts ?? []).filter(({ IsProduct }) => IsProduct === 'S').flatMap((line) =>
+    groupsOf({ Products: [supplied(office, line)] })
+  ),
+]
+
+/** A line of the older form names its product and its unit alone. */
+function supplied({ demo }: Office, { ID, Description, ProductId, Quantity, Outer, BN, ExpDate }: DeliveryNote_Product): DN_Product {
+  const unit = demo.library('en').Billing?.Units.find(({ Name }) => Name === Outer)
+  return newProduct({
+    ID,
+    PracticeProduct: { data: ProductId, value: Description },
+    BatchNo: BN,
+    Expiration: convertMonthYearDate(ExpDate),
+    Units: unit ?? { ID: '', Name: Outer },
+    Dispensed: 'Dispensed',
+    GroupDeliveredQuantity: Number(Quantity),
+  })
+}
 
 /** The same whenever the visit comes, and whatever was corrected. */
 const nameOf = ({ Brisvo }: TaskRecord, { ID }: DN_Product): string => idOf(`purchase ${Brisvo} ${ID}`.toUpperCase())

@@ -112,6 +112,16 @@ test.each([
   expect(casesOf(unite(held, sent, base))).toEqual(casesOf(result))
 })
 
+test('two devices write advice on the same line for two calves without an official number: the line names both', () => {
+  const advice = (UID: string) => ({ ID: `advice ${UID}`, DNID: 'wormer', Dosage: 15, Outer: 'ml', Animal: { UID, ID: '', ManagementID: UID, Name: UID } })
+  const form = (ID: string, ...calves: string[]): Copy => {
+    const Animals = calves.map((UID) => advice(UID).Animal)
+    return { Billing: { ID, DeliveryNoteProducts: [{ ID: 'wormer', Quantity: 500, Animals }], BillingAdvice: calves.map(advice) } }
+  }
+  const united = unite(form('phone', '7'), form('phone', '8'), form('phone')).Billing
+  expect(united).toMatchObject({ DeliveryNoteProducts: [{ Quantity: 500, AnimalsCSV: '7, 8' }], BillingAdvice: [{ Dosage: 15 }, { Dosage: 15 }] })
+})
+
 /** One line for a product, which both devices have since one of them was reset. Each application lies under its record. */
 const handMade = (applications: Record<string, number>, fields: Partial<DeliveryNoteRecord> = {}, others: NoteLine[] = []): Copy => {
   const all = [...Object.values(applications), ...others.map(({ quantity }) => Number(quantity))].reduce((one, other) => one + other, 0)

@@ -116,6 +116,7 @@ export const taskShape: Shape<TaskRecord> = {
   DataEntries: 'list',
   SyndromicCases: 'list',
   DeliveryNotes: 'record',
+  Billing: 'record',
 }
 
 export const farmEventShape: Shape<FarmEventRecord> = {

@@ -10,11 +10,13 @@ import { availableLanguages, libraryCulture } from '@/core/texts'
 import { allForms } from '@/logic/entries/forms'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
+import type { Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
+import type { Device } from './browser'
 import { enterAll, nextCow, tap } from './entries'
 import { faultsOnPage } from './faults'
 import { forms } from './forms'
-import { atHome, folder, logIn, openDevice, openPractice } from './harness'
+import { atHome, folder, inStore, logIn, openDevice, openPractice } from './harness'
 
 type Size = readonly [width: number, height: number]
 const sizes: readonly Size[] = [[360, 740], [1000, 640], [800, 1280]]
@@ -113,6 +115,13 @@ async function speak(app: Page, from: string, to: string): Promise<void> {
   await atHome(app)
 }
 
+/** A visit keeps the older billing form that it has, whatever the practice works with now. */
+async function supply({ context, page: app }: Device, practice: Practice, key: string): Promise<void> {
+  await app.goto('about:blank')
+  const line = { ID: 'LINE', Description: 'Fenbendazole 10 %, oral solution', IsProduct: 'S', Quantity: 500, Outer: 'ml', ExpDate: '/' }
+  await inStore(context, practice, async (row) => page.tables.DeliveryNote_Products.put(row), [key, line.ID, JSON.stringify(line), ''] as const)
+}
+
 test.each(editions)('every screen can be read in all sizes and languages: $edition', async ({ edition, login, isVet }) => {
   const practice = await openPractice()
   const client = practice.held('client')[0]!
@@ -120,7 +129,7 @@ test.each(editions)('every screen can be read in all sizes and languages: $editi
   const all = everyScreen(isVet, { '#clientactions/': client.ID, '#alert/': item.ID })
   // What both have alike was looked at in the vets'.
   const screens = isVet ? all : all.filter((screen) => /^#(home|alert|meds|feed|treatment|udderfarm)/.test(screen.toLowerCase()))
-  const { ID } = await practice.tasks.create(login.username, client.ID)
+  const { ID, Brisvo } = await practice.tasks.create(login.username, client.ID)
   const visit = `#TaskActions/${ID}`
   const profile = folder()
   const first = await openDevice(`${practice.url}/${edition}/`, { screen: screenOf(sizes[0]!), profile })
@@ -130,6 +139,7 @@ test.each(editions)('every screen can be read in all sizes and languages: $editi
     await show(first.page, allForms().find(({ type }) => type === form.type)!.route)
     await enterAll(first.page, form, form.values.slice(0, 2))
   }
+  if (isVet) await supply(first, practice, Brisvo.toUpperCase())
   await first.context.close()
 
   /** Each with the places where it shows. */

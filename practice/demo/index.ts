@@ -54,7 +54,7 @@ const [firstVet, secondVet] = vets.map(({ UserID }) => UserID)
 
 /** How the practice works with delivery notes. */
 export interface NoteSettings {
-  /** 1 to 4: how much of it the second vet's notes do by themselves. */
+  /** 1 to 4: how much of it the second vet's notes do by themselves. 0: they write the older billing form. */
   level: number
   SubAccountRequired: boolean
   MapUnchargedTreatments: boolean
@@ -93,6 +93,7 @@ function modulesOf(userID: string, { level, casesOnly, france }: Pick<NoteSettin
     InternationalComfortHygiene,
     NewBeefFertility,
     NewDeliveryNotes,
+    SyndromicSurveillance,
     SyndromicSurveillanceTreatments,
   } = solutions
   const usual = Object.values(solutions).filter((module) => ![...levels, FrenchDeliveryNotes, InternationalMobility, NewBeefFertility].includes(module))
@@ -102,7 +103,9 @@ function modulesOf(userID: string, { level, casesOnly, france }: Pick<NoteSettin
   if (userID !== secondVet) return usual
   const own = [...without(SyndromicSurveillanceTreatments), InternationalMobility, NewBeefFertility]
   if (france) return [...own, FrenchDeliveryNotes]
-  return casesOnly ? own.filter((module) => module !== NewDeliveryNotes) : [...own, levels[level - 1]!]
+  if (casesOnly) return own.filter((module) => module !== NewDeliveryNotes)
+  // Disease cases alone would bring the newer notes.
+  return level ? [...own, levels[level - 1]!] : own.filter((module) => module !== NewDeliveryNotes && module !== SyndromicSurveillance)
 }
 
 const logo = readFileSync(new URL('./logo.png', import.meta.url)).toString('base64')

@@ -11,6 +11,7 @@ import { reportLanguages } from '@/data/user/reportLanguages'
 import { SettingsModel, useSettings } from '@/data/user/settings'
 import { Database, loadEngine } from '@/data/worker/database'
 import { applySchema } from '@/data/worker/schema'
+import { billingNote, scriptOf } from '@/logic/billing/documents'
 import { aboutClient } from '@/logic/documents/about'
 import { consentForm } from '@/logic/documents/consentForm'
 import type { Paper, Section } from '@/logic/documents/content'
@@ -26,6 +27,8 @@ import { caseSetup, Laboratory } from '@/logic/laboratory/laboratory'
 import { medicineBook } from '@/logic/reports/medicineBook'
 import { documentOf, partsOf, placeOf } from '@/logic/reports/report'
 import { summarise, summaryDocument } from '@/logic/reports/summary'
+import { AdviceSheet, adviceOf, firstSheet } from '@/models/billing/adviceSheet'
+import { billingChanges, billingOf, lineFor, settled, withAdvice, withLine } from '@/models/billing/form'
 import { _getAnimal, updateLookup } from '@/models/clients/animals'
 import { Client } from '@/models/clients/Client'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
@@ -40,6 +43,7 @@ import { prescribe } from '@/models/notes/prescriptions'
 import { printed } from '@/models/notes/printed'
 import { rulesOf } from '@/models/notes/rules'
 import { dataEntry } from '@/models/tasks/DataEntry'
+import { applied } from '@/models/tasks/entries'
 import { labCaseDataTypes, udderDataTypes } from '@/models/tasks/ownTables'
 import { Task } from '@/models/tasks/Task'
 import { ownWithdrawal } from '@/models/treatments/supplies'
@@ -395,4 +399,23 @@ test('a search on the screen leaves the same cow on paper, in the paper’s word
 test('a medicine book counts in the words of its language, also what has no batch, and what a disease case got', async () => {
   const book = JSON.stringify(await write(documentOf(medicineBook, visit()), visit(), 'de-de'))
   for (const words of ['4 Injektoren', '32 Injektoren ohne Charge', '7\u00a0Injektoren', 'Verabreicht']) expect(book).toContain(words)
+})
+
+test('an older delivery note and its prescription have no word of the screen either', async () => {
+  const [own, route] = [english.Billing!.PracticeProducts[1]!, from('Route')]
+  const task = Object.assign(new Task(), { ClientName: 'Hill', ScheduledStartDate: day })
+  const before = billingOf(task)
+  const line = { ...lineFor({ value: own.itemName, data: { id: own.productId, isProduct: true } }), Quantity: 4, Outer: from('Units', tube).Name }
+  const supplied = withLine(before, line)
+  const sheet = new AdviceSheet({ ...firstSheet(supplied, day), UID: 'COW', ID: 'UK 1', ManagementID: '12' })
+  Object.assign(sheet.Products[0]!, { Dosage: 2, Outer: line.Outer, Route: route.Name })
+  Object.assign(sheet.Products[0]!, { Course_Every: 8, Course_Every_Duration: 'Hours', Course_For: 2, Course_For_Duration: 'Days' })
+  task.DataEntries = applied([], billingChanges(task, before, settled(before, withAdvice(supplied, sheet, adviceOf(sheet, supplied)))))
+  for (const kind of [billingNote, scriptOf(task)]) {
+    const [screen, paper] = [await write(kind, task, 'en-gb'), await write(kind, task, 'de-de')].map((sections) => JSON.stringify(sections))
+    expect(screen).toContain(mark)
+    expect(paper!.match(/[^"]*¤[^"]*/g) ?? []).toEqual([])
+    expect(paper).toContain('4 Injektoren')
+  }
+  expect(JSON.stringify(await write(scriptOf(task), task, 'de-de'))).toMatch(/2Injektoren [^"]+, alle 8 Stunden für 2 Tage/)
 })

@@ -9,6 +9,7 @@ import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { reportingForms } from '@/logic/entries/forms'
 import { openInbox } from '@/logic/alerts/inbox'
 import { openAlert } from '@/logic/alerts/item'
+import { enterBilling } from '@/logic/billing/billing'
 import { openAnimals, shownClient } from '@/logic/clients/animals'
 import { isBesideList, openClientMenu } from '@/logic/clients/clientMenu'
 import { groupsDialog } from '@/logic/clients/groups'
@@ -53,6 +54,7 @@ export function addRoutes(): void {
   addRoute('#DeliveryNoteScratchPad', { ...note, enter: (_, context) => enterNote('activity', null, context) })
   addRoute('#DeliveryNoteProduct/', { ...note, enter: (key, context) => enterNote('product', key, context) })
   addRoute('#DeliveryNoteService/', { ...note, enter: (id, context) => enterNote('service', id, context) })
+  addRoute('#BillingMenu', { page: () => import('@/pages/billing/BillingMenu.vue'), title: () => res.DeliveryNote, enter: enterBilling })
   addRoute('#MedicineBook', {
     page: async () => {
       const [{ default: page }, { medicineBook }] = await Promise.all([import('@/pages/reports/ReportPage.vue'), import('@/logic/reports/medicineBook')])

@@ -1,5 +1,17 @@
 import { DataEntryFormTypes } from '@/static/forms'
-import { DataEntries, ExamTreat, LabCase_Data, NewDeliveryNote, SyndromicCases, Udder_Data, VetTechs_DataEntries, type Table } from './tables'
+import {
+  DataEntries,
+  DeliveryNote,
+  DeliveryNote_Advice,
+  DeliveryNote_Products,
+  ExamTreat,
+  LabCase_Data,
+  NewDeliveryNote,
+  SyndromicCases,
+  Udder_Data,
+  VetTechs_DataEntries,
+  type Table,
+} from './tables'
 
 // All that belongs to a visit, in one list: screens count by it, devices send and bring back, and the practice unites what several of
 // them have recorded. `worker/recorded.ts` adds how a kind travels that is more than a list of its rows.
@@ -8,7 +20,11 @@ import { DataEntries, ExamTreat, LabCase_Data, NewDeliveryNote, SyndromicCases, 
 export interface RecordedRows {
   /** By which name screens count its rows. A delivery note counts by its lines. */
   counted?: `_${string}`
+  /** The same for lines of what is charged: they are no work. */
+  charged?: '_DeliveryNotes'
   table: Table
+  /** Tables of records that go along with these and don't count. */
+  beside?: readonly Table[]
   /** What tells its records apart in uploads. Without it they stay on the device. */
   line?: string
   /** The field in which uploads say when a row was written, where its `Data` doesn't. */
@@ -44,6 +60,7 @@ export const recorded = {
   SyndromicCases: { counted: '_SyndromicCases', table: SyndromicCases, line: 'ID' },
   DeliveryNotes: { table: NewDeliveryNote, line: 'ID' },
   ExDxTxPx: { counted: '_ExamTreat', table: ExamTreat, line: 'ID' },
+  Billing: { charged: '_DeliveryNotes', table: DeliveryNote_Products, line: 'ID', beside: [DeliveryNote, DeliveryNote_Advice] },
 } as const satisfies Readonly<Record<string, RecordedRows>>
 
 type Counted = Extract<(typeof recorded)[keyof typeof recorded], { counted: string }>['counted']
@@ -53,6 +70,10 @@ export type RecordCounts = Record<Counted | '_DeliveryNotes' | '_NewDeliveryNote
 
 /** Those that count as work; what is charged for it doesn't. */
 export type CountedRows = RecordedRows & { counted: Counted }
+
+/** Whose rows lie in a table. */
+export const recordedIn = (held: Table): RecordedRows | undefined =>
+  Object.values<RecordedRows>(recorded).find(({ table, beside = [] }) => [table, ...beside].includes(held))
 
 export const countedRows = (): CountedRows[] => Object.values<RecordedRows>(recorded).filter((rows): rows is CountedRows => !!rows.counted)
 

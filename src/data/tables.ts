@@ -141,10 +141,10 @@ export const DataEntries = new Table('DataEntries', ofTask, { ...taskRecord, ind
 export const VetTechs = new Table('VetTechs', ofTask, { ...taskRecord, made: 'FALSE' })
 export const VetTechs_DataEntries = new Table('VetTechs_DataEntries', ['VetTechID', 'ID', 'Data', 'DateModified'], { parent: 'VetTechs', cascade: true })
 export const VetTechs_Templates = new Table('VetTechs_Templates', ['TaskManagerID', 'ID', 'Name', 'Data', 'DateModified'], { ...userRecord, stays: true })
-/** The older billing form. The delivery note is in `NewDeliveryNote`. */
+/** The older billing form. Its lines and its advice name the visit. The delivery note is in `NewDeliveryNote`. */
 export const DeliveryNote = new Table('DeliveryNote', ofTask, taskRecord)
-export const DeliveryNote_Products = new Table('DeliveryNote_Products', ofNote, { parent: 'DeliveryNote', cascade: true })
-export const DeliveryNote_Advice = new Table('DeliveryNote_Advice', ofNote, { parent: 'DeliveryNote', cascade: true })
+export const DeliveryNote_Products = new Table('DeliveryNote_Products', ofNote, taskRecord)
+export const DeliveryNote_Advice = new Table('DeliveryNote_Advice', ofNote, taskRecord)
 export const Prescriptions = new Table('Prescriptions', ofTask, taskRecord)
 export const Prescriptions_Products = new Table('Prescriptions_Products', ['PrescriptionID', 'ID', 'Data', 'DateModified'], {
   parent: 'Prescriptions',

@@ -11,14 +11,14 @@ import { entryType, Tasks } from './tables'
 export const tasksChanged = shallowRef(0)
 
 /** The table that names the visit, which rows count as data, and which have to go. The animals of a herd visit lie below its record. */
-function source(rows: RecordedRows): { visits: string; others: string; only: string; going: string } {
+function source(rows: RecordedRows): { visits: string; task: string; others: string; only: string; going: string } {
   const { name, owner, options } = rows.table
   const types = uncountedTypes(rows)
   const going = types.length ? `AND ${name}.Type NOT IN (${types.join(', ')})` : ''
   const only = rows.silent ? `${going} AND ${entryType} NOT IN (${rows.silent.join(', ')})` : going
   return options.parent === Tasks.name
-    ? { visits: name, others: '', only, going }
-    : { visits: options.parent!, others: `JOIN ${name} ON UPPER(${name}.${owner}) = UPPER(${options.parent}.ID)`, only, going }
+    ? { visits: name, task: owner, others: '', only, going }
+    : { visits: options.parent!, task: 'TaskID', others: `JOIN ${name} ON UPPER(${name}.${owner}) = UPPER(${options.parent}.ID)`, only, going }
 }
 
 const counts: Readonly<Record<string, string>> = {
@@ -38,7 +38,7 @@ const noteLines = Object.entries(shown).map(([kind, only]) => `(SELECT count(*) 
 
 /** Of what still has to go: only that can have been forgotten. */
 const latestRecord = `iif(coalesce(Tasks.SyncDate, '') = '', (SELECT max(DateModified) FROM (${
-  Object.values(recorded).map((rows) => `SELECT DateModified FROM ${source(rows).visits} WHERE UPPER(TaskID) = Tasks.ID`).join(' UNION ALL ')
+  Object.values(recorded).map(source).map(({ visits, task }) => `SELECT DateModified FROM ${visits} WHERE UPPER(${task}) = Tasks.ID`).join(' UNION ALL ')
 })), NULL)`
 
 /** How much lies in a task's tables, by the names that screens use. */

@@ -56,4 +56,5 @@ function unitedList(held: Json, sent: Json, base: unknown, line: string): Json {
 }
 
 /** What was found or given at one time only changes as a whole: a dose tells nothing without its unit. The steps of a protocol are records of their own. */
-const isWhole = (record: Json): boolean => 'Payload' in record || 'IsTreated' in record || 'TxRoute' in record || ('DataID' in record && !('Steps' in record))
+const isWhole = (record: Json): boolean =>
+  'Payload' in record || 'IsTreated' in record || 'TxRoute' in record || 'DNID' in record || ('DataID' in record && !('Steps' in record))

@@ -34,6 +34,14 @@ const visit: Recorded = {
   SyndromicCases: [{ ID: 'D', Name: 'Case 1', Data: { ID: 'D', Name: 'Case 1', Animals: [{ AnimalID: 'Pen 3', Quantity: 5 }] } }],
   DeliveryNotes: null,
   ExDxTxPx: { EventDate: '2027-01-04', AllCases: [{ ID: 'F', EventDate: now }, { ID: 'G', EventDate: '2027-01-04' }] },
+  Billing: {
+    ID: 'H',
+    ScriptID: '050127-1',
+    AssignedVet: { FullName: 'Jo' },
+    VetSignature: 'ink',
+    DeliveryNoteProducts: [{ ID: 'I' }],
+    BillingAdvice: [{ ID: 'J' }],
+  },
 }
 
 test('records with a table of their own go up by their kinds, and come back as they were', () => {
@@ -45,6 +53,7 @@ test('records with a table of their own go up by their kinds, and come back as t
     SyndromicCases: [],
     DeliveryNotes: null,
     ExDxTxPx: null,
+    Billing: null,
   })
   for (const key of ['VISIT', 'OTHER']) storeRecorded(database, key, visit, now)
   expect([readRecorded(database, 'OTHER'), readRecorded(database, 'VISIT').Udder], 'each lies on one visit').toEqual([visit, null])
@@ -53,7 +62,7 @@ test('records with a table of their own go up by their kinds, and come back as t
     { Type: 2, ID: 'B' },
     { Type: 2, ID: 'C' },
   ])
-  expect([...entriesIn(visit).keys()]).toEqual(['A', 'C', 'B', 'L', 'R', 'P', 'Q', 'K', 'M', 'N', 'V', 'W', 'D', 'F', 'G'])
+  expect([...entriesIn(visit).keys()]).toEqual(['A', 'C', 'B', 'L', 'R', 'P', 'Q', 'K', 'M', 'N', 'V', 'W', 'D', 'F', 'G', 'H', 'I', 'J'])
 })
 
 test('new results go on in a case of their own, with the tests that they name', () => {
@@ -66,6 +75,20 @@ test('new results go on in a case of their own, with the tests that they name', 
   storeRecorded(database, 'OWN', newSince(visit, more)!, now)
   expect(readRecorded(database, 'OWN').LabTest).toMatchObject({ Tests: [{ ID: 't' }], Results: [{ DataID: 'new' }] })
   expect(readRecorded(database, 'VISIT').LabTest, 'the others stay').toEqual(visit.LabTest)
+})
+
+test('what was supplied since goes on in a form without the number and the signature of the one before', () => {
+  storeRecorded(database, 'VISIT', visit, now)
+  const Billing = { ...(visit.Billing as object), DeliveryNoteProducts: [{ ID: 'I' }, { ID: 'K' }] }
+  storeRecorded(database, 'OWN', newSince(visit, { ...visit, Billing })!, now)
+  expect(readRecorded(database, 'OWN').Billing).toMatchObject({
+    ScriptID: null,
+    VetSignature: null,
+    AssignedVet: { FullName: 'Jo' },
+    DeliveryNoteProducts: [{ ID: 'K' }],
+    BillingAdvice: [],
+  })
+  expect(readRecorded(database, 'VISIT').Billing).toEqual(visit.Billing)
 })
 
 test('a line that was added to a known disease case goes on with a copy of it, in which no animal is ill a second time', () => {

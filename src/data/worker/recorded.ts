@@ -1,9 +1,10 @@
 import type { TaskRecord } from '../contract/tasks'
 import { newGuid, sameId, upper } from '@/core/ids'
 import type { Value } from '../statements'
+import { withAdvised } from '../billing'
 import { belongsTo } from '../owned'
 import { recorded as listed, type RecordedRows } from '../recorded'
-import { Tasks, VetTechs, type Table } from '../tables'
+import { DeliveryNote, DeliveryNote_Advice, Tasks, VetTechs, type Table } from '../tables'
 import { bookOf, readCases, storeCases, type SentCase } from './cases'
 import { isRecord, isSame } from './changes'
 import { readNote, storeNote } from './notes'
@@ -20,6 +21,8 @@ export interface Way {
   held?: readonly string[]
   /** Its own fields only say what was chosen: work is what it holds. */
   isChoice?: true
+  /** Its own fields that don't go along when what is new goes on in another one, such as a signature. */
+  stays?: readonly string[]
   /** As the practice gets it; null or an empty list without any. */
   read: (database: TaskDatabase, key: string) => unknown
   /** What follows from its records, once those of several devices have become one. */
@@ -77,7 +80,7 @@ function storeRows(database: TaskDatabase, rows: Rows, key: string, records: rea
 }
 
 /** Most rows name their visit, the cows of a herd visit its record. */
-const ownerOf = ({ table: { owner } }: Rows, visit: string, record: string): string => (owner === 'TaskID' ? visit : record)
+const ownerOf = ({ table: { options } }: Rows, visit: string, record: string): string => (options.parent === Tasks.name ? visit : record)
 
 /** A table of the visit's own, which travels as a list. */
 export const listOf = (rows: Rows): Way => ({
@@ -133,6 +136,15 @@ const ways: Readonly<Partial<Record<string, Way>>> = {
   SyndromicCases: { read: readCases, store: storeCases },
   DeliveryNotes: { read: readNote, store: storeNote },
   ExDxTxPx: bookOf(listOf(rowsOf(listed.ExDxTxPx))),
+  Billing: {
+    ...oneOf({
+      table: DeliveryNote,
+      line: 'ID',
+      lists: { DeliveryNoteProducts: rowsOf(listed.Billing), BillingAdvice: { table: DeliveryNote_Advice, line: 'ID' } },
+    }),
+    stays: ['ScriptID', 'ScriptIDFull', 'IsNoteSent', 'ClientSignature', 'ClientSignatureImage', 'VetSignature', 'VetSignatureImage'],
+    settle: withAdvised,
+  },
 } satisfies Partial<Record<keyof typeof listed, Way>>
 
 /** All others travel as a list of their rows, or as one for each type. */
@@ -227,5 +239,8 @@ function newHeld(before: Line | null, now: Line, kind: RecordedKind, changed: bo
   if (!before) return now
   const held = Object.fromEntries(kind.held!.filter((list) => list in now).map((list) => [list, newLines(before[list], now[list], kind, changed)]))
   const ownOf = (record: Line): string => JSON.stringify({ ...record, ...Object.fromEntries(kind.held!.map((list) => [list, null])) })
-  return holdsRecords(held) || (changed && ownOf(before) !== ownOf(now)) ? { ...now, ...held, [kind.line]: newGuid() } : null
+  const staying = (kind.stays ?? []).filter((field) => isSame(before[field], now[field])).map((field) => [field, null])
+  return holdsRecords(held) || (changed && ownOf(before) !== ownOf(now))
+    ? { ...now, ...Object.fromEntries(staying), ...held, [kind.line]: newGuid() }
+    : null
 }

@@ -189,6 +189,7 @@ async function send(kinds: readonly DocumentKind[], { about, emails, subject, no
     clientID: client?.ID ?? null,
     sendToClient,
     notes: kinds.every(({ notesOnPaper }) => notesOnPaper) ? '' : notes,
+    ...kinds[0]!.carries?.(about),
     incOriginal: kinds.some(({ original }) => original) && email.original,
     reportType: oneOrAll(kinds.map(({ name }) => name)),
   }

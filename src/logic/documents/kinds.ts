@@ -1,5 +1,6 @@
 import type { TextKey, Texts } from '@/core/texts'
 import { branch } from '@/data/branch'
+import type { EmailRecord } from '@/data/contract/queues'
 import type { Batch } from '@/data/store'
 import type { Header } from '@/models/notes/note'
 import type { reportType } from '@/static/reports'
@@ -54,6 +55,8 @@ export interface DocumentKind {
   queued?: (about: About, batch: Batch, file: string) => void | (() => void) | Promise<() => void>
   /** What follows once the user has looked at it. */
   shown?: (file: string) => Promise<void>
+  /** The record behind it, which goes to the practice with its e-mail, and as which document. */
+  carries?: (about: About) => Pick<EmailRecord, 'payloadData' | 'sendDeliveryNote' | 'sendAdviceScript'>
   /** Whom it is for, if that isn't the client: they then get nothing of it, and no address is known. */
   recipient?: string
   /** What the visit's delivery note keeps of it, once the user has looked at it or it was sent. The file is a data URL. */

@@ -8,6 +8,7 @@ import { openTask, setCurrentCalendarTask } from '@/models/tasks/open'
 import { takesRecords } from '@/models/tasks/state'
 import { findTodaysTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
+import { isBillingOffered } from '../billing/billing'
 import { attachHoldings } from './dialogs'
 import { openSubMenu } from './menu'
 
@@ -49,7 +50,8 @@ const createVisit = (
 ): Promise<void> => (opening ??= beginVisit(client, title).then(() => appRouting.run(hash)).finally(() => (opening = null)))
 
 /** For what a client takes along without anybody having been there. */
-export const createDeliveryNote = (client: Client): Promise<void> => createVisit(client, res.DeliveryNote, '#DeliveryNote')
+export const createDeliveryNote = (client: Client): Promise<void> =>
+  createVisit(client, res.DeliveryNote, isBillingOffered() ? '#BillingMenu' : '#DeliveryNote')
 
 /** For samples that somebody has brought. */
 export const createLabCase = (client: Client): Promise<void> => createVisit(client, res.LabSubmission, '#LabCase')

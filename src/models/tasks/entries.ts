@@ -10,7 +10,7 @@ import type { Note } from '../notes/note'
 import { withLinks } from '../entries/children'
 import { finishedElsewhere, finishedVisits } from './current'
 import { entryKey, findDataEntry, type DataEntry, type EntryChange } from './DataEntry'
-import { deletion, storing } from './homes'
+import { deletion, headsFor, storing } from './homes'
 import { completesItself, isOpenForChanges, takesRecords } from './state'
 import { _getTaskModel, beginAnew, changeTask, goOnAlone, sendAgain, storeBegun } from './store'
 import type { Task } from './Task'
@@ -86,7 +86,8 @@ async function commit(task: Task, changes: readonly EntryChange[], reopened: boo
  * Adds changes to a batch that something else has to be on disk with, within the task's turn. Gives what brings the task in memory
  * up to date then.
  */
-export async function addEntryChanges(task: Task, changes: readonly EntryChange[], batch: Batch, editNote?: NoteEdit): Promise<() => void> {
+export async function addEntryChanges(task: Task, wanted: readonly EntryChange[], batch: Batch, editNote?: NoteEdit): Promise<() => void> {
+  const changes = withHeads(task, wanted)
   for (const { before, after } of changes) {
     if (after) batch.add(storing(task, after))
     else if (before) batch.add(deletion(before))
@@ -104,6 +105,12 @@ export async function addEntryChanges(task: Task, changes: readonly EntryChange[
     for (const done of finish) done()
     tasksChanged.value++
   }
+}
+
+function withHeads(task: Task, changes: readonly EntryChange[]): readonly EntryChange[] {
+  const added = changes.flatMap(({ before, after }) => (!before && after ? [after] : []))
+  const heads = headsFor(added, [...task.DataEntries, ...added])
+  return heads.length ? [...changes, ...heads.map((after) => ({ after }))] : changes
 }
 
 /** A corrected entry keeps its place. Found by their keys: a whole herd may change at once. */

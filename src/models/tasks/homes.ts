@@ -1,7 +1,7 @@
 import { RecordError } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
 import { belongsTo } from '@/data/owned'
-import { countedRows, recorded, uncountedTypes, type CountedRows, type RecordCounts } from '@/data/recorded'
+import { recorded, recordedIn, uncountedTypes, type RecordCounts, type RecordedRows } from '@/data/recorded'
 import type { Statement, Value } from '@/data/statements'
 import { read } from '@/data/store'
 import { DataEntries, Tasks, type Table } from '@/data/tables'
@@ -22,12 +22,14 @@ export interface Home {
   animal?: (payload: object) => { UID: string; ID: string }
   /** Adds to a payload from elsewhere what only its visit says. */
   complete?: (payload: object, task: Task) => object
+  /** The entry without which these would never reach the practice, where a visit has none yet. */
+  head?: { type: number; make: () => DataEntry }
 }
 
-const homes = new Map<number, Home & { rows: CountedRows }>()
+const homes = new Map<number, Home & { rows: RecordedRows }>()
 
 export function registerHome(type: number, home: Home): void {
-  const rows = countedRows().find(({ table }) => table === home.table)
+  const rows = recordedIn(home.table)
   // Its records would never leave the device, and a reset would lose them.
   if (!rows?.line) throw new Error(`data/recorded.ts doesn't say how records in ${home.table.name} go up`)
   homes.set(type, { ...home, rows })
@@ -35,13 +37,20 @@ export function registerHome(type: number, home: Home): void {
 
 /** Null for what only belongs to others, or is no data by itself. */
 function countOf({ DataEntryType, Row }: DataEntry): keyof RecordCounts | null {
-  const rows = homes.get(DataEntryType)?.rows
+  const { rows, table } = homes.get(DataEntryType) ?? {}
   if (!rows) return recorded.DataEntries.silent.some((type) => type === DataEntryType) ? null : recorded.DataEntries.counted
-  return Row !== undefined && uncountedTypes(rows).includes(Row) ? null : rows.counted
+  const isBeside = table !== rows.table || (Row !== undefined && uncountedTypes(rows).includes(Row))
+  return isBeside ? null : ((rows.counted ?? rows.charged ?? null) as keyof RecordCounts | null)
 }
 
-/** False for what only belongs to other records, such as the case of a laboratory's samples, and for answers to a question. */
-export const isCounted = (entry: DataEntry): boolean => countOf(entry) !== null
+/** False for what only belongs to other records, such as the case of a laboratory's samples, for answers to a question, and for what is charged. */
+export const isCounted = (entry: DataEntry): boolean => countOf(entry) !== null && !homes.get(entry.DataEntryType)?.rows.charged
+
+/** What entries need beside them, and none of these is. */
+export function headsFor(added: readonly DataEntry[], all: readonly DataEntry[]): DataEntry[] {
+  const heads = new Map(added.flatMap(({ DataEntryType }) => homes.get(DataEntryType)?.head ?? []).map((head) => [head.type, head]))
+  return [...heads.values()].filter(({ type }) => !all.some(({ DataEntryType }) => DataEntryType === type)).map(({ make }) => make())
+}
 
 /** Adds up entries where they count. */
 export function withEntries(others: RecordCounts, entries: readonly DataEntry[], sign: 1 | -1 = 1): RecordCounts {

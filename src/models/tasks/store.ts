@@ -19,7 +19,7 @@ import { fieldsIn, keepDeleted, keyIn, type Backup } from './backups'
 import { finishedElsewhere, taskModel } from './current'
 import { entryKey, storedEntry, type DataEntry, type EntryChange } from './DataEntry'
 import { anotherHerdVisit, isOfHerdVisit, loadHerdVisit, storingHerdVisit } from './herdVisit'
-import { deletion, loadFromHomes, storing, withEntries } from './homes'
+import { deletion, headsFor, loadFromHomes, storing, withEntries } from './homes'
 import { completesItself, TaskCompleteInFlightDate } from './state'
 import { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
@@ -102,7 +102,9 @@ export async function goOnAlone(task: Task): Promise<boolean> {
   // Saved while the device was just hearing of it.
   const late = newEntries(task, before)
   const Note = task.Note && task.Note !== before.Note ? addedTo(before.Note, task.Note) : null
+  const heads = headsFor(late, late)
   const moved = [
+    ...heads.map((entry) => storing(own, entry)),
     ...(late.some(isOfHerdVisit) ? [storingHerdVisit(own.getID(), own.HerdVisit)] : []),
     ...late.flatMap((entry) => [deletion(entry), storing(own, entry)]),
   ]
@@ -114,7 +116,7 @@ export async function goOnAlone(task: Task): Promise<boolean> {
       : []),
   ])
   finishedElsewhere.delete(toRaw(task))
-  Object.assign(task, own.stored(), { DataEntries: late, Note, HerdVisit: own.HerdVisit, otherRecords: own.otherRecords })
+  Object.assign(task, own.stored(), { DataEntries: [...late, ...heads], Note, HerdVisit: own.HerdVisit, otherRecords: own.otherRecords })
   await tasksWereStored()
   return true
 }

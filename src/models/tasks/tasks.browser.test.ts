@@ -81,8 +81,9 @@ beforeEach(async () => {
   online = isAnswerLost = false
   last = ''
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, request) => {
-    if (!online) throw new TypeError('offline')
     const action = String(address).split('/').at(-1)!
+    // Close to the day of these visits, the device also asks for their animals.
+    if (!online || action === 'GetAnimals') throw new TypeError('offline')
     const body = new URLSearchParams(await new Response(request!.body).text())
     const list = decoded(body, 'taskList') as { Tasks: TaskRecord[]; DeletedTasks: [] } | null
     if (!action.startsWith('Get'))

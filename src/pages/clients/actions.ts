@@ -17,6 +17,7 @@ import { defineAsyncComponent } from 'vue'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { sameId } from '@/core/ids'
 import { isAccessible, isOn, session } from '@/core/session'
+import { isBillingOffered } from '@/logic/billing/billing'
 import { registerClientAction } from '@/logic/clients/clientMenu'
 import { setClientReport } from '@/logic/documents/letter'
 import { isNoteOffered } from '@/logic/notes/screen'
@@ -97,6 +98,6 @@ registerClientAction({
   label: 'AddDeliveryNote',
   order: 10,
   icon: symRoundedReceiptLong,
-  offered: isNoteOffered,
+  offered: () => isNoteOffered() || isBillingOffered(),
   run: (client) => void createDeliveryNote(client).catch(BrisvoErrorHandler),
 })

@@ -1,0 +1,111 @@
+import { beforeAll, expect, test } from 'vitest'
+import { _setRes } from '@/core/texts'
+import { libraries, libraryNames, staticData } from '@/data/libraries/list'
+import { mapLibrary, practiceProductsLookup, practiceServicesLookup } from '@/data/libraries/lookups'
+import { usePlatform } from '@/platform'
+import { scriptedPlatform } from '@/platform/scripted'
+import { makeLibrary } from '../../../practice/demo/library'
+import type { DataEntry } from '../tasks/DataEntry'
+import { applied } from '../tasks/entries'
+import { AdviceSheet, adviceOf, firstSheet, sheetFor } from './adviceSheet'
+import { adviceFor, billingChanges, billingOf, lineFor, settled, withAdvice, withLine, withoutLine, type Billing } from './form'
+
+beforeAll(async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  const library = makeLibrary('en', [], false, new Date('2027-01-05'))
+  for (const name of libraryNames) mapLibrary(staticData[name], libraries[name].from(library) ?? [])
+})
+
+/** A visit that is written to and read again with each step. */
+class Visit {
+  DataEntries: readonly DataEntry[] = []
+
+  get billing(): Billing {
+    return billingOf(this)
+  }
+
+  edit(change: (now: Billing) => Billing): number {
+    const before = this.billing
+    const changes = billingChanges(this, before, settled(before, change(before)))
+    this.DataEntries = applied(this.DataEntries, changes)
+    return changes.length
+  }
+
+  supply(name: string, Quantity: number): void {
+    const { value, data: id } = practiceProductsLookup.value.find((one) => one.value.startsWith(name))!
+    this.edit((now) => withLine(now, { ...lineFor({ value, data: { id, isProduct: true } }), Quantity, Outer: 'ml' }))
+  }
+
+  advise(UID: string, sheet: AdviceSheet): void {
+    Object.assign(sheet, { UID, ID: '', ManagementID: UID })
+    this.edit((now) => withAdvice(now, sheet, adviceOf(sheet, now)))
+  }
+
+  /** Which animals each line names. */
+  get animals(): string[] {
+    return this.billing.DeliveryNoteProducts.map(({ Description, AnimalsCSV }) => `${Description.split(' ')[0]}: ${AnimalsCSV}`)
+  }
+}
+
+function supplied(): { visit: Visit; sheet: AdviceSheet } {
+  const visit = new Visit()
+  visit.supply('Fenbendazole', 500)
+  visit.supply('Meloxicam', 100)
+  const sheet = new AdviceSheet(firstSheet(visit.billing, ''))
+  for (const one of sheet.Products)
+    Object.assign(one, { Dosage: '15', Course_Every: 8, Course_Every_Duration: 'Hours', Course_For: 2, Course_For_Duration: 'Days' })
+  return { visit, sheet }
+}
+
+test('a form that nobody has touched leaves nothing behind, and keeps its number from then on', () => {
+  const visit = new Visit()
+  expect(visit.edit((now) => ({ ...now }))).toBe(0)
+  visit.supply('Fenbendazole', 500)
+  const { ScriptID, DeliveryNoteProducts: [line] } = visit.billing
+  expect(ScriptID).toMatch(/^\d{6}-\d+$/)
+  expect(line).toMatchObject({ ScriptProductId: '001', BN: expect.stringMatching(/./) as string, ExpDate: expect.stringMatching(/^\d+\/\d{4}$/) as string })
+  visit.supply('Meloxicam', 100)
+  expect([visit.billing.ScriptID, visit.billing.DeliveryNoteProducts[1]!.ScriptProductId]).toEqual([ScriptID, '002'])
+  for (const one of visit.billing.DeliveryNoteProducts) visit.edit((now) => withoutLine(now, one))
+  expect(visit.DataEntries).toEqual([])
+})
+
+test('advice goes with its own animal and its own product, also for calves without an official number', () => {
+  const { visit, sheet } = supplied()
+  for (const calf of ['7', '8']) visit.advise(calf, sheet)
+  expect(visit.billing.BillingAdvice.map(({ CourseText }) => CourseText)).toEqual(
+    ['7', '8'].flatMap(() => ['15ml by Oral, every 8 Hours for 2 Days', '15ml by Subcutaneous, every 8 Hours for 2 Days']),
+  )
+  // The first one doesn't get the wormer after all.
+  const hers = new AdviceSheet(sheetFor(adviceFor(visit.billing, { UID: '7', ID: '' }), sheet))
+  hers.Products[0]!.isTicked = false
+  visit.edit((now) => withAdvice(now, hers, adviceOf(hers, now)))
+  expect(visit.animals).toEqual(['Fenbendazole: 8', 'Meloxicam: 7, 8'])
+  expect((firstSheet(visit.billing, '') as AdviceSheet).Products, 'the next one begins with what the last one got').toMatchObject([
+    { Dosage: 15 },
+    { Dosage: 15 },
+  ])
+  // Who is looked at after her has what is ticked for all.
+  expect(sheet.Products.map(({ isTicked }) => isTicked)).toEqual([true, true])
+  visit.edit((now) => withoutLine(now, now.DeliveryNoteProducts[0]!))
+  expect([visit.animals, visit.billing.BillingAdvice.length]).toEqual([['Meloxicam: 7, 8'], 2])
+})
+
+test('the client has the note until it says something else', () => {
+  const { visit } = supplied()
+  visit.edit((now) => ({ ...now, IsNoteSent: true }))
+  visit.edit((now) => ({ ...now, DelNotePractice: 'Call back' }))
+  expect(visit.billing.IsNoteSent).toBe(true)
+  visit.edit((now) => withLine(now, { ...now.DeliveryNoteProducts[0]!, Quantity: 250 }))
+  expect(visit.billing.IsNoteSent).toBe(false)
+})
+
+test('nothing is given without a dose, and a service is done once', () => {
+  const { sheet } = supplied()
+  sheet.Products[0]!.Dosage = ''
+  sheet.Products[1]!.Course_For = ''
+  expect(Object.keys(sheet.problems())).toEqual(['ID', `${sheet.Products[0]!.DNID}.Dosage`, `${sheet.Products[1]!.DNID}.Course_For`])
+  const { value, data: id } = practiceServicesLookup.value[0]!
+  expect(lineFor({ value, data: { id, isProduct: false } })).toMatchObject({ Quantity: 1, Outer: 'units', IsProduct: 'P', IsUnknown: false })
+})

@@ -1,0 +1,83 @@
+import { toRaw } from 'vue'
+import { beforeAll, expect, test, vi } from 'vitest'
+import type { EmailRecord } from '@/data/contract/queues'
+import { Emails } from '@/data/tables'
+import { _getPermissions } from '@/data/user/permissions'
+import { SettingsModel, useSettings } from '@/data/user/settings'
+import { editBilling } from '@/logic/billing/billing'
+import { billingNote, scriptOf } from '@/logic/billing/documents'
+import { publishQuietly } from '@/logic/documents/email'
+import { followWithNote } from '@/logic/notes/follow'
+import { billingOf, lineFor, withLine } from '@/models/billing/form'
+import { finishedElsewhere, taskModel } from '@/models/tasks/current'
+import { _DataEntryCount } from '@/models/tasks/state'
+import { _getTaskModel, saveTask } from '@/models/tasks/store'
+import { Task } from '@/models/tasks/Task'
+import { solutions } from '@/static/modules'
+import { openApp } from '../../../test/fixtures/app'
+
+vi.mock('@/logic/documents/paper/draw', () => ({ draw: async () => new Blob(['%PDF']) }))
+
+beforeAll(async () => {
+  await openApp({ myAccessibleSolutions: [solutions.NewDeliveryNotes] })
+  useSettings(new SettingsModel())
+  await _getPermissions()
+  followWithNote()
+})
+
+const supply = (task: Task, value: string): Promise<void> =>
+  editBilling(task, (now) => withLine(now, { ...lineFor({ value, data: { id: '', isProduct: true } }), Quantity: 5 }))
+
+/** Of a client for whom nobody has been there yet. */
+function begun(): Task {
+  const task = (taskModel.value = new Task())
+  task.isStored = false
+  return task
+}
+
+test('a form makes its visit count as begun with its first line, comes back with its number, and no other note charges it', async () => {
+  const task = begun()
+  await editBilling(task, (now) => ({ ...now }))
+  expect(await _getTaskModel(task.getID())).toBeNull()
+  await supply(task, 'Wormer')
+  const stored = (await _getTaskModel(task.getID()))!
+  expect(billingOf(stored)).toEqual(billingOf(task))
+  expect([stored.counts._DeliveryNotes, task.counts._DeliveryNotes, _DataEntryCount(stored)]).toEqual([1, 1, 0])
+  expect([...(task.Note?.Services ?? []), ...(task.Note?.ActivityItems ?? [])]).toEqual([])
+})
+
+test('the client gets the note of a completed visit, which stays complete', async () => {
+  const task = begun()
+  await supply(task, 'Wormer')
+  await saveTask(task, { Complete: true })
+  expect(await publishQuietly(billingNote)).toBe(true)
+  const [email] = (await Emails.load('VET')).map(({ Data }) => JSON.parse(Data) as EmailRecord)
+  expect(email).toMatchObject({ reportType: 'DeliveryNote', sendDeliveryNote: true, sendAdviceScript: false })
+  expect(JSON.parse(email!.payloadData!)).toMatchObject({ DeliveryNoteProducts: [{ Description: 'Wormer', Quantity: 5 }] })
+  const stored = (await _getTaskModel(task.getID()))!
+  expect([stored.Complete, stored.IsReported, billingOf(stored).IsNoteSent]).toEqual([true, true, true])
+})
+
+test('only a signed prescription says that it is', async () => {
+  const task = begun()
+  await supply(task, 'Wormer')
+  const vet = { UserID: 'VET', VetID: 'V', FullName: 'Jo' }
+  const says = () => !!scriptOf(task).notice
+  expect(says()).toBe(false)
+  await editBilling(task, (now) => ({ ...now, AssignedVet: vet, VetSignatureImage: 'data:image/png;base64,AA==' }))
+  expect(says()).toBe(true)
+  await editBilling(task, (now) => ({ ...now, AssignedVet: null, VetSignatureImage: '' }))
+  expect(says()).toBe(false)
+})
+
+test('what is supplied once another device has completed the visit has a form of its own', async () => {
+  const task = begun()
+  await supply(task, 'Wormer')
+  const [key, { ScriptID }] = [task.getID(), billingOf(task)]
+  finishedElsewhere.set(toRaw(task), { DataEntries: task.DataEntries, Note: null })
+  await supply(task, 'Drench')
+  const own = billingOf((await _getTaskModel(task.getID()))!)
+  expect([task.getID() === key, own.DeliveryNoteProducts.map(({ Description }) => Description)]).toEqual([false, ['Drench']])
+  expect([own.ScriptID, own.ScriptID === ScriptID]).toEqual([expect.stringMatching(/^\d{6}-\d+$/), false])
+  expect(billingOf((await _getTaskModel(key))!).DeliveryNoteProducts).toHaveLength(1)
+})
