@@ -33,7 +33,11 @@ test.each([
 
 test('what two devices add to the list of the same laboratory goes there together', () => {
   const list = (...samples: string[]): Copy => ({
-    DataEntries: [{ ID: 'l', DataEntryType: DataEntryFormTypes.LabSamples, Payload: JSON.stringify({ Name: 'Hillside', Animals: samples.map((DataID) => ({ DataID })) }) }],
+    DataEntries: [{
+      ID: 'l',
+      DataEntryType: DataEntryFormTypes.LabSamples,
+      Payload: JSON.stringify({ Name: 'Hillside', Animals: samples.map((DataID) => ({ DataID })) }),
+    }],
   })
   expect(unite(list('a', 'b'), list('c'), list('a')).DataEntries).toEqual(list('b', 'c').DataEntries)
 })

@@ -59,7 +59,7 @@ function lineOf(text: string): AlertLine {
 
 /** The user's items that fit, the newest first. */
 async function readLines(condition: string, params: readonly Value[]): Promise<AlertLine[]> {
-  const rows = await read<{ line: string }>(`SELECT ${lineJSON} AS line FROM Alerts WHERE TaskManagerID = ? AND ${condition} ORDER BY Date DESC, rowid`, [
+  const rows = await read<{ line: string }>(`SELECT ${lineJSON} AS line FROM Alerts WHERE TaskManagerID = ? AND ${condition} ORDER BY Date DESC, ID`, [
     session.currentUser,
     ...params,
   ])

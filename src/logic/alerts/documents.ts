@@ -1,9 +1,11 @@
 import { localText, readDate, utcText } from '@/core/dates'
-import { ask } from '@/core/dialogs'
-import { BrisvoErrorHandler } from '@/core/errors'
+import { ask, toast } from '@/core/dialogs'
+import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { res } from '@/core/texts'
+import { drain } from '@/data/outbox'
 import type { AlertModel } from '@/models/alerts/AlertModel'
-import { addAlertChanges, changeAlert } from '@/models/alerts/store'
+import { alertQueue } from '@/models/alerts/exchange'
+import { addAlertChanges, changeAlert, findAlert } from '@/models/alerts/store'
 import { _getClient } from '@/models/clients/store'
 import { reportType } from '@/static/reports'
 import type { About } from '../documents/about'
@@ -78,5 +80,12 @@ export async function sendPrescription(alert: AlertModel): Promise<boolean> {
     IsReported: true,
     ...completed(alert),
   })
+  void drain(alertQueue).then(() => tellWhetherSent(alert, addresses)).catch(RecordError)
   return true
+}
+
+/** It goes with the item, not by the outbox, which tells it of all other e-mails. */
+async function tellWhetherSent({ ID }: AlertModel, addresses: string): Promise<void> {
+  if ((await findAlert(ID))?.Dirty) toast.info(`${res.Prescription}: ${res.NotSentYet}`)
+  else toast.success(addresses ? `${res.EmailSentTo} ${addresses}` : res.ReportPublished)
 }

@@ -6,7 +6,7 @@ import type { AlertRecord } from '@/data/contract/alerts'
 import { work, write } from '@/data/store'
 import { AlertModel } from '@/models/alerts/AlertModel'
 import { openApp } from '../../../test/fixtures/app'
-import { filteredAlerts, inbox, useInbox } from './inbox'
+import { filteredAlerts, useInbox } from './inbox'
 
 async function receive(ID: string, Date: string): Promise<void> {
   const blank = JSON.parse(JSON.stringify(new AlertModel())) as AlertRecord
@@ -28,14 +28,10 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-test('what comes after midnight is listed, and only what is in sight stays ticked', async () => {
+test('what comes after midnight is listed', async () => {
   await receive('LATE', new Date(2027, 0, 4, 21).toISOString())
   await expect.poll(listed).toEqual(['LATE'])
   vi.setSystemTime(new Date(2027, 0, 5, 8))
   await receive('EARLY', new Date(2027, 0, 5, 7).toISOString())
   await expect.poll(listed).toEqual(['EARLY', 'LATE'])
-
-  inbox.selected = listed()
-  inbox.text = 'late'
-  await expect.poll(() => inbox.selected).toEqual(['LATE'])
 })

@@ -1,4 +1,4 @@
-import { computed, reactive, shallowRef, watch, type Ref } from 'vue'
+import { computed, onScopeDispose, reactive, shallowRef, watch, type Ref } from 'vue'
 import { utcText } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
 import { BrisvoErrorHandler } from '@/core/errors'
@@ -66,14 +66,10 @@ async function readLines(): Promise<void> {
   if (question === asked) lines.value = found
 }
 
-/** Keeps the list in step with the store, for as long as its page is there. */
+/** Keeps the list in step with the store, for as long as its page is there. Nobody remembers later what they had ticked. */
 export function useInbox(): void {
+  onScopeDispose(() => (inbox.selected = []))
   watch([alertsChanged, () => viewModel.AlertDuration], () => void readLines().catch(BrisvoErrorHandler), { immediate: true })
-  // Nothing happens to what is out of sight.
-  watch(filteredAlerts, (shown) => {
-    const ids = new Set(shown.map(({ ID }) => ID))
-    inbox.selected = inbox.selected.filter((id) => ids.has(id))
-  })
 }
 
 /** With its texts in the language on screen. */
@@ -113,10 +109,17 @@ const searched = computed(() => {
 /** What the list shows, the newest first. */
 export const filteredAlerts = computed(() => searched.value.filter(categories[inbox.category]))
 
+/** What is ticked, as far as the list shows it: nobody rejects an item that a search has hidden. */
+export const selectedAlerts = computed(() => {
+  const ticked = new Set(inbox.selected)
+  return filteredAlerts.value.flatMap(({ ID }) => (ticked.has(ID) ? ID : []))
+})
+
 export const countOf = (category: Category): number => searched.value.filter(categories[category]).length
 
-/** Unread ones of a kind, or of all. */
+/** Unread ones of a kind, or of all. What was rejected needs nobody's eye. */
 export const unreadOf = (word: string): number => {
+  if (word === 'ARC') return 0
   const kind = alertKinds.find((one) => one.word === word)
   return items.value.filter((item) => !item.Read && !item.IsArchive && (word === 'ALL' || item.type === kind?.type)).length
 }
@@ -133,12 +136,14 @@ export const rejection = (): string =>
 
 /** Does the same to all that are ticked. */
 export async function changeSelected(changes: Parameters<typeof changeAlerts>[1]): Promise<void> {
-  await changeAlerts(await findAlerts(inbox.selected), changes)
+  await changeAlerts(await findAlerts(selectedAlerts.value), changes)
   inbox.selected = []
 }
 
 export async function rejectSelected(): Promise<void> {
-  if (await ask(rejection(), res.Reject, res.Cancel)) await changeSelected({ IsArchive: true })
+  const { length } = selectedAlerts.value
+  const question = length > 1 ? format(res.RejectFORMATO0FORMATCItemsTheyStayAvailableToOtherUsers, length) : rejection()
+  if (await ask(question, res.Reject, res.Cancel)) await changeSelected({ IsArchive: true })
 }
 
 /** Sends what was done here and fetches what is new, and says how much went. */

@@ -6,7 +6,7 @@ import { sameId, upper } from '@/core/ids'
 import { appRouting, type RouteContext } from '@/core/routing'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
-import { alertsChanged } from '@/data/alerts'
+import { alertsChanged, type AlertLine } from '@/data/alerts'
 import { titleOf, type AlertModel } from '@/models/alerts/AlertModel'
 import { changeAlert, findAlert, markRead } from '@/models/alerts/store'
 import { addTask } from '@/models/tasks/store'
@@ -38,10 +38,15 @@ async function refresh(): Promise<void> {
   }
 }
 
-/** The item some places on in a list, which begins anew after its last one; null when there is no other. */
-export function neighbourOf(list: readonly { ID: string }[], alert: AlertModel, by: 1 | -1): string | null {
+/**
+ * The item before or after this one in a list, which begins anew after its last one; null when there is no other. An item may have
+ * left the list by being opened, as that of the unread ones: it goes on from where that stood, by the list's order.
+ */
+export function neighbourOf(list: readonly Pick<AlertLine, 'ID' | 'Date'>[], alert: AlertModel, by: 1 | -1): string | null {
   const place = list.findIndex(({ ID }) => sameId(ID, alert.ID))
-  const next = place < 0 ? undefined : list[(place + by + list.length) % list.length]
+  const later = list.findIndex(({ ID, Date }) => Date < alert.Date || (Date === alert.Date && ID > upper(alert.ID)))
+  const following = place >= 0 ? place + 1 : later >= 0 ? later : list.length
+  const next = list[((by > 0 ? following : (place >= 0 ? place : following) - 1) + list.length) % list.length]
   return next && !sameId(next.ID, alert.ID) ? next.ID : null
 }
 
