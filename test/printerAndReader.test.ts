@@ -55,6 +55,11 @@ test('tags choose cows: each keeps what was recorded for her, and in the parlour
   await app.evaluate(() => devices.reader.read('826999999999999'))
   await app.getByText(/^No animal of this client wears the tag/).waitFor()
 
+  await app.evaluate(() => void (location.hash = '#DiagnosisTreatments'))
+  await app.getByLabel('Add Diagnosis').fill('Left displaced abomasum')
+  await read(3)
+  await expect.poll(() => app.locator('.tile.last').innerText(), { message: 'what was typed in full is the cow before’s' }).toMatch(/^2\s+Left/)
+
   await app.evaluate(() => void (location.hash = '#TreatmentTracker'))
   const search = app.getByPlaceholder('Animal or treatment')
   await search.waitFor()
@@ -95,6 +100,12 @@ test('a reader that types chooses cows too, and the field with the cursor keeps 
   await read(8)
   await expect.poll(() => weight.inputValue()).toBe('412')
   expect(await number.inputValue()).toBe('8')
+  const [notes, medicine] = [app.getByLabel('Notes').first(), '010501234567890017271231101234']
+  await notes.click()
+  await app.keyboard.type(medicine)
+  await app.keyboard.press('Enter')
+  expect((await notes.inputValue()).trim()).toBe(medicine)
+  await notes.fill('')
 
   await go('#DeliveryNote')
   await tap(app, 'Add')

@@ -134,6 +134,18 @@ it('reads tags, the same one twice too, beside a printer and after it was out of
   await after(findReader())
   await after(devices.reader.read('826000000000002'), 10)
   expect(tags.at(-1)).toBe('826000000000002')
+
+  devices.reader.port.reach(false)
+  await after(Promise.resolve(), 10)
+  // The browser knows its ports no more by the same objects.
+  devices = playDevices()
+  for (const { port } of [devices.reader, devices.printer]) port.allow()
+  usePlatform(scriptedPlatform({ serial: devices.serial }))
+  devices.reader.isSilent = true
+  await after(findReader())
+  devices.reader.isSilent = false
+  await after(findReader())
+  expect(reader.isLinked, 'it was too slow at first').toBe(true)
   expect(JSON.parse(settings._JSONify())).toMatchObject({ Wand: { DefaultConfig: { name: '' } }, LabelPrinter: { DefaultConfig: { name: 'XXRAJ 1234' } } })
   end()
 })

@@ -1,12 +1,13 @@
 import { tellTag } from './tags'
 
-/** Nobody types so many digits so fast. */
-const least = 15
+/** Country or maker, and her number. Some readers put letters before it, or a blank between. A medicine's code begins with 01, and may be as long. */
+const earTag = /^[A-Z ]*(?!0[0-2])\d{3,4}[ -]?\d{12,}$/i
+/** Nobody types so much so fast. */
 const longestPause = 100
 
-/** The digits in a row, and what the field with the cursor held before the first one. */
+/** The keys in a row, and what the field with the cursor held before the first one. */
 interface Typed {
-  digits: string
+  text: string
   last: number
   field: HTMLInputElement | HTMLTextAreaElement | null
   held: string
@@ -25,22 +26,25 @@ function giveBack({ field, held }: Typed): void {
 export function watchKeyboard(): void {
   let typed: Typed | null = null
 
-  function readDigit(event: KeyboardEvent): void {
+  function readKey(event: KeyboardEvent): void {
     const goesOn = typed && event.timeStamp - typed.last < longestPause
     const field = fieldOf(event.target)
-    const before = goesOn ? typed! : { digits: '', field, held: field?.value ?? '' }
-    typed = { ...before, digits: before.digits + event.key, last: event.timeStamp }
+    // It would press the button that has the focus.
+    if (goesOn && !field && event.key === ' ') event.preventDefault()
+    const before = goesOn ? typed! : { text: '', field, held: field?.value ?? '' }
+    typed = { ...before, text: before.text + event.key, last: event.timeStamp }
   }
 
   window.addEventListener('keydown', (event) => {
-    if (/^\d$/.test(event.key)) return readDigit(event)
+    if (event.key === 'Shift') return
+    if (event.key.length === 1) return readKey(event)
     const tag = typed
     typed = null
-    if (event.key !== 'Enter' || !tag || tag.digits.length < least || event.timeStamp - tag.last >= longestPause) return
-    // It would press the button that has the focus, or leave the field.
+    if (event.key !== 'Enter' || !tag || !earTag.test(tag.text) || event.timeStamp - tag.last >= longestPause) return
+    // So would this, or leave the field.
     event.preventDefault()
     event.stopImmediatePropagation()
     giveBack(tag)
-    tellTag(tag.digits)
+    tellTag(tag.text)
   }, true)
 }

@@ -10,13 +10,13 @@ export interface Device {
   /** Fails, or is false, when another one answers. */
   isIt(link: Link): Promise<boolean>
   /** Where another one has answered: nobody wants to wait for that again. */
-  readonly elsewhere: WeakSet<SerialPort>
+  readonly elsewhere: Set<SerialPort>
 }
 
 const devices = new Set<Device>()
 
 export function addDevice(isIt: Device['isIt']): Device {
-  const device: Device = { port: null, isIt, elsewhere: new WeakSet() }
+  const device: Device = { port: null, isIt, elsewhere: new Set() }
   devices.add(device)
   return device
 }
@@ -67,12 +67,15 @@ function inTurn<T>(work: () => Promise<T>): Promise<T> {
 export const linkTo = (port: SerialPort): Promise<Link> => inTurn(() => openPort(port))
 
 /** Links to a device that was chosen before. Null when the browser doesn't allow its port any more; fails while it is out of reach. */
-export const linkAgain = (device: Device): Promise<Link | null> => inTurn(() => find(device))
-
-async function find(device: Device): Promise<Link | null> {
+export async function linkAgain(device: Device): Promise<Link | null> {
   const allowed = await platform.serial!.getPorts()
+  // Nobody else asks there: a printer needn't wait for a reader that is out of reach.
   if (device.port && allowed.includes(device.port)) return linkIfIt(device, device.port)
   device.port = null
+  return inTurn(() => find(device, allowed))
+}
+
+async function find(device: Device, allowed: readonly SerialPort[]): Promise<Link | null> {
   let failure: unknown = null
   for (const port of allowed.filter((one) => isFree(one) && !device.elsewhere.has(one))) {
     try {
@@ -86,6 +89,8 @@ async function find(device: Device): Promise<Link | null> {
     }
   }
   if (failure) throw failure
+  // One of them has to be it, and may have been too slow.
+  device.elsewhere.clear()
   return null
 }
 

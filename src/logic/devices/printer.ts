@@ -1,7 +1,7 @@
 import { reactive } from 'vue'
 import { choose } from '@/core/dialogs'
 import { PlatformError, RecordError } from '@/core/errors'
-import { fullScreenProgress } from '@/core/progress'
+import { during, fullScreenProgress } from '@/core/progress'
 import { hasText, res, type TextKey } from '@/core/texts'
 import { padLeft, pause } from '@/core/values'
 import { registerSettings } from '@/data/user/settings'
@@ -250,8 +250,7 @@ export async function print(labels: string): Promise<void> {
     try {
       await withPrinter(async (now) => {
         refuseErrors()
-        await now.send(labels)
-        await isPrinted(now)
+        await during(res.Printing, () => now.send(labels).then(() => isPrinted(now)))
       })
     } finally {
       // Nobody waits for a device that is out of reach.

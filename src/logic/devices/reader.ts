@@ -1,12 +1,12 @@
 import { reactive, watch } from 'vue'
 import { toast } from '@/core/dialogs'
-import { PlatformError, tryAddBreadcrumb } from '@/core/errors'
+import { tryAddBreadcrumb } from '@/core/errors'
 import { format, res } from '@/core/texts'
 import { isStoreBlocked } from '@/data/store'
 import { registerSettings } from '@/data/user/settings'
 import { platform } from '@/platform'
 import { watchKeyboard } from './keyboard'
-import type { Link } from './link'
+import { NoAnswer, type Link } from './link'
 import { addDevice, choosePort, closeLink, keepPort, linkAgain, linkTo } from './ports'
 import { tellTag } from './tags'
 
@@ -28,7 +28,7 @@ const isChosen = (): boolean => !!(own.now.Wand.DefaultConfig ?? own.now.Wand.De
 /** Older reads that the reader still keeps would come as new ones. */
 async function clearSession(now: Link): Promise<boolean> {
   const [, session] = /OK\((\d+)\)/.exec(await now.ask('get_current\r\n', (answer) => /^OK[^\n]*\n/m.test(answer))) ?? []
-  if (!session) throw new PlatformError(res.TheDeviceDoesNotAnswer)
+  if (!session) throw new NoAnswer(res.TheDeviceDoesNotAnswer)
   await now.ask(`clear_session ${session}\r\n`, (answer) => /^(OK|ERR)[^\n]*\n/m.test(answer))
   return true
 }
@@ -81,16 +81,20 @@ async function connect(port: SerialPort): Promise<void> {
   await own.change({ Wand: { DefaultConfig: { name: '' } } })
 }
 
+function offerAgain(port: SerialPort, failure: unknown): void {
+  toast.offer(format(res.FailedToConnectToFORMATO0FORMATCErrorFORMATO1FORMATC, res.Wand, (failure as Error).message), {
+    label: res.Connect,
+    go: () => void tryToConnect(port),
+  })
+}
+
 async function tryToConnect(port: SerialPort): Promise<void> {
   isOff = false
   try {
     await linking(() => connect(port))
   } catch (failure) {
     tryAddBreadcrumb('Wand Connection Error', String(failure))
-    toast.offer(format(res.FailedToConnectToFORMATO0FORMATCErrorFORMATO1FORMATC, res.Wand, (failure as Error).message), {
-      label: res.Connect,
-      go: () => void tryToConnect(port),
-    })
+    offerAgain(port, failure)
   }
 }
 
@@ -113,7 +117,10 @@ export async function findReader(): Promise<void> {
   await linking(async () => {
     const found = await linkAgain(device)
     if (found) use(found)
-  }).catch((failure: unknown) => tryAddBreadcrumb('Wand Connection Error', String(failure)))
+  }).catch((failure: unknown) => {
+    tryAddBreadcrumb('Wand Connection Error', String(failure))
+    if (device.port && failure instanceof NoAnswer) offerAgain(device.port, failure)
+  })
 }
 
 /** From the start on. The user's settings say whether there is a reader. */

@@ -427,6 +427,13 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     /** Adds animals to those that get the same. */
     addAll: (animals: readonly Chosen[]): void => void lineUp([...without(animals), ...animals]),
 
+    /** Her tag was read: she waits at their end, once. What is being corrected stays open. */
+    join(next: Chosen): void {
+      if (queue.value.some((one) => isSameAnimal(one, next))) return
+      queue.value = [...without([]), next]
+      if (!edited.value) animal.value = next
+    },
+
     /** Takes one out again. */
     takeOut: (one: Chosen): void => void lineUp(without([one])),
 

@@ -9,6 +9,7 @@ import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { write } from '@/data/store'
+import { tellTag } from '@/logic/devices/tags'
 import { updateLookup } from '@/models/clients/animals'
 import type { FarmTreatments, TreatedAnimal } from '@/models/entries/farmTreatments'
 import { cupboard, loadCupboard, medicines } from '@/models/farm/cupboard'
@@ -30,7 +31,10 @@ beforeAll(async () => {
   speaker.toast = (_kind, text) => void said.push(text)
   outlets.showError = (text) => void said.push(text)
   updateLookup(
-    Array.from({ length: 60 }, (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}` }) as AnimalRecord),
+    Array.from(
+      { length: 60 },
+      (_, index) => ({ ID: `a${index + 1}`, ManagementID: String(index + 1), AnimalID: `UK 1 ${700_000 + index}`, RFID: `tag ${index + 1}` }) as AnimalRecord,
+    ),
   )
   Object.assign(layout, layoutFor(360, 740))
   await page.viewport(360, 740)
@@ -98,16 +102,17 @@ test('the next cow takes two taps, also before the one before is on disk, and a 
   await tap('Next')
   expect(said).toEqual(['Insufficient Quantity Available for Calcium only 0.00ml remaining'])
 
-  // She still waits when the correction is done.
+  // She still waits when the correction is done, and so does whose tag was read meanwhile.
   await tap(/^3\s*Calcium/)
   await userEvent.fill(page.getByLabelText('Dosage'), '1')
+  for (const cow of [6, 4]) tellTag(`tag ${cow}`)
   await tap('Save')
   await expect.poll(stored).toEqual([['1: 14', '2: 12', '3: 1'], [0, 3]])
   await userEvent.fill(page.getByLabelText('Dosage'), '1')
   await pick(5)
   await tap('Done')
-  expect(said.at(-1)).toBe('Are you sure?\n4, 5: 1 ml Calcium')
-  await expect.poll(stored).toEqual([['1: 14', '2: 12', '3: 1', '4: 1', '5: 1'], [0, 1]])
+  expect(said.at(-1)).toBe('Are you sure?\n4, 6, 5: 1 ml Calcium')
+  await expect.poll(stored).toEqual([['1: 14', '2: 12', '3: 1', '4: 1', '6: 1', '5: 1'], [0, 0]])
   // The next form doesn't start on one of them.
   expect(entryState.currentAnimalID).toBeNull()
 })
