@@ -57,6 +57,15 @@ export async function logIn(page: Page, { url }: Practice, edition: 'vet' | 'far
   await page.locator('.splash').waitFor({ state: 'hidden', timeout: 180_000 })
 }
 
+/** Milliseconds from a tap on a button until something is painted. */
+export async function until({ tapped, shown }: { tapped: string; shown: string }): Promise<number> {
+  const start = performance.now()
+  ;[...document.querySelectorAll<HTMLElement>('button')].find((one) => one.textContent.trim() === tapped)!.click()
+  do await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+  while (!document.querySelector(shown))
+  return performance.now() - start
+}
+
 /** Scores cow after cow by taps. Gives the milliseconds from each "Next" until that cow is stored and the next one chosen. */
 export async function scoreCows({ count, score }: { count: number; score: string }): Promise<number[]> {
   const painted = () => new Promise((resolve) => requestAnimationFrame(() => {

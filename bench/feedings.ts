@@ -2,7 +2,7 @@ import type { Route } from 'playwright'
 import { dayjs, utcText } from '../src/core/dates'
 import type { ActionAnswer } from '../src/data/contract/actions'
 import type { FeedingRecord } from '../src/data/contract/farm'
-import { logIn, withApp } from './app'
+import { logIn, until, withApp } from './app'
 import type { Figure } from './print'
 
 const today = dayjs().startOf('day')
@@ -30,15 +30,6 @@ async function plan(route: Route): Promise<void> {
     Course_For_Duration: 'w',
   }))
   await route.fulfill({ response, json: answer })
-}
-
-/** Milliseconds from a tap until the days that it asks for are painted. */
-async function until({ tapped, shown }: { tapped: string; shown: string }): Promise<number> {
-  const start = performance.now()
-  ;[...document.querySelectorAll<HTMLElement>('button')].find((one) => one.textContent.trim() === tapped)!.click()
-  do await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
-  while (!document.querySelector(shown))
-  return performance.now() - start
 }
 
 export const run = (): Promise<Figure[]> => withApp({}, async (page, practice) => {

@@ -4,7 +4,7 @@ import { demoLogins } from '../practice/settings'
 import { localText } from '../src/core/dates'
 import type { RequestedTest } from '../src/models/laboratory/case'
 import { blankResult } from '../src/models/laboratory/plate'
-import { logIn, phoneRate, withApp } from './app'
+import { logIn, phoneRate, until, withApp } from './app'
 import type { Figure } from './print'
 
 const { Samples: [milk], Categories: [bacteriology], Labs } = makeLibrary('en', [], false, new Date()).LabTest!
@@ -53,15 +53,6 @@ function samples(): object {
     Results,
     LabCaseDataDateModified: localText(),
   }
-}
-
-/** Milliseconds from a tap until that is painted. */
-async function until({ tapped, shown }: { tapped: string; shown: string }): Promise<number> {
-  const start = performance.now()
-  ;[...document.querySelectorAll<HTMLElement>('button')].find((one) => one.textContent.trim() === tapped)!.click()
-  do await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
-  while (!document.querySelector(shown))
-  return performance.now() - start
 }
 
 export const run = (): Promise<Figure[]> => withApp({}, async (page, practice, slowDown) => {

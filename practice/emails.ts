@@ -2,6 +2,7 @@ import type { ReceivedAlert } from '@/data/contract/alerts'
 import type { EmailRecord } from '@/data/contract/queues'
 import { utcText } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
+import { typeOfFile } from '@/core/values'
 import type { User } from './accounts'
 import { idOf } from './demo/texts'
 import type { Fields } from './http'
@@ -37,10 +38,7 @@ const itemsNamed = ({ store }: Office, user: User, name: string | null): Held<Re
     !!name && !held.deleted && hasItem(user, held) && [held.value.ID, held.value.LabResultGroupID].some((id) => !!id && sameId(id, name))
   )
 
-const asFile = (base64: string): string => {
-  const type = base64.startsWith('JVBER') ? 'application/pdf' : base64.startsWith('/9j/') ? 'image/jpeg' : 'image/png'
-  return `data:${type};base64,${base64}`
-}
+const asFile = (base64: string): string => `data:${typeOfFile(base64)};base64,${base64}`
 
 /** Keeps an e-mail. What it publishes, each of its files as a rule, becomes a document in the client's inbox. */
 function post({ store }: Office, user: User, email: EmailRecord, published = [email.attachment ?? []].flat().map(String)): Change[] {

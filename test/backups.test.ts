@@ -1,18 +1,8 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
-import type { BCS_Form } from '@/models/entries/breeding/bodyCondition'
-import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
-import { complete, enteredOn, record, tap, tapInMenu, type Form } from './entries'
+import { bodyCondition, complete, enteredOn, record, tap, tapInMenu } from './entries'
 import { logIn, openDevice, openPractice, openVisit } from './harness'
-
-const form = {
-  name: 'Body Condition Scoring',
-  type: DataEntryFormTypes.BCS,
-  values: ['2.75', '3.25', '3.50'],
-  enter: tap,
-  held: ({ Score }) => Score,
-} satisfies Form<BCS_Form>
 
 const answer = (app: Page, name: string): Promise<void> => app.getByRole('alertdialog').getByRole('button', { name, exact: true }).click()
 
@@ -23,7 +13,7 @@ test('a visit that was deleted by mistake comes back once, and the practice gets
   await logIn(app)
   const open = () => openVisit(app, ID)
   await open()
-  await record(app, form, form.values)
+  await record(app, bodyCondition, bodyCondition.values)
   await open()
   await tapInMenu(app, 'Delete')
   await answer(app, 'Delete')
@@ -39,6 +29,8 @@ test('a visit that was deleted by mistake comes back once, and the practice gets
   }
   await complete(app)
   const visits = () =>
-    practice.held('task').filter(({ Title, Complete }) => Title === 'Herd visit' && Complete).map((task) => enteredOn(task, [form]).map(([, , score]) => score))
-  await expect.poll(visits).toEqual([form.values])
+    practice.held('task').filter(({ Title, Complete }) => Title === 'Herd visit' && Complete).map((task) =>
+      enteredOn(task, [bodyCondition]).map(([, , score]) => score)
+    )
+  await expect.poll(visits).toEqual([bodyCondition.values])
 })

@@ -4,14 +4,13 @@ import { dayjs, localText } from '@/core/dates'
 import type { Action } from '@/data/contract/actions'
 import type { ClientRecord } from '@/data/contract/clients'
 import type { DataEntryRecord, NoteLine, TaskRecord } from '@/data/contract/tasks'
-import type { BCS_Form } from '@/models/entries/breeding/bodyCondition'
 import type { Mobility_Form } from '@/models/entries/feet/mobility'
 import type { DiagnosisTreatment } from '@/models/treatments/DiagnosisTreatment'
 import type { Udder_Examination } from '@/models/entries/udder/examination'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
-import { complete, enteredOn, record, recordAndCorrect, tap, tapInMenu, type Entered, type Form } from './entries'
+import { bodyCondition, complete, enteredOn, record, recordAndCorrect, tap, tapInMenu, type Entered, type Form } from './entries'
 import { kill } from './fixtures/storeServer'
 import { atHome, folder, inStore, logIn, openDevice, openPractice } from './harness'
 
@@ -44,9 +43,7 @@ const forms: readonly Form[] = [
     enter: tap,
     held: ({ Diagnosis }) => Diagnosis.replace('Ecoli', 'E. coli'),
   } satisfies Form<Udder_Examination>,
-  { name: 'Body Condition Scoring', type: DataEntryFormTypes.BCS, values: ['2.75', '3.25', '3.50'], enter: tap, held: ({ Score }) => Score } satisfies Form<
-    BCS_Form
-  >,
+  bodyCondition,
   {
     name: 'Mobility Scoring',
     type: DataEntryFormTypes.Mobility,

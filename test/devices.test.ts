@@ -1,9 +1,8 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
-import type { BCS_Form } from '@/models/entries/breeding/bodyCondition'
 import { DataEntryFormTypes } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
-import { complete, enteredOn, record, tap, tapInMenu as tapInOpenMenu, type Form } from './entries'
+import { bodyCondition, complete, enteredOn, record, tap, tapInMenu as tapInOpenMenu } from './entries'
 import { atHome, inStore, logIn, openDevice, openPractice, openVisit, screens } from './harness'
 
 async function tapInMenu(page: Page, task: string | number, name: string, ...answers: string[]): Promise<void> {
@@ -37,24 +36,17 @@ test('a tablet that missed the phone’s work deletes none of it, and files no v
 })
 
 test('a record that is open on the tablet while the phone completes the visit is corrected there, and nowhere else', async () => {
-  const form = {
-    name: 'Body Condition Scoring',
-    type: DataEntryFormTypes.BCS,
-    values: ['2.75', '3.25', '3.50'],
-    enter: tap,
-    held: ({ Score }) => Score,
-  } satisfies Form<BCS_Form>
   const practice = await openPractice()
   const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
   const scores = () =>
     practice.held('task').filter(({ Title }) => Title.includes('Herd visit')).map((
       task,
-    ) => [task.Complete, ...(task.DataEntries ? enteredOn(task, [form]).map(([, , score]) => score) : [])])
+    ) => [task.Complete, ...(task.DataEntries ? enteredOn(task, [bodyCondition]).map(([, , score]) => score) : [])])
   const open = (app: Page) => openVisit(app, ID)
   const { page: phone } = await openDevice(`${practice.url}/vet/`)
   await logIn(phone)
   await open(phone)
-  await record(phone, form, form.values.slice(0, 2))
+  await record(phone, bodyCondition, bodyCondition.values.slice(0, 2))
   await tapInOpenMenu(phone, 'Back')
   // A reset leaves the records with the practice, and every device of the vet gets them.
   for (const name of ['Menu', 'Settings', 'Reset Application']) await tap(phone, name)
@@ -63,8 +55,8 @@ test('a record that is open on the tablet while the phone completes the visit is
   for (const page of [phone, tablet]) await logIn(page)
 
   await open(tablet)
-  for (const name of ['View Data', form.name]) await tapInOpenMenu(tablet, name)
-  await tablet.getByRole('dialog', { name: form.name }).getByRole('button', { name: 'Edit' }).first().click()
+  for (const name of ['View Data', bodyCondition.name]) await tapInOpenMenu(tablet, name)
+  await tablet.getByRole('dialog', { name: bodyCondition.name }).getByRole('button', { name: 'Edit' }).first().click()
   await tap(tablet, '3.50')
   await context.setOffline(true)
   await open(phone)
@@ -79,13 +71,6 @@ test('a record that is open on the tablet while the phone completes the visit is
 test.each([[0, 1], [1, 0]])(
   'phone and tablet complete a visit without a signal: it is one, with the score that came last (%i before %i)',
   async (first, second) => {
-    const form = {
-      name: 'Body Condition Scoring',
-      type: DataEntryFormTypes.BCS,
-      values: ['2.75', '3.25', '3.50'],
-      enter: tap,
-      held: ({ Score }) => Score,
-    } satisfies Form<BCS_Form>
     const practice = await openPractice()
     const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
     const devices = [await openDevice(`${practice.url}/vet/`), await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })]
@@ -98,13 +83,13 @@ test.each([[0, 1], [1, 0]])(
       await page.locator('.task-menu').waitFor()
       await context.setOffline(true)
       // What is recorded leaves the list: both have the second cow.
-      await record(page, form, [form.values[place * 2]!, form.values[1]], () => page.locator('.tiles .tile').nth(place).click())
+      await record(page, bodyCondition, [bodyCondition.values[place * 2]!, bodyCondition.values[1]], () => page.locator('.tiles .tile').nth(place).click())
       await tapInMenu(page, ID, 'Complete Task', 'Discard Delivery Note', 'Complete')
     }
     const visits = () =>
       practice.held('task').filter(({ Title }) => Title.includes('Herd visit')).map((
         task,
-      ) => (task.DataEntries ? enteredOn(task, [form]).map(([, , score]) => score).sort() : []))
+      ) => (task.DataEntries ? enteredOn(task, [bodyCondition]).map(([, , score]) => score).sort() : []))
     await devices[first]!.context.setOffline(false)
     await expect.poll(() => visits()[0]!.length, { timeout: 60_000 }).toBe(2)
     await devices[second]!.context.setOffline(false)

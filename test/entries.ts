@@ -1,6 +1,7 @@
 import type { Page } from 'playwright'
 import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
-import type { DataEntryFormTypes } from '@/static/forms'
+import type { BCS_Form } from '@/models/entries/breeding/bodyCondition'
+import { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
 import type { Login } from '../practice/settings'
 
@@ -33,6 +34,15 @@ export interface Form<Payload = object> {
 export type Entered = [form: string, animal: string, value: string]
 
 export const tap = (app: Page, name: string): Promise<void> => app.getByRole('button', { name, exact: true }).click()
+
+/** A tap each: for tests in which any record will do. */
+export const bodyCondition = {
+  name: 'Body Condition Scoring',
+  type: DataEntryFormTypes.BCS,
+  values: ['2.75', '3.25', '3.50'],
+  enter: tap,
+  held: ({ Score }) => Score,
+} satisfies Form<BCS_Form>
 
 /** The page under the visit's menu has some of the same buttons. Behind some names stands a count. */
 export const tapInMenu = (app: Page, name: string): Promise<void> =>

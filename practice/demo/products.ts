@@ -78,7 +78,7 @@ export const productName = (substance: string, culture: Culture): string => {
   return product ? nameOf(product, culture) : substance
 }
 
-export const productID = (substance: string): string | undefined => findProduct(substance)?.id
+const productID = (substance: string): string | undefined => findProduct(substance)?.id
 
 /** What a protocol says of one of its products. */
 export function productStep(substance: string, culture: Culture) {

@@ -16,7 +16,7 @@ import { aboutClient } from '@/logic/documents/about'
 import { consentForm } from '@/logic/documents/consentForm'
 import type { Paper, Section } from '@/logic/documents/content'
 import { deliveryNote } from '@/logic/documents/deliveryNote'
-import { treatedOn } from '@/logic/documents/prescription'
+import { prescribedRecords } from '@/logic/documents/prescription'
 import { visitPrescription } from '@/logic/documents/visitPrescription'
 import type { DocumentKind } from '@/logic/documents/kinds'
 import { produce } from '@/logic/documents/produce'
@@ -373,10 +373,10 @@ test('whatever was recorded, and by whatever form, a paper in another language h
 
 test('a French prescription has no word of the screen either', async () => {
   const task = visit()
-  const note = prescribe(task.Note!, treatedOn(task), () => 'RX-1')
+  const note = prescribe(task.Note!, prescribedRecords(task), () => 'RX-1')
   const texts = await textsOf('de-de')
   await readNames(texts)
-  const says = note.Prescriptions.map((one) => printed(note, treatedOn(task), one, day, texts))
+  const says = note.Prescriptions.map((one) => printed(note, prescribedRecords(task), one, day, texts))
   expect(JSON.stringify(says)).toContain('4 Injektoren')
   expect(JSON.stringify(says).match(/[^"]*¤[^"]*/g)).toBeNull()
 })

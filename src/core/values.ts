@@ -70,3 +70,6 @@ export function convertBlobToBase64(blob: Blob): Promise<string> {
 /** Of a stored attachment, with or without what makes it an address. */
 export const convertBase64ToBlob = (text: string, type: string): Blob =>
   new Blob([Uint8Array.from(atob(text.slice(text.indexOf(',') + 1)), (character) => character.charCodeAt(0))], { type })
+
+/** What a file in base64 is, which travels without its type. */
+export const typeOfFile = (base64: string): string => base64.startsWith('JVBERi0') ? 'application/pdf' : base64.startsWith('/9j/') ? 'image/jpeg' : 'image/png'

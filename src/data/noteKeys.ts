@@ -9,6 +9,9 @@ export const keyOfService = ({ data, value }: Readonly<{ data: string | number; 
 /** Whether a line has left the practice. */
 export const isDelivered = ({ Dispensed }: { readonly Dispensed?: unknown }): boolean => Dispensed === 'Dispensed' || Dispensed === 'Administered'
 
+/** What a French prescription says of its document as long as nobody has signed one. */
+export const notFinal = { Pdf: '', SelfSigned: false, Urgent: false, Lines: null } as const
+
 /** The key of a plain treatment in the place of a protocol's ID. */
 export const getTreatmentFakeProtocolID = (index: number): string => `treatment${index || ''}`
 

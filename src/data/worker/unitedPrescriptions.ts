@@ -1,6 +1,7 @@
 import { newGuid, upper } from '@/core/ids'
 import { groupBy } from '@/core/values'
 import type { NoteLine } from '../contract/tasks'
+import { notFinal } from '../noteKeys'
 import { changed, type Json } from './changes'
 import type { Entries } from './tellers'
 import type { States } from './unitedNotes'
@@ -8,7 +9,6 @@ import type { States } from './unitedNotes'
 // A record is on one prescription. Two devices may have it on different ones, or treat further animals alike.
 
 const recordsOn = (line: NoteLine): string[] => (line.DataEntries ?? []) as string[]
-const notFinal = { Pdf: '', SelfSigned: false, Urgent: false, Lines: null }
 const isFinal = (line: NoteLine | undefined): line is NoteLine => !!line?.Pdf
 
 /** Where one device has a record. */

@@ -27,14 +27,16 @@ export const reportsAlert = (alert: AlertModel, follow?: () => void): DocumentKi
   }
 }
 
-export async function askWhetherComplete(alert: AlertModel): Promise<void> {
-  if (alert.IsComplete) return
-  if (!(await ask(res.CompleteAlertYouWillNotBeAbleToEditItAgainOnceItIsCompletedAndSynced, res.Yes, res.No))) return
+/** Done for everybody, once the user agrees: when the practice has it, nothing takes it back. False when it stays open. */
+export async function askWhetherComplete(alert: AlertModel): Promise<boolean> {
+  if (alert.IsComplete) return false
+  if (!(await ask(res.CompleteAlertYouWillNotBeAbleToEditItAgainOnceItIsCompletedAndSynced, res.Yes, res.No))) return false
   await changeAlert(alert, completed(alert))
+  return true
 }
 
 /** What a finished item says. Of a laboratory's result, also which report it was about. */
-export const completed = ({ ImageLocation }: AlertModel) => ({
+const completed = ({ ImageLocation }: AlertModel) => ({
   IsComplete: true,
   IsReopenedWithNewReport: false,
   CompletedDate: utcText(),

@@ -1,17 +1,13 @@
 import { effectScope } from 'vue'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { session } from '@/core/session'
 import { alertsChanged } from '@/data/alerts'
-import type { AlertRecord } from '@/data/contract/alerts'
-import { work, write } from '@/data/store'
-import { AlertModel } from '@/models/alerts/AlertModel'
+import { write } from '@/data/store'
+import { receiveAlerts } from '../../../test/fixtures/alerts'
 import { openApp } from '../../../test/fixtures/app'
 import { filteredAlerts, useInbox } from './inbox'
 
 async function receive(ID: string, Date: string): Promise<void> {
-  const blank = JSON.parse(JSON.stringify(new AlertModel())) as AlertRecord
-  const items = new TextEncoder().encode(JSON.stringify([{ ID, Title: ID, IsAlert: true, Date }])).buffer as ArrayBuffer
-  await work('mergeAlerts', items, { owner: session.currentUser, redundant: [] }, blank)
+  await receiveAlerts([{ ID, Title: ID, IsAlert: true, Date }])
   alertsChanged.value++
 }
 const listed = () => filteredAlerts.value.map(({ ID }) => ID)

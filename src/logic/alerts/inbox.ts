@@ -73,7 +73,7 @@ export function useInbox(): void {
 }
 
 /** With its texts in the language on screen. */
-export function itemOf(line: AlertLine): InboxItem {
+function itemOf(line: AlertLine): InboxItem {
   const IsDocument = alertKinds.find(({ type }) => type === line.type)?.flag === 'IsDocument'
   const [title, description] = [titleOf({ ...line, IsDocument }), descriptionOf(line)]
   const more = line.treatments ? format(res.FORMATO0FORMATCTreatmentsDueOnThisDate, line.treatments) : description

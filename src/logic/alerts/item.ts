@@ -11,7 +11,7 @@ import { titleOf, type AlertModel } from '@/models/alerts/AlertModel'
 import { changeAlert, findAlert, markRead } from '@/models/alerts/store'
 import { addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { completed } from './documents'
+import { askWhetherComplete } from './documents'
 import { rejection } from './inbox'
 
 /** The item on screen, wherever it shows: beside the inbox, on a page of its own, or over a client's summary. */
@@ -50,15 +50,11 @@ export function neighbourOf(list: readonly Pick<AlertLine, 'ID' | 'Date'>[], ale
   return next && !sameId(next.ID, alert.ID) ? next.ID : null
 }
 
-/** Done for everybody. It asks first: once the practice has it, nothing takes it back. */
+/** Completes it, or opens it again as long as the practice doesn't know. */
 export async function CompleteAlert(alert: AlertModel): Promise<boolean> {
-  if (alert.IsComplete) {
-    await changeAlert(alert, { IsComplete: false, CompletedDate: null })
-    return false
-  }
-  if (!(await ask(res.CompleteAlertYouWillNotBeAbleToEditItAgainOnceItIsCompletedAndSynced, res.Yes, res.No))) return false
-  await changeAlert(alert, completed(alert))
-  return true
+  if (!alert.IsComplete) return askWhetherComplete(alert)
+  await changeAlert(alert, { IsComplete: false, CompletedDate: null })
+  return false
 }
 
 /** Takes it out of this user's inbox. */

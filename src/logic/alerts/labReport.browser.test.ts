@@ -1,12 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { speaker } from '@/core/dialogs'
-import { session } from '@/core/session'
 import type { ReceivedAlert } from '@/data/contract/alerts'
 import type { EmailRecord } from '@/data/contract/queues'
-import { work, write } from '@/data/store'
+import { write } from '@/data/store'
 import { Clients, Emails } from '@/data/tables'
 import { SettingsModel, useSettings } from '@/data/user/settings'
-import { AlertModel } from '@/models/alerts/AlertModel'
 import { findAlert } from '@/models/alerts/store'
 import { _getClient } from '@/models/clients/store'
 import { taskModel } from '@/models/tasks/current'
@@ -15,6 +13,7 @@ import { Task } from '@/models/tasks/Task'
 import type { Paper } from '../documents/content'
 import { documentDialog, email, emailDataReport } from '../documents/email'
 import { draw } from '../documents/paper/draw'
+import { receiveAlerts } from '../../../test/fixtures/alerts'
 import { openApp } from '../../../test/fixtures/app'
 import { writeReport } from './labReport'
 
@@ -44,8 +43,7 @@ beforeEach(async () => {
   await addTask(visit)
   taskModel.value = visit
   const item: ReceivedAlert = { ID: 'LAB', IsLabResult: true, Title: 'Milk', ClientID: 'DALE', LabResultGroupID: 'GROUP', Date: '2027-01-02T07:00:00.000Z' }
-  const blank = JSON.parse(JSON.stringify(new AlertModel()))
-  await work('mergeAlerts', new TextEncoder().encode(JSON.stringify([item])).buffer as ArrayBuffer, { owner: session.currentUser, redundant: [] }, blank)
+  await receiveAlerts([item])
   papers.length = questions.length = 0
   vi.mocked(draw).mockImplementation(async (paper) => {
     papers.push(paper)

@@ -29,11 +29,11 @@ export const mayFinalise = (task: Task): boolean => !task.Complete && isOpenForC
 type Said = Pick<Inputs, 'about' | 'texts' | 'locale'>
 
 /** What a visit has given to animals. What the practice had planned was prescribed then. */
-export const treatedOn = ({ DataEntries }: Task) => DataEntries.filter(isCounted).flatMap(treatingOf)
+export const prescribedRecords = ({ DataEntries }: Task) => DataEntries.filter(isCounted).flatMap(treatingOf)
 
 const vetIn = (texts: Texts): string => `${viewModel.FullName || texts.NotSpecified} (${viewModel.OfficialVetID || texts.NotSpecified})`
 
-export const withPrescription = (note: Note, id: string, fields: Partial<DN_Prescription>): Note => {
+const withPrescription = (note: Note, id: string, fields: Partial<DN_Prescription>): Note => {
   if (!note.Prescriptions.some(({ ID }) => ID === id)) return note
   return { ...withHeader(note, {}), Prescriptions: note.Prescriptions.map((one) => (one.ID === id ? { ...one, ...fields } : one)) }
 }
@@ -122,7 +122,7 @@ export function prescriptionDocument(task: Task, id: string, signing: Signing): 
 
   function say({ about, texts }: Said, now = localText()): Printed | null {
     const one = known()
-    const records = treatedOn(task)
+    const records = prescribedRecords(task)
     const species = speciesIn(holdingsOf(about.client, Object.values(one?.AnimalInfoMap ?? {})), texts)
     return one && !isFinalised(one)
       ? printed(task.Note!, records, { ...one, RenewalProhibited: renewal.isTicked }, now, texts, { species, vet: vetIn(texts) })

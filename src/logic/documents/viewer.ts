@@ -12,6 +12,3 @@ export const shownDocument = shallowRef<ShownDocument | null>(null)
 export function showDocument(file: Blob, name: string): void {
   shownDocument.value = { file, name }
 }
-
-/** What a file is that the practice has sent as base64 text. */
-export const typeOfFile = (base64: string): string => base64.startsWith('JVBERi0') ? 'application/pdf' : base64.startsWith('/9j/') ? 'image/jpeg' : 'image/png'

@@ -21,7 +21,7 @@ import { doseKey, dosesWithoutBatch } from '../notes/batches'
 import type { PaperCell, PaperLine, Section } from './content'
 import { holdingsOf, numbersOf, speciesIn } from './holdings'
 import type { DocumentKind, Inputs } from './kinds'
-import { treatedOn } from './prescription'
+import { prescribedRecords } from './prescription'
 import { picture } from './produce'
 
 // Outside France, all that a visit has given stands on one prescription, with a line for all animals treated alike.
@@ -72,7 +72,7 @@ function givenOn(task: Task, texts: Texts): Given[] {
   const [weightOf, dosesOf, withoutBatch] = [weights(task), dosesOn(task.Note!), dosesWithoutBatch(task)]
   const { ConsentResponse, CascadeWithdrawalDataEntriesConfirmed } = task.Note!.header
   const agreed = new Set(ConsentResponse.HasCascadeWithdrawalConsent ? CascadeWithdrawalDataEntriesConfirmed.map(upper) : [])
-  return treatedOn(task).flatMap((record) =>
+  return prescribedRecords(task).flatMap((record) =>
     dosesOf(record).map((dose): Given => {
       const { application, line, course } = dose
       const name = line ? productName(line, texts) : applicationName(application, texts)
@@ -227,14 +227,14 @@ function signed(task: Task, isAgreed: boolean, texts: Texts): Section[] {
 function sectionsOf({ about: { client, task }, texts }: Pick<Inputs, 'about' | 'texts'>): Section[] {
   const note = task!.Note!
   const given = givenOn(task!, texts)
-  const holdings = holdingsOf(client, treatedOn(task!))
+  const holdings = holdingsOf(client, prescribedRecords(task!))
   const begins = given.map(({ begin }) => begin).toSorted((one, other) => onTheWall(one) - onTheWall(other))
   const page: Page = { note, texts, species: speciesIn(holdings, texts), first: begins[0] ?? localText() }
   return [tableOf(given, page, numbersOf(holdings, texts)), ...signed(task!, given.some(({ isAgreed }) => isAgreed), texts)]
 }
 
 /** Whether a visit has given anything that belongs on it. */
-export const isPrescribing = (task: Task): boolean => treatedOn(task).some((record) => applicationsOf(record).some(({ kind }) => kind === 'product'))
+export const isPrescribing = (task: Task): boolean => prescribedRecords(task).some((record) => applicationsOf(record).some(({ kind }) => kind === 'product'))
 
 export const visitPrescription: DocumentKind = {
   type: reportType.NewPrescription,

@@ -16,7 +16,7 @@ import { viewModel } from '@/models/user/TaskManager'
 import { ZplLabelTemplate, ZplRecallWithVariables } from '../devices/zpl'
 import { applicationsIn } from '../entries/findings'
 
-/** What stands on the bottles that stay at the farm. A label is a text for the printer, which knows the layout. */
+// What stands on the bottles that stay at the farm. A label is a text for the printer, which knows the layout.
 
 export const toCsvTrimmed = (...parts: readonly (string | null | undefined)[]): string => parts.flatMap((part) => part?.trim() || []).join(', ')
 

@@ -1,5 +1,6 @@
 import { upper } from '@/core/ids'
 import { format, res } from '@/core/texts'
+import { notFinal } from '@/data/noteKeys'
 import { getAnimalIDString } from '@/models/clients/names'
 import { withHeader } from '@/models/notes/consent'
 import { productName, type Note } from '@/models/notes/note'
@@ -30,9 +31,7 @@ export const stateOf = (one: DN_Prescription): string[] =>
 /** Open again: one, or all of them. What was given can then be corrected. */
 export const unfinalised = (note: Note, id?: string): Note => ({
   ...withHeader(note, {}),
-  Prescriptions: note.Prescriptions.map((one) =>
-    isFinalised(one) && (!id || upper(one.ID) === upper(id)) ? { ...one, Pdf: '', SelfSigned: false, Urgent: false, Lines: null } : one
-  ),
+  Prescriptions: note.Prescriptions.map((one) => isFinalised(one) && (!id || upper(one.ID) === upper(id)) ? { ...one, ...notFinal } : one),
 })
 
 /** A final one is shown as it was signed. */

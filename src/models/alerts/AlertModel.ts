@@ -98,7 +98,7 @@ export class AlertModel extends Model implements AlertRecord {
   }
 }
 
-export const categories = ['CategoryOne', 'CategoryTwo', 'CategoryThree', 'CategoryFour'] as const
+const categories = ['CategoryOne', 'CategoryTwo', 'CategoryThree', 'CategoryFour'] as const
 
 type Titled = Pick<AlertRecord, 'Title' | 'TitleKeyValue' | 'Description' | 'DescriptionXlation'>
 

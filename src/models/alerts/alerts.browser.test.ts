@@ -1,14 +1,13 @@
 import { beforeEach, expect, test } from 'vitest'
 import { session } from '@/core/session'
 import { alertsBetween } from '@/data/alerts'
-import type { AlertRecord, AskedTreatment, ReceivedAlert } from '@/data/contract/alerts'
+import type { AskedTreatment, ReceivedAlert } from '@/data/contract/alerts'
 import { read, work, write } from '@/data/store'
 import { Alerts, Alerts_Data, Treatments } from '@/data/tables'
+import { receiveAlerts } from '../../../test/fixtures/alerts'
 import { openApp } from '../../../test/fixtures/app'
-import { AlertModel } from './AlertModel'
 import { changeAlert, dataOf, findAlert, markRead, pictureOf } from './store'
 
-const blank = () => JSON.parse(JSON.stringify(new AlertModel())) as AlertRecord
 const item = (fields: Partial<ReceivedAlert> = {}): ReceivedAlert => ({
   ID: 'lab',
   IsLabResult: true,
@@ -18,44 +17,40 @@ const item = (fields: Partial<ReceivedAlert> = {}): ReceivedAlert => ({
   ...fields,
 })
 
-async function receive(alerts: ReceivedAlert[], redundant: string[] = []): Promise<void> {
-  await work('mergeAlerts', new TextEncoder().encode(JSON.stringify(alerts)).buffer as ArrayBuffer, { owner: session.currentUser, redundant }, blank())
-}
-
 const waiting = () => read<{ ID: string }>("SELECT TaskManagerID || ' ' || ID AS ID FROM Alerts WHERE Dirty = 'true'")
 const listed = async () => (await alertsBetween('2027-01-01', '2027-02-01')).map(({ Title, Read, IsComplete, ClientID }) => [Title, Read, IsComplete, ClientID])
 
 beforeEach(async () => {
   await openApp()
   await write([Alerts, Alerts_Data, Treatments].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
-  await receive([item({ Image: 'AAAA', Data: [{ TreatmentID: 't' }] })])
+  await receiveAlerts([item({ Image: 'AAAA', Data: [{ TreatmentID: 't' }] })])
 })
 
 test('a read item is no news for the practice, and stays read whatever comes', async () => {
   await markRead((await findAlert('LAB'))!)
   expect(await waiting()).toEqual([])
-  await receive([item({ Title: 'Milk samples' })])
+  await receiveAlerts([item({ Title: 'Milk samples' })])
   expect(await listed()).toEqual([['Milk samples', true, false, '']])
 })
 
 test('what a user has changed stays, beside what colleagues have changed, until the practice has it', async () => {
   await changeAlert((await findAlert('lab'))!, { CategoryOne: 'CATTLE' })
-  await receive([item({ ClientID: 'C', CategoryOne: '' })])
+  await receiveAlerts([item({ ClientID: 'C', CategoryOne: '' })])
   expect(await findAlert('lab')).toMatchObject({ ClientID: 'C', CategoryOne: 'CATTLE', Dirty: true })
   expect(await waiting()).toEqual([{ ID: 'VET LAB' }])
 })
 
 test('a client without a holding doesn’t get the one of a colleague’s client', async () => {
   await changeAlert((await findAlert('lab'))!, { ClientID: 'A', ClientName: 'Ann', HoldingID: '', HoldingName: '' })
-  await receive([item({ ClientID: 'B', ClientName: 'Ben', HoldingID: 'B1', HoldingName: 'Hill' })])
+  await receiveAlerts([item({ ClientID: 'B', ClientName: 'Ben', HoldingID: 'B1', HoldingName: 'Hill' })])
   expect(await findAlert('lab')).toMatchObject({ ClientID: 'A', HoldingID: '', HoldingName: '' })
 })
 
 test('a signature that was taken away elsewhere doesn’t count here any more', async () => {
-  await receive([item({ SignatureImage: 'data:,' })])
+  await receiveAlerts([item({ SignatureImage: 'data:,' })])
   await write([{ sql: "UPDATE Alerts SET Data = json_set(Data, '$.Signature', 'strokes')", params: [] }], '')
   const isSigned = async (SignatureImage: string | undefined) => {
-    await receive([item({ SignatureImage })])
+    await receiveAlerts([item({ SignatureImage })])
     return (await findAlert('lab'))!.isSigned
   }
   expect([await isSigned('data:,'), await isSigned(undefined), await isSigned('data:,'), await isSigned('')]).toEqual([true, true, true, false])
@@ -63,7 +58,7 @@ test('a signature that was taken away elsewhere doesn’t count here any more', 
 
 test('an item lies on its day, however the practice writes the time', async () => {
   for (const Date of ['2027-01-05T00:30:00+01:00', '2027-01-04T23:30Z', '2027-01-04T23:30:00.0000000Z']) {
-    await receive([item({ Date })])
+    await receiveAlerts([item({ Date })])
     expect((await alertsBetween('2027-01-04T00:00:00.000Z', '2027-01-05T00:00:00.000Z')).map((line) => line.Date)).toEqual(['2027-01-04T23:30:00.000Z'])
   }
 })
@@ -77,8 +72,8 @@ test('what is done or old makes room, but not before it is sent, nor a new repor
     params: [session.currentUser, 'GIVEN', JSON.stringify({ Confirmed: true })],
   }], '')
   // Done items come to a device that has had them open.
-  await receive(['done', 'new report', 'old', 'old and changed', 'new'].map((ID) => item({ ID, ...(ID.startsWith('old') && { Date: old }) })))
-  await receive([
+  await receiveAlerts(['done', 'new report', 'old', 'old and changed', 'new'].map((ID) => item({ ID, ...(ID.startsWith('old') && { Date: old }) })))
+  await receiveAlerts([
     item({ ID: 'done', ...done }),
     item({ ID: 'new report', ...done, ImageLocation: '2.png' }),
     item({ ID: 'list', DateModified: done.DateModified, ...list }),
@@ -96,19 +91,19 @@ test('what is done or old makes room, but not before it is sent, nor a new repor
 test('a result that was completed here opens again when the laboratory has sent another report', async () => {
   const done = { IsComplete: true, CompletedDate: '2027-01-02T09:00:00.000Z', CompletedImageLocation: '1.png' }
   await changeAlert((await findAlert('lab'))!, done)
-  await receive([item()])
+  await receiveAlerts([item()])
   expect(await findAlert('lab')).toMatchObject({ IsComplete: true, IsReopenedWithNewReport: false })
-  await receive([item({ ImageLocation: '2.png' })])
+  await receiveAlerts([item({ ImageLocation: '2.png' })])
   expect(await findAlert('lab')).toMatchObject({ IsComplete: false, IsReopenedWithNewReport: true, Dirty: true })
 })
 
 test('one that the practice knows to be complete stays so with another report, which is unread, and can still be rejected elsewhere', async () => {
   await markRead((await findAlert('lab'))!)
   const done = { IsComplete: true, CompletedImageLocation: '1.png' }
-  await receive([item(done)])
-  await receive([item({ ...done, ImageLocation: '2.png' })])
+  await receiveAlerts([item(done)])
+  await receiveAlerts([item({ ...done, ImageLocation: '2.png' })])
   expect(await findAlert('lab')).toMatchObject({ IsComplete: true, IsReopenedWithNewReport: false, Read: false })
-  await receive([item({ ...done, ImageLocation: '2.png', IsArchive: true })])
+  await receiveAlerts([item({ ...done, ImageLocation: '2.png', IsArchive: true })])
   expect((await findAlert('lab'))!.IsArchive).toBe(true)
 })
 
@@ -123,18 +118,18 @@ test('a treatment list comes as the farmer has decided on it, though the practic
     sql: 'INSERT INTO Treatments (UserID, ID, Data) VALUES (?, ?, ?)',
     params: [session.currentUser, 'ONE', JSON.stringify({ Confirmed: true })],
   }], '')
-  await receive([list('one')])
+  await receiveAlerts([list('one')])
   expect(await stored()).toEqual([[['one', true]], true])
-  await receive([list('one', 'two')])
+  await receiveAlerts([list('one', 'two')])
   expect(await stored()).toEqual([[['one', true], ['two', false]], false])
 })
 
 test('two users of a device have the same item, each with what they did, and its picture stays for the other', async () => {
   await changeAlert((await findAlert('lab'))!, { Signature: 'strokes', SignatureImage: 'data:,' })
   session.currentUser = 'OTHER'
-  await receive([item()])
+  await receiveAlerts([item()])
   expect(await findAlert('lab')).toMatchObject({ Signature: '', Dirty: false })
-  await receive([], ['lab'])
+  await receiveAlerts([], ['lab'])
   expect(await findAlert('lab')).toBe(null)
   session.currentUser = 'VET'
   const alert = (await findAlert('lab'))!

@@ -97,7 +97,7 @@ const begun = (protocol: StoredProtocol, start: WallTime): StoredProtocol => ({
 })
 
 /** What a vet's fields say, recorded by a farmer. */
-export const asGiven = (record: Treating): Treating => ({
+const asGiven = (record: Treating): Treating => ({
   ...record,
   Protocols: record.Protocols.map((protocol) => begun(protocol, record.ProtocolStartDate)),
   MultiTreatments: record.MultiTreatments.map((line) => ({

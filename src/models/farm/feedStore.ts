@@ -18,7 +18,7 @@ export const feeds = new Shelf<FeedRecord>('Feeds')
 
 export const loadFeedStore = async (): Promise<void> => void (await Promise.all([feeds.load(), loadSchedule()]))
 
-export const feedQueue = exchangeStore<FeedStorePayload>({
+const feedQueue = exchangeStore<FeedStorePayload>({
   lists,
   blanks: () => ({ Feeds: new Feed(), FeedingSchedule: new Feeding() }),
   load: loadFeedStore,

@@ -5,7 +5,6 @@ import type { FeedRecord, MedicineRecord, Move, StockRecord } from '@/data/contr
 import { unitOf } from './medicine'
 
 export { getID }
-export type { Move }
 
 /**
  * What one bottle is to the farmer, though it may have been bought twice: records with the same name, batch, expiry and
@@ -57,7 +56,7 @@ export function withDose<T extends StockRecord>(batch: Batch<T>, dose: number, I
 export const withMove = <T extends StockRecord>(record: T, move: Move): T =>
   summed({ ...record, Moves: [...record.Moves.filter(({ ID }) => ID !== move.ID), move] })
 
-export const withoutMove = <T extends StockRecord>(record: T, ID: string): T =>
+const withoutMove = <T extends StockRecord>(record: T, ID: string): T =>
   record.Moves.some((move) => move.ID === ID) ? summed({ ...record, Moves: record.Moves.filter((move) => move.ID !== ID) }) : record
 
 /** A record that takes over all that has happened to another one. A dose may have emptied both. */

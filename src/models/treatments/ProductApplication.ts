@@ -243,7 +243,7 @@ export abstract class ProductApplication extends Model {
 const isSameList = (one: readonly Periods[], other: readonly Periods[]): boolean =>
   one.length === other.length && one.every((pair, index) => isSamePair(pair, other[index]!))
 
-export const periodFields = ({ meat, milk }: Periods) => ({
+const periodFields = ({ meat, milk }: Periods) => ({
   WithdrawalMeat: meat,
   WithdrawalMilk: milk,
   IsCustomWithdrawal: false,

@@ -10,6 +10,9 @@ export interface Course {
   Course_For_Duration: '' | 'Days' | 'Weeks' | 'Hours'
 }
 
+/** As fields offer them. */
+export const courseUnits = { every: { Minutes: 'Minutes', Hours: 'Hours', Days: 'Days' }, for: { Hours: 'Hours', Days: 'Days', Weeks: 'Weeks' } } as const
+
 const minutesIn = { Minutes: 1, Hours: 60, Days: 24 * 60, Weeks: 7 * 24 * 60 } as const
 
 export const isCourseValid = (course: Course): boolean =>

@@ -4,17 +4,16 @@ import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { speaker } from '@/core/dialogs'
 import { addRoute, appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
-import { session } from '@/core/session'
 import type { ReceivedAlert } from '@/data/contract/alerts'
-import { read, work, write } from '@/data/store'
+import { read, write } from '@/data/store'
 import { _getSettings } from '@/data/user/settings'
 import { inbox, setAlertType } from '@/logic/alerts/inbox'
 import { currentAlert } from '@/logic/alerts/item'
-import { AlertModel } from '@/models/alerts/AlertModel'
 import { findAlert } from '@/models/alerts/store'
 import { _getClient } from '@/models/clients/store'
 import { viewModel } from '@/models/user/TaskManager'
 import { AlertCats, alertDuration } from '@/static/alerts'
+import { receiveAlerts } from '../../../test/fixtures/alerts'
 import { openApp, showScreens } from '../../../test/fixtures/app'
 import Inbox from './Inbox.vue'
 
@@ -43,8 +42,7 @@ beforeAll(async () => {
 
 beforeEach(async () => {
   await write(['Alerts', 'Tasks'].map((name) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
-  const blank = JSON.parse(JSON.stringify(new AlertModel())) as AlertModel
-  await work('mergeAlerts', new TextEncoder().encode(JSON.stringify(items)).buffer as ArrayBuffer, { owner: session.currentUser, redundant: [] }, blank)
+  await receiveAlerts(items)
   viewModel.AlertDuration = alertDuration.Today
   setAlertType('ALL')
   await appRouting.run('#Alerts')

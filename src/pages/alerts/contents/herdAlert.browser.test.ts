@@ -4,23 +4,22 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { h } from 'vue'
 import { speaker } from '@/core/dialogs'
 import { addRoute, appRouting } from '@/core/routing'
-import { session } from '@/core/session'
 import type { CellCounts, ReceivedAlert } from '@/data/contract/alerts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { EmailRecord } from '@/data/contract/queues'
-import { work, write } from '@/data/store'
+import { write } from '@/data/store'
 import { Clients, Emails } from '@/data/tables'
 import { historyDialog } from '@/logic/clients/history'
 import { documentDialog, email, emailDataReport } from '@/logic/documents/email'
 import type { Paper } from '@/logic/documents/content'
 import { currentAlert, showAlert } from '@/logic/alerts/item'
-import { AlertModel } from '@/models/alerts/AlertModel'
 import { findAlert } from '@/models/alerts/store'
 import { GetAnimalsForClientsQueue } from '@/models/clients/animalExchange'
 import { animalsLookup, updateLookup } from '@/models/clients/animals'
 import { taskModel } from '@/models/tasks/current'
 import { Task } from '@/models/tasks/Task'
 import { alertTypes } from '@/static/alertKinds'
+import { receiveAlerts } from '../../../../test/fixtures/alerts'
 import { openApp, showScreens } from '../../../../test/fixtures/app'
 import AlertItem from '../AlertItem.vue'
 
@@ -49,8 +48,7 @@ beforeAll(async () => {
   speaker.ask = async () => 0
   await write([Clients, Emails].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
   await write([{ sql: "INSERT INTO Clients (PracticeID, ID, Data) VALUES ('P', 'HILL', ?)", params: [JSON.stringify({ ID: 'HILL', Surname: 'Hill' })] }], '')
-  const blank = JSON.parse(JSON.stringify(new AlertModel())) as AlertModel
-  await work('mergeAlerts', new TextEncoder().encode(JSON.stringify([alert])).buffer as ArrayBuffer, { owner: session.currentUser, redundant: [] }, blank)
+  await receiveAlerts([alert])
 
   // A visit to somebody else is open.
   taskModel.value = Object.assign(new Task(), { ClientID: 'OTHER' })

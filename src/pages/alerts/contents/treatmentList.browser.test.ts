@@ -4,15 +4,14 @@ import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { h } from 'vue'
 import { speaker } from '@/core/dialogs'
 import { addRoute, appRouting } from '@/core/routing'
-import { session } from '@/core/session'
 import type { AskedTreatment, ReceivedAlert } from '@/data/contract/alerts'
-import { read, work, write } from '@/data/store'
+import { read, write } from '@/data/store'
 import { currentAlert, showAlert } from '@/logic/alerts/item'
-import { AlertModel } from '@/models/alerts/AlertModel'
 import { recordOf } from '@/models/alerts/treatments'
 import { cupboard, loadCupboard, medicines } from '@/models/farm/cupboard'
 import { Medicine } from '@/models/farm/medicine'
 import { withMove } from '@/models/farm/stock'
+import { receiveAlerts } from '../../../../test/fixtures/alerts'
 import { openApp, showScreens } from '../../../../test/fixtures/app'
 import AlertItem from '../AlertItem.vue'
 
@@ -48,8 +47,7 @@ beforeAll(async () => {
 
 async function open(...Data: Partial<AskedTreatment>[]): Promise<void> {
   const alert: ReceivedAlert = { ID: 'list', IsTreatment: true, Title: 'Due', Date: '2027-01-02T07:00:00.000Z', Data }
-  const blank = JSON.parse(JSON.stringify(new AlertModel())) as AlertModel
-  await work('mergeAlerts', new TextEncoder().encode(JSON.stringify([alert])).buffer as ArrayBuffer, { owner: session.currentUser, redundant: [] }, blank)
+  await receiveAlerts([alert])
   await showAlert('list')
   await appRouting.run('#Alert')
 }

@@ -1,14 +1,12 @@
-import { Quasar, QLayout, QPageContainer } from 'quasar'
 import 'quasar/dist/quasar.css'
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { createApp, h, type Component } from 'vue'
 import { speaker } from '@/core/dialogs'
 import { entryState } from '@/core/entryState'
 import { outlets } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
-import { appRouting, current } from '@/core/routing'
+import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
 import { session } from '@/core/session'
 import { _setRes } from '@/core/texts'
@@ -27,6 +25,7 @@ import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
+import { showScreens } from '../../../../test/fixtures/app'
 import './labCase'
 import { labSamples } from './labSamples'
 
@@ -67,13 +66,7 @@ beforeAll(async () => {
   await _addEntryToUsersStatic(staticData.LabTest_Labs, { ID: 'H', Name: 'Hillside Diagnostics' })
   for (const [list, Name] of [[staticData.LabTest_MastitisProtocols, 'Tubes'], [staticData.LabTest_DryOffProtocols, 'Sealant']] as const)
     await _addEntryToUsersStatic(list, { ID: Name, Name, Steps: [{ ID: 'S', Days: 0, Hours: 0, IsProduct: false }] } as never)
-  document.body.append(Object.assign(document.createElement('div'), { id: 'header-end' }))
-  const screen = () =>
-    h(
-      QLayout,
-      () => h(QPageContainer, () => current.value.page && h(current.value.page as Component, { key: current.value.visit, parameter: current.value.parameter })),
-    )
-  createApp(screen).use(Quasar, {}).mount(document.body.appendChild(document.createElement('div')))
+  showScreens()
   Object.assign(layout, layoutFor(360, 740))
   await page.viewport(360, 740)
 })
