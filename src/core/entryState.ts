@@ -3,6 +3,7 @@ import { dayEnd, dayStart, localText, readDate, sameDay, type WallTime } from '.
 import { toast } from './dialogs'
 import { RecordError } from './errors'
 import { emptyGuid } from './ids'
+import { session } from './session'
 import { res } from './texts'
 
 /** What the forms of one visit share: the form that is open, the animal or group it is about, and the day it counts for. */
@@ -77,6 +78,6 @@ export const CurrentDateNotTaskDateWarning = {
   checkAndDisplay(): void {
     const task = visitOnScreen.now()
     if (task && chosen === 'day' && !sameDay(entryState.currentDateTimeExact, task.ActualStartDate || task.ScheduledStartDate))
-      toast.again('warning', res.DateIsNotSetToTaskDate)
+      toast.again('warning', session.isBrisvo ? res.DateIsNotSetToTaskDate : res.DateIsNotSetToEventDate)
   },
 }

@@ -10,22 +10,22 @@ import { entryType, Tasks } from './tables'
 /** Changes whenever stored tasks have changed; lists then read them anew. */
 export const tasksChanged = shallowRef(0)
 
-/** The table that names the visit, which rows count as data, and which have to go. The animals of a herd visit lie below its record. */
-function source(rows: RecordedRows): { visits: string; task: string; others: string; only: string; going: string } {
+/** The table that names the visit, which rows have to go, and which of these count as data. The animals of a herd visit lie below its record. */
+function source(rows: RecordedRows): { visits: string; task: string; others: string; going: string; isData: string } {
   const { name, owner, options } = rows.table
   const types = uncountedTypes(rows)
   const going = types.length ? `AND ${name}.Type NOT IN (${types.join(', ')})` : ''
-  const only = rows.silent ? `${going} AND ${entryType} NOT IN (${rows.silent.join(', ')})` : going
+  const isData = rows.silent ? `${entryType} NOT IN (${rows.silent.join(', ')})` : 'TRUE'
   return options.parent === Tasks.name
-    ? { visits: name, task: owner, others: '', only, going }
-    : { visits: options.parent!, task: 'TaskID', others: `JOIN ${name} ON UPPER(${name}.${owner}) = UPPER(${options.parent}.ID)`, only, going }
+    ? { visits: name, task: owner, others: '', going, isData }
+    : { visits: options.parent!, task: 'TaskID', others: `JOIN ${name} ON UPPER(${name}.${owner}) = UPPER(${options.parent}.ID)`, going, isData }
 }
 
 const counts: Readonly<Record<string, string>> = {
   ...Object.fromEntries(
     countedRows().map((rows) => {
-      const { visits, others, only } = source(rows)
-      return [rows.counted, `FROM ${visits} ${others} WHERE UPPER(${visits}.TaskID) = Tasks.ID ${only}`]
+      const { visits, others, going, isData } = source(rows)
+      return [rows.counted, `FROM ${visits} ${others} WHERE UPPER(${visits}.TaskID) = Tasks.ID ${going} AND ${isData}`]
     }),
   ),
   _DeliveryNotes: 'FROM DeliveryNote_Products WHERE UPPER(DeliveryNoteID) = Tasks.ID',
@@ -162,7 +162,7 @@ export interface TaskOverview {
 
 export interface UnfinishedTask extends Pick<TaskFields, 'Title' | 'ClientName' | 'ScheduledStartDate'> {
   key: string
-  /** How many records. */
+  /** How many records, as its line says it: none where it holds answers alone. */
   count: number
 }
 
@@ -171,8 +171,8 @@ const open = "Complete = 'false' AND coalesce(SyncDate, '') = ''"
 const unfinishedTasks =
   `SELECT Tasks.ID AS key, Tasks.Data ->> 'Title' AS Title, Tasks.Data ->> 'ClientName' AS ClientName, Scheduled AS ScheduledStartDate, sum(records.count) AS count
   FROM (${
-    countedRows().map(source).map(({ visits, others, going }) =>
-      `SELECT UPPER(${visits}.TaskID) AS task, count(*) AS count FROM ${visits} ${others} WHERE TRUE ${going} GROUP BY 1`
+    countedRows().map(source).map(({ visits, others, going, isData }) =>
+      `SELECT UPPER(${visits}.TaskID) AS task, sum(${isData}) AS count FROM ${visits} ${others} WHERE TRUE ${going} GROUP BY 1`
     ).join(' UNION ALL ')
   }) AS records
   CROSS JOIN Tasks ON Tasks.ID = records.task WHERE Tasks.TaskManagerID = ?1 AND ${open} GROUP BY Tasks.ID ORDER BY Scheduled`

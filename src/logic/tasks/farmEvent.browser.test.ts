@@ -80,6 +80,17 @@ test.each([
   expect(event.Finish).toBe(at(end))
 })
 
+test('what comes again every year still does when it begins in a later month', () => {
+  const [plan, { event }] = [usePlanning({ mode: 'add', client }), useFarmEvent(client, null)]
+  const until = () => [plan.pending, event].map(({ Expiration }) => Expiration.slice(0, 10))
+  const begin = (day: string) => [plan, event].forEach((one) => one.setStart(`${day}T10:00:00.0000000`))
+  begin('2031-05-01')
+  expect(until()).toEqual(['2032-05-01', '2032-05-01'])
+  for (const one of [plan.pending, event]) one.Expiration = '2031-12-01T00:00:00.0000000'
+  begin('2031-06-01')
+  expect(until()).toEqual(['2031-12-01', '2031-12-01'])
+})
+
 test('a task can be the farmer’s event too, and an event somebody’s task', async () => {
   const plan = usePlanning({ mode: 'add', client, start: '2027-03-01T10:00:00.0000000' })
   Object.assign(plan.pending, { Title: 'Vaccinate', DurationValue: 3, FarmEvent: true })

@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import { localText, readDate } from '@/core/dates'
+import { readDate, type WallTime } from '@/core/dates'
 import { toast } from '@/core/dialogs'
 import { useProblems } from '@/core/editing'
 import { sameId, upper } from '@/core/ids'
@@ -10,7 +10,7 @@ import type { Named } from '@/core/values'
 import { practiceVets } from '@/data/libraries/vets'
 import type { Client } from '@/models/clients/Client'
 import { eventOfTask, farmEventStored, storingFarmEvent } from '@/models/farm/event'
-import { isOpenForChanges, referenceDate } from '@/models/tasks/state'
+import { aYearAfter, isOpenForChanges, referenceDate } from '@/models/tasks/state'
 import { addTask, saveTask } from '@/models/tasks/store'
 import { ofClient, Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
@@ -41,6 +41,12 @@ export function usePlanning(dialog: TaskDialog) {
     Object.assign(pending, ofClient(now), { SubAccount: onlySubAccount(now) })
   }
 
+  /** A new event that comes again for a year does so from whichever day it begins on. */
+  function setStart(start: WallTime): void {
+    if (isNew && start && pending.Expiration === aYearAfter(pending.ScheduledStartDate)) pending.Expiration = aYearAfter(start)
+    pending.ScheduledStartDate = start
+  }
+
   function setUnscheduled(on: boolean): void {
     pending.Unscheduled = on
     if (on) pending.OverdueDateTime ||= pending.ScheduledStartDate
@@ -65,12 +71,12 @@ export function usePlanning(dialog: TaskDialog) {
     return true
   }
 
-  return { isNew, draft, pending, client, subAccounts, problems, setClient, setUnscheduled, save }
+  return { isNew, draft, pending, client, subAccounts, problems, setClient, setStart, setUnscheduled, save }
 }
 
 export function newTask({ start, client, given }: NewTask): Task {
   const task = new Task()
-  if (start) Object.assign(task, { ScheduledStartDate: start, Expiration: localText(readDate(start)!.add(1, 'year')) })
+  if (start) Object.assign(task, { ScheduledStartDate: start, Expiration: aYearAfter(start) })
   if (client) {
     task.setClient(client)
     task.SubAccount = onlySubAccount(client)

@@ -1,6 +1,7 @@
 import { dayjs, dayStart, localText, readDate, sameDay, type WallTime } from '@/core/dates'
 import { choose } from '@/core/dialogs'
 import { updateCurrentDateTime } from '@/core/entryState'
+import { session } from '@/core/session'
 import { format, res } from '@/core/texts'
 import { dayInWords } from '@/core/units'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
@@ -43,7 +44,8 @@ async function askDay(task: Task, known: WallTime): Promise<VisitDay | null> {
   const date = readDate(known)!
   const day = dayInWords(date.toDate())
   const isToCome = date.isAfter(dayjs())
-  const answer = await choose(format(res.PlannedForFORMATO0FORMATCWhenIsThisVisit, day), [res.Today, ...(isToCome ? [] : [day]), res.Cancel])
+  const question = session.isBrisvo ? res.PlannedForFORMATO0FORMATCWhenIsThisVisit : res.PlannedForFORMATO0FORMATCWhenIsThisEvent
+  const answer = await choose(format(question, day), [res.Today, ...(isToCome ? [] : [day]), res.Cancel])
   if (answer === 0) {
     if (!task.ActualStartDate) await saveTask(task, { ScheduledStartDate: localText() })
     return 'now'

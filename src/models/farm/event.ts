@@ -14,7 +14,7 @@ import { FarmEvents, type Row } from '@/data/tables'
 import type { Client } from '../clients/Client'
 import { _getClient, clientsDownload } from '../clients/store'
 import { permissionByHand } from '../tasks/exchange'
-import { estimatedEnd, referenceDate } from '../tasks/state'
+import { aYearAfter, estimatedEnd, referenceDate } from '../tasks/state'
 import { ofClient, Task } from '../tasks/Task'
 import { repeatProblems, type RepeatField } from '../tasks/validity'
 import { envelope } from '../user/envelope'
@@ -39,7 +39,7 @@ export class FarmEvent_Model extends Model implements FarmEventRecord {
   Repeat = false
   RecurrenceType = ''
   RecurrenceIncrement = '3'
-  Expiration: WallTime = localText(readDate(this.Start)!.add(1, 'year').startOf('day'))
+  Expiration: WallTime = aYearAfter(this.Start)
   Alert = false
   AlertType = ''
   AlertIncrement = 30
@@ -58,9 +58,10 @@ export class FarmEvent_Model extends Model implements FarmEventRecord {
     Object.assign(this, { ClientID: upper(ClientID), ClientName, HoldingID, HoldingName, ClientPhone: client?.Phone ?? '', ClientEmail: client?.Email ?? '' })
   }
 
-  /** An event that took an hour goes on taking one, and none ends before it has begun. */
+  /** An event that took an hour goes on taking one, and none ends before it has begun. What came again for a year still does. */
   setStart(start: WallTime): void {
     const tookAnHour = this.Finish === anHourAfter(this.Start)
+    if (this.Expiration === aYearAfter(this.Start)) this.Expiration = aYearAfter(start)
     this.Start = start
     if (tookAnHour || !this.DateValid) this.Finish = anHourAfter(start)
   }

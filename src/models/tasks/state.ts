@@ -42,6 +42,9 @@ const units: Readonly<Record<string, 'minute' | 'hour' | 'day'>> = { 1: 'minute'
 export const IncrementDisplay = ({ RecurrenceIncrement }: { RecurrenceIncrement: string }): string =>
   ({ 1: res.Days, 2: res.Weeks, 3: res.Months, 4: res.Years })[RecurrenceIncrement] ?? ''
 
+/** Until when a new event comes again, unless somebody says otherwise. */
+export const aYearAfter = (start: WallTime): WallTime => localText(readDate(start)?.add(1, 'year').startOf('day'))
+
 type Counted = Pick<TaskState, 'counts'>
 
 export const _DataEntryCount = ({ counts }: Counted): number => countedRows().reduce((sum, { counted }) => sum + counts[counted], 0)

@@ -76,7 +76,7 @@ test('a planned treatment that was given stands under its outcome, whatever arri
   await expect.poll(rows).toEqual(afterwards)
   const [line] = await tasksBetween('2000', '3000')
   expect([line!.counts._DataEntries, task.counts._DataEntries]).toEqual([0, 0])
-  expect((await taskOverview()).unfinished.map(({ count }) => count)).toEqual([1])
+  expect((await taskOverview()).unfinished.map(({ count }) => count)).toEqual([0])
   // Without it she would be treated once more.
   const asked: string[] = []
   speaker.ask = async (text) => (asked.push(text), 1)
