@@ -1,4 +1,4 @@
-import { reactive, shallowRef } from 'vue'
+import { reactive, shallowRef, toRaw } from 'vue'
 import { toast } from '@/core/dialogs'
 import { session } from '@/core/session'
 import { res, textsOf, type TextKey } from '@/core/texts'
@@ -10,6 +10,7 @@ import { saveClient } from '@/models/clients/store'
 import { withHeader, withoutOldDocuments } from '@/models/notes/consent'
 import type { Header, Note } from '@/models/notes/note'
 import { queueEmail } from '@/models/queues'
+import { finishedElsewhere } from '@/models/tasks/current'
 import { inTaskTurn } from '@/models/tasks/entries'
 import { markReported, storeBegun } from '@/models/tasks/store'
 import { viewModel } from '@/models/user/TaskManager'
@@ -58,9 +59,9 @@ let filledFor = ''
 let offered = false
 
 /** Addresses and texts for a document. What the user typed for the same one stays, unless the client's address or the texts have changed since. */
-export function initEmailClient(kind: Pick<DocumentKind, 'type' | 'recipient' | 'original'>, { client, ref }: About, subject = '', notes = ''): void {
+export function initEmailClient(kind: Pick<DocumentKind, 'type' | 'id' | 'recipient' | 'original'>, { client, ref }: About, subject = '', notes = ''): void {
   const addresses = kind.recipient ? ['', ''] : [client?.Email ?? '', viewModel.OfficeEmails]
-  const about = JSON.stringify([kind.type, kind.recipient, client?.ID, ref, addresses, subject, notes])
+  const about = JSON.stringify([kind.type, kind.id, kind.recipient, client?.ID, ref, addresses, subject, notes])
   email.tries = 0
   if (about === filledFor) return
   filledFor = about
@@ -131,7 +132,9 @@ export async function exportReport(kind: DocumentKind): Promise<boolean> {
   if (!file) return false
   showDocument(file, await nameOf(kind, about))
   const attachment = await attachmentOf(file)
-  if (task && kind.onNote) await editNote(task, (note) => withDocuments(told, note, notedOf([kind], [attachment], false)))
+  // Another device may have completed the visit meanwhile: whoever looks at its papers begins none of their own.
+  if (task && kind.onNote && !finishedElsewhere.has(toRaw(task)))
+    await editNote(task, (note) => withDocuments(told, note, notedOf([kind], [attachment], false)))
   await kind.shown?.(attachment)
   return true
 }

@@ -13,6 +13,8 @@ export interface DocumentKind {
   type: OneOf<typeof reportType>
   /** Under which the practice files it. */
   name: string
+  /** Which one, where a visit has several: what somebody types for one of them isn't the next one's. */
+  id?: string
   /** What the usage log calls it, where that's another name. */
   logged?: string
   /** Of its e-mail, unless the user types another. Without one it is the title. */

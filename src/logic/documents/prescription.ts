@@ -132,6 +132,7 @@ export function prescriptionDocument(task: Task, id: string, signing: Signing): 
   return {
     type: reportType.NewPrescription,
     name: 'NewPrescription',
+    id,
     subject: (texts) => `${texts.Prescription} ${known()?.PrescriptionNo ?? ''}`.trim(),
     orientation: 'p',
     undated: true,
@@ -157,7 +158,8 @@ export function prescriptionDocument(task: Task, id: string, signing: Signing): 
       if (mayFinalise(task)) await editNote(task, (note) => withPrescription(note, id, { AnimalText: says.animals, RenewalProhibited: renewal.isTicked }))
       return pageOf(known()!, says, inputs, numbersOf(holdingsOf(inputs.about.client, Object.values(known()!.AnimalInfoMap)), inputs.texts))
     },
-    holds: async () => !(await goOnAlone(task)) && !!drawn && JSON.stringify(drawn.again()) === JSON.stringify(drawn.says),
+    // Where another device has completed the visit, going on alone would begin one with nothing in it.
+    holds: async () => mayFinalise(task) && !(await goOnAlone(task)) && !!drawn && JSON.stringify(drawn.again()) === JSON.stringify(drawn.says),
     queued(_about, batch, Pdf) {
       const final = { Pdf, SelfSigned: signing === 'self', Urgent: urgent.isTicked, Lines: drawn!.says.Lines }
       const finish = changeNote(task, withPrescription(task.Note!, id, final), batch)

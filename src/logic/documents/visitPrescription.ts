@@ -5,7 +5,7 @@ import { groupBy } from '@/core/values'
 import { getNameFromId } from '@/data/libraries/names'
 import { _getAnimal } from '@/models/clients/animals'
 import { weightIn } from '@/models/clients/growth'
-import { inGroups, getGroupKey, isDelivered, productName, type Note } from '@/models/notes/note'
+import { inGroups, getGroupKey, isDelivered, productName, sum, type Note } from '@/models/notes/note'
 import { dosesOn, type Dose } from '@/models/notes/prescriptions'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
@@ -42,6 +42,8 @@ interface Given {
   showsTime: boolean
   course: string
   days: number
+  /** How much has left the practice with it. */
+  delivered: number
   isDelayUnknown: boolean
   /** The client has agreed to its off-licence use. */
   isAgreed: boolean
@@ -92,12 +94,15 @@ function givenOn(task: Task, texts: Texts): Given[] {
         showsTime: application.showTime && !isOfLine(application),
         course: course ? getCourseStringFromDxTx({ Course: true, ...span }, texts) : '',
         days: course ? getTreatmentDays(application.time, span) : 1,
+        delivered: line && isDelivered(line) ? application.totalQuantity : 0,
         isDelayUnknown: record.UnknownDelay,
         isAgreed: application.isCascade && agreed.has(upper(record.DataEntryID)),
       }
     })
   )
 }
+
+const deliveredWith = (given: readonly Given[]): number => sum(given.map(({ delivered }) => delivered))
 
 const sameDose = ({ key, diagnoses, course, isAgreed, dose: { application } }: Given): unknown[] => [
   key,
@@ -118,7 +123,8 @@ function acrossDates(given: readonly Given[], texts: Texts): Given[] {
     const [first, ...others] = same.toSorted((one, other) => onTheWall(one.begin) - onTheWall(other.begin)) as [Given, ...Given[]]
     if (!others.length || first.course) return same
     const course = `${format(texts.FORMATO0FORMATCTreatmentsAcrossDates, same.length)} ${[first, ...others].map(beginText).join(', ')}`
-    return [{ ...first, course, days: (wholeDays(dayStart(first.begin), dayStart(others.at(-1)!.begin)) ?? 0) + 1 }]
+    const days = (wholeDays(dayStart(first.begin), dayStart(others.at(-1)!.begin)) ?? 0) + 1
+    return [{ ...first, course, days, delivered: deliveredWith(same) }]
   })
 }
 
@@ -133,6 +139,8 @@ interface Page {
   species: string
   /** The earliest dose, from which days count where nobody knows the date. */
   first: WallTime
+  /** How much of each product has left with its doses. */
+  delivered: ReadonlyMap<string, number>
 }
 
 function animalCell(same: readonly Given[], { species, texts }: Page): string {
@@ -143,11 +151,14 @@ function animalCell(same: readonly Given[], { species, texts }: Page): string {
 
 const periodText = (period: number | null, unit: string, texts: Texts): string => (period === null ? texts.Unknown : `${intlNo(period)} ${unit}`)
 
-function delivered({ line }: Dose, { note: { Products }, texts }: Page): string {
+/** Of what is charged, each row has its part: added up, they are what the client got. */
+function deliveredWords(same: readonly Given[], { note: { Products }, delivered: all, texts }: Page): string {
+  const { line } = same[0]!.dose
   const group = line && inGroups(Products).get(getGroupKey(line))
-  return group?.some(isDelivered) || group?.[0]?.GroupDeliveredQuantity
-    ? amount(group[0]!.GroupDeliveredQuantity ?? 0, getUnitName(group[0]!.Units, '', texts), texts)
-    : ''
+  if (!group?.some(isDelivered) && !group?.[0]?.GroupDeliveredQuantity) return ''
+  const [own, whole] = [deliveredWith(same), all.get(getGroupKey(line!)) ?? 0]
+  const part = whole ? own / whole : 1
+  return part ? amount((group[0]!.GroupDeliveredQuantity ?? 0) * part, getUnitName(group[0]!.Units, '', texts), texts) : ''
 }
 
 function linesOf(same: readonly Given[], page: Page): PaperLine[] {
@@ -162,7 +173,7 @@ function linesOf(same: readonly Given[], page: Page): PaperLine[] {
     animalCell(same, page),
     date,
     quantity,
-    delivered(one.dose, page),
+    deliveredWords(same, page),
     one.diagnoses,
     one.batch,
     treatment.filter(Boolean).join('\n'),
@@ -229,7 +240,8 @@ function sectionsOf({ about: { client, task }, texts }: Pick<Inputs, 'about' | '
   const given = givenOn(task!, texts)
   const holdings = holdingsOf(client, prescribedRecords(task!))
   const begins = given.map(({ begin }) => begin).toSorted((one, other) => onTheWall(one) - onTheWall(other))
-  const page: Page = { note, texts, species: speciesIn(holdings, texts), first: begins[0] ?? localText() }
+  const delivered = new Map([...groupBy(given, ({ dose: { line } }) => (line ? getGroupKey(line) : ''))].map(([key, same]) => [key, deliveredWith(same)]))
+  const page: Page = { note, texts, species: speciesIn(holdings, texts), first: begins[0] ?? localText(), delivered }
   return [tableOf(given, page, numbersOf(holdings, texts)), ...signed(task!, given.some(({ isAgreed }) => isAgreed), texts)]
 }
 

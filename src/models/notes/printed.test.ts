@@ -87,6 +87,14 @@ test('what is left of a bottle is shared by those for whom something was left', 
   expect(papers[0]!.batches).toBe('Batch delivered the 10/06/2027 by \n0,45 Oxytetracycline 100 ml [Batch: Not specified]')
 })
 
+test('a batch stands on the prescription of those who got it, though others are charged on its line', () => {
+  const papers = said([cow('a', [dose({ BatchNo: 'B7' })]), cow('b', [dose({ Quantity: 20 })]), cow('c', [dose()])])
+  expect(papers.map(({ batches }) => batches.split('\n').filter((_, line) => line % 2))).toEqual([
+    ['10 ml Oxytetracycline [Batch: B7]', '10 ml Oxytetracycline [Batch: Not specified]'],
+    ['20 ml Oxytetracycline [Batch: Not specified]'],
+  ])
+})
+
 test.each([
   ['three days', '2027-06-10', course(1, 'Days', 3), 3, [[3, 1440]]],
   ['days over a change of the clocks', '2027-03-27', course(1, 'Days', 3), 3, [[3, 1440]]],

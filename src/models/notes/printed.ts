@@ -9,7 +9,7 @@ import { getAnimalIDString } from '../clients/names'
 import { getCourseStringFromDxTx, laterBy, spanWords } from '../treatments/course'
 import { amount, getDayPeriod, getProductId, getRouteName, getUnitName, intlNo, keyify, type ProductChoice } from '../treatments/names'
 import { applicationName, type Treating } from '../treatments/treating'
-import { getGroupKey, isDelivered, productName, quantityOf, sum, type DN_Product, type Note } from './note'
+import { getGroupKey, inGroups, isDelivered, productName, quantityOf, sum, type DN_Product, type Note } from './note'
 import { treatedOn, type DN_Prescription, type Dose, type Treated } from './prescriptions'
 
 // What a French prescription says: the page and what the practice keeps of it are made of the same.
@@ -108,6 +108,8 @@ function contentOf(pack: LookupPair | null | undefined): number {
 interface Share {
   place: number
   line: DN_Product
+  /** Of the dose, which may have none though its line has that of others. */
+  batch: string
   quantity: number
 }
 
@@ -157,9 +159,13 @@ const secondsBetween = (from: WallTime, to: WallTime): number => readDate(to)?.d
 function dosesOf(treated: readonly Treated[], note: Note, one: DN_Prescription, texts: Texts): Given[] {
   const agreed = new Set(note.header.CascadeWithdrawalDataEntriesConfirmed.map(upper))
   const time = timeOfDay(treated)
+  const batchOf = batchesOn(note)
   const [template] = treated as [Treated]
   const shares = template.doses.flatMap(({ application }, place) =>
-    treated.flatMap(({ doses }): Share[] => (doses[place]?.line ? [{ place, line: doses[place].line, quantity: application.totalQuantity }] : []))
+    treated.flatMap(({ doses }): Share[] => {
+      const dose = doses[place]
+      return dose?.line ? [{ place, line: dose.line, batch: batchOf(dose), quantity: application.totalQuantity }] : []
+    })
   )
   const rest = restsAmong(shares, note, one)
   const start = template.doses.map(({ application }) => application.day).toSorted((a, b) => onTheWall(a) - onTheWall(b))[0]!
@@ -181,6 +187,15 @@ function dosesOf(treated: readonly Treated[], note: Note, one: DN_Prescription, 
       advice: [line?.Advice, isCascade && texts.CascadeUseConsented].filter(Boolean).join('\n'),
     }
   })
+}
+
+/** One that was typed on the line holds for all of it, one that was recorded with a dose for that dose alone. */
+function batchesOn({ Products }: Note): (dose: Dose) => string {
+  const groups = inGroups(Products)
+  return ({ application, line }) => {
+    const isTyped = line && groups.get(getGroupKey(line))?.some(({ IsBatchRecorded }) => !IsBatchRecorded)
+    return isTyped || application.BatchNo ? (line?.BatchNo ?? '') : ''
+  }
 }
 
 /** Stands with the last dose that was left for somebody. */
@@ -341,13 +356,16 @@ function batchWords(doses: readonly Given[], note: Note, one: DN_Prescription, d
   const groups = groupBy(doses.flatMap(({ shares }) => shares), ({ line }) => getGroupKey(line))
   return [...groups].flatMap(([key, shares]) => {
     const left = shares.filter(({ line }) => line.Dispensed === 'Dispensed')
-    const quantity = left.length ? sum(left.map((share) => share.quantity)) : restFor(note, key, one)
-    if (!(quantity > 0)) return []
-    const { line } = shares[0]!
-    const content = contentOf(line.PackSize)
-    const many = content ? intlNo(quantity / content, 2) : amount(quantity, getUnitName(line.Units, '', texts), texts)
-    const what = [many, productName(line, texts), line.PackSize?.value, `[${texts.BN}: ${line.BatchNo || texts.NotSpecified}]`].filter(Boolean).join(' ')
-    return `${format(texts.BatchDeliveredTheFORMATO0FORMATCByFORMATO1FORMATC, long(date) ?? '', vet)}\n${what}`
+    const delivered = left.length ? left : [{ ...shares[0]!, quantity: restFor(note, key, one) }]
+    return [...groupBy(delivered, ({ batch }) => batch)].flatMap(([batch, own]) => {
+      const quantity = sum(own.map((share) => share.quantity))
+      if (!(quantity > 0)) return []
+      const { line } = own[0]!
+      const content = contentOf(line.PackSize)
+      const many = content ? intlNo(quantity / content, 2) : amount(quantity, getUnitName(line.Units, '', texts), texts)
+      const what = [many, productName(line, texts), line.PackSize?.value, `[${texts.BN}: ${batch || texts.NotSpecified}]`].filter(Boolean).join(' ')
+      return `${format(texts.BatchDeliveredTheFORMATO0FORMATCByFORMATO1FORMATC, long(date) ?? '', vet)}\n${what}`
+    })
   }).join('\n')
 }
 

@@ -17,7 +17,7 @@ import {
   type LookupPair,
 } from '@/data/libraries/lookups'
 import { packSizesOf } from '../notes/packs'
-import { isSamePair, longestInBook, noPeriods, pairsInBook, type Periods } from './book'
+import { isSamePair, longestInBook, noPeriods, pairsInBook, routeOfPair, type Periods } from './book'
 import { hasPracticeProducts, isFrance } from './mode'
 import { getProductId, isNullOrEmpty, isSameProduct, type ProductChoice } from './names'
 
@@ -206,6 +206,12 @@ export abstract class ProductApplication extends Model {
   /** One of its pairs. */
   choosePeriods(pair: Periods): void {
     Object.assign(this, periodFields(pair))
+  }
+
+  /** As long as nobody has said how it is given, a pair that holds for one way alone says that too. */
+  choosePair(pair: Periods): void {
+    this.choosePeriods(pair)
+    this.Route ??= routeOfPair(this.Product, pair)
   }
 
   /** Given in another way, it may have other periods. Typed ones stay. */

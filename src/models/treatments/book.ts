@@ -2,7 +2,7 @@ import { sameId, upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { compare, TryParseFloat, type Named } from '@/core/values'
 import type { RouteWithdrawal } from '@/data/contract/libraries'
-import { routeJSON, stdProductRouteWithdrawalsJSONUpperMap } from '@/data/libraries/lookups'
+import { routeJSON, routeJSONUpperMap, stdProductRouteWithdrawalsJSONUpperMap } from '@/data/libraries/lookups'
 import { isFrance } from './mode'
 import { getProductId, getRouteName, isNullOrEmpty, type ProductChoice } from './names'
 import type { Period } from './ProductApplication'
@@ -73,6 +73,15 @@ export function conditionsInBook(product: ProductChoice, route: Partial<Named> |
     ].filter(Boolean).join(' · ')
   )
   return [...new Set(said)].filter(Boolean).join('; ')
+}
+
+/** The only way of giving a product for which the book has a pair of periods. */
+export function routeOfPair(product: ProductChoice, pair: Periods): Named | undefined {
+  const routes = new Set(
+    rowsFor(product).filter((row) => isSamePair(pair, { meat: row.WithdrawalMeat, milk: row.WithdrawalMilk })).map(({ RouteID }) => upper(RouteID)),
+  )
+  const [only] = routes
+  return routes.size === 1 ? routeJSONUpperMap.value.get(only!) : undefined
 }
 
 /** The ways in which a product can be given. In France, those that the book knows come first. */

@@ -12,7 +12,7 @@ import { mapLibrary } from '@/data/libraries/lookups'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { openedFrom } from '@/logic/entries/forms'
 import { treatmentDialog, useTreatment } from '@/logic/treatments/treatmentDialog'
-import { followWithNote } from '@/logic/notes/follow'
+import { editNote, followWithNote } from '@/logic/notes/follow'
 import { enterNote } from '@/logic/notes/screen'
 import { caseEntry, newCase } from '@/models/cases/case'
 import { updateLookup } from '@/models/clients/animals'
@@ -351,4 +351,16 @@ test('what was delivered for a disease case goes to its animals, and can be move
   await tap('View Scour')
   await expect.poll(() => current.value.hash).toBe(`#SyndromicSurveillance/${scour.ID}`)
   expect(openedFrom()).toBe('#DeliveryNote')
+})
+
+test('French clients can still agree to what stands on an open prescription while another one is final', async () => {
+  session.myAccessibleSolutions = [solutions.FrenchDeliveryNotes, solutions.DiagnosisTreatments]
+  onTestFinished(() => void (session.myAccessibleSolutions = standard))
+  const offLicence = treated('UK 2', 5, { IsCascadeWithdrawal: true })
+  const task = await begin(treated('UK 1', 10), offLicence)
+  await editNote(task, (note) => ({ ...note, Prescriptions: note.Prescriptions.map((one, place) => (place ? one : { ...one, Pdf: 'signed' })) }))
+  await tap(/^Client Consent/)
+  await tap('Tick All')
+  await tap('Save')
+  await expect.poll(() => task.Note!.header.CascadeWithdrawalDataEntriesConfirmed).toEqual([offLicence.ID])
 })

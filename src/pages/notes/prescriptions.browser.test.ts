@@ -1,11 +1,12 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
+import { toRaw } from 'vue'
 import { speaker } from '@/core/dialogs'
 import { res } from '@/core/texts'
 import type { EmailRecord } from '@/data/contract/queues'
 import { Emails } from '@/data/tables'
 import { aboutOpenTask } from '@/logic/documents/about'
 import type { Paper, Section } from '@/logic/documents/content'
-import { documentDialog, emailDataReport, exportReport, openEmailModal, openExportDialog } from '@/logic/documents/email'
+import { documentDialog, email, emailDataReport, exportReport, openEmailModal, openExportDialog } from '@/logic/documents/email'
 import type { DocumentKind } from '@/logic/documents/kinds'
 import { draw } from '@/logic/documents/paper/draw'
 import { prescriptionDocument } from '@/logic/documents/prescription'
@@ -13,7 +14,7 @@ import { visitPrescription } from '@/logic/documents/visitPrescription'
 import { editNote, followWithNote } from '@/logic/notes/follow'
 import { unfinalised } from '@/logic/notes/prescriptions'
 import { updateLookup } from '@/models/clients/animals'
-import { taskModel } from '@/models/tasks/current'
+import { finishedElsewhere, taskModel } from '@/models/tasks/current'
 import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
@@ -78,6 +79,10 @@ test('a French prescription becomes final with its e-mail, stays open when a tre
   expect([first().AnimalText, first().Pdf]).toEqual(['For 1 animal: FR 1', ''])
 
   openEmailModal(kind)
+  email.notes = 'Keep FR 1 in'
+  openEmailModal(prescriptionDocument(task, task.Note!.Prescriptions[1]!.ID, 'self'))
+  expect(email.notes, 'typed for another one').toBe('')
+  openEmailModal(kind)
   const slow: DocumentKind = {
     ...kind,
     async sections(inputs) {
@@ -99,6 +104,12 @@ test('a French prescription becomes final with its e-mail, stays open when a tre
   expect(isHeldByDocument(task)).toBe(true)
   await editNote(task, (note) => unfinalised(note))
   expect([isHeldByDocument(task), first().Lines, (await stored()).Note]).toEqual([false, null, task.Note])
+
+  // Another device completes the visit while the dialog is open.
+  const visit = task.getID()
+  finishedElsewhere.set(toRaw(task), { DataEntries: task.DataEntries, Note: task.Note })
+  Object.assign(task, { Complete: true, SyncDate: '2027-06-10T12:00:00.0000000' })
+  expect([await emailDataReport(kind), task.getID(), (await outbox()).length]).toEqual([false, visit, 1])
 })
 
 const cellsOf = (sections: readonly Section[]): string[][] =>
@@ -119,12 +130,12 @@ test('elsewhere, animals treated alike share a line with their weight, and one t
   await changeEntries(task, [{ after: weighed }, { after: treated('UK 1', 10) }, { after: two }])
   const animals = async (): Promise<string[]> => {
     const sections = await visitPrescription.sections({ about: aboutOpenTask(), texts: res, locale: 'en-gb', notes: '' })
-    return cellsOf(sections).flatMap(([, cell], line) => (line % 2 ? [] : cell!.replaceAll('\n', ' ')))
+    return cellsOf(sections).flatMap(([, cell, , , delivered], line) => (line % 2 ? [] : `${cell!.replaceAll('\n', ' ')}: ${delivered}`))
   }
-  expect(await animals()).toEqual(['2, Animals, UK 1 UK 2 1080 kg'])
+  expect(await animals()).toEqual(['2, Animals, UK 1 UK 2 1080 kg: 20 ml'])
 
   await editNote(task, (note) => ({ ...note, header: { ...note.header, IsPrescriptionSent: true } }))
   await changeEntries(task, [{ before: two, after: treated('UK 2', 12, { Weight: 600 }) }])
-  expect(await animals()).toEqual(['1, Animals, UK 1 480 kg', '1, Animals, UK 2 600 kg'])
+  expect(await animals()).toEqual(['1, Animals, UK 1 480 kg: 10 ml', '1, Animals, UK 2 600 kg: 12 ml'])
   expect(task.Note!.header.IsPrescriptionSent).toBe(false)
 })

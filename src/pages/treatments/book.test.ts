@@ -63,6 +63,16 @@ test.each<[string, string, (line: DT_Treatment) => unknown, string, boolean]>([
     true,
   ],
   ['a single pair comes with its route', sulfadoxine, (line) => line.chooseRoute(route('Intravenous')), '12/48', false],
+  [
+    'a pair that holds for one route says how it is given',
+    sulfadoxine,
+    (line) => {
+      line.choosePair({ meat: '15', milk: '72' })
+      expect(line.Route?.Name).toBe('Intramuscular')
+    },
+    '15/72',
+    false,
+  ],
   ['another route has its own', sulfadoxine, (line) => ['Intravenous', 'Intramuscular'].forEach((name) => line.chooseRoute(route(name))), '15/72', false],
   ['cascade use demands what the longest does', oxytetracycline, (line) => line.toggleIsCascadeWithdrawal(), '35/288', false],
   [
