@@ -121,7 +121,7 @@ test('in France, phone and tablet treat a cow each without a signal: both have t
     await context.setOffline(true)
     await app.goto(`${practice.url}/vet/`)
     await atHome(app)
-    await tapInMenu(app, ID, 'Complete Task', 'Complete')
+    await tapInMenu(app, ID, 'Complete Task', 'Never', 'Complete')
   }
   const prescriptions = () =>
     practice.held('task').filter(({ Title }) => Title.includes('Herd visit')).map(({ DeliveryNotes }) =>
