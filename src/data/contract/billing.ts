@@ -31,6 +31,8 @@ export interface Billing_Form {
   ClientSignatureImage: string | null
   VetSignature: string | null
   VetSignatureImage: string | null
+  /** The client has signed for another quantity. */
+  IsChangedSinceSigned: boolean
   /** For the practice alone. */
   DelNotePractice: string
   /** From when on the animals were last to be treated. */

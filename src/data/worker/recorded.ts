@@ -142,7 +142,10 @@ const ways: Readonly<Partial<Record<string, Way>>> = {
       line: 'ID',
       lists: { DeliveryNoteProducts: rowsOf(listed.Billing), BillingAdvice: { table: DeliveryNote_Advice, line: 'ID' } },
     }),
-    stays: ['ScriptID', 'ScriptIDFull', 'IsNoteSent', 'ClientSignature', 'ClientSignatureImage', 'VetSignature', 'VetSignatureImage'],
+    stays: [
+      ...['ScriptID', 'ScriptIDFull', 'IsNoteSent', 'ClientSignature', 'ClientSignatureImage', 'VetSignature', 'VetSignatureImage'],
+      'IsChangedSinceSigned',
+    ],
     settle: withAdvised,
   },
 } satisfies Partial<Record<keyof typeof listed, Way>>

@@ -1,5 +1,7 @@
 import { computed, shallowRef } from 'vue'
-import { toast } from '@/core/dialogs'
+import { localText } from '@/core/dates'
+import { askToDelete, toast } from '@/core/dialogs'
+import { recordingDate, setCurrentDateTime } from '@/core/entryState'
 import { format, res } from '@/core/texts'
 import { AdviceSheet, adviceOf, firstSheet, sheetFor } from '@/models/billing/adviceSheet'
 import { adviceFor, advised, withAdvice } from '@/models/billing/form'
@@ -10,9 +12,10 @@ import { useRecord } from '../entries/record'
 import type { useBilling } from './billing'
 
 /** Writes advice for one animal after the other. What was written for the last one stands there for the next. */
-export function useAdvising({ task, billing, edit }: ReturnType<typeof useBilling>) {
+export function useAdvising({ billing, edit }: ReturnType<typeof useBilling>) {
+  setCurrentDateTime()
   /** As it was last written for somebody new: who is merely looked at hands on nothing. */
-  let carried = firstSheet(billing.value, task.ScheduledStartDate)
+  let carried = firstSheet(billing.value, recordingDate(true) || localText())
   const edited = useRecord(() => new AdviceSheet(carried))
   const { record, animal } = edited
   /** The animal on screen had advice before. */
@@ -30,15 +33,30 @@ export function useAdvising({ task, billing, edit }: ReturnType<typeof useBillin
     isKnown.value = hers.length > 0
   }
 
+  function startOver(): void {
+    edited.startOver()
+    isKnown.value = false
+  }
+
+  /** Takes back all advice for the animal on screen. False when it stays. */
+  async function remove(): Promise<boolean> {
+    const hers = animal.value
+    const names = adviceFor(billing.value, hers).map(({ ProductDescription }) => ProductDescription)
+    if (!(await askToDelete([numberFor(hers), ...names, res.AreYouSureYouWantToDeleteThis].join('\n')))) return false
+    await edit((now) => withAdvice(now, hers, []))
+    startOver()
+    return true
+  }
+
   /** The next animal begins with its values. False when something has to be corrected first. */
   async function save(): Promise<boolean> {
     if (!edited.isValid()) return false
     const sheet = record.value
+    if (isKnown.value && sheet.isBlank()) return remove()
     await edit((now) => ({ ...withAdvice(now, sheet, adviceOf(sheet, now)), DNAEventDate: sheet.EventDate }))
     // What was corrected for one animal says nothing of the others.
     if (!isKnown.value && !sheet.isBlank()) carried = sheet.carriedOver()
-    edited.startOver()
-    isKnown.value = false
+    startOver()
     return true
   }
 
@@ -53,6 +71,7 @@ export function useAdvising({ task, billing, edit }: ReturnType<typeof useBillin
     ...edited,
     isKnown,
     save,
+    remove,
     /** Nobody loses what is on screen without a question. */
     draft: { isChanged: () => isEntered() || (isSomebody(animal.value) && !isKnown.value), cancel: () => {} },
     isWaiting: computed(() => isSomebody(animal.value) && isEntered()),

@@ -3,7 +3,7 @@ import { RecordError } from '@/core/errors'
 import { format, type Texts } from '@/core/texts'
 import type { Billing_Advice, Billing_Form, DeliveryNote_Product } from '@/data/contract/billing'
 import { addressLines } from '@/models/clients/Address'
-import { billingChanges, billingOf, isProduct, type Billing } from '@/models/billing/form'
+import { billingChanges, billingOf, isProduct, isScriptSigned, type Billing } from '@/models/billing/form'
 import { courseWords, suppliedName, unitIn } from '@/models/billing/words'
 import { addEntryChanges } from '@/models/tasks/entries'
 import { markReported } from '@/models/tasks/store'
@@ -17,7 +17,7 @@ import type { PaperLine, PaperTable, Section } from '../documents/content'
 import type { DocumentKind } from '../documents/kinds'
 
 /** The number of the prescription travels with the words before it, and of signatures the pictures alone. */
-function sentForm({ IsNoteSent: _, ScriptID: _number, ClientSignature: _client, VetSignature: _vet, ...form }: Billing): string {
+function sentForm({ IsNoteSent: _, IsChangedSinceSigned: _old, ScriptID: _number, ClientSignature: _client, VetSignature: _vet, ...form }: Billing): string {
   return JSON.stringify(form)
 }
 
@@ -97,8 +97,6 @@ export const billingNote: DocumentKind = {
 }
 
 // ---------------------------------------------------------------- the prescription
-
-export const isScriptSigned = ({ AssignedVet, VetSignatureImage }: Billing_Form): boolean => !!AssignedVet && !!VetSignatureImage
 
 function suppliedTable(lines: readonly DeliveryNote_Product[], texts: Texts): Section {
   return {

@@ -6,6 +6,7 @@ import { appRouting } from '@/core/routing'
 import { session } from '@/core/session'
 import { format, res } from '@/core/texts'
 import { permissions } from '@/data/user/permissions'
+import { billingOf, isScriptSigned } from '@/models/billing/form'
 import { retryTaskSync } from '@/models/tasks/completion'
 import { completesItself, IsCompletePendingOrInFlight, TaskCompleteInFlightDate } from '@/models/tasks/state'
 import { saveTask } from '@/models/tasks/store'
@@ -48,9 +49,11 @@ function isMeant(task: Task): Promise<boolean> {
     ? [res.HaveYouCreatedAndSentAnyReportsYouRequireForThisTaskIfNotPleaseGoBackAndDoSoBeforeCompletingTheTask, res.Complete, res.Cancel] as const
     : [res.HaveYouCompletedEnteringAllDataForTheEventIfNotPleaseGoBackAndDoSoBeforeCompletingAndSyncingTheEvent, res.Yes, res.No] as const
   const open = countOpenSamples(task)
+  const billing = billingOf(task)
   const notes = [
     open && format(res.SamplesWithoutResultFORMATO0FORMATC, open),
-    task.Note?.header.IsChangedSinceSigned && `${res.Client}: ${res.ChangedSinceSigned}`,
+    (task.Note?.header.IsChangedSinceSigned || billing.IsChangedSinceSigned) && `${res.Client}: ${res.ChangedSinceSigned}`,
+    billing.BillingAdvice.length > 0 && !isScriptSigned(billing) && `${res.Prescription}: ${res.NotSigned}`,
   ]
   return ask([question, res.OnceSentNothingCanBeEntered, ...notes.filter(Boolean)].join('\n\n'), yes, no)
 }

@@ -9,6 +9,7 @@ import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { visitDate } from '@/models/tasks/state'
 import { saveTask } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
+import { DataEntryFormTypes } from '@/static/forms'
 
 /** Hours after which work from the day before no longer goes on. */
 const longestNight = 12
@@ -26,13 +27,16 @@ export const isOfNow = (entry: DataEntry, { EventDate } = payloadOf<AnimalForm>(
 /** A visit planned for another day takes place now, or its notes are written up later. */
 type VisitDay = 'now' | 'then'
 
+/** A delivery note has the day on which it was begun, also where the visit is written up later. */
+const tellsNow = (entry: DataEntry): boolean => entry.DataEntryType !== DataEntryFormTypes.Billing && isOfNow(entry)
+
 const answers = new WeakMap<Task, VisitDay>()
 
 /** Which of both it is. Where the dates leave that open, the user is asked once; null when they go back. */
 export async function dayOfVisit(task: Task): Promise<VisitDay | null> {
   const known = task.Unscheduled ? '' : visitDate(task)
   if (!known || isLately(known)) return 'now'
-  const day = answers.get(task) ?? (task.DataEntries.some((entry) => isOfNow(entry)) ? 'now' : await askDay(task, known))
+  const day = answers.get(task) ?? (task.DataEntries.some(tellsNow) ? 'now' : await askDay(task, known))
   if (day) answers.set(task, day)
   return day
 }

@@ -1,6 +1,7 @@
-import { localText } from '@/core/dates'
+import { localText, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
 import { newGuid, sameId, upper } from '@/core/ids'
+import { numberProblems } from '@/core/limits'
 import { missing, res } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
 import type { Billing_Advice, Billing_Animal, DeliveryNote_Product } from '@/data/contract/billing'
@@ -24,7 +25,7 @@ export interface Advised extends Course {
   Withdrawal: string
 }
 
-/** What is written for one animal, before it becomes the advice on each line. What isn't said anew holds for the next one, too. */
+/** What is written for one animal, before it becomes the advice on each line. Except for her weight, it holds for the next one, too. */
 export class AdviceSheet extends AnimalForm {
   Weight: number | string | null = ''
   Reason = ''
@@ -42,17 +43,21 @@ export class AdviceSheet extends AnimalForm {
   }
 
   override problems(): Problems {
-    return Object.assign(super.problems(), ...this.Products.filter(({ isTicked }) => isTicked).map(problemsOf)) as Problems
+    return Object.assign(
+      super.problems(),
+      numberProblems(this, { Weight: { min: 0 } }),
+      ...this.Products.filter(({ isTicked }) => isTicked).map(problemsOf),
+    ) as Problems
   }
 
   override carriedOver(): object {
-    const { EventDate, Weight, Reason, Comment, Products } = this
-    return JSON.parse(JSON.stringify({ EventDate, Weight, Reason, Comment, Products })) as object
+    const { EventDate, Reason, Comment, Products } = this
+    return JSON.parse(JSON.stringify({ EventDate, Reason, Comment, Products })) as object
   }
 
   toPayload(): string {
-    const { UID, ID } = this
-    return JSON.stringify({ UID, ID, ...this.carriedOver() })
+    const { UID, ID, Weight } = this
+    return JSON.stringify({ UID, ID, Weight, ...this.carriedOver() })
   }
 }
 
@@ -60,6 +65,10 @@ const problemsOf = (one: Advised): Problems => {
   const problems = { ...(!(TryParseFloat(one.Dosage, 0) > 0) && { Dosage: missing(res.Dose) }), ...courseProblems(one) }
   return Object.fromEntries(Object.entries(problems).map(([field, problem]) => [`${one.DNID}.${field}`, problem]))
 }
+
+/** Of several batches, each says which one it is. */
+const nameAmong = (lines: readonly DeliveryNote_Product[], { ID, Description, BN }: DeliveryNote_Product): string =>
+  BN && lines.some((other) => other.ID !== ID && other.Description === Description) ? `${Description} · ${BN}` : Description
 
 function usualAdvice(line: DeliveryNote_Product): Advised {
   const { unit, route, withdrawal } = usualOf({ value: line.Description, data: { id: line.IsUnknown ? '' : line.ProductId, isProduct: true } })
@@ -95,13 +104,15 @@ const asWritten = (
 })
 
 /** For the next animal: she gets everything, as it was last given to somebody. */
-export const firstSheet = (billing: Billing, planned: string): object => ({
-  EventDate: billing.DNAEventDate || planned || localText(),
-  Products: billing.DeliveryNoteProducts.filter(isProduct).map((line) => {
+export function firstSheet(billing: Billing, EventDate: WallTime): object {
+  const lines = billing.DeliveryNoteProducts.filter(isProduct)
+  const Products = lines.map((line) => {
     const last = adviceOn(billing, line).at(-1)
-    return last ? asWritten(usualAdvice(line), last) : usualAdvice(line)
-  }),
-})
+    const usual = { ...usualAdvice(line), Description: nameAmong(lines, line) }
+    return last ? asWritten(usual, last) : usual
+  })
+  return { EventDate, Products }
+}
 
 /** What was written for an animal. What she doesn't get stands there as it was given to the others. */
 export function sheetFor(advice: readonly Billing_Advice[], carried: AdviceSheet): object {

@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { _setRes } from '@/core/texts'
 import { libraries, libraryNames, staticData } from '@/data/libraries/list'
 import { mapLibrary, practiceProductsLookup, practiceServicesLookup } from '@/data/libraries/lookups'
@@ -9,6 +9,10 @@ import type { DataEntry } from '../tasks/DataEntry'
 import { applied } from '../tasks/entries'
 import { AdviceSheet, adviceOf, firstSheet, sheetFor } from './adviceSheet'
 import { adviceFor, billingChanges, billingOf, lineFor, settled, withAdvice, withLine, withoutLine, type Billing } from './form'
+
+// Nobody writes advice for two animals in the same millisecond.
+beforeAll(() => void vi.useFakeTimers({ toFake: ['Date'] }))
+afterAll(() => void vi.useRealTimers())
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
@@ -38,6 +42,7 @@ class Visit {
   }
 
   advise(UID: string, sheet: AdviceSheet): void {
+    vi.setSystemTime(Date.now() + 1000)
     Object.assign(sheet, { UID, ID: '', ManagementID: UID })
     this.edit((now) => withAdvice(now, sheet, adviceOf(sheet, now)))
   }
@@ -99,6 +104,36 @@ test('the client has the note until it says something else', () => {
   expect(visit.billing.IsNoteSent).toBe(true)
   visit.edit((now) => withLine(now, { ...now.DeliveryNoteProducts[0]!, Quantity: 250 }))
   expect(visit.billing.IsNoteSent).toBe(false)
+})
+
+test('a signature counts for what was signed: the vet signs a changed prescription again, and the client’s is marked as older', () => {
+  const { visit, sheet } = supplied()
+  visit.advise('7', sheet)
+  const sign = (strokes: string): unknown =>
+    visit.edit((now) => ({ ...now, VetSignature: strokes, VetSignatureImage: strokes, ClientSignature: strokes, ClientSignatureImage: strokes }))
+  const lessFor = (one: AdviceSheet) => Object.assign(one, { Products: one.Products.map((product) => ({ ...product, Dosage: 10 })) })
+  const changes: [string, () => unknown, { vet: boolean; client: boolean }][] = [
+    ['nothing', () => {}, { vet: true, client: true }],
+    ['her advice is saved as it was', () => visit.advise('7', sheet), { vet: true, client: true }],
+    ['a note for the practice', () => visit.edit((now) => ({ ...now, DelNotePractice: 'Call back' })), { vet: true, client: true }],
+    ['advice for another calf', () => visit.advise('8', sheet), { vet: false, client: true }],
+    ['another dose', () => visit.advise('8', lessFor(sheet)), { vet: false, client: true }],
+    ['another quantity', () => visit.edit((now) => withLine(now, { ...now.DeliveryNoteProducts[0]!, Quantity: 250 })), { vet: false, client: false }],
+  ]
+  for (const [what, change, counts] of changes) {
+    sign(`before ${what}`)
+    change()
+    const { VetSignature, VetSignatureImage, ClientSignatureImage, IsChangedSinceSigned } = visit.billing
+    expect([what, { vet: !!VetSignature && !!VetSignatureImage, client: !IsChangedSinceSigned }, !!ClientSignatureImage]).toEqual([what, counts, true])
+  }
+})
+
+test('the next animal gets what the last one got, and has a weight of her own', () => {
+  const { sheet } = supplied()
+  Object.assign(sheet, { UID: '7', Weight: 550, Comment: 'With food' })
+  expect(new AdviceSheet(sheet.carriedOver())).toMatchObject({ Weight: '', Comment: 'With food', Products: [{ Dosage: '15' }, { Dosage: '15' }] })
+  sheet.Weight = NaN
+  expect(Object.keys(sheet.problems())).toEqual(['Weight'])
 })
 
 test('nothing is given without a dose, and a service is done once', () => {

@@ -41,6 +41,7 @@ const blankForm = (ID: string, EventDate: WallTime): Billing_Form => ({
   ClientSignatureImage: '',
   VetSignature: '',
   VetSignatureImage: '',
+  IsChangedSinceSigned: false,
   DelNotePractice: '',
   DNAEventDate: null,
   NoAdviceProducts: 0,
@@ -140,11 +141,38 @@ const printed = ({ DeliveryNoteProducts, AnimalReference }: Billing): string =>
     DeliveryNoteProducts.map(({ Description, Quantity, Outer, BN, ExpDate, AnimalsCSV }) => [Description, Quantity, Outer, BN, ExpDate, AnimalsCSV]),
   ])
 
+export const isScriptSigned = ({ AssignedVet, VetSignatureImage }: Billing_Form): boolean => !!AssignedVet && !!VetSignatureImage
+
+/** What the client signs for: how much of what. */
+const delivered = ({ DeliveryNoteProducts: lines }: Billing): string =>
+  JSON.stringify(lines.map(({ Description, Quantity, Outer, BN }) => [Description, Quantity, Outer, BN]))
+
+/** What the vet signs for: who gets what of the products, and how. In which order it stands says nothing. */
+const prescribed = ({ DeliveryNoteProducts: lines, BillingAdvice: advice }: Billing): string =>
+  JSON.stringify([
+    lines.filter(isProduct).map(({ ID, Description, Quantity, Outer, BN, ExpDate }) => [ID, Description, Quantity, Outer, BN, ExpDate]),
+    advice.map(({ Animal, DNID, Dosage, Outer, Route, Withdrawal, TxFrequency, FrequencyType, TxDuration, DurationType }) =>
+      [keyOfBilled(Animal), DNID, Dosage, Outer, Route, Withdrawal, TxFrequency, FrequencyType, TxDuration, DurationType].join()
+    ).sort(),
+  ])
+
+/** A signature counts for what was signed. The vet can sign again at once; the client may have left, so theirs stays and says that it is older. */
+function signatures(before: Billing, now: Billing): Partial<Billing_Form> {
+  const isOlder = (image: 'ClientSignatureImage' | 'VetSignatureImage', told: (billing: Billing) => string): boolean =>
+    !!now[image] && now[image] === before[image] && told(now) !== told(before)
+  const isSameClient = !!now.ClientSignatureImage && now.ClientSignatureImage === before.ClientSignatureImage
+  return {
+    IsChangedSinceSigned: (isSameClient && before.IsChangedSinceSigned) || isOlder('ClientSignatureImage', delivered),
+    ...(isOlder('VetSignatureImage', prescribed) && { VetSignature: '', VetSignatureImage: '' }),
+  }
+}
+
 /** Brings up to date what each change of it touches. */
 export function settled(before: Billing, changed: Billing): Billing {
   const now = withAdvised(changed)
   return {
     ...now,
+    ...signatures(before, now),
     IsNoteSent: now.IsNoteSent && (!before.IsNoteSent || printed(now) === printed(before)),
     ScriptAttached: !!now.AssignedVet,
     ScriptIDFull: `${res.PrescriptionNo}: ${now.ScriptID}`,

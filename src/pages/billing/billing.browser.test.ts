@@ -1,14 +1,20 @@
 import { toRaw } from 'vue'
 import { beforeAll, expect, test, vi } from 'vitest'
+import { localText, sameDay } from '@/core/dates'
+import { speaker } from '@/core/dialogs'
 import type { EmailRecord } from '@/data/contract/queues'
 import { Emails } from '@/data/tables'
 import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
-import { editBilling } from '@/logic/billing/billing'
+import { useAdvising } from '@/logic/billing/advising'
+import { editBilling, useBilling } from '@/logic/billing/billing'
 import { billingNote, scriptOf } from '@/logic/billing/documents'
 import { publishQuietly } from '@/logic/documents/email'
 import { followWithNote } from '@/logic/notes/follow'
-import { billingOf, lineFor, withLine } from '@/models/billing/form'
+import { CompleteTask } from '@/logic/tasks/completion'
+import { dayOfVisit } from '@/logic/tasks/visitDay'
+import { AdviceSheet, adviceOf, firstSheet } from '@/models/billing/adviceSheet'
+import { billingOf, lineFor, withAdvice, withLine } from '@/models/billing/form'
 import { finishedElsewhere, taskModel } from '@/models/tasks/current'
 import { _DataEntryCount } from '@/models/tasks/state'
 import { _getTaskModel, saveTask } from '@/models/tasks/store'
@@ -58,6 +64,16 @@ test('the client gets the note of a completed visit, which stays complete', asyn
   expect([stored.Complete, stored.IsReported, billingOf(stored).IsNoteSent]).toEqual([true, true, true])
 })
 
+test('on a visit that was planned for another day, advice begins today, and the note doesn’t tell other forms when the visit is', async () => {
+  const task = begun()
+  task.ScheduledStartDate = '2026-01-05T09:00:00'
+  await supply(task, 'Wormer')
+  expect(sameDay(useAdvising(useBilling()).record.value.EventDate, localText())).toBe(true)
+  const asked = vi.spyOn(speaker, 'ask').mockResolvedValue(2)
+  expect([await dayOfVisit(task), asked.mock.calls.length]).toEqual([null, 1])
+  asked.mockRestore()
+})
+
 test('only a signed prescription says that it is', async () => {
   const task = begun()
   await supply(task, 'Wormer')
@@ -68,6 +84,26 @@ test('only a signed prescription says that it is', async () => {
   expect(says()).toBe(true)
   await editBilling(task, (now) => ({ ...now, AssignedVet: null, VetSignatureImage: '' }))
   expect(says()).toBe(false)
+})
+
+test('who completes a visit reads that its prescription isn’t signed: later nobody could', async () => {
+  const task = begun()
+  await supply(task, 'Wormer')
+  const asked = vi.spyOn(speaker, 'ask').mockResolvedValue(-1)
+  const advice = (): Promise<void> =>
+    editBilling(task, (now) => {
+      const sheet = new AdviceSheet({ ...firstSheet(now, localText()), ID: 'UK 1' })
+      sheet.Products[0]!.Dosage = 5
+      return withAdvice(now, sheet, adviceOf(sheet, now))
+    })
+  const sign = (): Promise<void> =>
+    editBilling(task, (now) => ({ ...now, AssignedVet: { UserID: 'VET', VetID: 'V', FullName: 'Jo' }, VetSignatureImage: 'data:image/png;base64,AA==' }))
+  for (const step of [async () => {}, advice, sign]) {
+    await step()
+    await CompleteTask(task)
+  }
+  expect(asked.mock.calls.map(([text]) => text.includes('Prescription: Not Signed'))).toEqual([false, true, false])
+  asked.mockRestore()
 })
 
 test('what is supplied once another device has completed the visit has a form of its own', async () => {
