@@ -70,6 +70,18 @@ export interface DeliveryNote_Product {
   /** For whom that is. */
   Animals: readonly Billing_Animal[]
   AnimalsCSV: string
+  /** The practice knows these fields, and nobody fills them: how it is given stands in its advice. */
+  Dosage: ''
+  UnitPackSize: ''
+  Route: ''
+  Withdrawal: ''
+  Frequency: null
+  FrequencyType: ''
+  Duration: null
+  DurationType: ''
+  InStock: false
+  ShowCourse: false
+  ShowWithdrawal: false
 }
 
 /** How one animal is to be given one line. */

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from 'vitest'
 import { Database, loadEngine } from './database'
-import { entriesIn, newSince, readRecorded, storeRecorded, type Recorded } from './recorded'
+import { entriesIn, movable, newSince, readRecorded, storeRecorded, type Recorded } from './recorded'
 import { applySchema } from './schema'
 
 let database: Database
@@ -89,6 +89,15 @@ test('what was supplied since goes on in a form without the number and the signa
     BillingAdvice: [],
   })
   expect(readRecorded(database, 'VISIT').Billing).toEqual(visit.Billing)
+})
+
+test('advice moves with a new line alone: on one that was there before, it stays', () => {
+  const form = visit.Billing as object
+  const written = { ...visit, Billing: { ...form, BillingAdvice: [{ ID: 'J' }, { ID: 'old', DNID: 'i' }] } }
+  expect(newSince(visit, movable(visit, written))).toBe(null)
+  const BillingAdvice = [{ ID: 'old', DNID: 'i' }, { ID: 'new', DNID: 'K' }]
+  const supplied = { ...visit, Billing: { ...form, DeliveryNoteProducts: [{ ID: 'I' }, { ID: 'K' }], BillingAdvice } }
+  expect(newSince(visit, movable(visit, supplied))!.Billing).toMatchObject({ DeliveryNoteProducts: [{ ID: 'K' }], BillingAdvice: [{ ID: 'new' }] })
 })
 
 test('a line that was added to a known disease case goes on with a copy of it, in which no animal is ill a second time', () => {

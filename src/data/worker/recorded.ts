@@ -23,6 +23,8 @@ export interface Way {
   isChoice?: true
   /** Its own fields that don't go along when what is new goes on in another one, such as a signature. */
   stays?: readonly string[]
+  /** The field in which what it holds names another of its records, about which it says more. */
+  about?: string
   /** As the practice gets it; null or an empty list without any. */
   read: (database: TaskDatabase, key: string) => unknown
   /** What follows from its records, once those of several devices have become one. */
@@ -146,6 +148,7 @@ const ways: Readonly<Partial<Record<string, Way>>> = {
       ...['ScriptID', 'ScriptIDFull', 'IsNoteSent', 'ClientSignature', 'ClientSignatureImage', 'VetSignature', 'VetSignatureImage'],
       'IsChangedSinceSigned',
     ],
+    about: 'DNID',
     settle: withAdvised,
   },
 } satisfies Partial<Record<keyof typeof listed, Way>>
@@ -189,6 +192,19 @@ function recordsIn(found: unknown, kind: RecordedKind): Line[] {
   if (!(kind.line in found)) return Object.values(found).flatMap((one) => recordsIn(one, kind))
   return [found, ...(kind.held ?? []).flatMap((list) => recordsIn(found[list], kind))]
 }
+
+/** Without what says more about a record that was there before: it stays with that one. */
+export const movable = (before: Recorded, now: Recorded): Recorded => ({
+  ...now,
+  ...Object.fromEntries(
+    recordedKinds.filter(({ slot, about }) => about && isRecord(now[slot])).map((kind) => {
+      const known = new Set(recordsIn(before[kind.slot], kind).map((record) => upper(String(record[kind.line]))))
+      const found = now[kind.slot] as Line
+      const left = kind.held!.map((list) => [list, ((found[list] ?? []) as Line[]).filter((record) => !known.has(upper(String(record[kind.about!]))))])
+      return [kind.slot, { ...found, ...Object.fromEntries(left) }]
+    }),
+  ),
+})
 
 export function storeRecorded(database: TaskDatabase, key: string, recorded: Recorded, now: string): void {
   for (const { slot, store } of recordedKinds) if (recorded[slot]) store(database, key, recorded[slot] as never, now)

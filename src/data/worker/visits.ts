@@ -11,7 +11,7 @@ import { completedCopies, copiesIn, hostMark, moveMark, ofNote, taskColumns, tas
 import { leaveCorrections } from './corrections'
 import { itemsOf } from './cut'
 import { replaceNote } from './notes'
-import { entriesIn, isSameRecorded, newSince, readRecorded, storeRecorded, workIn, type Recorded } from './recorded'
+import { entriesIn, isSameRecorded, movable, newSince, readRecorded, storeRecorded, workIn, type Recorded } from './recorded'
 import type { Entries } from './tellers'
 import { unitedNote } from './unitedNotes'
 import type { TaskDatabase } from './jobs'
@@ -275,7 +275,7 @@ const namesAlone = ({ Copies }: TaskRow): string =>
 /** New records go on in a task of their own. Gives its key; null without any. */
 function moveNew(database: TaskDatabase, row: TaskRow, shared: Recorded, merge: TasksMerge, why: Reason): string | null {
   const now = readRecorded(database, String(row.ID))
-  const added = newSince(shared, now)
+  const added = newSince(shared, movable(shared, now))
   if (!added) return null
   const key = putOwnTask(database, reopened(row), merge, why)
   storeRecorded(database, key, added, merge.now)

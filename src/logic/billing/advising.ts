@@ -1,5 +1,4 @@
 import { computed, shallowRef } from 'vue'
-import { localText } from '@/core/dates'
 import { askToDelete, toast } from '@/core/dialogs'
 import { recordingDate, setCurrentDateTime } from '@/core/entryState'
 import { format, res } from '@/core/texts'
@@ -15,7 +14,7 @@ import type { useBilling } from './billing'
 export function useAdvising({ billing, edit }: ReturnType<typeof useBilling>) {
   setCurrentDateTime()
   /** As it was last written for somebody new: who is merely looked at hands on nothing. */
-  let carried = firstSheet(billing.value, recordingDate(true) || localText())
+  let carried = firstSheet(billing.value, recordingDate(true))
   const edited = useRecord(() => new AdviceSheet(carried))
   const { record, animal } = edited
   /** The animal on screen had advice before. */

@@ -1,5 +1,6 @@
 import { long, readDate } from '@/core/dates'
 import { RecordError } from '@/core/errors'
+import { dropNames } from '@/core/model'
 import { format, type Texts } from '@/core/texts'
 import type { Billing_Advice, Billing_Form, DeliveryNote_Product } from '@/data/contract/billing'
 import { addressLines } from '@/models/clients/Address'
@@ -17,9 +18,22 @@ import type { PaperLine, PaperTable, Section } from '../documents/content'
 import type { DocumentKind } from '../documents/kinds'
 
 /** The number of the prescription travels with the words before it, and of signatures the pictures alone. */
-function sentForm({ IsNoteSent: _, IsChangedSinceSigned: _old, ScriptID: _number, ClientSignature: _client, VetSignature: _vet, ...form }: Billing): string {
-  return JSON.stringify(form)
-}
+const unsent = dropNames([
+  'IsNoteSent',
+  'IsChangedSinceSigned',
+  'ScriptID',
+  'ClientSignature',
+  'VetSignature',
+  'NoAdviceProducts',
+  'Prescription',
+  'ScriptProductId',
+  'Duration',
+  'AnimalWeightText',
+  'BAID',
+])
+
+/** With its first document it is complete. */
+const sentForm = (form: Billing): string => JSON.stringify({ ...form, IsComplete: true }, unsent)
 
 /** With its e-mail, the visit counts as reported, and the form knows which document has gone out. */
 const marks = (fields: Partial<Billing_Form>): DocumentKind['queued'] => async ({ task }, batch) => {

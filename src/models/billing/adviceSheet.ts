@@ -1,4 +1,4 @@
-import { localText, type WallTime } from '@/core/dates'
+import { isLater, localText, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { numberProblems } from '@/core/limits'
@@ -103,14 +103,15 @@ const asWritten = (
   Course_For_Duration: DurationType,
 })
 
-/** For the next animal: she gets everything, as it was last given to somebody. */
-export function firstSheet(billing: Billing, EventDate: WallTime): object {
+/** For the next animal: she gets everything, as it was last given to somebody, from now on or from the later day on which the others begin. */
+export function firstSheet(billing: Billing, now: WallTime): object {
   const lines = billing.DeliveryNoteProducts.filter(isProduct)
   const Products = lines.map((line) => {
     const last = adviceOn(billing, line).at(-1)
     const usual = { ...usualAdvice(line), Description: nameAmong(lines, line) }
     return last ? asWritten(usual, last) : usual
   })
+  const EventDate = isLater(billing.DNAEventDate, now) ? billing.DNAEventDate : now || localText()
   return { EventDate, Products }
 }
 
@@ -143,7 +144,7 @@ function billedAnimal({ UID, ID, ManagementID, Weight, Animal }: AdviceSheet): B
 export function adviceOf(sheet: AdviceSheet, billing: Billing): Billing_Advice[] {
   const Animal = billedAnimal(sheet)
   const known = adviceFor(billing, Animal)
-  return sheet.Products.filter(({ isTicked }) => isTicked).flatMap((one) => {
+  const written = sheet.Products.filter(({ isTicked }) => isTicked).flatMap((one): Billing_Advice | Billing_Advice[] => {
     const line = billing.DeliveryNoteProducts.find(({ ID }) => ID === one.DNID)
     if (!line) return []
     const before = known.find(({ DNID }) => sameId(DNID, one.DNID))
@@ -180,4 +181,7 @@ export function adviceOf(sheet: AdviceSheet, billing: Billing): Billing_Advice[]
       CourseText: courseWords(course),
     }
   })
+  // The sheet doesn't ask about services. Earlier forms had advice on them, too.
+  const unasked = known.filter(({ DNID }) => billing.DeliveryNoteProducts.some((line) => !isProduct(line) && sameId(line.ID, DNID)))
+  return written.length ? [...written, ...unasked] : []
 }

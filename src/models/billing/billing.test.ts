@@ -97,6 +97,20 @@ test('advice goes with its own animal and its own product, also for calves witho
   expect([visit.animals, visit.billing.BillingAdvice.length]).toEqual([['Meloxicam: 7, 8'], 2])
 })
 
+test('a correction leaves what an earlier form said about a service, and lines of two devices leave no number to come twice', () => {
+  const { visit, sheet } = supplied()
+  const [{ value, data: id }] = practiceServicesLookup.value as [{ value: string; data: string }]
+  visit.edit((now) => withLine(now, lineFor({ value, data: { id, isProduct: false } })))
+  visit.advise('7', sheet)
+  const service = visit.billing.DeliveryNoteProducts[2]!
+  visit.edit((now) => ({ ...now, BillingAdvice: [...now.BillingAdvice, { ...now.BillingAdvice[0]!, ID: 'OLD', DNID: service.ID }] }))
+  visit.advise('7', sheet)
+  expect(visit.animals).toEqual(['Fenbendazole: 7', 'Meloxicam: 7', `${value.split(' ')[0]}: 7`])
+  visit.edit((now) => withLine(now, { ...service, ScriptProductId: '001' }))
+  visit.supply('Fenbendazole', 500)
+  expect(visit.billing.DeliveryNoteProducts.map(({ ScriptProductId }) => ScriptProductId)).toEqual(['001', '002', '001', '003'])
+})
+
 test('the client has the note until it says something else', () => {
   const { visit } = supplied()
   visit.edit((now) => ({ ...now, IsNoteSent: true }))

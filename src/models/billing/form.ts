@@ -69,6 +69,7 @@ registerHome(types.DN_Product, { ...home(DeliveryNote_Products, (line) => ({ UID
 registerHome(types.DN_Advice, {
   ...home(DeliveryNote_Advice, (advice) => ({ UID: (advice as Billing_Advice).Animal.UID, ID: (advice as Billing_Advice).AnimalID })),
   head,
+  about: (advice) => (advice as Billing_Advice).DNID,
 })
 
 /** Other devices and the practice may leave out what says nothing. */
@@ -182,7 +183,8 @@ export function settled(before: Billing, changed: Billing): Billing {
 
 // ---------------------------------------------------------------- edits
 
-const nextNumber = (lines: readonly DeliveryNote_Product[]): string => String(TryParseInt(lines.at(-1)?.ScriptProductId, 0) + 1).padStart(3, '0')
+const nextNumber = (lines: readonly DeliveryNote_Product[]): string =>
+  String(Math.max(0, ...lines.map(({ ScriptProductId }) => TryParseInt(ScriptProductId, 0))) + 1).padStart(3, '0')
 
 /** Adds a line, or puts it in the place of the one that it corrects. */
 export function withLine(billing: Billing, line: DeliveryNote_Product): Billing {
@@ -246,5 +248,16 @@ export function lineFor(chosen: Supplied): DeliveryNote_Product {
     Advice: false,
     Animals: [],
     AnimalsCSV: '',
+    Dosage: '',
+    UnitPackSize: '',
+    Route: '',
+    Withdrawal: '',
+    Frequency: null,
+    FrequencyType: '',
+    Duration: null,
+    DurationType: '',
+    InStock: false,
+    ShowCourse: false,
+    ShowWithdrawal: false,
   }
 }

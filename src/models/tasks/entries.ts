@@ -10,7 +10,7 @@ import type { Note } from '../notes/note'
 import { withLinks } from '../entries/children'
 import { finishedElsewhere, finishedVisits } from './current'
 import { entryKey, findDataEntry, type DataEntry, type EntryChange } from './DataEntry'
-import { deletion, headsFor, storing } from './homes'
+import { deletion, entryMeant, headsFor, storing } from './homes'
 import { completesItself, isOpenForChanges, takesRecords } from './state'
 import { _getTaskModel, beginAnew, changeTask, goOnAlone, sendAgain, storeBegun } from './store'
 import type { Task } from './Task'
@@ -40,8 +40,9 @@ export const changeEntries = (task: Task, changes: readonly EntryChange[], editN
 
 async function store(task: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
   const key = finishedVisits.get(toRaw(task))
-  const visit = key && wanted.some(({ before }) => before) ? await _getTaskModel(key) : null
-  const isThere = ({ before }: EntryChange): boolean => !!visit && !!before && !!findDataEntry(visit, before.ID)
+  const idOf = ({ before, after }: EntryChange): string | undefined => before?.ID ?? entryMeant(after!)
+  const visit = key && wanted.some(idOf) ? await _getTaskModel(key) : null
+  const isThere = (change: EntryChange): boolean => !!visit && !!idOf(change) && !!findDataEntry(visit, idOf(change)!)
   const [there, here] = [wanted.filter(isThere), wanted.filter((change) => !isThere(change))]
   if (!there.length) return storeHere(task, wanted, editNote)
   await correctFinished(task, visit!, there, here.length ? undefined : editNote)

@@ -6,7 +6,7 @@ import type { Statement, Value } from '@/data/statements'
 import { read } from '@/data/store'
 import { DataEntries, Tasks, type Table } from '@/data/tables'
 import { markRaw } from 'vue'
-import { _JSONify, entryKey, type DataEntry } from './DataEntry'
+import { _JSONify, entryKey, payloadOf, type DataEntry } from './DataEntry'
 import type { Task } from './Task'
 
 // Some kinds of records lie in tables of their own, under which the practice knows them. Everybody else finds them among
@@ -24,6 +24,8 @@ export interface Home {
   complete?: (payload: object, task: Task) => object
   /** The entry without which these would never reach the practice, where a visit has none yet. */
   head?: { type: number; make: () => DataEntry }
+  /** The ID of the entry about which a payload says more. It stays with that one. */
+  about?: (payload: object) => string
 }
 
 const homes = new Map<number, Home & { rows: RecordedRows }>()
@@ -42,6 +44,9 @@ function countOf({ DataEntryType, Row }: DataEntry): keyof RecordCounts | null {
   const isBeside = table !== rows.table || (Row !== undefined && uncountedTypes(rows).includes(Row))
   return isBeside ? null : ((rows.counted ?? rows.charged ?? null) as keyof RecordCounts | null)
 }
+
+/** The ID of the one about which an entry says more, if any. */
+export const entryMeant = (entry: DataEntry): string | undefined => homes.get(entry.DataEntryType)?.about?.(payloadOf(entry))
 
 /** False for what only belongs to other records, such as the case of a laboratory's samples, for answers to a question, and for what is charged. */
 export const isCounted = (entry: DataEntry): boolean => countOf(entry) !== null && !homes.get(entry.DataEntryType)?.rows.charged

@@ -19,7 +19,7 @@ import { fieldsIn, keepDeleted, keyIn, type Backup } from './backups'
 import { finishedElsewhere, taskModel } from './current'
 import { entryKey, storedEntry, type DataEntry, type EntryChange } from './DataEntry'
 import { anotherHerdVisit, isOfHerdVisit, loadHerdVisit, storingHerdVisit } from './herdVisit'
-import { deletion, headsFor, loadFromHomes, storing, withEntries } from './homes'
+import { deletion, entryMeant, headsFor, loadFromHomes, storing, withEntries } from './homes'
 import { completesItself, TaskCompleteInFlightDate } from './state'
 import { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
@@ -121,10 +121,10 @@ export async function goOnAlone(task: Task): Promise<boolean> {
   return true
 }
 
-/** Corrected ones stay with the visit. */
+/** Corrected ones stay with the visit, and what says more about one that it has. */
 export function newEntries(task: Task, before: Pick<Task, 'DataEntries'>): DataEntry[] {
   const known = new Set(before.DataEntries.map(entryKey))
-  return task.DataEntries.filter((entry) => !known.has(entryKey(entry)))
+  return task.DataEntries.filter((entry) => !known.has(entryKey(entry)) && !known.has(upper(entryMeant(entry))))
 }
 
 /** What is changed on a visit that the practice has complete goes there at once. Says nothing of other tasks. */

@@ -15,7 +15,7 @@ import { CompleteTask } from '@/logic/tasks/completion'
 import { dayOfVisit } from '@/logic/tasks/visitDay'
 import { AdviceSheet, adviceOf, firstSheet } from '@/models/billing/adviceSheet'
 import { billingOf, lineFor, withAdvice, withLine } from '@/models/billing/form'
-import { finishedElsewhere, taskModel } from '@/models/tasks/current'
+import { finishedElsewhere, finishedVisits, taskModel } from '@/models/tasks/current'
 import { _DataEntryCount } from '@/models/tasks/state'
 import { _getTaskModel, saveTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
@@ -59,7 +59,7 @@ test('the client gets the note of a completed visit, which stays complete', asyn
   expect(await publishQuietly(billingNote)).toBe(true)
   const [email] = (await Emails.load('VET')).map(({ Data }) => JSON.parse(Data) as EmailRecord)
   expect(email).toMatchObject({ reportType: 'DeliveryNote', sendDeliveryNote: true, sendAdviceScript: false })
-  expect(JSON.parse(email!.payloadData!)).toMatchObject({ DeliveryNoteProducts: [{ Description: 'Wormer', Quantity: 5 }] })
+  expect(JSON.parse(email!.payloadData!)).toMatchObject({ IsComplete: true, DeliveryNoteProducts: [{ Description: 'Wormer', Quantity: 5 }] })
   const stored = (await _getTaskModel(task.getID()))!
   expect([stored.Complete, stored.IsReported, billingOf(stored).IsNoteSent]).toEqual([true, true, true])
 })
@@ -104,6 +104,22 @@ test('who completes a visit reads that its prescription isn’t signed: later no
   }
   expect(asked.mock.calls.map(([text]) => text.includes('Prescription: Not Signed'))).toEqual([false, true, false])
   asked.mockRestore()
+})
+
+test('advice begins now, also on a visit planned for another day, and stays with its line once another device has completed that visit', async () => {
+  const task = begun()
+  task.ScheduledStartDate = '2027-01-01T09:00:00.0000000'
+  await supply(task, 'Wormer')
+  const key = task.getID()
+  finishedElsewhere.set(toRaw(task), { DataEntries: task.DataEntries, Note: null })
+  finishedVisits.set(toRaw(task), key)
+  const { record, save } = useAdvising(useBilling())
+  Object.assign(record.value, { ID: 'Calf' })
+  record.value.Products[0]!.Dosage = 15
+  expect(await save()).toBe(true)
+  const { BillingAdvice, DeliveryNoteProducts } = billingOf((await _getTaskModel(key))!)
+  expect([task.getID(), DeliveryNoteProducts[0]!.AnimalsCSV, BillingAdvice.map(({ AnimalID }) => AnimalID)]).toEqual([key, 'Calf', ['Calf']])
+  expect(sameDay(BillingAdvice[0]!.TreatmentDate, localText())).toBe(true)
 })
 
 test('what is supplied once another device has completed the visit has a form of its own', async () => {
