@@ -1,3 +1,4 @@
+import { pick } from '@/core/values'
 import type { AlertRecord, AlertsPayload, AskedTreatment, ReceivedAlert } from '@/data/contract/alerts'
 import type { TreatmentDecision } from '@/data/contract/queues'
 import { utcText } from '@/core/dates'
@@ -54,7 +55,7 @@ function takeAlert(office: Office, user: User, alert: ReceivedAlert, named: Edit
   const value = withNames(office, withReport({ ...changed, Read, IsArchive, DateModified: utcText() }, held.value))
   const posted = postPrescription(office, user, value, held.value)
   const marks: AlertMark = {
-    ...Object.fromEntries(ownFields.filter((field) => field in alert && (isWhole || field in edits)).map((field) => [field, alert[field]])),
+    ...pick(alert, ownFields.filter((field) => field in alert && (isWhole || field in edits))),
     ...(value.IsReopenedWithNewReport && !held.value.IsReopenedWithNewReport && { Read: false }),
   }
   const id = markKey(user, alert.ID)

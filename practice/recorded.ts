@@ -1,3 +1,4 @@
+import { pick } from '@/core/values'
 import type { DeliveryNoteRecord, TaskRecord } from '@/data/contract/tasks'
 import { upper } from '@/core/ids'
 import { changed, isRecord, isSame } from '@/data/worker/changes'
@@ -15,7 +16,7 @@ export type Copies = Record<string, Copy | null>
 
 const slots = recordedKinds.map(({ slot }) => slot)
 
-export const copyOf = (task: Copy): Copy => Object.fromEntries(['Complete', ...slots].map((name) => [name, task[name]]))
+export const copyOf = (task: Copy): Copy => pick(task, ['Complete', ...slots])
 
 export const isSameCopy = (one: Copy, other: Copy): boolean => slots.every((slot) => isSame(one[slot], other[slot]))
 

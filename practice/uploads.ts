@@ -1,3 +1,4 @@
+import { pick } from '@/core/values'
 import type { CopyName } from '@/data/contract/actions'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { GroupRecord } from '@/data/contract/groups'
@@ -153,7 +154,7 @@ export const syncAnimal: Upload = async (office, user, fields) => {
   // A vet's new holding may still be on its way; a farmer corrects the animals of their own herd.
   const client = clientOfHolding(office, user, animal.HoldingID)
   forbid(!user.clientID || (!!client && listedHerd(office, client, 'en', recordedOn(office, client)).some(({ ID }) => sameId(ID, animal.ID))))
-  const corrected = Object.fromEntries(correctable.filter((field) => field in animal).map((field) => [field, animal[field]]))
+  const corrected = pick(animal, correctable.filter((field) => field in animal))
   const edits = editsIn(fields, animal.ID)
   await office.store.save(() => {
     const value = edited(office.store.get('animal', animal.ID), corrected, edits)

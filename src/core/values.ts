@@ -43,6 +43,10 @@ export interface Named {
   Name: string
 }
 
+/** A record's fields of these names alone, in their order. */
+export const pick = <T extends object, Field extends keyof T>(record: T, names: readonly Field[]): Pick<T, Field> =>
+  Object.fromEntries(names.map((name) => [name, record[name]])) as Pick<T, Field>
+
 /** The items under each key, in the order in which they come. */
 export function groupBy<T>(items: Iterable<T>, keyOf: (item: T) => string): Map<string, T[]> {
   const groups = new Map<string, T[]>()

@@ -1,6 +1,7 @@
 import { isLater, type WallTime } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
+import { pick } from '@/core/values'
 import type { TaskFields, TaskRecord, TasksPayload } from '../contract/tasks'
 import { editsOf } from '../fields'
 import type { InParts } from '../server'
@@ -370,7 +371,7 @@ function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
   const keepsCompletion = pending || (own.Complete && !own.SyncDate && !incoming.Complete && !incoming.SyncDate)
   return {
     ...own,
-    ...Object.fromEntries(decided.filter((name) => incoming[name] !== undefined).map((name) => [name, incoming[name]])),
+    ...pick(incoming, decided.filter((name) => incoming[name] !== undefined)),
     SubAccount: incoming.SubAccount ?? null,
     // No older copy takes back that the client has the report.
     IsReported: own.IsReported || !!incoming.IsReported,

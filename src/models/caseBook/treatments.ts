@@ -3,7 +3,7 @@ import type { Problems } from '@/core/editing'
 import { numberProblems } from '@/core/limits'
 import { newGuid, sameId } from '@/core/ids'
 import { res } from '@/core/texts'
-import { TryParseFloat } from '@/core/values'
+import { pick, TryParseFloat } from '@/core/values'
 import { isCourseValid, type Course } from '../treatments/course'
 import { usualOf, type Supplied } from '../treatments/supplies'
 import { courseProblems } from '../treatments/TreatmentLine'
@@ -299,7 +299,7 @@ export const doseFor = (way: Way, quantity: Giving['Quantity'], animals: number)
 /** What was corrected for all. Another batch has its own expiry. */
 function corrections(before: Giving, now: Giving): Partial<Giving> {
   const fields = (Object.keys(now) as (keyof Giving)[]).filter((field) => now[field] !== before[field])
-  const corrected: Partial<Giving> = Object.fromEntries(fields.map((field) => [field, now[field]]))
+  const corrected: Partial<Giving> = pick(now, fields)
   return corrected.BatchNo === undefined ? corrected : { ...corrected, Expiration: now.Expiration }
 }
 

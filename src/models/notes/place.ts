@@ -1,6 +1,6 @@
 import { dayStart } from '@/core/dates'
 import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
-import { groupBy, type Named } from '@/core/values'
+import { groupBy, pick, type Named } from '@/core/values'
 import { practiceProductsLookupUpperMap } from '@/data/libraries/lookups'
 import { keyOfService, ofEntry } from '@/data/noteKeys'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -160,7 +160,7 @@ function corrected(one: Application, was: Application, line: DN_Product): DN_Pro
   const kept = (Object.keys(correctable) as (keyof typeof correctable)[]).filter((field) =>
     correctable[field](one) === correctable[field](was) && !(field === 'Expiration' && isNewBatch)
   )
-  return { ...lineFor(one), ...Object.fromEntries(kept.map((field) => [field, line[field]])), ...(!isNewBatch && { IsBatchRecorded: line.IsBatchRecorded }) }
+  return { ...lineFor(one), ...pick(line, kept), ...(!isNewBatch && { IsBatchRecorded: line.IsBatchRecorded }) }
 }
 
 /** French practices keep some products under the standard one's own ID. */

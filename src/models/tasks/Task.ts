@@ -3,7 +3,7 @@ import { newGuid, sameId, upper } from '@/core/ids'
 import { derived, load, Model } from '@/core/model'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
-import type { Named } from '@/core/values'
+import { pick, type Named } from '@/core/values'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { noRecords, type RecordCounts } from '@/data/recorded'
 import { taskKey } from '@/data/taskRow'
@@ -89,7 +89,7 @@ export class Task extends Model implements TaskFields, TaskState {
       if (TamselClient.value) this.setClient(TamselClient.value)
       return
     }
-    load(this, Object.fromEntries(storedFields.map((field) => [field, stored[field]])))
+    load(this, pick(stored, storedFields))
     // What the practice made has no ID of a device.
     this.Brisvo = stored.Brisvo ?? ''
     this.UserID = upper(this.UserID) || session.currentUser
@@ -182,9 +182,6 @@ export function ofClient(client: Client | null): Pick<Task, 'ClientID' | 'Client
     HoldingName: only?.Name ?? '',
   }
 }
-
-const pick = <T extends object, Field extends keyof T>(record: T, names: readonly Field[]): Pick<T, Field> =>
-  Object.fromEntries(names.map((name) => [name, record[name]])) as Pick<T, Field>
 
 /** What a task remembers. Everything else is worked out, or lies in tables of its own. */
 const ofBoth = [

@@ -4,6 +4,7 @@ import { choose, tell } from '@/core/dialogs'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { sameId } from '@/core/ids'
 import { format, res } from '@/core/texts'
+import { pick } from '@/core/values'
 import { moveOwned } from '@/data/owned'
 import { write } from '@/data/store'
 import { GlobalInfo, Tasks } from '@/data/tables'
@@ -22,7 +23,7 @@ const fields = ['ClientID', 'ClientName', 'ClientAddress', 'HoldingID', 'Holding
 
 /** Whose animals a visit is about. */
 export type Host = Pick<Task, (typeof fields)[number]>
-export const hostOf = (task: Task): Host => Object.fromEntries(fields.map((field) => [field, task[field]])) as Host
+export const hostOf = (task: Task): Host => pick(task, fields)
 
 /** They name their animals by themselves. */
 const withAnimals: readonly number[] = [DataEntryFormTypes.SyndromicSurveillance, DataEntryFormTypes.ExDxTxPx, DataEntryFormTypes.LabSamples]

@@ -3,7 +3,7 @@ import { emptyGuid, sameId } from '@/core/ids'
 import { numberProblems } from '@/core/limits'
 import { derived, load, Model } from '@/core/model'
 import { res } from '@/core/texts'
-import { TryParseFloat, type Named } from '@/core/values'
+import { pick, TryParseFloat, type Named } from '@/core/values'
 import { DxTxDiagnosisJSON, routeJSONUpperMap, treatDiagnoses, type LookupPair } from '@/data/libraries/lookups'
 import type { Animal } from '../clients/animals'
 import type { EntrySource } from '../tasks/DataEntry'
@@ -81,7 +81,7 @@ export function migrateDxTxToMultiTreatments<Payload extends object>(payload: Pa
   const { MultiTreatments, IsProtocol, ...fields } = payload as Partial<Record<string, unknown>>
   if (MultiTreatments || typeof IsProtocol !== 'boolean') return payload
   if (IsProtocol) return { ...payload, MultiTreatments: [] }
-  return { ...payload, MultiTreatments: [Object.fromEntries(singleTreatment.map((key) => [key, fields[key]]))], Protocols: [] }
+  return { ...payload, MultiTreatments: [pick(fields, singleTreatment)], Protocols: [] }
 }
 
 /** What a copy of another animal's record takes over. What was measured and noted belongs to that animal alone. */
@@ -100,9 +100,6 @@ const copied = [
   'Administer',
   'TreatmentMode',
 ] as const satisfies readonly (keyof DiagnosisTreatment)[]
-
-const partOf = <T extends object, K extends keyof T>(record: T, keys: readonly K[]): Pick<T, K> =>
-  Object.fromEntries(keys.map((key) => [key, record[key]])) as Pick<T, K>
 
 /** The unknown animals of a batch are numbered from 1. */
 const unknownID = (number: number): string => `${res.Unknown}${number}`
@@ -169,7 +166,7 @@ export class DiagnosisTreatment extends AnimalForm {
 
   /** Takes over how another animal was treated; without one the record is free for something else. */
   copyFrom(previous: Partial<DiagnosisTreatment> | null): void {
-    Object.assign(this, partOf(new DiagnosisTreatment(previous ?? { Administer: this.Administer }), copied))
+    Object.assign(this, pick(new DiagnosisTreatment(previous ?? { Administer: this.Administer }), copied))
     this.PreviousTreatment = previous ? treatmentWords(previous) : ''
   }
 
@@ -177,7 +174,7 @@ export class DiagnosisTreatment extends AnimalForm {
   override carriedOver(): object {
     const { PreviousTreatment, Administer } = this
     if (!PreviousTreatment) return { Administer }
-    return { ...partOf(JSON.parse(this.toPayload()) as this, copied), ProtocolDelay: 0, PreviousTreatment: treatmentWords(this) || PreviousTreatment }
+    return { ...pick(JSON.parse(this.toPayload()) as this, copied), ProtocolDelay: 0, PreviousTreatment: treatmentWords(this) || PreviousTreatment }
   }
 
   /** Makes the record stand for many animals that nobody knows. */

@@ -3,7 +3,7 @@ import type { Error as ErrorRecord } from '@/core/errors'
 import { newGuid, upper } from '@/core/ids'
 import { derived, dropNames, load, Model } from '@/core/model'
 import { appVersion, session } from '@/core/session'
-import type { Named } from '@/core/values'
+import { pick, type Named } from '@/core/values'
 import type { AlertRecord } from '@/data/contract/alerts'
 import { userType, type UserDetails } from '@/data/contract/login'
 import type { AbsenceRecord, FarmEventRecord, TaskRecord } from '@/data/contract/tasks'
@@ -269,9 +269,6 @@ const sentFields = [
   'AlertEnd',
   'SolutionVersion',
 ] as const satisfies (keyof TaskManager)[]
-
-const pick = <T extends object>(record: T, names: readonly (keyof T)[]): Partial<T> =>
-  Object.fromEntries(names.map((name) => [name, record[name]])) as Partial<T>
 
 /** First and last moment of the days that the alert inbox shows. Worked out anew for each reading: the app may lie open over midnight. */
 export function alertWindow(duration: number): [dayjs.Dayjs, dayjs.Dayjs] {

@@ -1,5 +1,6 @@
 import { localText, type WallTime } from '@/core/dates'
 import { derived } from '@/core/model'
+import { pick } from '@/core/values'
 import type { Animal } from '@/models/clients/animals'
 import type { AnimalForm } from '../AnimalForm'
 import { known, type Known } from '../breeding/known'
@@ -150,7 +151,7 @@ export class BF_SCAN extends ScanForm implements Part {
 
   /** What was entered. */
   toJSON(): object {
-    return { ...Object.fromEntries(keys.map((key) => [key, this[key]])), Days: this.Days || '' }
+    return { ...pick(this, keys), Days: this.Days || '' }
   }
 
   /** As the record stores it. Some of what is edited lies in it twice. */
