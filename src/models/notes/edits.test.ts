@@ -3,6 +3,7 @@ import { signed, withoutOldDocuments } from './consent'
 import { getGroupKey, groupsOf, newNote, newProduct, newService, type DN_Product, type DN_Service, type Note } from './note'
 import {
   alsoHolding,
+  fieldsOf,
   inOrder,
   mergeServices,
   productProblems,
@@ -45,41 +46,7 @@ const note = (parts: Partial<Note>): Note => ({ ...newNote(), ...parts })
 
 /** Each group as "Iodine B7: 15 given, 15 charged". */
 const rows = (now: Note): string[] => groupsOf(now).map(({ name, batch, total, delivered }) => `${name} ${batch || '-'}: ${total} given, ${delivered} charged`)
-const fields = (
-  {
-    Product,
-    PracticeProduct,
-    BatchNo,
-    Expiration,
-    Units,
-    PackSize,
-    ChargeByPack,
-    Location,
-    StockLocationID,
-    Stock,
-    Description,
-    Advice,
-    GroupDeliveredQuantity,
-    CaseID,
-  }: DN_Product,
-  more: Partial<GroupFields> = {},
-): GroupFields => ({
-  Product,
-  PracticeProduct,
-  BatchNo,
-  Expiration,
-  Units,
-  PackSize,
-  ChargeByPack,
-  Location,
-  StockLocationID,
-  Stock,
-  Description,
-  Advice,
-  GroupDeliveredQuantity,
-  CaseID,
-  ...more,
-})
+const fields = (first: DN_Product, more: Partial<GroupFields> = {}): GroupFields => ({ ...fieldsOf(first), ...more })
 
 test('a product is corrected for its whole group, and two that have become the same are one', () => {
   const [b7, more, b8, byHand] = [

@@ -1,6 +1,7 @@
 import type { Problems } from '@/core/editing'
 import { emptyGuid, sameId } from '@/core/ids'
 import { format, missing, res } from '@/core/texts'
+import { pick } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
 import { isFrance } from '../treatments/mode'
 import { isNullOrEmpty } from '../treatments/names'
@@ -32,24 +33,27 @@ type Mode = Pick<NoteRules, 'isPractice'>
 
 // ---------------------------------------------------------------- products
 
+const groupFields = [
+  'Product',
+  'PracticeProduct',
+  'BatchNo',
+  'Expiration',
+  'Units',
+  'PackSize',
+  'ChargeByPack',
+  'Location',
+  'StockLocationID',
+  'Stock',
+  'Description',
+  'Advice',
+  'GroupDeliveredQuantity',
+  'CaseID',
+] as const satisfies (keyof DN_Product)[]
+
 /** What the lines of a group have in common, as a user edits it. */
-export type GroupFields = Pick<
-  DN_Product,
-  | 'Product'
-  | 'PracticeProduct'
-  | 'BatchNo'
-  | 'Expiration'
-  | 'Units'
-  | 'PackSize'
-  | 'ChargeByPack'
-  | 'Location'
-  | 'StockLocationID'
-  | 'Stock'
-  | 'Description'
-  | 'Advice'
-  | 'GroupDeliveredQuantity'
-  | 'CaseID'
->
+export type GroupFields = Pick<DN_Product, (typeof groupFields)[number]>
+
+export const fieldsOf = (line: DN_Product): GroupFields => pick(line, groupFields)
 
 export const linesOf = ({ Products }: Pick<Note, 'Products'>, key: string | null): DN_Product[] => Products.filter((line) => getGroupKey(line) === key)
 
