@@ -1,5 +1,6 @@
 import type { AnimalRecord, BCSStats, FertilityStats } from '@/data/contract/animals'
 import { dayStart, minusDays, sameDay, type WallTime } from '@/core/dates'
+import { blankFertility } from '@/models/clients/animalStats'
 import type { Scan } from '@/models/entries/findings'
 import type { HeatService_Data } from '@/models/entries/breeding/breedingEvents'
 import type { BreedingEventType } from '@/static/breeding'
@@ -11,19 +12,7 @@ import type { Words } from './histories'
 const gestation = 282
 const dryPeriod = 56
 
-const unserved = { ServiceDates: [], Services: 0, LastService: null }
 const unscanned = { LastScan: null, Conception: null, Result: '', DaysPregnant: 0, Scans: [], RecheckRequired: false, LastProtocol: '' }
-const blank: FertilityStats = {
-  Calved: null,
-  Heat: null,
-  DryOff: null,
-  ...unserved,
-  ...unscanned,
-  IsRecheckFertilityTag: false,
-  RecheckFertilityTag: null,
-  IgnoringRecheckFertilityTag: null,
-  FertilityEvents: [],
-}
 
 export const unscored: BCSStats = { Scores: [], AllBackFat: [], LatestScores: [], DryOff: null, PredictedCalving: null }
 
@@ -39,7 +28,7 @@ export const withEvents = (animal: AnimalRecord, events: readonly Event[], words
 
 function withEvent(animal: AnimalRecord, event: Event, words: Words): AnimalRecord {
   const { Type, Date } = event
-  const stats = animal.FertilityStats ?? blank
+  const stats = animal.FertilityStats ?? blankFertility
   if (!Type || !Date) return animal
   const Event = words.say(names[Type])
   // Two forms may tell of the same calving.
@@ -75,7 +64,7 @@ const servedOn = (dates: WallTime[]): Partial<FertilityStats> => ({ ServiceDates
 const sexes: Readonly<Record<string, string>> = { F: 'Female', M: 'Male' }
 
 export function withScan(animal: AnimalRecord, record: Scan, words: Words): AnimalRecord {
-  const stats = animal.FertilityStats ?? blank
+  const stats = animal.FertilityStats ?? blankFertility
   const { EventDate, Pregnant = null, RecheckRequired = false } = record
   const Days = Number(record.Days) || 0
   const LastProtocol = (record.TreatmentProtocolNames ?? []).filter(Boolean).join(', ')

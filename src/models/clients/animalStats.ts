@@ -1,6 +1,6 @@
 import { calendarDays, localText, startOfToday, type WallTime } from '@/core/dates'
 import { TryParseInt } from '@/core/values'
-import type { AnimalRecord, AnimalTreatment } from '@/data/contract/animals'
+import type { AnimalRecord, AnimalTreatment, FertilityStats } from '@/data/contract/animals'
 import { animalName } from './names'
 
 /** What pickers, forms and group rules read of an animal, worked out once when it enters the lookup. */
@@ -41,6 +41,27 @@ export interface AnimalStats {
 
 /** An animal of the lookup. */
 export type Animal = AnimalRecord & AnimalStats
+
+/** Of an animal of which nobody has told anything yet. */
+export const blankFertility: FertilityStats = {
+  Calved: null,
+  Heat: null,
+  ServiceDates: [],
+  Services: 0,
+  LastService: null,
+  LastScan: null,
+  DryOff: null,
+  Conception: null,
+  Result: '',
+  DaysPregnant: 0,
+  Scans: [],
+  RecheckRequired: false,
+  LastProtocol: '',
+  IsRecheckFertilityTag: false,
+  RecheckFertilityTag: null,
+  IgnoringRecheckFertilityTag: null,
+  FertilityEvents: [],
+}
 
 /** Counted on from the last scan; null for an animal that isn't known to be pregnant. The practice may write numbers as texts. */
 export function daysPregnant(stats: AnimalRecord['FertilityStats']): number | null {

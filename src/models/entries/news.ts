@@ -2,6 +2,7 @@ import { calendarDays, dayStart, isLater, minusDays, type WallTime } from '@/cor
 import { isEntered } from '@/core/values'
 import type { FertilityStats } from '@/data/contract/animals'
 import type { Animal } from '../clients/animals'
+import { blankFertility } from '../clients/animalStats'
 import { weightIn } from '../clients/growth'
 import type { ConditionScore } from './breeding/bodyCondition'
 import type { Scan, Weighed } from './findings'
@@ -34,24 +35,6 @@ export function scanTold(animal: Whose, day: WallTime, besides?: number): ToldSc
   return { Pregnant: !!scan.Pregnant, Days: scan.Pregnant && length ? length + ago : 0, ago }
 }
 
-const unknown: FertilityStats = {
-  Calved: null,
-  Heat: null,
-  ServiceDates: [],
-  Services: 0,
-  LastService: null,
-  LastScan: null,
-  DryOff: null,
-  Conception: null,
-  Result: '',
-  DaysPregnant: 0,
-  RecheckRequired: false,
-  LastProtocol: '',
-  IsRecheckFertilityTag: false,
-  RecheckFertilityTag: null,
-  IgnoringRecheckFertilityTag: null,
-  FertilityEvents: [],
-}
 const unscanned = { LastScan: null, Conception: null, Result: '', DaysPregnant: 0, RecheckRequired: false }
 
 /** How she stands once the practice has heard of the visit. */
@@ -59,7 +42,7 @@ function breedingWith(animal: Animal, whose: Whose, day: WallTime): FertilitySta
   const dates = breedingDates(whose).filter(({ Date }) => !isLater(Date, day))
   const scan = scanTold(whose, day)
   if (!dates.length && !scan) return animal.FertilityStats
-  const before = animal.FertilityStats ?? unknown
+  const before = animal.FertilityStats ?? blankFertility
   const { LastCalvedDate, LastHeatDate, Served, DryDate } = known(animal, day, dates)
   const LastService = Served.toSorted().at(-1) ?? null
   // Who has calved or was served since isn't pregnant from before.

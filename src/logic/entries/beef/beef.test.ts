@@ -1,8 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { _setRes } from '@/core/texts'
-import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
+import type { AnimalRecord } from '@/data/contract/animals'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
+import { blankFertility } from '@/models/clients/animalStats'
 import { clientOfTask } from '@/models/clients/current'
 import { BF_HEAT, BF_SERVICE } from '@/models/entries/beef/beefEvents'
 import { BeefFertility } from '@/models/entries/beef/beefFertility'
@@ -16,25 +17,6 @@ import { OpenKind, type Kind } from '../hub'
 
 const EventDate = '2026-12-01T10:30:00.0000000'
 const ago = (days: number): string => new Date(Date.UTC(2026, 11, 1 - days)).toISOString().replace('Z', '0000')
-
-const none: FertilityStats = {
-  Calved: null,
-  Heat: null,
-  ServiceDates: [],
-  Services: 0,
-  LastService: null,
-  LastScan: null,
-  DryOff: null,
-  Conception: null,
-  Result: '',
-  DaysPregnant: 0,
-  RecheckRequired: false,
-  LastProtocol: '',
-  IsRecheckFertilityTag: false,
-  RecheckFertilityTag: null,
-  IgnoringRecheckFertilityTag: null,
-  FertilityEvents: [],
-}
 
 function herd(...animals: Partial<AnimalRecord>[]): void {
   updateLookup(
@@ -79,7 +61,16 @@ beforeEach(async () => {
 
 it('is stored as the practice knows it, and stays so when the cow has left the herd', () => {
   herd({
-    FertilityStats: { ...none, Calved: ago(120), Heat: ago(61), ServiceDates: [ago(61)], Services: 1, LastScan: ago(20), Result: '+', Conception: ago(61) },
+    FertilityStats: {
+      ...blankFertility,
+      Calved: ago(120),
+      Heat: ago(61),
+      ServiceDates: [ago(61)],
+      Services: 1,
+      LastScan: ago(20),
+      Result: '+',
+      Conception: ago(61),
+    },
     DOB: ago(1500),
   })
   const record = begun(new BeefFertility())
@@ -102,7 +93,7 @@ it('is stored as the practice knows it, and stays so when the cow has left the h
 
 it('shows the latest event, whoever told of it', () => {
   herd({
-    FertilityStats: { ...none, Heat: ago(10), DryOff: ago(200) },
+    FertilityStats: { ...blankFertility, Heat: ago(10), DryOff: ago(200) },
     BCSStats: { Scores: [], AllBackFat: [], LatestScores: [], DryOff: ago(90), PredictedCalving: null },
   })
   const record = begun(new NewBeefFertility())
@@ -117,7 +108,16 @@ it('shows the latest event, whoever told of it', () => {
 })
 
 it('keeps the figures of its day when it is corrected after the next calving', () => {
-  const stats = { ...none, Calved: ago(300), Heat: ago(200), ServiceDates: [ago(200)], Services: 1, LastScan: ago(100), Result: '+', Conception: ago(200) }
+  const stats = {
+    ...blankFertility,
+    Calved: ago(300),
+    Heat: ago(200),
+    ServiceDates: [ago(200)],
+    Services: 1,
+    LastScan: ago(100),
+    Result: '+',
+    Conception: ago(200),
+  }
   const condition = { Scores: [], AllBackFat: [], LatestScores: [], DryOff: ago(40), PredictedCalving: ago(-10) }
   herd({ FertilityStats: stats, BCSStats: condition })
   const record = begun(new BeefFertility())
@@ -138,7 +138,7 @@ it('keeps the figures of its day when it is corrected after the next calving', (
   expect(before).toEqual([ago(300), 300, 190, 200, 1, 100, '+200', 'Close up Dry'])
 
   herd({
-    FertilityStats: { ...none, Calved: ago(-9), Heat: ago(-30), ServiceDates: [ago(-30)], Services: 1 },
+    FertilityStats: { ...blankFertility, Calved: ago(-9), Heat: ago(-30), ServiceDates: [ago(-30)], Services: 1 },
     BCSStats: { ...condition, PredictedCalving: null },
   })
   expect(figures(new BeefFertility(stored))).toEqual(before)
@@ -147,7 +147,10 @@ it('keeps the figures of its day when it is corrected after the next calving', (
 })
 
 it('counts a pregnancy back to one service after the other, and refuses one that no scan can tell', () => {
-  herd({ FertilityStats: { ...none, ServiceDates: [ago(66), ago(24)], Services: 2 } }, { FertilityStats: { ...none, ServiceDates: [ago(40)], Services: 1 } })
+  herd(
+    { FertilityStats: { ...blankFertility, ServiceDates: [ago(66), ago(24)], Services: 2 } },
+    { FertilityStats: { ...blankFertility, ServiceDates: [ago(40)], Services: 1 } },
+  )
   const record = begun(new NewBeefFertility())
   enter(record, 'SERVICE', (service) => void (service.Date = ago(3)))
   const days: (number | '')[] = []
@@ -205,7 +208,7 @@ it('keeps a remark without a result, and tells it as what it is', () => {
 })
 
 it.each([['older', BeefFertility], ['newer', NewBeefFertility]] as const)('the %s form is read in every language', async (_, Form) => {
-  herd({ FertilityStats: { ...none, Calved: ago(100), Services: 1 } })
+  herd({ FertilityStats: { ...blankFertility, Calved: ago(100), Services: 1 } })
   await _setRes('de-de')
   const record = begun(new Form())
   enter(record, 'BCS', (score) => void (score.Score = '3.00'))

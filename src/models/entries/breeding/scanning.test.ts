@@ -5,6 +5,7 @@ import { _setRes } from '@/core/texts'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
 import { clientOfTask } from '@/models/clients/current'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
+import { blankFertility } from '@/models/clients/animalStats'
 import { Client } from '@/models/clients/Client'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
@@ -14,29 +15,13 @@ import { Fertility_Form } from './scanning'
 const EventDate = '2027-04-10T10:30:00.0000000'
 const ago = (days: number): string => new Date(Date.UTC(2027, 3, 10 - days)).toISOString().replace('Z', '0000')
 
-const none: FertilityStats = {
-  Calved: null,
-  Heat: null,
-  ServiceDates: [],
-  Services: 0,
-  LastService: null,
-  LastScan: null,
-  DryOff: null,
-  Conception: null,
-  Result: '',
-  DaysPregnant: 0,
-  RecheckRequired: false,
-  LastProtocol: '',
-  IsRecheckFertilityTag: false,
-  RecheckFertilityTag: null,
-  IgnoringRecheckFertilityTag: null,
-  FertilityEvents: [],
-}
 const served = (...days: number[]): Partial<FertilityStats> => ({ ServiceDates: days.map(ago), Services: days.length, LastService: ago(Math.min(...days)) })
 
 /** A cow of the herd, and the scan that has begun on her. */
 function scan(stats: Partial<FertilityStats> = {}, ID = 'C0'): Fertility_Form {
-  updateLookup([structuredClone<AnimalRecord>({ ...blankAnimal, ID, AnimalID: 'UK 1 700452', ManagementID: '452', FertilityStats: { ...none, ...stats } })])
+  updateLookup([
+    structuredClone<AnimalRecord>({ ...blankAnimal, ID, AnimalID: 'UK 1 700452', ManagementID: '452', FertilityStats: { ...blankFertility, ...stats } }),
+  ])
   const record = new Fertility_Form({ EventDate })
   record.addAnimal(_getAnimal(ID))
   return record
