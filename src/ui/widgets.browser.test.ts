@@ -1,3 +1,4 @@
+import type { CalendarOptions } from '@fullcalendar/vue3'
 import { Dialog, Quasar } from 'quasar'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { afterEach, expect, test, vi } from 'vitest'
@@ -262,14 +263,17 @@ test.each([
     title: 'Bartholomew Featherstonehaugh-Wolstenholme',
     start: `${day}T${String(hour + 8).padStart(2, '0')}:00`,
   }))
+  const sources: CalendarOptions['events'][] = [events, (_, take) => take(events)]
   mount(() =>
-    h(
-      'div',
-      { style: `display: grid; width: 560px; height: ${height}px` },
-      h(EventCalendar, { label: 'Tasks', view: 'month', views: [], options: { initialDate: day, events } }),
+    sources.map((source) =>
+      h(
+        'div',
+        { style: `display: grid; width: 560px; height: ${height}px` },
+        h(EventCalendar, { label: 'Tasks', view: 'month', views: [], options: { initialDate: day, events: source } }),
+      )
     )
   )
-  await expect.poll(() => document.querySelector('.days [role=cell] .more')?.textContent).toBe(more)
+  await expect.poll(() => [...document.querySelectorAll('.days [role=cell] .more')].map(({ textContent }) => textContent)).toEqual([more, more])
   const cut = [...document.querySelectorAll('.days *')].filter((one) => getComputedStyle(one).overflowY === 'auto' && one.scrollHeight > one.clientHeight)
   expect(cut).toEqual([])
 })
