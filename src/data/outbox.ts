@@ -64,6 +64,8 @@ class Line {
   retry: ReturnType<typeof setTimeout> | undefined
   /** Rows that the practice holds but that couldn't be removed yet: they are not sent again. */
   readonly accepted = new Set<string>()
+  /** Rows that were sent and not refused: without an answer, nobody knows whether they have arrived. */
+  readonly sent = new Set<SentRow['ID']>()
 }
 
 const lines = new Map<string, Line>()
@@ -162,7 +164,7 @@ async function sendRows<Row extends SentRow>(queue: Queue<Row>, line: Line, run:
     again = !unsent.length
     if (unsent.length) {
       if (!isPermitted(queue, line.isByHand)) return void (run.stopped = 'permission')
-      const failure = await tryOut(whileSaving(queue.text ? res[queue.text] : '', queue.send(unsent)))
+      const failure = await tryOut(whileSaving(queue.text ? res[queue.text] : '', sendOnce(queue, line, unsent)))
       if (failure) {
         // The others must not wait for what the practice can't take. The next run tries it again.
         for (const { ID } of unsent) refused.add(ID)
@@ -175,9 +177,24 @@ async function sendRows<Row extends SentRow>(queue: Queue<Row>, line: Line, run:
       run.sent += unsent.length
     }
     await queue.accepted(rows)
+    for (const { ID } of rows) line.sent.delete(ID)
   }
   line.accepted.clear()
 }
+
+async function sendOnce<Row extends SentRow>(queue: Queue<Row>, line: Line, rows: Row[]): Promise<void> {
+  for (const { ID } of rows) line.sent.add(ID)
+  try {
+    await queue.send(rows)
+  } catch (failure) {
+    const isRefused = !(failure instanceof ServerFailure && failure.isUnanswered)
+    for (const { ID } of isRefused ? rows : []) line.sent.delete(ID)
+    throw failure
+  }
+}
+
+/** Whether the practice may have a row that still waits here. */
+export const mayHaveArrived = ({ operation }: Pick<Queue, 'operation'>, id: SentRow['ID']): boolean => lineOf({ operation }).sent.has(id)
 
 /** No answer, no valid log-in, too many requests, closed. */
 const endsRun: ReadonlySet<number> = new Set([0, 401, 429, 503])

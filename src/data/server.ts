@@ -65,6 +65,11 @@ export class ServerFailure extends Error {
     return ['network', 'timeout', 'stranger', 'busy', 'server'].includes(this.reason)
   }
 
+  /** It may have arrived all the same. */
+  get isUnanswered(): boolean {
+    return this.reason === 'network' || this.reason === 'timeout'
+  }
+
   /** The practice understood and will never take this, whoever sends it again. */
   get isFinal(): boolean {
     return ['forbidden', 'request', 'size'].includes(this.reason)

@@ -5,12 +5,13 @@ import { Error as ErrorRecord } from '@/core/errors'
 import { session } from '@/core/session'
 import { openStore } from '@/data/opening'
 import { drain, waiting, type Queue, type SentRow } from '@/data/outbox'
+import { inBatch } from '@/data/store'
 import { Breadcrumbs, Emails, Treatments } from '@/data/tables'
 import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
-import { breadcrumbQueue, emailQueue, errorQueue, treatmentQueue } from './queues'
+import { breadcrumbQueue, emailQueue, errorQueue, takeBackEmails, treatmentQueue } from './queues'
 
 const phone = scriptedPlatform()
 const toasts: string[] = []
@@ -73,6 +74,17 @@ test.each([
   expect(await drain(emailQueue, true)).toMatchObject({ sent: 0, stopped: 'failure' })
   expect(await Emails.load('ANN')).toHaveLength(2)
   expect([toasts.length, lastKind]).toEqual([1, kind])
+})
+
+test.each([
+  ['the practice has refused', () => Response.json({ practice: 1, refused: 'request', message: '' }, { status: 400 }), 1],
+  ['was sent without an answer', () => Promise.reject(new TypeError('Failed to fetch')), 0],
+])('an e-mail that %s is taken back, and its sender learns whether anybody may have it', async (_name, reply, unseen) => {
+  answer = reply
+  await queueEmails('A')
+  await drain(emailQueue)
+  await inBatch('', async (batch) => expect(await takeBackEmails(({ emails }) => emails === 'farm@example.com', batch)).toHaveLength(unseen))
+  expect(await Emails.load('ANN')).toEqual([])
 })
 
 test('a decision that changes while the old one is out goes too', async () => {

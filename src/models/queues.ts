@@ -1,14 +1,14 @@
-import { toast } from '@/core/dialogs'
+import { ask, tell, toast } from '@/core/dialogs'
 import { Error as ErrorRecord, outlets, RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { localText, type WallTime } from '@/core/dates'
-import { newGuid, upper } from '@/core/ids'
+import { newGuid, sameId, upper } from '@/core/ids'
 import { load } from '@/core/model'
 import { layout } from '@/core/screen'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import type { EmailRecord, ErrorRecord as SentError, TelemetryRecord, TreatmentDecision } from '@/data/contract/queues'
 import { registerOutgoing } from '@/data/exchange'
-import { drain, removeSent, rowsOfAll, waitingRows, type Run, type SentRow } from '@/data/outbox'
+import { drain, mayHaveArrived, removeSent, rowsOfAll, waitingRows, type Run, type SentRow } from '@/data/outbox'
 import { post } from '@/data/server'
 import { Batch, write } from '@/data/store'
 import { Breadcrumbs, Emails, Errors, Treatments, type Row } from '@/data/tables'
@@ -79,6 +79,35 @@ export async function queueEmail(email: NewEmail, batch = new Batch()): Promise<
 
 async function tellIfWaiting(key: readonly [user: string, id: string]): Promise<void> {
   if (await Emails.find(key)) toast.info(res.TheEmailWaitsInTheOutbox)
+}
+
+const waitingFor = async (isMeant: (email: EmailRecord) => boolean): Promise<EmailRecord[]> =>
+  (await Emails.load(session.currentUser)).map(emailOf).filter(isMeant)
+
+/** Adds to a batch what takes e-mails out of the outbox. Gives those that nobody can have got. */
+export async function takeBackEmails(isMeant: (email: EmailRecord) => boolean, batch: Batch): Promise<EmailRecord[]> {
+  const emails = await waitingFor(isMeant)
+  for (const { ID } of emails) Emails.remove([session.currentUser, ID], batch)
+  return emails.filter(({ ID }) => !mayHaveArrived(emailQueue, ID))
+}
+
+/** What somebody may have got can only be put right by telling them. */
+export function tellTakenBack(isTakenBack: boolean): void {
+  if (isTakenBack) toast.success(res.TheEmailWasTakenBack)
+  else void tell(res.TheEmailMayHaveArrivedAlreadyTellThoseWhoGotIt, res.OK)
+}
+
+/** Asks whether what waits about something that is no more, or not done yet, shall go nowhere, and what becomes true by that. It may be right all the same. */
+export async function offerToTakeBack(ids: readonly string[], also?: (batch: Batch) => () => void): Promise<void> {
+  const isAbout = ({ refID }: EmailRecord): boolean => !!refID && ids.some((id) => sameId(id, refID))
+  const { length } = await waitingFor(isAbout)
+  if (!length || !(await ask(res.ItsEmailStillWaitsInTheOutboxTakeItBackToo, res.Yes, res.No))) return
+  const batch = new Batch()
+  const emails = await takeBackEmails(isAbout, batch)
+  const finish = also?.(batch)
+  await write(batch.take())
+  finish?.()
+  tellTakenBack(emails.length === length)
 }
 
 export interface WaitingEmail {

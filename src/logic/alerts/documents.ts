@@ -1,12 +1,14 @@
 import { localText, readDate, utcText } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
+import { upper } from '@/core/ids'
 import { res } from '@/core/texts'
-import { drain } from '@/data/outbox'
+import { drain, mayHaveArrived } from '@/data/outbox'
 import type { AlertModel } from '@/models/alerts/AlertModel'
 import { alertQueue } from '@/models/alerts/exchange'
 import { addAlertChanges, changeAlert, findAlert } from '@/models/alerts/store'
 import { _getClient } from '@/models/clients/store'
+import { offerToTakeBack, tellTakenBack } from '@/models/queues'
 import { reportType } from '@/static/reports'
 import type { About } from '../documents/about'
 import { email, keepAddresses, openEmailModal, recipients } from '../documents/email'
@@ -42,6 +44,19 @@ const completed = ({ ImageLocation }: AlertModel) => ({
   CompletedDate: utcText(),
   CompletedImageLocation: ImageLocation,
 })
+
+/** Opens a finished item again, of which the practice doesn't know yet, and takes back what was sent about it. */
+export async function reopen(alert: AlertModel): Promise<void> {
+  const open = { IsComplete: false, CompletedDate: null }
+  if (!alert.EmailPrescription) {
+    await changeAlert(alert, open)
+    return offerToTakeBack([alert.ID, alert.LabResultGroupID], (batch) => addAlertChanges(alert, { IsReported: false }, batch))
+  }
+  // A signed prescription goes with its item.
+  const isTakenBack = !mayHaveArrived(alertQueue, upper(alert.ID))
+  await changeAlert(alert, { ...open, EmailPrescription: false, IsReported: false })
+  tellTakenBack(isTakenBack)
+}
 
 /** A letter to the client about a document of the practice's, which goes along. */
 const coverLetter = (alert: AlertModel): DocumentKind => ({
@@ -88,6 +103,8 @@ export async function sendPrescription(alert: AlertModel): Promise<boolean> {
 
 /** It goes with the item, not by the outbox, which tells it of all other e-mails. */
 async function tellWhetherSent({ ID }: AlertModel, addresses: string): Promise<void> {
-  if ((await findAlert(ID))?.Dirty) toast.info(`${res.Prescription}: ${res.NotSentYet}`)
+  const alert = await findAlert(ID)
+  if (!alert?.EmailPrescription) return
+  if (alert.Dirty) toast.info(`${res.Prescription}: ${res.NotSentYet}`)
   else toast.success(addresses ? `${res.EmailSentTo} ${addresses}` : res.ReportPublished)
 }

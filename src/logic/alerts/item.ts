@@ -11,7 +11,7 @@ import { titleOf, type AlertModel } from '@/models/alerts/AlertModel'
 import { changeAlert, findAlert, markRead } from '@/models/alerts/store'
 import { addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
-import { askWhetherComplete } from './documents'
+import { askWhetherComplete, reopen } from './documents'
 import { rejection } from './inbox'
 
 /** The item on screen, wherever it shows: beside the inbox, on a page of its own, or over a client's summary. */
@@ -53,7 +53,7 @@ export function neighbourOf(list: readonly Pick<AlertLine, 'ID' | 'Date'>[], ale
 /** Completes it, or opens it again as long as the practice doesn't know. */
 export async function CompleteAlert(alert: AlertModel): Promise<boolean> {
   if (!alert.IsComplete) return askWhetherComplete(alert)
-  await changeAlert(alert, { IsComplete: false, CompletedDate: null })
+  await reopen(alert)
   return false
 }
 
@@ -67,7 +67,8 @@ export async function AddToArchive(alert: AlertModel): Promise<boolean> {
 /** Takes it out of everybody's. */
 export async function DeleteAlert(alert: AlertModel): Promise<boolean> {
   if (!(await ask(res.AreYouSureYouWantToDeleteThisItemThisWillRemoveTheItemFromVetquarvelForAllUsers, res.Delete, res.Cancel))) return false
-  await changeAlert(alert, { IsDeleted: true, IsArchive: true })
+  // What was sent and hasn't gone is deleted, too.
+  await changeAlert(alert, { IsDeleted: true, IsArchive: true, ...(alert.Dirty && { EmailPrescription: false }) })
   return true
 }
 

@@ -15,6 +15,8 @@ import { documentDialog, email, emailDataReport } from '../documents/email'
 import { draw } from '../documents/paper/draw'
 import { receiveAlerts } from '../../../test/fixtures/alerts'
 import { openApp } from '../../../test/fixtures/app'
+import { sendPrescription } from './documents'
+import { CompleteAlert } from './item'
 import { writeReport } from './labReport'
 
 vi.mock('../documents/paper/draw', () => ({ draw: vi.fn() }))
@@ -96,4 +98,24 @@ test('without a frame the whole report goes along, unless the user says otherwis
   expect(await emailDataReport(documentDialog.value!.kind)).toBe(true)
   expect(await outbox()).toMatchObject([{ emails: '', incOriginal: true, sendToClient: true }])
   expect(papers[0]!.sections).toEqual([])
+})
+
+test('opened again before it has gone, an item takes its e-mail back: a letter if its vet says so, a signed prescription always', async () => {
+  const alert = (await findAlert('LAB'))!
+  const answers = [0, 1]
+  for (const left of [0, 1]) {
+    await writeReport(alert, framed)
+    expect(await emailDataReport(documentDialog.value!.kind)).toBe(true)
+    await vi.waitFor(() => expect(alert.IsComplete).toBe(true))
+    speaker.ask = async () => answers.shift()!
+    await CompleteAlert(alert)
+    expect([(await outbox()).length, await findAlert('LAB')]).toMatchObject([left, { IsComplete: false, IsReported: !!left }])
+    speaker.ask = async () => 0
+  }
+
+  await receiveAlerts([{ ID: 'TUBES', IsPrescription: true, ClientID: 'DALE', SignatureImage: 'data:image/png;base64,AAAA', Date: '2027-01-02T07:00:00.000Z' }])
+  const prescription = (await findAlert('TUBES'))!
+  expect(await sendPrescription(prescription)).toBe(true)
+  await CompleteAlert(prescription)
+  expect(await findAlert('TUBES')).toMatchObject({ IsComplete: false, EmailPrescription: false, IsReported: false })
 })

@@ -97,6 +97,28 @@ it.each<[string, (now: PlayedDevices['printer']) => void, string, boolean]>([
   expect([devices.printer.port.readable, progress.blocked.value], 'link and screen are free').toEqual([null, false])
 })
 
+it('goes on with the labels that are left once there is paper, or forgets them, and sends none twice', async () => {
+  await after(choosePrinter())
+  devices.printer.seconds = 20
+  for (const answer of [0, 1]) {
+    const printing = print([label, label, label].join('\r\n'))
+    await after(Promise.resolve(), 25_000)
+    devices.printer.isPaperOut = true
+    speaker.ask = async (text, buttons) => {
+      told.push(text, ...buttons)
+      devices.printer.isPaperOut = false
+      return answer
+    }
+    await after(printing)
+    expect([told.splice(0), devices.printer.labels.splice(0).length, devices.printer.heard.includes('~JA')]).toEqual([
+      [res.OutOfPaper, res.GoOnPrinting, res.Cancel],
+      3,
+      !!answer,
+    ])
+    expect([devices.printer.port.readable, progress.blocked.value]).toEqual([null, false])
+  }
+})
+
 it('is no chosen printer that could not be set up', async () => {
   devices.printer.answers['media.speed'] = '6.2'
   await after(choosePrinter())

@@ -218,8 +218,10 @@ export const mediaName = (): string => (hasText(printer.media) ? res[printer.med
 
 // ---------------------------------------------------------------- printing
 
+const errorText = (): string => printer.errors.map((error) => res[error]).join('\n')
+
 function refuseErrors(): void {
-  if (printer.errors.length) throw new PlatformError(printer.errors.map((error) => res[error]).join('\n'))
+  if (printer.errors.length) throw new PlatformError(errorText())
 }
 
 /** For a label. Twenty at the lowest speed take longer than anybody would wait for one. */
@@ -231,15 +233,34 @@ function stillBusy(failure: unknown): number {
   throw failure
 }
 
-async function isPrinted(now: Link): Promise<void> {
+/** Waits until it has nothing more to print, or can't go on. */
+async function untilStopped(now: Link): Promise<void> {
   let [fewest, since] = [Infinity, Date.now()]
   for (;;) {
     const waiting = await check(now).catch(stillBusy)
-    refuseErrors()
-    if (!waiting) return
+    if (!waiting || printer.errors.length) return
     if (waiting < fewest) [fewest, since] = [waiting, Date.now()]
     if (Date.now() - since > longest) throw new PlatformError(res.TimedOutWaitingForPrinterToConfirmPrintJobWasASuccess)
     await pause(500)
+  }
+}
+
+/** The screen is free for the answer. */
+async function askToGoOn(): Promise<boolean> {
+  fullScreenProgress(false, 'printer')
+  try {
+    return (await choose(errorText(), [res.GoOnPrinting, res.Cancel])) === 0
+  } finally {
+    fullScreenProgress(true, 'printer')
+  }
+}
+
+/** A printer that runs out of paper keeps the labels that are left. Sent once more, those before them would come twice. */
+async function printWhole(now: Link, labels: string): Promise<void> {
+  await during(res.Printing, () => now.send(labels).then(() => untilStopped(now)))
+  while (printer.errors.length) {
+    if (!(await askToGoOn())) return now.send('~JA\n')
+    await during(res.Printing, () => untilStopped(now))
   }
 }
 
@@ -250,7 +271,7 @@ export async function print(labels: string): Promise<void> {
     try {
       await withPrinter(async (now) => {
         refuseErrors()
-        await during(res.Printing, () => now.send(labels).then(() => isPrinted(now)))
+        await printWhole(now, labels)
       })
     } finally {
       // Nobody waits for a device that is out of reach.

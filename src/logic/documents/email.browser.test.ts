@@ -23,6 +23,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { solutions } from '@/static/modules'
 import type { Paper } from './content'
 import { openNote } from '../notes/follow'
+import { deleteTaskConfirm } from '../tasks/menu'
 import { documentDialog, email, emailDataReport, exportReport, openExportDialog, openMultiEmailModal, publishReport } from './email'
 import type { DocumentKind } from './kinds'
 import { letter, setClientReport } from './letter'
@@ -96,6 +97,9 @@ test('a letter about a visit waits in the outbox, in the language chosen for rep
   expect([papers[0]!.page, papers[0]!.sections, resCode]).toEqual(['Seite', [{ kind: 'text', text: 'Hello' }], 'en-gb'])
   expect(await isReported()).toEqual([true, true])
   await vi.waitFor(() => expect(toasts).toEqual(['The email waits in the outbox.']))
+  speaker.ask = async () => 0
+  await deleteTaskConfirm(taskModel.value!)
+  expect(await outbox(), 'of a visit that is no more').toEqual([])
 })
 
 test.each<[string, () => void, { sent?: string; client?: string; office?: string; isPublished?: boolean }]>([

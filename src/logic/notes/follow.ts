@@ -192,22 +192,28 @@ export function changeNote(task: Task, changed: Note, batch: Batch, made: readon
   }
 }
 
-async function saveNote(task: Task, note: Note, text = ''): Promise<void> {
+/** What has to become true together with an edit. */
+type Along = (batch: Batch) => Promise<void>
+
+async function saveNote(task: Task, note: Note, text = '', along?: Along): Promise<void> {
   await storeBegun(task)
   let finish = (): void => {}
-  await inBatch(text, (batch) => void (finish = changeNote(task, note, batch)))
+  await inBatch(text, async (batch) => {
+    finish = changeNote(task, note, batch)
+    await along?.(batch)
+  })
   finish()
 }
 
 /** Every edit of a note is a function of it. It counts once it is on disk. */
-export const editNote = (task: Task, edit: (note: Note) => Note, text?: string): Promise<void> =>
+export const editNote = (task: Task, edit: (note: Note) => Note, text?: string, along?: Along): Promise<void> =>
   inTaskTurn(async () => {
     if (!task.Note) return
     const { ProcessMode } = task.Note.header
     if (isFrench(task.Note)) await readLists()
     const before = (await goOnAlone(task)) ? (task.Note ?? newNote(headerFor(ProcessMode))) : task.Note
     const note = edit(before)
-    if (note !== before) await saveNote(task, note, text)
+    if (note !== before) await saveNote(task, note, text, along)
   })
 
 /** The task's note, made of everything recorded so far when there is none yet, and with what could not be worked out before. Null where notes are of another kind. */

@@ -6,6 +6,7 @@ import { isPhone } from '@/core/screen'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { recorded } from '@/data/recorded'
+import { offerToTakeBack } from '@/models/queues'
 import { taskModel } from '@/models/tasks/current'
 import { entriesOf } from '@/models/tasks/DataEntry'
 import { findTask, setCurrentCalendarTask } from '@/models/tasks/open'
@@ -71,4 +72,5 @@ export async function deleteTaskConfirm(task: Task): Promise<void> {
   await deleteTask(task)
   closeSubMenu()
   if (!isCalendarVisible()) await appRouting.run('#Home')
+  await offerToTakeBack([task.getID()])
 }

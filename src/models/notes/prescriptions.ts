@@ -47,6 +47,9 @@ export type AnimalInfo = Readonly<
   Pick<Treating, 'ID' | 'UID' | 'ManagementID' | 'DataEntryType' | 'IsBulk'> & { DataType: string; Diagnoses: readonly LookupPair[] | null }
 >
 
+/** Whose a record is, by what only hers have in common. Unknown animals are one for each record. */
+export const whose = ({ UID, ID, IsBulk }: AnimalInfo, record: string): string => (IsBulk ? record : `${upper(UID)} ${ID}`)
+
 export interface DN_Prescription {
   readonly ID: string
   /** The records of its animals. */

@@ -112,9 +112,10 @@ test('animals with notes of their own stand by themselves, and an off-licence us
     cow('b', [dose()], lame),
     cow('c', [dose()], { ...lame, IsBulk: true }),
     cow('d', [dose()], { ...lame, IsBulk: true }),
+    cow('e', [dose()], { ...lame, Notes: '', UID: 'a', ID: 'FR a' }),
   ]
   const agree = (note: Note): Note => ({ ...note, header: { ...note.header, CascadeWithdrawalDataEntriesConfirmed: ['A'] } })
   const [before, [after]] = [said(records), said(records, agree)] as [Printed[], Printed[]]
-  expect(before[0]!.animals).toBe('For 4 animals: FR a\n\nFR b: Lame\n\n2 unknown animals: Lame\n\nLameness\nRenewal prohibited')
+  expect(before[0]!.animals).toBe('For 4 animals: FR a (2 ×)\n\nFR b: Lame\n\n2 unknown animals: Lame\n\nLameness\nRenewal prohibited')
   expect([before[0]!.isCascade, after!.isCascade, after!.Lines[0]!.Advice]).toEqual([false, true, 'Cascade use consented'])
 })

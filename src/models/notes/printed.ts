@@ -10,7 +10,7 @@ import { getCourseStringFromDxTx, laterBy, spanWords } from '../treatments/cours
 import { amount, getDayPeriod, getProductId, getRouteName, getUnitName, intlNo, keyify, type ProductChoice } from '../treatments/names'
 import { applicationName, type Treating } from '../treatments/treating'
 import { getGroupKey, inGroups, isDelivered, productName, quantityOf, sum, type DN_Product, type Note } from './note'
-import { treatedOn, type DN_Prescription, type Dose, type Treated } from './prescriptions'
+import { treatedOn, whose, type DN_Prescription, type Dose, type Treated } from './prescriptions'
 
 // What a French prescription says: the page and what the practice keeps of it are made of the same.
 
@@ -76,11 +76,15 @@ const diagnosesOf = ({ Diagnoses }: Treated['animal'], texts: Texts): string =>
 
 /** What was noted of one animal stands behind it; the others are listed. */
 function animalText(treated: readonly Treated[], { RenewalProhibited }: DN_Prescription, species: string, texts: Texts): string {
-  const animals = treated.map(({ animal, parts }) => ({
-    ...animal,
-    name: getAnimalIDString(animal.ID, animal.ManagementID),
-    notes: [...new Set(parts.map((part) => clinicalNotes(part, texts)))].filter(Boolean).join('. '),
-  }))
+  const animals = [...groupBy(treated, ({ animal, id }) => whose(animal, id)).values()].map((same) => {
+    const { animal } = same[0]!
+    return {
+      ...animal,
+      // Treated alike twice, she has got two such doses.
+      name: getAnimalIDString(animal.ID, animal.ManagementID) + (same.length > 1 ? ` (${same.length} ×)` : ''),
+      notes: [...new Set(same.flatMap(({ parts }) => parts.map((part) => clinicalNotes(part, texts))))].filter(Boolean).join('. '),
+    }
+  })
   const [known, unknown] = [animals.filter(({ IsBulk }) => !IsBulk), animals.filter(({ IsBulk }) => IsBulk)]
   const alike = groupBy(unknown.filter(({ notes }) => notes), ({ notes }) => notes)
   const heading = format(texts.ForFORMATO0FORMATCAnimals, animals.length) + (species && ` (${species})`)

@@ -1,5 +1,7 @@
+import { Quasar } from 'quasar'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
-import { toRaw } from 'vue'
+import { page } from 'vitest/browser'
+import { createApp, toRaw } from 'vue'
 import { speaker } from '@/core/dialogs'
 import { res } from '@/core/texts'
 import type { EmailRecord } from '@/data/contract/queues'
@@ -12,7 +14,7 @@ import { draw } from '@/logic/documents/paper/draw'
 import { prescriptionDocument } from '@/logic/documents/prescription'
 import { visitPrescription } from '@/logic/documents/visitPrescription'
 import { editNote, followWithNote } from '@/logic/notes/follow'
-import { unfinalised } from '@/logic/notes/prescriptions'
+import { unfinalise } from '@/logic/notes/prescriptions'
 import { updateLookup } from '@/models/clients/animals'
 import { finishedElsewhere, taskModel } from '@/models/tasks/current'
 import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
@@ -25,6 +27,7 @@ import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { session } from '@/core/session'
 import { openApp } from '../../../test/fixtures/app'
+import TaskActions from '../tasks/menu/TaskActions.vue'
 import '../entries/diagnosisTreatments/diagnosisTreatments'
 import '../entries/heightsWeights/heightsWeights'
 
@@ -36,6 +39,7 @@ beforeAll(async () => {
   await openApp({ currentUser: 'VET' })
   followWithNote()
   speaker.toast = (_kind, text) => void toasts.push(text)
+  speaker.ask = async () => 0
   vi.mocked(draw).mockImplementation(async (paper) => {
     papers.push(paper)
     return new Blob(['%PDF'], { type: 'application/pdf' })
@@ -102,14 +106,31 @@ test('a French prescription becomes final with its e-mail, stays open when a tre
     { Pdf: '', Lines: null },
   ])
   expect(isHeldByDocument(task)).toBe(true)
-  await editNote(task, (note) => unfinalised(note))
+  const numbers = () => task.Note!.Prescriptions.map(({ PrescriptionNo }) => PrescriptionNo)
+  const [sent, open] = numbers()
+  await unfinalise(task)
   expect([isHeldByDocument(task), first().Lines, (await stored()).Note]).toEqual([false, null, task.Note])
+  expect([await outbox(), toasts.at(-1)], 'nobody gets what was taken back').toEqual([[], res.TheEmailWasTakenBack])
+  expect([numbers()[1], numbers()[0] === sent, numbers()[0] === open], 'a number stands for one document').toEqual([open, false, false])
 
   // Another device completes the visit while the dialog is open.
   const visit = task.getID()
   finishedElsewhere.set(toRaw(task), { DataEntries: task.DataEntries, Note: task.Note })
   Object.assign(task, { Complete: true, SyncDate: '2027-06-10T12:00:00.0000000' })
-  expect([await emailDataReport(kind), task.getID(), (await outbox()).length]).toEqual([false, visit, 1])
+  expect([await emailDataReport(kind), task.getID(), (await outbox()).length]).toEqual([false, visit, 0])
+})
+
+test('a practice that works without notes by now still gets at the prescription that holds a visit', async () => {
+  session.myAccessibleSolutions = [solutions.FrenchDeliveryNotes, solutions.DiagnosisTreatments]
+  const task = taskModel.value!
+  await changeEntries(task, [{ after: treated('FR 1', 10) }])
+  await editNote(task, (note) => ({ ...note, Prescriptions: note.Prescriptions.map((one) => ({ ...one, Pdf: 'data:application/pdf;base64,AA==' })) }))
+  session.myAccessibleSolutions = [solutions.DiagnosisTreatments]
+  const menu = createApp(TaskActions, { task }).use(Quasar, {})
+  menu.mount(document.body.appendChild(document.createElement('div')))
+  await page.getByRole('button', { name: 'Unfinalise All' }).click()
+  await expect.poll(() => isHeldByDocument(task)).toBe(false)
+  menu.unmount()
 })
 
 const cellsOf = (sections: readonly Section[]): string[][] =>
