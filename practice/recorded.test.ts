@@ -102,18 +102,34 @@ test.each([
     book({ 4: [calf('a', 30)] }),
   ],
   ['one has deleted its only case, another begun one', book({ 4: [], 5: [calf('a')] }), book({}), book({ 4: [] }), book({ 5: [calf('a')] })],
-  [
-    'two have typed a diagnosis each',
-    book({ 4: [{ UID: 'd', ID: 1, Symptoms: [] }] }),
-    book({ 4: [{ UID: 'e', ID: 1, Symptoms: [] }] }),
-    book({ 4: [] }),
-    book({ 4: [{ UID: 'd', ID: 1, Symptoms: [] }, { UID: 'e', ID: 1, Symptoms: [] }] }),
-  ],
   ['one has deleted its only case', book({ 4: [] }), book({}), book({ 4: [] }), book({})],
 ])('of a case book, %s', (_, held, sent, base, result) => {
   const casesOf = ({ ExDxTxPx }: Copy) =>
     ExDxTxPx && { ...ExDxTxPx, AllCases: (ExDxTxPx as { AllCases: { ID: string }[] }).AllCases.toSorted((one, other) => Number(one.ID) - Number(other.ID)) }
-  expect(casesOf(unite(held, sent, base))).toEqual(casesOf(result))
+  expect([casesOf(unite(held, sent, base))]).toMatchObject([casesOf(result)])
+})
+
+test('a case says in words what several devices have made of it, and has once what each has chosen or measured', () => {
+  const typed = (UID: string, Name: string) => ({ UID, ID: 1, Name, Symptoms: [] })
+  const fever = (ID: string, Value: string) => ({ ID, Name: 'Temp °C', Value })
+  const wormer = (ID: string, Quantity: string, Outer: string) => ({ ID, ProductId: 'p', Description: 'Wormer', Quantity, Outer })
+  const scour = (fields: object): Copy => ({ ExDxTxPx: { AllCases: [{ ID: 'S', Name: 'Scour', NumAnimalsLight: 'Scour (1 animals)', ...fields }] } })
+  const phone = scour({
+    Diagnoses: [typed('a', 'Cocci'), typed('b', 'Crypto')],
+    Animals: [{ ...calf('1', 5), Parameters: [fever('x', '40.1')] }],
+    Products: [wormer('m', '60', 'ml')],
+  })
+  const tablet = scour({
+    Diagnoses: [typed('c', 'Rota'), typed('d', 'Cocci')],
+    Animals: [{ ...calf('1'), Parameters: [fever('y', '40.3')] }, calf('2', 5)],
+    Products: [wormer('n', '', 'bottle')],
+  })
+  expect((unite(phone, tablet, scour({})).ExDxTxPx as { AllCases: object[] }).AllCases).toMatchObject([{
+    DxCSV: 'Cocci, Crypto, Rota',
+    NumAnimalsLight: 'Scour (2 animals)',
+    Animals: [{ ClinicalCSV: 'Temp °C: 40.3' }, {}],
+    Products: [{ Quantity: '', Outer: 'bottle', NumTreatments: 2 }],
+  }])
 })
 
 test('two devices write advice on the same line for two calves without an official number: the line names both', () => {
@@ -124,6 +140,20 @@ test('two devices write advice on the same line for two calves without an offici
   }
   const united = unite(form('phone', '7'), form('phone', '8'), form('phone')).Billing
   expect(united).toMatchObject({ DeliveryNoteProducts: [{ Quantity: 500, AnimalsCSV: '7, 8' }], BillingAdvice: [{ Dosage: 15 }, { Dosage: 15 }] })
+})
+
+test('of two devices’ advice for the same cow on the same line the later counts, and two first lines get a number each', () => {
+  const line = (ID: string, ScriptProductId: string) => ({ ID, ScriptProductId })
+  const form = (lines: object[], ...doses: number[]): Copy => {
+    const BillingAdvice = doses.map((Dosage) => ({ ID: newGuid(), DNID: 'wormer', Dosage, Animal: { UID: 'cow', ID: 'UK 1', Name: '1' } }))
+    return { Billing: { ID: 'form', DeliveryNoteProducts: lines, BillingAdvice } }
+  }
+  const wormer = line('wormer', '001')
+  const united = unite(form([wormer, line('phone’s', '002')], 15), form([wormer, line('tablet’s', '002')], 20), form([wormer]))
+  const { DeliveryNoteProducts, BillingAdvice } = united.Billing as { DeliveryNoteProducts: { ScriptProductId: string }[]; BillingAdvice: { Dosage: number }[] }
+  expect(DeliveryNoteProducts.map(({ ScriptProductId }) => ScriptProductId)).toEqual(['001', '002', '003'])
+  expect(BillingAdvice.map(({ Dosage }) => Dosage)).toEqual([20])
+  expect(unite(form([wormer], 15), form([]), form([wormer])).Billing, 'nobody is told how to give what was taken back').toMatchObject({ BillingAdvice: [] })
 })
 
 /** One line for a product, which both devices have since one of them was reset. Each application lies under its record. */

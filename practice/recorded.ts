@@ -29,9 +29,9 @@ export const withoutRecords = (
 export function unite(held: Copy, theirs: Copy, before: Copy = {}): Copy {
   const [sent, base] = withIDsOf(held, theirs, before)
   const kinds = recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes')
-  const united: Copy = Object.fromEntries(kinds.map(({ slot, line, settle }) => {
+  const united: Copy = Object.fromEntries(kinds.map(({ slot, lists, settle }) => {
     const left = sent[slot] ?? (isSame(held[slot], base[slot]) ? sent[slot] : emptied(base[slot]))
-    const found = changed(held[slot], left, base[slot], line) ?? sent[slot]
+    const found = changed(held[slot], left, base[slot], lists, slot) ?? sent[slot]
     return [slot, found && settle ? settle(found as never) : found]
   }))
   return { ...united, DeliveryNotes: uniteNotes(held, sent, base, united) ?? sent.DeliveryNotes }
@@ -65,7 +65,7 @@ function withdrawn(note: DeliveryNoteRecord, held: DeliveryNoteRecord): Delivery
 /** Nothing is charged of a note that was discarded, unless they all were. */
 function uniteNotes(held: Copy, sent: Copy, before: Copy, united: Copy): DeliveryNoteRecord | null | undefined {
   const [there, now] = [held.DeliveryNotes, sent.DeliveryNotes]
-  if (!there || !now) return changed(there, now, before.DeliveryNotes, 'ID') as DeliveryNoteRecord | null
+  if (!there || !now) return changed(there, now, before.DeliveryNotes) as DeliveryNoteRecord | null
   if (isSameCopy(sent, before)) return there
   if (isSameCopy(held, before) || (isDiscarded(held) && now.IsFinalised)) return now
   // What was discarded with an earlier copy counts again from now on.

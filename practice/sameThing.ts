@@ -4,7 +4,7 @@ import { keyOfService } from '@/data/noteKeys'
 import { scoringForms } from '@/static/forms'
 import type { Copy } from './recorded'
 
-// Two devices that don't know of each other score the same cow, and charge for it on a line of their own. The practice keeps
+// Two devices that don't know of each other score or advise the same cow, and charge for it on a line of their own. The practice keeps
 // one of each, under the ID that it had first.
 
 /** What a visit has once. */
@@ -20,16 +20,17 @@ const linesIn = (value: unknown): readonly Line[] => (Array.isArray(value) ? (va
 /** Unknown animals go by what was typed. */
 const animalKey = (uid: unknown, typed: unknown): string => (uid && !sameId(String(uid), emptyGuid()) ? upper(String(uid)) : upper(String(typed ?? '').trim()))
 
+const animalOf = ({ Animal }: Line): string => animalKey((Animal as Line | undefined)?.UID, (Animal as Line | undefined)?.ID)
+
 /** Lists of a herd visit's cow that hold one score. */
 const scoresOfCow = { VetTechBCS: 'DataID', Mobility: 'DataID' } as const
 
-function recordsIn({ DataEntries, VetTech }: Copy): Thing[] {
+function recordsIn({ DataEntries, VetTech, Billing }: Copy): Thing[] {
   const scored = linesIn(DataEntries).filter(({ DataEntryType }) => scoringForms.has(Number(DataEntryType)))
-  const cows = linesIn((VetTech as unknown as Line | null)?.AllVetTechs).map((cow) => ({
-    cow,
-    animal: animalKey((cow.Animal as Line | undefined)?.UID, (cow.Animal as Line | undefined)?.ID),
-  }))
+  const cows = linesIn((VetTech as unknown as Line | null)?.AllVetTechs).map((cow) => ({ cow, animal: animalOf(cow) }))
+  const advice = linesIn((Billing as unknown as Line | null)?.BillingAdvice)
   return [
+    ...advice.map((one) => ({ id: String(one.ID), animal: animalOf(one), kind: `advice on ${upper(String(one.DNID))}` })),
     ...scored.map(({ ID, DataEntryType, UID, Name }) => ({ id: String(ID), animal: animalKey(UID, Name), kind: String(DataEntryType) })),
     ...cows.map(({ cow, animal }) => ({ id: String(cow.ID), animal, kind: 'cow' })),
     ...cows.flatMap(({ cow, animal }) =>

@@ -1,6 +1,8 @@
 import type { WallTime } from '@/core/dates'
-import { upper } from '@/core/ids'
+import { emptyGuid, sameId, upper } from '@/core/ids'
+import { withWords, type ToldCase } from '../caseBook'
 import { SyndromicCases } from '../tables'
+import type { Lists } from './changes'
 import type { TaskDatabase } from './jobs'
 import type { Way } from './recorded'
 
@@ -25,10 +27,19 @@ export function storeCases(database: TaskDatabase, key: string, cases: readonly 
 /** The cases of the case book travel as one record, under the day on which the first was begun. */
 interface Book {
   EventDate?: WallTime
-  AllCases: readonly Readonly<{ ID: string; EventDate?: WallTime }>[]
+  AllCases: readonly Readonly<ToldCase & { ID: string; EventDate?: WallTime }>[]
 }
 
 const dated = ({ AllCases }: Book): Book => ({ EventDate: AllCases.map(({ EventDate = '' }) => EventDate).filter(Boolean).sort()[0] ?? '', AllCases })
+
+/** Two devices may choose, measure or give the same. An animal of the herd may still lack its official number. */
+const lists: Lists = {
+  Animals: { keyOf: ({ UID }) => (sameId(String(UID), emptyGuid()) ? undefined : UID || undefined) },
+  Diagnoses: { keyOf: ({ Name }) => Name },
+  Products: { keyOf: ({ ProductId }) => ProductId, isWhole: true },
+  Treatments: { keyOf: ({ ProductId }) => ProductId, isWhole: true },
+  Parameters: { keyOf: ({ Name }) => Name, isWhole: true },
+}
 
 /** `rows`: one for each case. */
 export const bookOf = (rows: Way): Way => ({
@@ -36,7 +47,8 @@ export const bookOf = (rows: Way): Way => ({
     const AllCases = rows.read(database, key) as Book['AllCases']
     return AllCases.length ? dated({ AllCases }) : null
   },
-  settle: dated,
+  lists,
+  settle: ({ AllCases }: Book) => dated({ AllCases: AllCases.map(withWords) }),
   // An older one says its day for all its cases.
   store: (database, key, { EventDate, AllCases }: Partial<Book>, now) =>
     rows.store(database, key, (AllCases ?? []).map((one) => ({ EventDate, ...one })) as never, now),

@@ -1,5 +1,4 @@
-import { emptyGuid, sameId, upper } from '@/core/ids'
-import { DataEntryFormTypes } from '@/static/forms'
+import { upper } from '@/core/ids'
 
 // What two sides have made of the same record since they last had it in common.
 
@@ -12,49 +11,42 @@ const saysNothing = (value: unknown): boolean =>
 
 export const isSame = (one: unknown, other: unknown): boolean => (saysNothing(one) && saysNothing(other)) || JSON.stringify(one) === JSON.stringify(other)
 
-/** Field by field, and lists line by line: `line` tells these apart. Where both sides have changed the same, the one that the practice hears of last counts. */
-export function changed(held: unknown, sent: unknown, base: unknown, line: string): unknown {
+/** What is special about the records of a list. Others go by their own IDs. */
+export interface Lines {
+  /** What tells them apart; undefined for one that has only its ID. */
+  keyOf?: (record: Json) => unknown
+  /** Whether one changes as a whole: a dose tells nothing without its unit. Without a word, what has a `DataID` does. */
+  isWhole?: boolean
+  /** One of which both sides have changed a part, where only its kind knows its parts. */
+  united?: (held: Json, sent: Json, base: unknown) => Json | undefined
+}
+
+/** By the names of the lists, wherever within a record they lie. */
+export type Lists = Readonly<Partial<Record<string, Lines>>>
+
+/** Field by field, and lists line by line. Where both sides have changed the same, the one that the practice hears of last counts. */
+export function changed(held: unknown, sent: unknown, base: unknown, lists: Lists = {}, list = ''): unknown {
   if (isSame(sent, base)) return held
   if (isSame(held, base)) return sent
-  if (Array.isArray(held) && Array.isArray(sent)) return changedLines(held, sent, Array.isArray(base) ? base : [], line)
+  if (Array.isArray(held) && Array.isArray(sent)) return changedLines(held, sent, Array.isArray(base) ? base : [], lists, lists[list])
   if (!isRecord(held) || !isRecord(sent)) return sent
   const before = isRecord(base) ? base : {}
-  const fields = Object.keys({ ...held, ...sent }).map((name) => [name, changed(held[name], sent[name], before[name], line)] as const)
+  const fields = Object.keys({ ...held, ...sent }).map((name) => [name, changed(held[name], sent[name], before[name], lists, name)] as const)
   return Object.fromEntries(fields.filter(([, value]) => value !== undefined))
 }
 
-/** An animal of a case may lack its official number, a typed diagnosis has only its place, and a product is given to an animal once. */
-function keyInCase({ UID, ManagementID, Symptoms, TxRoute, ProductId }: Json): unknown {
-  if (TxRoute !== undefined) return ProductId
-  const isKnown = !!UID && !sameId(String(UID), emptyGuid())
-  return isKnown && (ManagementID ?? Symptoms) !== undefined ? UID : undefined
-}
-
-function changedLines(held: unknown[], sent: unknown[], base: unknown[], line: string): unknown[] {
-  // Lists within a record go by their own IDs.
+function changedLines(held: unknown[], sent: unknown[], base: unknown[], lists: Lists, lines: Lines = {}): unknown[] {
   const keyOf = (item: unknown): string => {
-    const key = isRecord(item) ? (item.DataID ?? keyInCase(item) ?? item[line] ?? item.ID) : undefined
+    const key = isRecord(item) ? (lines.keyOf?.(item) ?? item.DataID ?? item.ID) : undefined
     return key === undefined || key === null ? JSON.stringify(item) : upper(String(key))
   }
   const byKey = (list: unknown[]): ReadonlyMap<string, unknown> => new Map(list.map((item) => [keyOf(item), item]))
   const [there, now, before] = [byKey(held), byKey(sent), byKey(base)]
-  return [...new Set([...there.keys(), ...now.keys()])].map((key) => changedLine(there.get(key), now.get(key), before.get(key), line)).filter((item) =>
-    item !== undefined
-  )
+  return [...new Set([...there.keys(), ...now.keys()])].map((key) => changedLine(there.get(key), now.get(key), before.get(key), lists, lines))
+    .filter((item) => item !== undefined)
 }
 
-function changedLine(held: unknown, sent: unknown, base: unknown, line: string): unknown {
-  if (!isRecord(sent) || !isWhole(sent) || isSame(sent, base)) return changed(held, sent, base, line)
-  return isRecord(held) && sent.DataEntryType === DataEntryFormTypes.LabSamples ? unitedList(held, sent, base, line) : sent
+function changedLine(held: unknown, sent: unknown, base: unknown, lists: Lists, { isWhole, united }: Lines): unknown {
+  if (!isRecord(sent) || !(isWhole ?? 'DataID' in sent) || isSame(sent, base)) return changed(held, sent, base, lists)
+  return (isRecord(held) && united?.(held, sent, base)) || sent
 }
-
-/** Whoever takes a sample adds it to the laboratory's list: one entry for all. */
-function unitedList(held: Json, sent: Json, base: unknown, line: string): Json {
-  const opened = (entry: Json): Json => ({ ...entry, Payload: JSON.parse(String(entry.Payload)) as unknown })
-  const united = changed(opened(held), opened(sent), isRecord(base) ? opened(base) : undefined, line) as Json
-  return { ...united, Payload: JSON.stringify(united.Payload) }
-}
-
-/** What was found or given at one time only changes as a whole: a dose tells nothing without its unit. The steps of a protocol are records of their own. */
-const isWhole = (record: Json): boolean =>
-  'Payload' in record || 'IsTreated' in record || 'TxRoute' in record || 'DNID' in record || ('DataID' in record && !('Steps' in record))

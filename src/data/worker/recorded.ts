@@ -1,13 +1,14 @@
 import type { TaskRecord } from '../contract/tasks'
 import { newGuid, sameId, upper } from '@/core/ids'
 import type { Value } from '../statements'
-import { withAdvised } from '../billing'
+import { settledBilling } from '../billing'
 import { belongsTo } from '../owned'
 import { recorded as listed, type RecordedRows } from '../recorded'
 import { DeliveryNote, DeliveryNote_Advice, Tasks, VetTechs, type Table } from '../tables'
 import { bookOf, readCases, storeCases, type SentCase } from './cases'
-import { isRecord, isSame } from './changes'
+import { isRecord, isSame, type Lists } from './changes'
 import { readNote, storeNote } from './notes'
+import { unitedSamples } from './samples'
 import { tellersIn, type Entries } from './tellers'
 import type { TaskDatabase } from './jobs'
 
@@ -27,6 +28,8 @@ export interface Way {
   about?: string
   /** As the practice gets it; null or an empty list without any. */
   read: (database: TaskDatabase, key: string) => unknown
+  /** What is special about the lists in it, once several devices have changed them. */
+  lists?: Lists
   /** What follows from its records, once those of several devices have become one. */
   settle?: (recorded: never) => unknown
   /** Takes back what `read` has given. A record that another visit has moves to this one. */
@@ -122,19 +125,28 @@ const rowsOf = ({ table, line = 'ID', dated, types }: RecordedRows, type = '', l
 const udder = (type: keyof typeof listed.Udder.types, lists?: Rows['lists']): Rows => rowsOf(listed.Udder, type, lists)
 const laboratory = (type: keyof typeof listed.LabTest.types, lists?: Rows['lists']): Rows => rowsOf(listed.LabTest, type, lists)
 
-/** Kinds that travel in a form of their own. */
+/** Kinds that travel or are united in a way of their own. */
 const ways: Readonly<Partial<Record<string, Way>>> = {
-  Udder: together({
-    Examinations: listOf(udder('Examination')),
-    ICSCCs: listOf(udder('ICSCC')),
-    CMTs: listOf(udder('CMT')),
-    Treatments: listOf(udder('Treatment')),
-    DryOffs: listOf(udder('DryOff')),
-    Lab: oneOf(udder('Lab', { Results: udder('Lab_Result') })),
-    Protocols: listOf(udder('Protocol', { Steps: { ...udder('Protocol_Step'), of: 'ParentID' } })),
-  }),
+  DataEntries: { ...listOf(rowsOf(listed.DataEntries)), lists: { DataEntries: { isWhole: true, united: unitedSamples } } },
+  Udder: {
+    ...together({
+      Examinations: listOf(udder('Examination')),
+      ICSCCs: listOf(udder('ICSCC')),
+      CMTs: listOf(udder('CMT')),
+      Treatments: listOf(udder('Treatment')),
+      DryOffs: listOf(udder('DryOff')),
+      Lab: oneOf(udder('Lab', { Results: udder('Lab_Result') })),
+      Protocols: listOf(udder('Protocol', { Steps: { ...udder('Protocol_Step'), of: 'ParentID' } })),
+    }),
+    // Their steps are records of their own.
+    lists: { Protocols: { isWhole: false } },
+  },
   LabTest: oneOf(laboratory('Lab', { Results: laboratory('Lab_Result') })),
-  VetTech: { isChoice: true, ...oneOf({ table: VetTechs, line: 'ID', lists: { AllVetTechs: rowsOf(listed.VetTech) } }) },
+  VetTech: {
+    isChoice: true,
+    ...oneOf({ table: VetTechs, line: 'ID', lists: { AllVetTechs: rowsOf(listed.VetTech) } }),
+    lists: { Treatments: { isWhole: true } },
+  },
   SyndromicCases: { read: readCases, store: storeCases },
   DeliveryNotes: { read: readNote, store: storeNote },
   ExDxTxPx: bookOf(listOf(rowsOf(listed.ExDxTxPx))),
@@ -149,7 +161,8 @@ const ways: Readonly<Partial<Record<string, Way>>> = {
       'IsChangedSinceSigned',
     ],
     about: 'DNID',
-    settle: withAdvised,
+    lists: { BillingAdvice: { isWhole: true } },
+    settle: settledBilling,
   },
 } satisfies Partial<Record<keyof typeof listed, Way>>
 

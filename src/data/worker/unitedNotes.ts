@@ -85,7 +85,7 @@ function unitedLines(name: Charging, lists: States<readonly NoteLine[]>, entries
   const ids = new Set([...lists[0], ...lists[1]].map(({ ID }) => upper(ID)))
   return [...ids].flatMap((id) => {
     const [held, sent, base] = lists.map((list) => list.find(({ ID }) => upper(ID) === id))
-    return splitLine(name, changed(held, sent, base, 'ID') as NoteLine | undefined, [held, sent, base], shares.get(id) ?? [])
+    return splitLine(name, changed(held, sent, base) as NoteLine | undefined, [held, sent, base], shares.get(id) ?? [])
   })
 }
 
@@ -213,7 +213,7 @@ function prescriptionsOf(note: DeliveryNoteRecord, notes: States<Note>, entries:
 }
 
 export function unitedNote(notes: States<Note>, entries: Records): DeliveryNoteRecord {
-  const note = changed(...notes, 'ID') as DeliveryNoteRecord
+  const note = changed(...notes) as DeliveryNoteRecord
   const joined = texts.filter((name) => note[name]).map((
     name,
   ) => [name, joinedText(...(notes.map((one) => String(one?.[name] ?? '')) as unknown as States<string>))])

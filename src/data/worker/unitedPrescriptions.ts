@@ -55,7 +55,7 @@ export function unitedPrescriptions(lists: States<readonly NoteLine[]>, records:
   const openOnes = [...groups.values()].map((group): NoteLine => {
     const { line } = group[0]!
     const id = upper(line.ID)
-    const one = { ...line, ...(changed(known[0].get(id), known[1].get(id), known[2].get(id), 'ID') as NoteLine | undefined) }
+    const one = { ...line, ...(changed(known[0].get(id), known[1].get(id), known[2].get(id)) as NoteLine | undefined) }
     const ID = ids.has(id) ? newGuid() : one.ID
     // No two may have the same number. The next device that goes on with the visit gives it one.
     const PrescriptionNo = numbers.has(one.PrescriptionNo) ? '' : one.PrescriptionNo

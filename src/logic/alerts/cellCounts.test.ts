@@ -6,7 +6,7 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { cellText } from '@/ui/tableRows'
 import type { ReportPart } from '../reports/report'
-import { cellCountDocument, partsOfCounts, type CountedCow } from './cellCounts'
+import { cellCountDocument, countsFrom, partsOfCounts, type CountedCow } from './cellCounts'
 
 // Only browsers draw.
 vi.mock('@/ui/chart', async (original) => ({ ...(await original<object>()), chartPicture: async () => '' }))
@@ -75,6 +75,14 @@ test('bars, tables and the client’s copy tell the same of each cow, also at th
     '2|UK\u00a01\u00a02|002|01/03/2027|265|01/02/2027|480|',
     '9|UK\u00a01\u00a09|009|01/03/2027|240|01/02/2027|700|',
   ])
+})
+
+test.each([
+  ['the practice’s', { Threshold: '240' as never }, { SCC_Threshold: 150 }, 240],
+  ['the client’s, where the practice has none', { Threshold: null as never }, { SCC_Threshold: 150 }, 150],
+  ['the usual one of a client whom nobody knows', {}, null, 200],
+])('the threshold is %s', (_, data, client, threshold) => {
+  expect(countsFrom({ ...data, ICSCCs: [] }, client)).toEqual({ Threshold: threshold, ICSCCs: [] })
 })
 
 test('an alert without cows says so', () => {

@@ -3,6 +3,7 @@ import { format, type TextKey, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
 import type { CellCounts } from '@/data/contract/alerts'
 import type { AlertModel } from '@/models/alerts/AlertModel'
+import { Client } from '@/models/clients/Client'
 import { reportType } from '@/static/reports'
 import { cellCountCategories, getSCCCategoryColor } from '@/static/udder'
 import { whole, type Column } from '@/ui/tableRows'
@@ -12,12 +13,18 @@ import { reportsAlert } from './documents'
 
 export type CountedCow = CellCounts['ICSCCs'][number]
 
+/** As the practice sends them. Where it names no threshold, the client's counts: with none at all, every cow would be a new case. */
+export function countsFrom(data: Partial<CellCounts> | null, client: Pick<Client, 'SCC_Threshold'> | null): CellCounts {
+  const Threshold = [data?.Threshold, client?.SCC_Threshold].map(Number).find((limit) => limit > 0) ?? new Client().SCC_Threshold
+  return { Threshold, ICSCCs: data?.ICSCCs ?? [] }
+}
+
 /** In the order in which the bars stand. */
 const categories = Object.keys(cellCountCategories)
 
 /** What a cow's last two counts say. From the threshold on a count is high; one that was never taken isn't. */
 function categoryOf({ LastResult, PreviousResult }: CountedCow, threshold: number): string {
-  const isHigh = (count: number | null | undefined): boolean => count != null && Number(count) >= Number(threshold)
+  const isHigh = (count: number | null | undefined): boolean => count != null && Number(count) >= threshold
   if (isHigh(LastResult)) return isHigh(PreviousResult) ? 'Chronic' : 'NewInfection'
   return isHigh(PreviousResult) ? 'Cured' : 'Clear'
 }

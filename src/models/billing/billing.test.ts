@@ -108,7 +108,7 @@ test('a correction leaves what an earlier form said about a service, and lines o
   expect(visit.animals).toEqual(['Fenbendazole: 7', 'Meloxicam: 7', `${value.split(' ')[0]}: 7`])
   visit.edit((now) => withLine(now, { ...service, ScriptProductId: '001' }))
   visit.supply('Fenbendazole', 500)
-  expect(visit.billing.DeliveryNoteProducts.map(({ ScriptProductId }) => ScriptProductId)).toEqual(['001', '002', '001', '003'])
+  expect(visit.billing.DeliveryNoteProducts.map(({ ScriptProductId }) => ScriptProductId)).toEqual(['001', '002', '003', '004'])
 })
 
 test('the client has the note until it says something else', () => {

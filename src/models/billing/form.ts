@@ -2,8 +2,8 @@ import { localText, readDate, type WallTime } from '@/core/dates'
 import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
-import { compare, TryParseFloat, TryParseInt } from '@/core/values'
-import { keyOfBilled, withAdvised } from '@/data/billing'
+import { compare, TryParseFloat } from '@/core/values'
+import { keyOfBilled, settledBilling } from '@/data/billing'
 import type { Billing_Advice, Billing_Form, BillingRecord, DeliveryNote_Product } from '@/data/contract/billing'
 import type { VetRecord } from '@/data/contract/libraries'
 import { practiceVets } from '@/data/libraries/vets'
@@ -170,7 +170,7 @@ function signatures(before: Billing, now: Billing): Partial<Billing_Form> {
 
 /** Brings up to date what each change of it touches. */
 export function settled(before: Billing, changed: Billing): Billing {
-  const now = withAdvised(changed)
+  const now = settledBilling(changed)
   return {
     ...now,
     ...signatures(before, now),
@@ -183,16 +183,13 @@ export function settled(before: Billing, changed: Billing): Billing {
 
 // ---------------------------------------------------------------- edits
 
-const nextNumber = (lines: readonly DeliveryNote_Product[]): string =>
-  String(Math.max(0, ...lines.map(({ ScriptProductId }) => TryParseInt(ScriptProductId, 0))) + 1).padStart(3, '0')
-
 /** Adds a line, or puts it in the place of the one that it corrects. */
 export function withLine(billing: Billing, line: DeliveryNote_Product): Billing {
   const lines = billing.DeliveryNoteProducts
   const isKnown = lines.some(({ ID }) => ID === line.ID)
   return {
     ...billing,
-    DeliveryNoteProducts: isKnown ? lines.map((one) => (one.ID === line.ID ? line : one)) : [...lines, { ...line, ScriptProductId: nextNumber(lines) }],
+    DeliveryNoteProducts: isKnown ? lines.map((one) => (one.ID === line.ID ? line : one)) : [...lines, line],
   }
 }
 

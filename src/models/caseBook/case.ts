@@ -1,6 +1,7 @@
 import type { WallTime } from '@/core/dates'
 import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
 import { rounded, TryParseFloat } from '@/core/values'
+import { withWords } from '@/data/caseBook'
 import { ExamTreat } from '@/data/tables'
 import { DataEntryFormTypes } from '@/static/forms'
 import { nextName } from '../cases/case'
@@ -9,7 +10,7 @@ import { animalName } from '../clients/names'
 import { dataEntry, entriesOf, payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { registerHome } from '../tasks/homes'
 import type { Task } from '../tasks/Task'
-import { blankTreatment, notGiven, productsAsStored, treatmentAsStored, unsaid, type CaseProduct, type CaseTreatment } from './treatments'
+import { blankTreatment, listedProducts, notGiven, productAsStored, treatmentAsStored, unsaid, type CaseProduct, type CaseTreatment } from './treatments'
 
 export interface Symptom {
   ID: string
@@ -106,16 +107,15 @@ const filled = <T extends object>(defaults: Partial<T>, stored: T): T => ({
 
 export function storedCase(record: BookCase): BookCase {
   const stored = filled(blank, record)
+  const Animals = stored.Animals.map((one) => {
+    const animal = filled({ UID: emptyGuid(), ID: '', ManagementID: '', Name: '', Notes: '', Weight: null, Treatments: [], Parameters: [] }, one)
+    return { ...animal, Treatments: animal.Treatments.map((treatment) => filled(notGiven, treatment)) }
+  })
   return {
     ...stored,
     Diagnoses: stored.Diagnoses.map((diagnosis) => filled({ Symptoms: [] }, diagnosis)),
-    Animals: stored.Animals.map((one) => {
-      const animal = filled({ UID: emptyGuid(), ID: '', ManagementID: '', Name: '', Notes: '', Weight: null, Treatments: [], Parameters: [] }, one)
-      return { ...animal, Treatments: animal.Treatments.map((treatment) => filled(notGiven, treatment)) }
-    }),
-    // Two devices may have chosen the same one.
-    Products: stored.Products.filter(({ ProductId }, place, all) => all.findIndex((other) => sameId(other.ProductId, ProductId)) === place)
-      .map((product) => filled(unsaid, product)),
+    Animals,
+    Products: listedProducts(stored.Products, Animals).map((product) => filled(unsaid, product)),
   }
 }
 
@@ -133,10 +133,7 @@ export const casesIn = (entries: readonly DataEntry[]): BookCase[] => entries.ma
 /** The cases of a visit's book, in the order in which they were noted. */
 export const bookOf = (task: Pick<Task, 'DataEntries'>): BookCase[] => casesIn(entriesOf(task, DataEntryFormTypes.ExDxTxPx))
 
-const listed = (all: readonly { Name: string }[]): string => all.map(({ Name }) => Name).join(', ')
-
-/** With what the practice reads in words. Like everything that only it reads, they are English. */
-const animalAsStored = ({ UID, ID, ManagementID, Name, CaseID, Notes, Weight, Treatments, Parameters }: BookAnimal): object => ({
+const animalAsStored = ({ UID, ID, ManagementID, Name, CaseID, Notes, Weight, Treatments, Parameters }: BookAnimal) => ({
   UID,
   ID,
   ManagementID,
@@ -148,31 +145,30 @@ const animalAsStored = ({ UID, ID, ManagementID, Name, CaseID, Notes, Weight, Tr
   Treatments: Treatments.map(treatmentAsStored),
   Parameters: Parameters.map(({ ID: id, Name: name, Value, Default }) => ({ ID: id, Name: name, Value, Default, ParamText: `${name}: ${Value}` })),
   IsHighlighted: false,
-  ClinicalCSV: Parameters.map((measure) => `${measure.Name}: ${measure.Value}`).join(', '),
+  ClinicalCSV: '',
   WeightText: Weight ? `${Weight}kg ` : '',
 })
 
 function asStored(one: BookCase): object {
   const { ID, Name, Diagnoses, Notes, Animals, Products, CelsiusDefault, CurrentProductSplit, CurrentProductReplicate, EventDate } = one
-  const count = `${Name} (${Animals.length} animals)`
-  return {
+  return withWords({
     ID,
     Name,
     Diagnoses,
     Notes,
     Animals: Animals.map(animalAsStored),
-    Products: productsAsStored(one),
+    Products: Products.map(productAsStored),
     Parameters: [],
     CelsiusDefault,
     IsCollapsed: false,
     CurrentProductSplit,
     CurrentProductReplicate,
-    DxCSV: listed(Diagnoses) || 'No Diagnoses selected',
-    ProductsCSV: Products.map(({ Description }) => Description).join(', '),
-    NumAnimals: `Case Name: ${count}`,
-    NumAnimalsLight: count,
+    DxCSV: '',
+    ProductsCSV: '',
+    NumAnimals: '',
+    NumAnimalsLight: '',
     EventDate,
-  }
+  })
 }
 
 export function bookEntry(one: BookCase): DataEntry {

@@ -85,6 +85,12 @@ test('what is corrected for all of them leaves each its dose, and what was said 
   expect(givingIn(reopened(now).Animals[0]!, halofuginone).Expiration).toBe('2027-10-01T00:00:00.0000000')
 })
 
+test('what one device has given stands in the table, though another one has taken it off the list', () => {
+  const six = shared(scour(), 60)
+  const left = reopened({ ...six, Products: [] })
+  expect([left.Products.map(({ Description }) => Description), doses(left)]).toEqual([[six.Products[0]!.Description], [10, 10, 10, 10, 10, 10]])
+})
+
 test('a case from an older device opens: it has numbers for texts, and lacks what nobody has said', () => {
   const calf = (ID: string) => ({ UID: '', ID, Treatments: [{ ID, ProductId: 'p', ProductDescription: 'Halofuginone', Dosage: '10' }] })
   const old = { ID: 'A', Animals: [calf('a'), calf('b')], Products: [{ ProductId: 'p', BNM: 7, BNY: 2027, IsProduct: 'S' }] }

@@ -1,13 +1,16 @@
 import { dayStart, readDate, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
 import { numberProblems } from '@/core/limits'
-import { newGuid, sameId } from '@/core/ids'
+import { newGuid, sameId, upper } from '@/core/ids'
 import { res } from '@/core/texts'
-import { pick, TryParseFloat } from '@/core/values'
+import { groupBy, pick, TryParseFloat } from '@/core/values'
+import { doseOf } from '@/data/caseBook'
 import { isCourseValid, type Course } from '../treatments/course'
 import { usualOf, type Supplied } from '../treatments/supplies'
 import { courseProblems } from '../treatments/TreatmentLine'
 import type { BookAnimal, BookCase } from './case'
+
+export { doseOf }
 
 /** A product or service that animals of a case are given. What it is given with counts for who comes next. */
 export interface CaseProduct {
@@ -86,22 +89,20 @@ export const isService = ({ IsProduct }: Pick<CaseProduct, 'IsProduct'>): boolea
 
 // ---------------------------------------------------------------- as it is stored
 
-const productAsStored = (animals: readonly BookAnimal[]) => (product: CaseProduct): object => {
+/** The practice knows more fields than anything here goes by. */
+export function productAsStored(product: CaseProduct) {
   const { ID, Description, ProductId, Code, Dosage, UnitPackSize, Outer, Quantity, BN, BNM, BNY, Route, Withdrawal } = product
   const { FrequencyType, DurationType, Course: isCourse, Frequency, Duration, IsProduct, IsUnknown, Applied } = product
   return {
     ...{ ID, Description, ProductId, Code, Dosage, UnitPackSize, Outer, Quantity, BN, BNM, BNY },
     ...{ ExpDate: '', Route, Withdrawal, FrequencyType, DurationType, Course: isCourse, Frequency, Duration },
     ...{ Animals: [], ScriptProductId: 0, IsProduct, IsUnknown, Applied },
-    NumTreatments: animals.filter((animal) => givenTo(animal).some((one) => sameId(one.ProductId, ProductId))).length,
+    NumTreatments: 0,
     ...{ IsValid: [], AnimalsCSV: '' },
   }
 }
 
-/** The practice knows more fields than anything here goes by. */
-export const productsAsStored = ({ Products, Animals }: Pick<BookCase, 'Products' | 'Animals'>): object[] => Products.map(productAsStored(Animals))
-
-export function treatmentAsStored(one: CaseTreatment): object {
+export function treatmentAsStored(one: CaseTreatment) {
   const { ID, AnimalID, ProductId, ProductDescription, Dosage, BN, Exp, UnitType, Applied, Course: isCourse } = one
   const { TxFrequency, TxFrequencyType, TxDuration, TxDurationType, TxRoute, TxWithdrawal, Confirmed, IsProduct } = one
   const every = `Every ${TxFrequency} ${TxFrequencyType} for ${TxDuration} ${TxDurationType}`
@@ -120,6 +121,18 @@ const monthOf = (month: string | number, year: string | number): WallTime =>
 const expiryOf = (date: WallTime): Pick<CaseProduct, 'BNM' | 'BNY'> => {
   const day = readDate(date)
   return { BNM: day ? String(day.month() + 1) : '', BNY: day ? String(day.year()) : '' }
+}
+
+/** Two devices may have chosen the same one. What one has taken off the list, while the other has given it, is there again. */
+export function listedProducts(products: readonly CaseProduct[], animals: readonly BookAnimal[]): CaseProduct[] {
+  const given = animals.flatMap(givenTo).map(({ ID, ProductId, ProductDescription, IsProduct }): CaseProduct => ({
+    ...unsaid,
+    ID,
+    ProductId,
+    Description: ProductDescription,
+    IsProduct: IsProduct === false ? 'P' : 'S',
+  }))
+  return [...groupBy([...products, ...given], ({ ProductId }) => upper(ProductId)).values()].map(([first]) => first!)
 }
 
 /** As the case has it. What is in no list goes by its name. */
@@ -218,8 +231,6 @@ export const blankTreatment = (AnimalID: string, { ProductId, Description, IsPro
   ProductDescription: Description,
   IsProduct: !isService({ IsProduct }),
 })
-
-export const doseOf = ({ Dosage }: CaseTreatment): number => Math.max(0, TryParseFloat(Dosage, 0))
 
 export const treatmentOf = ({ Treatments }: Pick<BookAnimal, 'Treatments'>, { ProductId }: Pick<CaseProduct, 'ProductId'>): CaseTreatment | undefined =>
   Treatments.find((one) => sameId(one.ProductId, ProductId))
