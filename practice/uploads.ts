@@ -211,6 +211,20 @@ function copyName(sent: unknown, { DateTimeComplete }: TaskRecord): CopyName {
   return { name: String(name ?? DateTimeComplete ?? newGuid()), follows: list(follows ?? [], 'follows') }
 }
 
+/** What a device sends of a task, beside what the practice holds. */
+interface Sent {
+  user: User
+  held: Held<TaskRecord> | undefined
+  incoming: TaskRecord
+  edits: Edits
+  copy: CopyName | undefined
+  isOwn: boolean
+  /** All of it has come before. */
+  isKnown: boolean
+  /** Who planned it for a colleague may still correct it: the rest of it stays as the colleague has it. */
+  correctsColleagues: boolean
+}
+
 /** What a device knows of a task. One that comes with all that was recorded is a copy with a name. */
 function takeTask(store: Store, user: User, incoming: TaskRecord, index: number, edits: Edits, copy?: CopyName): Change[] {
   const held = findTask(store, incoming.Brisvo) ?? findTask(store, incoming.ID)
@@ -218,30 +232,26 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
   const isOwn = !held || held.owner === user.id
   forbid(isOwn || hadTask(user, held))
   if (held && !isOwn && copy && !incoming.Complete) return correctRecords(held, incoming, copy)
-  // An older copy opens no finished or deleted task again, takes none back from the colleague who has it now, and undoes nothing when it comes twice.
+  const hasEdits = Object.keys(edits).length > 0
   const saves = [...Object.values(edits), ...(incoming.DateModified ? [incoming.DateModified] : [])]
   const isKnown = !!saves.length && saves.every((save) => held?.saves?.includes(save))
-  // Who planned it for a colleague may still correct it: the rest of it stays as the colleague has it.
-  const correctsColleagues = !isOwn && !incoming.Complete && isPlanner(user, held) && Object.keys(edits).length > 0
-  if (!incoming.Complete && ((!isOwn && !correctsColleagues) || held?.deleted || ((before?.SyncDate || isKnown) && !copy))) return []
-  // Work done before the device heard of the colleague counts, unless they were faster: then it comes again as a task of its own.
-  if (!isOwn && before?.SyncDate) return []
+  const correctsColleagues = !isOwn && !incoming.Complete && isPlanner(user, held) && hasEdits
+  const sent: Sent = { user, held, incoming, edits, copy, isOwn, isKnown, correctsColleagues }
+  if (isOutdated(sent)) return []
   const taken = copy && takeCopy(held, incoming, copy)
-  // So does work done before it heard that the task was deleted. What the office had seen by then stays deleted.
+  // Work done before the device heard that the task was deleted counts. What the office had seen by then stays deleted.
   if (held?.deleted && !taken?.isNews) return []
-  // What is recorded doesn't change the task itself, and a copy that names no edits changes no finished one.
-  const isSettled = incoming.Complete ? !!before?.SyncDate && !Object.keys(edits).length : !!before?.SyncDate || isKnown
-  const task = held?.deleted ? incoming : before && isSettled ? before : edited(held, incoming, edits)
+  const task = editedTask(sent)
   const value = withoutPasswords({
     ...before,
     ...task,
     ID: before?.ID ?? nextNumber(store) + index,
     Brisvo: before?.Brisvo ?? (incoming.Brisvo || String(incoming.ID)),
-    UserID: correctsColleagues ? held.value.UserID : isOwn && !user.clientID ? task.UserID || user.id : user.id,
+    UserID: ownerAfter(sent, task),
     CreatedByUserID: before?.CreatedByUserID ?? user.id,
     SyncDate: before?.SyncDate ?? (copy && incoming.Complete ? localText() : null),
     // An open task goes up without what was recorded on it. Edits say which parts of that have changed.
-    ...(taken?.recorded ?? (before && !Object.keys(edits).length && unite(before, {}))),
+    ...(taken?.recorded ?? (before && !hasEdits && unite(before, {}))),
     IsServerCompletePending: false,
     IsResyncInProgress: false,
     Dirty: false,
@@ -255,6 +265,28 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
     copies: taken && withoutPasswords(taken.copies),
     entries: taken?.entries,
   }]
+}
+
+/** An older copy opens no finished or deleted task again, takes none back from the colleague who has it now, and undoes nothing when it comes twice. */
+function isOutdated({ held, incoming, copy, isOwn, isKnown, correctsColleagues }: Sent): boolean {
+  const isFinished = !!held?.value.SyncDate
+  // Work done before the device heard of the colleague counts, unless they were faster: then it comes again as a task of its own.
+  if (!isOwn && isFinished) return true
+  if (incoming.Complete) return false
+  return !!held?.deleted || !(isOwn || correctsColleagues) || (!copy && (isFinished || isKnown))
+}
+
+/** What is recorded doesn't change the task itself, and a copy that names no edits changes no finished one. */
+function editedTask({ held, incoming, edits, isKnown }: Sent): TaskRecord {
+  if (!held || held.deleted) return incoming
+  const isFinished = !!held.value.SyncDate
+  const isSettled = incoming.Complete ? isFinished && !Object.keys(edits).length : isFinished || isKnown
+  return isSettled ? held.value : edited(held, incoming, edits)
+}
+
+function ownerAfter({ user, held, isOwn, correctsColleagues }: Sent, { UserID }: TaskRecord): string {
+  if (held && correctsColleagues) return held.value.UserID
+  return (isOwn && !user.clientID && UserID) || user.id
 }
 
 /** What the user had corrected before they heard that a colleague has the task now. The task itself is the colleague's. */

@@ -79,11 +79,15 @@ test('tags choose cows: each keeps what was recorded for her, and in the parlour
 })
 
 test('a reader that types chooses cows too, and the field with the cursor keeps its value', async () => {
-  const { client, visit, page: app } = await begin(screens.phone, false)
-  async function read(cow: number): Promise<void> {
-    await app.keyboard.type(tagOf(client, cow))
-    await app.keyboard.press('Enter')
+  const { client, visit, context, page: app } = await begin(screens.phone, false)
+  const keyboard = await context.newCDPSession(app)
+  /** Each key bears the time at which a reader has pressed it, however late a busy machine hands it on. */
+  async function type(code: string): Promise<void> {
+    const timestamp = Date.now() / 1000
+    for (const key of code) await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key, text: key, timestamp })
+    await keyboard.send('Input.dispatchKeyEvent', { type: 'keyDown', key: 'Enter', text: '\r', timestamp })
   }
+  const read = (cow: number): Promise<void> => type(tagOf(client, cow))
   const go = (hash: string): Promise<void> => app.evaluate((to) => void (location.hash = to), hash)
   await openVisit(app, visit.ID)
   await tapInMenu(app, 'Enter Data')
@@ -102,8 +106,7 @@ test('a reader that types chooses cows too, and the field with the cursor keeps 
   expect(await number.inputValue()).toBe('8')
   const [notes, medicine] = [app.getByLabel('Notes').first(), '010501234567890017271231101234']
   await notes.click()
-  await app.keyboard.type(medicine)
-  await app.keyboard.press('Enter')
+  await type(medicine)
   expect((await notes.inputValue()).trim()).toBe(medicine)
   await notes.fill('')
 

@@ -1,8 +1,6 @@
-import { isAccessible } from '@/core/session'
-import { solutions } from './modules'
+import { country } from './countries'
 
-/** In France, whatever the language. */
-export const hasComma = (): boolean => isAccessible(solutions.FrenchDeliveryNotes)
+export const hasComma = (): boolean => country().hasDecimalComma
 
 /** "0.80 kg" as tables, charts and papers write it. */
 export const withItsComma = (text: string): string => (hasComma() ? text.replace(/(?<=\d)\.(?=\d)/g, ',') : text)

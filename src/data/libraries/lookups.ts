@@ -5,6 +5,7 @@ import { sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import type { Named } from '@/core/values'
+import { country } from '@/static/countries'
 import { ownProtocolGroups } from '@/static/protocols'
 import type { ProtocolGroup, ProtocolStep, RouteWithdrawal } from '../contract/libraries'
 import { libraries, libraryNames, staticData, type ItemOf, type LibraryName, type Naming } from './list'
@@ -202,7 +203,10 @@ export const [stdProductsJSONUpperMap, stdProductsLookup, stdProductsLookupUpper
 export const [stdServicesJSONUpperMap, stdServicesLookup, stdServicesLookupUpperMap] = catalogue(held.StandardServices_Library)
 export const [practiceProductsJSONUpperMap, practiceProductsLookup, practiceProductsLookupUpperMap] = catalogue(held.PracticeProducts_Library)
 export const [practiceServicesJSONUpperMap, practiceServicesLookup, practiceServicesLookupUpperMap] = catalogue(held.PracticeServices_Library)
-export const deliveryNoteServicesLookup = computed(() => held.DeliveryNote_Services.last.value.map(pairOf))
+const deliveryNoteServicesLookup = computed(() => held.DeliveryNote_Services.last.value.map(pairOf))
+
+/** The procedures of practices without a list of their own. */
+export const sharedServicesLookup = computed(() => (country().hasNoteServices ? deliveryNoteServicesLookup : stdServicesLookup).value)
 
 export const routeJSONUpperMap = held.Route.byId
 

@@ -6,6 +6,7 @@ import { newGuid } from '@/core/ids'
 import { derived, dropNames, load, Model } from '@/core/model'
 import { session } from '@/core/session'
 import { _setRes, res, resCode } from '@/core/texts'
+import { pick } from '@/core/values'
 import { UserSettings } from '../tables'
 
 export type Theme = 'dark' | 'light'
@@ -151,7 +152,7 @@ export class SettingsModel extends Model {
   // ---- how long data stay
 
   async resetAdvanced(): Promise<void> {
-    Object.assign(this, expiryDefaults)
+    Object.assign(this, pick(new SettingsModel(), expiries))
     await this.save()
   }
 
@@ -216,19 +217,19 @@ const exchangeDates = [
   ...farmDates,
 ] as const satisfies SyncDate[]
 
-const expiryDefaults = {
-  MaxLength: 10,
-  BackupExpiration: 30,
-  AlertExpiration: 365,
-  LabExpiration: 365,
-  PreExpiration: 365,
-  TaskExpiration: 365,
-  TasksExpiration: 365,
-  EmptyTasksExpiration: 365,
-  AnimalTasksExpiration: 3,
-}
+const expiries = [
+  'MaxLength',
+  'BackupExpiration',
+  'AlertExpiration',
+  'LabExpiration',
+  'PreExpiration',
+  'TaskExpiration',
+  'TasksExpiration',
+  'EmptyTasksExpiration',
+  'AnimalTasksExpiration',
+] as const satisfies (keyof SettingsModel)[]
 
-export type Expiry = keyof typeof expiryDefaults
+export type Expiry = (typeof expiries)[number]
 
 const farmOnly: readonly string[] = [...farmDates, 'AutoSync']
 

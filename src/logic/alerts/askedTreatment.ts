@@ -11,7 +11,7 @@ import { Treatments_Form } from '@/models/entries/farmTreatments'
 import { TreatmentMedicine } from '@/models/entries/TreatmentMedicine'
 import { medicines } from '@/models/farm/cupboard'
 import { hasEnough, moveDoses } from '@/models/farm/doses'
-import { batchesOf, withDose, type Batch } from '@/models/farm/stock'
+import { batchesOf, withDose, type StockBatch } from '@/models/farm/stock'
 import { getUnitName, intlNo, isNullOrEmpty } from '@/models/treatments/names'
 
 // A treatment that the practice asks for, given from the farm's cupboard.
@@ -19,7 +19,7 @@ import { getUnitName, intlNo, isNullOrEmpty } from '@/models/treatments/names'
 const isSame = (one: string | null, other: string | null): boolean => (one ?? '').trim().toLowerCase() === (other ?? '').trim().toLowerCase()
 
 /** The batches that hold what is asked for, as if nothing had been given for it yet. */
-export function fittingBatches({ TreatmentID, StandardProductID, Name }: AskedTreatment): Batch<MedicineRecord>[] {
+export function fittingBatches({ TreatmentID, StandardProductID, Name }: AskedTreatment): StockBatch<MedicineRecord>[] {
   const isListed = !!StandardProductID && !sameId(StandardProductID, emptyGuid())
   const fitting = medicines.records.value.filter((medicine) => (isListed && sameId(medicine.UID, StandardProductID)) || isSame(medicine.Name, Name))
   return batchesOf(fitting).map((batch) => withDose(batch, 0, upper(TreatmentID))).filter(({ Quantity }) => Quantity > 0)
@@ -29,7 +29,7 @@ export function fittingBatches({ TreatmentID, StandardProductID, Name }: AskedTr
 export const monthOf = (date: WallTime | null): string => monthYear(date) || monthYear(convertMonthYearDate(date ?? ''))
 
 /** The only one that fits, or the only one that was asked for by batch and month. */
-function batchMeant({ BatchNo, Expiration }: AskedTreatment, batches: readonly Batch<MedicineRecord>[]): Batch<MedicineRecord> | undefined {
+function batchMeant({ BatchNo, Expiration }: AskedTreatment, batches: readonly StockBatch<MedicineRecord>[]): StockBatch<MedicineRecord> | undefined {
   if (batches.length === 1) return batches[0]
   const month = monthOf(Expiration)
   const meant = batches.filter(({ records: [record] }) => (!BatchNo || isSame(BatchNo, record!.BatchNo)) && (!month || month === record!.Expiration))
@@ -44,7 +44,7 @@ const isInUnitOf = ({ UnitID, UnitName }: AskedTreatment, { UnitId, Unit }: Trea
   isSame(getUnitName(UnitID, UnitName ?? ''), getUnitName(UnitId, Unit))
 
 /** From a batch, as it is asked for. What the practice leaves open stays as it is for that medicine. */
-export function medicineFor(asked: AskedTreatment, batch: Batch<MedicineRecord>): TreatmentMedicine {
+export function medicineFor(asked: AskedTreatment, batch: StockBatch<MedicineRecord>): TreatmentMedicine {
   const medicine = TreatmentMedicine.from(batch)
   medicine.chooseReason(entryIn(treatDiagnoses.value, asked.ReasonID, asked.Reason))
   medicine.chooseRoute(entryIn(routeJSON.value, asked.RouteID, asked.Route))

@@ -1,12 +1,12 @@
 import { computed, shallowRef } from 'vue'
-import { askToDelete, toast } from '@/core/dialogs'
+import { askToDelete } from '@/core/dialogs'
 import { recordingDate, setCurrentDateTime } from '@/core/entryState'
-import { format, res } from '@/core/texts'
+import { res } from '@/core/texts'
 import { AdviceSheet, adviceOf, firstSheet, sheetFor } from '@/models/billing/adviceSheet'
 import { adviceFor, advised, withAdvice } from '@/models/billing/form'
 import { courseWords } from '@/models/billing/words'
 import { isSomebody, numberFor, type Chosen, type RecordedAnimal } from '../entries/animalSelector'
-import { useNextAnimal } from '../entries/nextAnimal'
+import { savingAloud, useNextAnimal } from '../entries/nextAnimal'
 import { useRecord } from '../entries/record'
 import type { useBilling } from './billing'
 
@@ -59,13 +59,6 @@ export function useAdvising({ billing, edit }: ReturnType<typeof useBilling>) {
     return true
   }
 
-  async function putAway(): Promise<boolean> {
-    const before = numberFor(animal.value)
-    const isFree = await save()
-    if (isFree) toast.again('success', format(res.SavedForFORMATO0FORMATC, before))
-    return isFree
-  }
-
   return {
     ...edited,
     isKnown,
@@ -86,7 +79,7 @@ export function useAdvising({ billing, edit }: ReturnType<typeof useBilling>) {
       animal,
       sheet: (typedOn) => ({ hasAnimal: !edited.goesAlong(typedOn), isFilled: isEntered() }),
       isRecorded: (next) => adviceFor(billing.value, next).length > 0,
-      putAway,
+      putAway: savingAloud(animal, save),
       turnTo,
     }),
   }

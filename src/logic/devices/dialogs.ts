@@ -1,9 +1,9 @@
 import { shallowRef } from 'vue'
 import { isAccessible, session } from '@/core/session'
-import { isFrance } from '@/models/treatments/mode'
+import { country } from '@/static/countries'
 import { solutions } from '@/static/modules'
 
 /** The device whose dialog lies over everything else. */
 export const deviceDialog = shallowRef<'printer' | 'reader' | null>(null)
 
-export const hasLabels = (): boolean => session.isBrisvo && isAccessible(solutions.LabelPrinting) && !isFrance()
+export const hasLabels = (): boolean => session.isBrisvo && isAccessible(solutions.LabelPrinting) && country().hasLabels

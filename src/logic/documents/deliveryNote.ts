@@ -9,7 +9,7 @@ import { viewModel } from '@/models/user/TaskManager'
 import { orderTypeName } from '@/static/orderTypes'
 import { reportType } from '@/static/reports'
 import type { Column } from '@/ui/tableRows'
-import { batchColumns, dosesWithoutBatch, type Doses } from '../notes/batches'
+import { batchColumns, dosesWithoutBatch, type DoseKeys } from '../notes/batches'
 import { proceduresOf, type Done } from '../notes/consents'
 import { prescribed, rowsOf, type NoteRow } from '../notes/rows'
 import { partArrangement, partColumns, partLines } from '../notes/subServices'
@@ -38,7 +38,7 @@ const inWords = (row: NoteRow, texts: Texts): NoteRow => ({
 })
 
 /** What the client reads of a note, or of one disease case on it. */
-export const clientRows = (note: Note, texts: Texts, caseID?: string, withoutBatch?: Doses): NoteRow[] =>
+export const clientRows = (note: Note, texts: Texts, caseID?: string, withoutBatch?: DoseKeys): NoteRow[] =>
   rowsOf(note, caseID, texts, withoutBatch).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, texts))
 
 const treated = (row: NoteRow, texts: Texts): string => (prescribed(row) ? amount(prescribed(row), row.unit, texts) : '')

@@ -6,10 +6,10 @@ import { getNameFromId } from '@/data/libraries/names'
 import { _getAnimal } from '@/models/clients/animals'
 import { weightIn } from '@/models/clients/growth'
 import { inGroups, getGroupKey, isDelivered, productName, sum, type Note } from '@/models/notes/note'
-import { dosesOn, type Dose } from '@/models/notes/prescriptions'
+import { dosesOn, type NotedDose } from '@/models/notes/prescriptions'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
-import { getCourseStringFromDxTx, getTreatmentDays } from '@/models/treatments/course'
+import { courseIn, getCourseStringFromDxTx, getTreatmentDays } from '@/models/treatments/course'
 import { amount, getRouteName, getUnitName, intlNo, keyify } from '@/models/treatments/names'
 import { applicationName, applicationsOf, type Treating } from '@/models/treatments/treating'
 import { viewModel } from '@/models/user/TaskManager'
@@ -33,7 +33,7 @@ interface Given {
   id: string
   weight: number
   diagnoses: string
-  dose: Dose
+  dose: NotedDose
   /** Of the line on the note that charges it, or of what was recorded. */
   key: string
   name: string
@@ -65,7 +65,7 @@ function weights(task: Task): (record: Treating) => number {
   return (record) => (isSomebody(record) && known.get(animalKey(record))) || weightIn(record.Weight ?? '') || _getAnimal(record.UID)?.LastWeight || 0
 }
 
-function batchOf({ application, line }: Dose, isWithout: boolean): string {
+function batchOf({ application, line }: NotedDose, isWithout: boolean): string {
   const { BatchNo, Expiration } = line && !isWithout ? line : application
   return [BatchNo, readDate(Expiration)?.format('DD/MM/YY')].filter(Boolean).join(' ')
 }
@@ -78,8 +78,7 @@ function givenOn(task: Task, texts: Texts): Given[] {
     dosesOf(record).map((dose): Given => {
       const { application, line, course } = dose
       const name = line ? productName(line, texts) : applicationName(application, texts)
-      const { Course_Every = '', Course_For = '', Course_Every_Duration = '', Course_For_Duration = '' } = course ?? {}
-      const span = { Course_Every, Course_For, Course_Every_Duration, Course_For_Duration }
+      const span = courseIn(course ?? {})
       const batch = batchOf(dose, withoutBatch.has(doseKey(application)))
       return {
         animal: isSomebody(record) ? animalKey(record) : record.DataEntryID,

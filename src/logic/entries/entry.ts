@@ -1,6 +1,6 @@
 import { computed, shallowRef, toRef, watch } from 'vue'
 import type { WallTime } from '@/core/dates'
-import { ask, choose, toast } from '@/core/dialogs'
+import { toast } from '@/core/dialogs'
 import { CurrentDateNotTaskDateWarning, entryState, recordingDate, setCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, PlatformError } from '@/core/errors'
 import { emptyGuid, sameId } from '@/core/ids'
@@ -12,11 +12,13 @@ import type { AnimalForm } from '@/models/entries/AnimalForm'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry, type EntrySource } from '@/models/tasks/DataEntry'
 import { findDataEntry } from '@/models/tasks/entries'
-import { animalKey, isSameAnimal, isSomebody, nobody, numberFor, type Chosen, type RecordedAnimal } from './animalSelector'
+import { useAnimalQueue } from './animalQueue'
+import { isSameAnimal, isSomebody, nobody, numberFor, type Chosen, type RecordedAnimal } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import { useClaim } from './claim'
-import { menuOf, openedFrom, removeEntry, wordsOf, type AnimalEntryForm, type FormParts } from './forms'
+import { menuOf, openedFrom, removeEntry, type AnimalEntryForm, type FormParts } from './forms'
 import { tellRecorded, useNextAnimal } from './nextAnimal'
+import { offerFor, useQuestions } from './questions'
 import { useRecord } from './record'
 import { treatmentIn } from '../treatments/treatmentDialog'
 
@@ -41,6 +43,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   const isMoving = shallowRef(false)
   /** What a new record starts with. */
   let carried = {}
+  const editing = useRecord(blank)
   const {
     record,
     part,
@@ -57,11 +60,8 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     joinPart,
     isValid: isComplete,
     startOver,
-  } = useRecord(blank)
-
-  /** In forms that take several animals, those that get the same by one Next. The one chosen last stands large. */
-  const queue = shallowRef<readonly Chosen[]>([])
-  const waiting = computed(() => (edited.value ? [] : queue.value.filter(isSomebody)))
+  } = editing
+  const { queue, waiting, lineUp, enqueue, addAll, join, takeOut } = useAnimalQueue(animal, () => !!edited.value)
 
   /** Behind a slash stands what of the entry is meant. */
   const [address, meant] = id?.split('/') ?? []
@@ -187,59 +187,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     await appRouting.run(hash)
   }
 
-  // ---------------------------------------------------------------- what was meant
-
-  /** An animal may only have been looked at: something has to be entered for it. */
-  const isMeant = (): boolean => isFilled() && (!isSomebody(animal.value) || (hasContent() && !isBlank()))
-
-  /** In View Data's words. */
-  const words = (labelled: boolean): string => wordsOf(registered, JSON.parse(record.value.toPayload()) as Form, labelled)
-
-  /** "12", "12, 14", "24 animals". */
-  function theirNumbers(): string {
-    const whose = waiting.value.length ? waiting.value : [animal.value]
-    return whose.length > 3 ? format(res.FORMATO0FORMATCAnimals, whose.length) : whose.map(numberFor).join(', ')
-  }
-
-  /** "12: Score 3.25". */
-  function told(): string {
-    const sources = record.value.forEachAnimal()
-    const whose = waiting.value.length ? theirNumbers() : [...new Set([sources[0], sources.at(-1)])].flatMap((one) => (one ? numberFor(one) : [])).join(' – ')
-    return [whose, words(true)].filter(Boolean).join(': ')
-  }
-
-  /** Says what would be recorded, and for whom. What is open and doesn't come along goes then. */
-  async function isSure(): Promise<boolean> {
-    const leftOut = part.value?.isLeftOut && part.value.isChanged() ? part.value : null
-    if (!leftOut && !isValid()) return false
-    const question = leftOut ? res.AreYouSureCurrentEventHasNotBeenSaved : res.AreYouSure
-    if (!(await ask(record.value.isBlank() ? question : `${question}\n${told()}`, res.OK, res.Cancel))) return false
-    leftOut?.cancel()
-    return true
-  }
-
-  const offerFor = (offered: string, whom: string): string => format(res.FORMATO0FORMATCForFORMATO1FORMATCToo, offered, whom)
-
-  /** What nobody has entered for this animal is stored only where the user says so. False when they stay on the form. */
-  async function saveMeant(): Promise<boolean> {
-    if (!isFilled()) return true
-    if (isMeant()) return save()
-    const question = isBlank()
-      ? format(res.NothingEnteredForFORMATO0FORMATCRecordHerAllTheSame, theirNumbers())
-      : offerFor(words(false), theirNumbers())
-    const answer = await choose(question, [res.Record, res.DontRecord])
-    if (answer === 0) return save()
-    if (answer === 1) discard()
-    return answer === 1
-  }
-
-  /** A default on the screen looks as if it were recorded. False when they stay on the form. */
-  async function settleOffered(): Promise<boolean> {
-    const offered = part.value?.offered
-    if (!offered || isFinal()) return true
-    const answer = await choose(offerFor(offered, numberFor(animal.value)), [res.Record, res.DontRecord])
-    return answer === 0 ? part.value!.join() : answer === 1
-  }
+  const { isMeant, isSure, saveMeant, settleOffered } = useQuestions(registered, editing, { waiting, isFilled, isFinal, isValid, save, discard })
 
   /** Next passes it by, and says so: it can still be recorded while the others come. */
   const passedBy = useClaim(() => !!edited.value)
@@ -301,19 +249,6 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     else animal.value = next
     tellLeft()
   }
-
-  function lineUp(animals: readonly Chosen[]): Chosen {
-    queue.value = animals
-    return (animal.value = animals.at(-1) ?? nobody)
-  }
-
-  function without(animals: readonly Chosen[], line = queue.value): Chosen[] {
-    const out = new Set([nobody, ...animals].map(animalKey))
-    return line.filter((one) => !out.has(animalKey(one)))
-  }
-
-  /** Joins those that get the same. A number that is still growing takes the place of its beginning. */
-  const enqueue = (next: Chosen, typedOn: boolean): Chosen => lineUp([...without([next], queue.value.slice(0, typedOn ? -1 : undefined)), next])
 
   const chooseNext = useNextAnimal({
     animal,
@@ -423,19 +358,9 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     },
 
     waiting,
-
-    /** Adds animals to those that get the same. */
-    addAll: (animals: readonly Chosen[]): void => void lineUp([...without(animals), ...animals]),
-
-    /** Her tag was read: she waits at their end, once. What is being corrected stays open. */
-    join(next: Chosen): void {
-      if (queue.value.some((one) => isSameAnimal(one, next))) return
-      queue.value = [...without([]), next]
-      if (!edited.value) animal.value = next
-    },
-
-    /** Takes one out again. */
-    takeOut: (one: Chosen): void => void lineUp(without([one])),
+    addAll,
+    join,
+    takeOut,
 
     /** An animal that was recorded already. */
     async open(entryID: string, typedOn = false): Promise<void> {

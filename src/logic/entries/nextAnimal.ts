@@ -114,6 +114,14 @@ export function useNextAnimal(host: Host): NonNullable<Picking['ask']> {
   }
 }
 
+/** Says for whom something was saved before the next animal shows. */
+export const savingAloud = (animal: Readonly<Ref<Chosen>>, save: () => Promise<boolean>) => async (): Promise<boolean> => {
+  const before = numberFor(animal.value)
+  const isFree = await save()
+  if (isFree) toast.again('success', format(res.SavedForFORMATO0FORMATC, before))
+  return isFree
+}
+
 type Edited = Pick<ReturnType<typeof useRecord>, 'animal' | 'hasContent' | 'isBlank' | 'goesAlong'>
 
 /** The same for a dialog. `save` has it free for the next animal, or says why it can't. */
@@ -121,13 +129,6 @@ export function useNextInDialog({ animal, hasContent, isBlank, goesAlong }: Edit
   /** The stored record goes to the animal that is chosen next: it was entered for the wrong one. */
   const isMoving = shallowRef(false)
   const isEntered = (): boolean => hasContent() && !isBlank()
-
-  async function putAway(): Promise<boolean> {
-    const before = numberFor(animal.value)
-    const isFree = await save()
-    if (isFree) toast.again('success', format(res.SavedForFORMATO0FORMATC, before))
-    return isFree
-  }
 
   function turnTo(next: Chosen): void {
     isMoving.value = false
@@ -141,7 +142,7 @@ export function useNextInDialog({ animal, hasContent, isBlank, goesAlong }: Edit
     choose: useNextAnimal({
       animal,
       sheet: (typedOn) => ({ hasAnimal: !goesAlong(typedOn), isFilled: isEntered(), isMoving: isMoving.value }),
-      putAway,
+      putAway: savingAloud(animal, save),
       turnTo,
     }),
   }

@@ -14,7 +14,7 @@ import { groupOf, groupRecord, membersOf } from '@/models/clients/groups'
 import { courseEnd, Feeding, timesBetween, timesOf } from '@/models/farm/feeding'
 import { unitOf } from '@/models/farm/medicine'
 import type { PlannedFeeding } from '@/models/farm/schedule'
-import { batchesOf, type Batch } from '@/models/farm/stock'
+import { batchesOf, type StockBatch } from '@/models/farm/stock'
 import { getCourseStringFromDxTx } from '@/models/treatments/course'
 import { amount } from '@/models/treatments/names'
 import type { Choice } from '@/static/options'
@@ -80,11 +80,14 @@ function timesOn(course: FeedingCourse, from: Dayjs, to: Dayjs): EventInput[] {
 // ---------------------------------------------------------------- what is fed, and to whom
 
 /** What a dialog offers of a store: all of which something is left, by name. */
-export const offered = <T extends StockRecord & { Expiration: string }>(stock: readonly T[]): Batch<T>[] =>
+export const offered = <T extends StockRecord & { Expiration: string }>(stock: readonly T[]): StockBatch<T>[] =>
   batchesOf(stock).filter(({ Quantity }) => Quantity > 0).toSorted((one, other) => one.records[0]!.Name.localeCompare(other.records[0]!.Name))
 
 /** `line` says whether it has expired. */
-export function offerOf<T extends StockRecord & { Expiration: string }>({ ID, records, Quantity }: Batch<T>, line: (record: T) => StockLine): Choice<string> {
+export function offerOf<T extends StockRecord & { Expiration: string }>(
+  { ID, records, Quantity }: StockBatch<T>,
+  line: (record: T) => StockLine,
+): Choice<string> {
   const record = records[0]!
   const expiry = line(record).expired || (long(chosenDay(record.Expiration)) ?? record.Expiration)
   return { ID, Name: `${record.Name} (${[record.BatchNo, expiry, amountOf(Quantity, record)].filter(Boolean).join(', ')})` }

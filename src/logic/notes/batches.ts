@@ -12,7 +12,7 @@ import { applicationsIn } from '../entries/findings'
 // the dose alone leaves its batch blank, and the line says how much of it has none.
 
 /** Doses, by their places in the records. */
-export type Doses = ReadonlySet<string>
+export type DoseKeys = ReadonlySet<string>
 
 export const doseKey = ({ entry, protocol, step }: Pick<Application, 'entry' | 'protocol' | 'step'>): string => keyify(upper(entry), protocol, step)
 
@@ -29,7 +29,7 @@ const dosesOn = ({ AnimalTreatMap }: DN_Product, ofEntry = ''): Dose[] =>
   )
 
 /** Those that have none of their own, on lines whose batch comes from others. One that was typed on the line holds for all of it. */
-export function dosesWithoutBatch({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>): Doses {
+export function dosesWithoutBatch({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>): DoseKeys {
   const lines = [...inGroups(Note?.Products ?? []).values()].filter((group) => group.every(({ IsBatchRecorded }) => IsBatchRecorded)).flat()
   const records = new Set(lines.flatMap((line) => line.DataEntries.map(upper)))
   const blank = new Set(DataEntries.filter(({ ID }) => records.has(upper(ID))).flatMap(applicationsIn).filter(({ BatchNo }) => !BatchNo).map(doseKey))
@@ -37,7 +37,7 @@ export function dosesWithoutBatch({ DataEntries, Note }: Pick<Task, 'DataEntries
 }
 
 /** How much of some lines that is, by order type. */
-export function quantitiesWithout(lines: readonly DN_Product[], doses: Doses): Record<string, number> {
+export function quantitiesWithout(lines: readonly DN_Product[], doses: DoseKeys): Record<string, number> {
   const quantities: Record<string, number> = {}
   for (const line of lines)
     quantities[line.Dispensed ?? ''] = sum([
@@ -48,7 +48,7 @@ export function quantitiesWithout(lines: readonly DN_Product[], doses: Doses): R
 }
 
 /** Whether a record has nothing on a line that is of its batch. */
-export function isWithoutBatch(line: DN_Product, entry: string, doses: Doses): boolean {
+export function isWithoutBatch(line: DN_Product, entry: string, doses: DoseKeys): boolean {
   const own = dosesOn(line, entry)
   return own.length > 0 && own.every(({ key }) => doses.has(key))
 }

@@ -2,7 +2,7 @@ import { session } from '@/core/session'
 import { hasSignedForm } from '@/models/notes/consent'
 import { rulesOf } from '@/models/notes/rules'
 import type { Task } from '@/models/tasks/Task'
-import { isFrance } from '@/models/treatments/mode'
+import { country } from '@/static/countries'
 import { consentForm } from '../documents/consentForm'
 import { publishQuietly } from '../documents/email'
 import { registerCompletionCheck, registerLastStep } from '../tasks/completion'
@@ -15,7 +15,7 @@ const isWithNote = ({ Note, DataEntries }: Task): boolean => session.isBrisvo &&
 /** The client gets what was signed, once. In France, nothing is. */
 async function publishConsent(task: Task): Promise<boolean> {
   const header = task.Note?.header
-  return !header || isFrance() || header.IsConsentFormSent || !hasSignedForm(header) || publishQuietly(consentForm)
+  return !header || !country().clientsSign || header.IsConsentFormSent || !hasSignedForm(header) || publishQuietly(consentForm)
 }
 
 /** What was delivered for disease cases alone is never a draft. */

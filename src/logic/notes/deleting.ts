@@ -7,7 +7,7 @@ import { rulesOf } from '@/models/notes/rules'
 import type { DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries, findDataEntry } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
-import { isFrance } from '@/models/treatments/mode'
+import { country } from '@/static/countries'
 import { DataEntryFormTypes } from '@/static/forms'
 import { editNote } from './follow'
 import { animalOf, formName, serviceName } from './rows'
@@ -17,7 +17,7 @@ import { openNoteDialog } from './screen'
 // of every animal and of every other line that loses something.
 
 /** In France, what was recorded is deleted with its record alone. */
-export const mayDelete = (lines: Parameters<typeof isByHand>[0]): boolean => !isFrance() || isByHand(lines)
+export const mayDelete = (lines: Parameters<typeof isByHand>[0]): boolean => country().deletesRecordsByLine || isByHand(lines)
 
 /** False when it stays. */
 export function deleteGroup(task: Task, key: string): Promise<boolean> {

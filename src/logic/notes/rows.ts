@@ -13,7 +13,7 @@ import type { Task } from '@/models/tasks/Task'
 import { amount, getServiceName, getUnitName, keyify } from '@/models/treatments/names'
 import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
 import { formOf } from '../entries/forms'
-import { dosesWithoutBatch, isWithoutBatch, quantitiesWithout, type Doses } from './batches'
+import { dosesWithoutBatch, isWithoutBatch, quantitiesWithout, type DoseKeys } from './batches'
 
 export type RowKind = 'product' | 'procedure' | 'service' | 'clinicalNote'
 
@@ -62,7 +62,7 @@ const plain = {
 }
 
 /** What the tables show, and the menu counts; of one disease case alone, if it is named. Hidden services have a number and no row. */
-export function rowsOf(all: Note, caseID = '', texts: Texts = res, withoutBatch: Doses = new Set()): NoteRow[] {
+export function rowsOf(all: Note, caseID = '', texts: Texts = res, withoutBatch: DoseKeys = new Set()): NoteRow[] {
   const note = caseID ? ofCases(all, caseID) : all
   const numbers = new Map(inOrder(note).map((id, index) => [id, index + 1]))
   const rows: Omit<NoteRow, 'number'>[] = [

@@ -1,7 +1,7 @@
 import { computed, inject, provide, ref, shallowRef, type InjectionKey, type Ref } from 'vue'
 import { appRouting, type RouteContext } from '@/core/routing'
 import { session } from '@/core/session'
-import { deliveryNoteServicesLookup, practiceServicesLookup, stdServicesLookup, type LookupPair } from '@/data/libraries/lookups'
+import { practiceServicesLookup, sharedServicesLookup, type LookupPair } from '@/data/libraries/lookups'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { inOrder } from '@/models/notes/edits'
 import type { Note } from '@/models/notes/note'
@@ -11,7 +11,7 @@ import { findDataEntry } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import { isOpenForChanges } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
-import { hasPracticeProducts, isFrance } from '@/models/treatments/mode'
+import { hasPracticeProducts } from '@/models/treatments/mode'
 import { DataEntryFormTypes } from '@/static/forms'
 import { formOf } from '../entries/forms'
 import { openTreatment } from '../treatments/treatmentDialog'
@@ -74,8 +74,7 @@ export function useNote() {
 }
 
 /** Wherever procedures are chosen: the same work from two lists would stand on the note twice. */
-export const servicesOnOffer = (): readonly LookupPair[] =>
-  (hasPracticeProducts() ? practiceServicesLookup : isFrance() ? deliveryNoteServicesLookup : stdServicesLookup).value
+export const servicesOnOffer = (): readonly LookupPair[] => (hasPracticeProducts() ? practiceServicesLookup : sharedServicesLookup).value
 
 /** A treatment opens above the note, any other record and a disease case on its own page. */
 export async function openRecord(id: string): Promise<void> {

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { isServiceConsentRequired, isWithdrawalConsentRequired, toBeAsked } from '@/models/notes/consent'
 import type { Note } from '@/models/notes/note'
-import { isFrance } from '@/models/treatments/mode'
+import { country } from '@/static/countries'
 
 /** What the client is reading or signing. */
 export const signing = shallowRef<'consent' | 'signatures' | null>(null)
@@ -10,5 +10,5 @@ export const signing = shallowRef<'consent' | 'signatures' | null>(null)
 export function sign(note: Note): void {
   const header = toBeAsked(note)
   const isAsked = isServiceConsentRequired(header) || isWithdrawalConsentRequired(header)
-  signing.value = isAsked ? 'consent' : isFrance() ? null : 'signatures'
+  signing.value = isAsked ? 'consent' : country().clientsSign ? 'signatures' : null
 }

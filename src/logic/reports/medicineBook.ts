@@ -4,8 +4,8 @@ import { groupsOf, lineOf, productName, type Group, type Note } from '@/models/n
 import { inPacks } from '@/models/notes/packs'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
-import { isFrance } from '@/models/treatments/mode'
 import { applicationName, type Application } from '@/models/treatments/treating'
+import { country } from '@/static/countries'
 import { reportType } from '@/static/reports'
 import { filledColumns } from '@/ui/tableRows'
 import { visitFacts } from '../documents/deliveryNote'
@@ -24,7 +24,7 @@ const chargedOn = (note: Note) => (one: Application): Application => {
 }
 
 /** In France, also what was only prescribed. */
-const deliveredIn = (note: Note, texts: Texts = res): Group[] => groupsOf(note, texts).filter(({ delivered }) => isFrance() || delivered > 0)
+const deliveredIn = (note: Note, texts: Texts = res): Group[] => groupsOf(note, texts).filter(({ delivered }) => country().listsPrescribed || delivered > 0)
 
 function quantityIn({ lines, delivered, total, unit }: Group, texts: Texts): string {
   const quantity = delivered || total
@@ -79,10 +79,10 @@ export const medicineBook = defineReport<object>({
   orientation: 'p',
   title: (texts) => texts.MedicineBook,
   get undated() {
-    return isFrance() ? undefined : true
+    return country().isBookALetter || undefined
   },
   get isAddressFirst() {
-    return isFrance() ? undefined : true
+    return country().isBookALetter || undefined
   },
   rows: (task) => (task.Note ? [...deliveredIn(task.Note), ...treatedIn(task), ...givenTogether(task)] : []),
   load: async () => ({ parts }),

@@ -3,7 +3,6 @@ import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { getNameFromId } from '@/data/libraries/names'
 import { emptyPeriod } from '@/models/treatments/book'
-import { isFrance } from '@/models/treatments/mode'
 import {
   amount,
   getProductName,
@@ -17,6 +16,7 @@ import {
   keyify,
 } from '@/models/treatments/names'
 import type { StoredLine, StoredProtocol, StoredProtocolStep, Treating } from '@/models/treatments/treating'
+import { country } from '@/static/countries'
 import { filledColumns, whole } from '@/ui/tableRows'
 import { animalColumns, byAnimal, tableOf, type ReportPart, type ReportTable } from './report'
 import type { Treated } from './treated'
@@ -132,7 +132,7 @@ function animalsTable({ name, animals }: GivenProtocol, named: WallTime, texts: 
 
 /** "48 h (2 days)": French farmers count in both. */
 const milkWords = (hours: string, texts: Texts): string =>
-  isFrance() && hours
+  country().countsMilkInDays && hours
     ? whole(`${intlNo(hours, 2)} ${texts.Hours.charAt(0).toLowerCase()} (${inUnits(Number(hours) / 24, texts.Days.toLowerCase(), 2, texts)})`)
     : hours
 

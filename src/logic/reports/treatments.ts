@@ -5,7 +5,7 @@ import { TryParseFloat } from '@/core/values'
 import { getNameFromId } from '@/data/libraries/names'
 import { visitDate } from '@/models/tasks/state'
 import { emptyPeriod } from '@/models/treatments/book'
-import { getCourseStringFromDxTx, spanWords } from '@/models/treatments/course'
+import { courseIn, getCourseStringFromDxTx, spanWords } from '@/models/treatments/course'
 import { dosage, getPracticeProductName, getProductName, getProtocolName, getRouteName } from '@/models/treatments/names'
 import { applicationName, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
 import { filledColumns, whole } from '@/ui/tableRows'
@@ -55,9 +55,9 @@ interface Given extends Pick<Treated, 'ID' | 'ManagementID' | 'UnknownDelay' | '
 }
 
 function courseOf({ line, dose: { step } }: Given, texts: Texts): string {
-  const { Course = false, Course_Every = '', Course_Every_Duration = '', Course_For = '', Course_For_Duration = '' } = line
-  if (step === 'treatment') return getCourseStringFromDxTx({ Course, Course_Every, Course_Every_Duration, Course_For, Course_For_Duration }, texts)
-  return whole(`${texts.After} ${spanWords(Number(step) * TryParseFloat(Course_Every, 0), Course_Every_Duration, texts)}`)
+  const course = courseIn(line)
+  if (step === 'treatment') return getCourseStringFromDxTx({ Course: !!line.Course, ...course }, texts)
+  return whole(`${texts.After} ${spanWords(Number(step) * TryParseFloat(course.Course_Every, 0), course.Course_Every_Duration, texts)}`)
 }
 
 const givenTreatments = ({ ID, ManagementID, UnknownDelay, PrescriptionNo, MultiTreatments, applications }: Treated): Given[] =>

@@ -16,8 +16,8 @@ import { changeEntries, findDataEntry, type EntryChange } from '@/models/tasks/e
 import { isHeldByDocument } from '@/models/tasks/locks'
 import type { Task } from '@/models/tasks/Task'
 import { getAnimalIDString, numberOf } from '@/models/clients/names'
-import { isFrance } from '@/models/treatments/mode'
 import type { DT_Treatment } from '@/models/treatments/TreatmentLine'
+import { country } from '@/static/countries'
 import { DataEntryFormTypes } from '@/static/forms'
 import { dayOfVisit, isOfNow } from '../tasks/visitDay'
 import { removeEntry } from '../entries/forms'
@@ -104,7 +104,7 @@ function begin(request: TreatmentRequest): DiagnosisTreatment {
 function fill(line: DT_Treatment, { Product, PracticeProduct, ...others }: NonNullable<OwnRequest['product']>): void {
   if (Product) line.chooseProduct(Product)
   // French records name the standard product, and a practice's own only where it stands for none.
-  if (PracticeProduct && !(isFrance() && Product)) line.choosePracticeProduct(PracticeProduct)
+  if (PracticeProduct && !(country().mixesProducts && Product)) line.choosePracticeProduct(PracticeProduct)
   Object.assign(line, others)
 }
 

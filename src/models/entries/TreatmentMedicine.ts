@@ -8,7 +8,7 @@ import type { FarmCourse, MastitisFields, MedicineRecord } from '@/data/contract
 import { idInMemory, nameInMemory, treatDiagnoses } from '@/data/libraries/lookups'
 import { animalName } from '../clients/names'
 import { longestPeriods } from '../farm/medicine'
-import { getID, type Batch } from '../farm/stock'
+import { getID, type StockBatch } from '../farm/stock'
 import { getNumberOfTreatments } from '../treatments/course'
 import { GetMeatMilkWithdrawalString } from '../treatments/ProductApplication'
 import { viewModel } from '../user/TaskManager'
@@ -31,7 +31,7 @@ export const isMastitisReason = (reason: string): boolean =>
 const unfound = { MastitisLF: false, MastitisRF: false, MastitisLH: false, MastitisRH: false, MastitisScore: '0', MastitisMilk: '0', Comment: '' }
 
 /** Whom a medicine is given to. */
-export type Treated = Pick<TreatedAnimal, 'UID' | 'ID' | 'ManagementID'>
+export type Receiver = Pick<TreatedAnimal, 'UID' | 'ID' | 'ManagementID'>
 
 /** A medicine from the farm's cupboard, as it is given: how much, how often, why. It stands by itself, so that any screen can edit it. */
 export class TreatmentMedicine extends Model implements FarmCourse, MastitisFields {
@@ -92,7 +92,7 @@ export class TreatmentMedicine extends Model implements FarmCourse, MastitisFiel
   }
 
   /** From a batch in the cupboard, as it is given as a rule. */
-  static from(batch: Batch<MedicineRecord>): TreatmentMedicine {
+  static from(batch: StockBatch<MedicineRecord>): TreatmentMedicine {
     const record = batch.records.find(({ Quantity }) => Quantity > 0) ?? batch.records[0]!
     const known = <Field extends keyof MedicineRecord>(field: Field): MedicineRecord[Field] => batch.records.find((one) => one[field])?.[field] ?? record[field]
     const { UID, Name, BatchNo, Expiration, Unit, UnitId, ExpHolder, Place } = record
@@ -171,7 +171,7 @@ export class TreatmentMedicine extends Model implements FarmCourse, MastitisFiel
   }
 
   /** As an animal got it. `TID` and `PK` are the medicine's own, but for several animals at once. */
-  toLine(animal: Treated, time: string, { TID, PK }: Pick<TreatedAnimal, 'TID' | 'PK'> = this): TreatedAnimal {
+  toLine(animal: Receiver, time: string, { TID, PK }: Pick<TreatedAnimal, 'TID' | 'PK'> = this): TreatedAnimal {
     const name = animalName({ ManagementID: animal.ManagementID, AnimalID: animal.ID })
     return {
       TID,

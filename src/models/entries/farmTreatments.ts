@@ -10,7 +10,7 @@ import type { Dose } from '../farm/doses'
 import type { EntrySource } from '../tasks/DataEntry'
 import { AnimalForm, type Mapping, type Waiting } from './AnimalForm'
 import { byAnimal, withoutDoses } from './farmGiven'
-import { TreatmentMedicine, type Treated } from './TreatmentMedicine'
+import { TreatmentMedicine, type Receiver } from './TreatmentMedicine'
 
 /** One medicine that a farmer has given to one animal. */
 export interface TreatedAnimal extends MastitisFields, FarmCourse {
@@ -163,7 +163,7 @@ export class Treatments_Form extends AnimalForm {
     return { before: this.#given, after }
   }
 
-  private linesFor({ UID, ID, ManagementID }: Treated, keys?: () => Pick<TreatedAnimal, 'TID' | 'PK'>): TreatedAnimal[] {
+  private linesFor({ UID, ID, ManagementID }: Receiver, keys?: () => Pick<TreatedAnimal, 'TID' | 'PK'>): TreatedAnimal[] {
     return this.ChosenProducts.map((medicine) => medicine.toLine({ UID, ID, ManagementID }, this.time, keys?.()))
   }
 

@@ -4,11 +4,11 @@ import { format, res } from '@/core/texts'
 import { withItsPoint } from '@/core/units'
 import { TryParseFloat } from '@/core/values'
 import type { MedicineRecord } from '@/data/contract/farm'
-import type { Batch as Statements } from '@/data/store'
+import type { Batch } from '@/data/store'
 import { medicines, sendMedicines } from './cupboard'
 import { unitOf } from './medicine'
 import type { FarmChange } from './shelf'
-import { batchesOf, getID, withDose, type Batch } from './stock'
+import { batchesOf, getID, withDose, type StockBatch } from './stock'
 
 /** What an animal got from the cupboard. Its move in the stock bears its ID. */
 export interface Dose {
@@ -20,7 +20,7 @@ export interface Dose {
   usual?: Partial<Pick<MedicineRecord, 'Dosage' | 'Administer'>>
 }
 
-type MedicineBatch = Batch<MedicineRecord>
+type MedicineBatch = StockBatch<MedicineRecord>
 
 /** The batch from which a medicine is taken. None once it is gone from the cupboard. */
 export const batchOf = (MedicineID: string, batches: readonly MedicineBatch[] = batchesOf(medicines.records.value)): MedicineBatch | undefined =>
@@ -63,7 +63,7 @@ function changesByDoses(before: readonly Dose[], after: readonly Dose[]): FarmCh
 }
 
 /** Doses leave the cupboard, and come back to it, in the transaction of what says so. */
-export function moveDoses(before: readonly Dose[], after: readonly Dose[], batch: Statements): () => void {
+export function moveDoses(before: readonly Dose[], after: readonly Dose[], batch: Batch): () => void {
   const moved = changesByDoses(before, after)
   if (!moved.length) return () => {}
   const finish = medicines.change(moved, batch)

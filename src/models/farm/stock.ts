@@ -10,7 +10,7 @@ export { getID }
  * What one bottle is to the farmer, though it may have been bought twice: records with the same name, batch, expiry and
  * unit. The oldest purchase comes first, and is emptied first.
  */
-export interface Batch<T extends StockRecord = StockRecord> {
+export interface StockBatch<T extends StockRecord = StockRecord> {
   /** The oldest record's key. */
   ID: string
   records: readonly T[]
@@ -30,9 +30,9 @@ export const expiryOf = ({ Expiration }: Bought): string => String(readDate(Expi
 /** Who doesn't know when it was bought keeps it until the last. */
 const boughtOn = ({ TransactionDate, Date: came }: Bought): number => Date.parse(TransactionDate ?? came ?? '') || Infinity
 
-export const batchesOf = <T extends StockRecord & Bought>(stock: readonly T[]): Batch<T>[] => [...groupBy(stock, sameBatch).values()].map(batchOf)
+export const batchesOf = <T extends StockRecord & Bought>(stock: readonly T[]): StockBatch<T>[] => [...groupBy(stock, sameBatch).values()].map(batchOf)
 
-function batchOf<T extends StockRecord & Bought>(records: readonly T[]): Batch<T> {
+function batchOf<T extends StockRecord & Bought>(records: readonly T[]): StockBatch<T> {
   const sorted = records.toSorted((one, other) => (boughtOn(one) === boughtOn(other) ? 0 : boughtOn(one) - boughtOn(other)))
   return { ID: getID(sorted[0]!), records: sorted, Quantity: rounded(sorted.reduce((sum, { Quantity }) => sum + Quantity, 0)) }
 }
@@ -41,7 +41,7 @@ function batchOf<T extends StockRecord & Bought>(records: readonly T[]): Batch<T
  * The batch after a dose, which takes the place of what the same cause took out before. A dose beyond the stock leaves the
  * latest purchase below 0: what was given was given.
  */
-export function withDose<T extends StockRecord>(batch: Batch<T>, dose: number, ID: string): Batch<T> {
+export function withDose<T extends StockRecord>(batch: StockBatch<T>, dose: number, ID: string): StockBatch<T> {
   let left = dose
   const records = batch.records.map((record, index) => {
     const before = withoutMove(record, ID)

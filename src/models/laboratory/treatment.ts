@@ -1,10 +1,10 @@
 import { localText, readDate, short, type WallTime } from '@/core/dates'
 import { res, type Texts } from '@/core/texts'
+import { country } from '@/static/countries'
 import { _getAnimal } from '../clients/animals'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { chosenForResult, treatingOfChoice, TreatmentChoice } from '../treatments/choice'
 import { getCourseStringFromDxTx } from '../treatments/course'
-import { isFrance } from '../treatments/mode'
 import { getProductName, getProtocolName, getRouteName, getUnitName } from '../treatments/names'
 import { GetMeatMilkWithdrawalString } from '../treatments/ProductApplication'
 import type { Treating } from '../treatments/treating'
@@ -59,7 +59,10 @@ export function treatmentText(treatment: LabTreatment, texts: Texts = res): stri
     [texts.Exp, short(Line.Expiration)],
     [texts.Qty, Line.Quantity && `${Line.Quantity}${getUnitName(Line.Units, '', texts)}`],
     [texts.Route, getRouteName(Line.Route, texts)],
-    [texts.Withdrawal, Withdrawal || GetMeatMilkWithdrawalString(Line.WithdrawalMeat, Line.WithdrawalMilk, { blank: true, forbidden: isFrance() }, texts)],
+    [
+      texts.Withdrawal,
+      Withdrawal || GetMeatMilkWithdrawalString(Line.WithdrawalMeat, Line.WithdrawalMilk, { blank: true, forbidden: country().hasWithdrawalBook }, texts),
+    ],
     [texts.Course, getCourseStringFromDxTx(Line, texts)],
   ].flatMap(([label, text]) => (text ? `${label}: ${text}` : []))
   return getProductName(Line.Product, undefined, texts) + (details.length ? ` (${details.join(', ')})` : '')

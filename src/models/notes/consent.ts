@@ -1,5 +1,5 @@
 import { sameId, upper } from '@/core/ids'
-import { isFrance } from '../treatments/mode'
+import { country } from '@/static/countries'
 import type { Application, StoredLine } from '../treatments/treating'
 import { groupsOf, type ConsentResponse, type Header, type Note } from './note'
 import { isFinalised } from './prescriptions'
@@ -37,7 +37,7 @@ export const isWithdrawalConsentRequired = ({ CascadeWithdrawalDataEntries: need
 export const isConsentRequired = (header: Header): boolean => !header.NeverConsent && (isServiceConsentRequired(header) || isWithdrawalConsentRequired(header))
 
 export const isSignatureRequired = ({ NeverConsent, ServiceConsentDataEntries, CascadeWithdrawalDataEntries, ClientSignatureImage }: Header): boolean =>
-  !isFrance() && !NeverConsent && !ClientSignatureImage && ServiceConsentDataEntries.length + CascadeWithdrawalDataEntries.length > 0
+  country().clientsSign && !NeverConsent && !ClientSignatureImage && ServiceConsentDataEntries.length + CascadeWithdrawalDataEntries.length > 0
 
 /** Nobody under age can agree to anything. */
 export const hasValidServiceConsent = ({ HasServiceConsent, IsOver18 }: ConsentResponse): boolean => HasServiceConsent && IsOver18

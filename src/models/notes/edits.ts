@@ -3,7 +3,7 @@ import { emptyGuid, sameId } from '@/core/ids'
 import { format, missing, res } from '@/core/texts'
 import { pick } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
-import { isFrance } from '../treatments/mode'
+import { country } from '@/static/countries'
 import { isNullOrEmpty } from '../treatments/names'
 import {
   getGroupKey,
@@ -238,11 +238,11 @@ export function productProblems(
   lines: readonly DN_Product[],
   { isPractice }: Mode,
 ): Problems {
-  const isMissing = !Product && !((isPractice || isFrance()) && PracticeProduct)
+  const isMissing = !Product && !((isPractice || country().mixesProducts) && PracticeProduct)
   return {
     ...(isMissing && { Product: res.ProductIsRequired }),
     ...(isByHand(lines) && !Units && { Units: res.UnitsIsRequired }),
-    ...(isFrance() && !PackSize && packSizesOf(Product).length > 0 && { PackSize: missing(res.PackSize) }),
+    ...(country().sellsByPack && !PackSize && packSizesOf(Product).length > 0 && { PackSize: missing(res.PackSize) }),
     ...(isNullOrEmpty(quantity)
       ? { Quantity: missing(res.DeliveredQuantity) }
       : quantityProblem(quantity!, leastQuantity(lines), res.CannotBeLessThanDeliveredTreatments)),

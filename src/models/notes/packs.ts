@@ -3,7 +3,7 @@ import { sameId, upper } from '@/core/ids'
 import { format, res } from '@/core/texts'
 import { groupBy, TryParseFloat } from '@/core/values'
 import { practiceBatchesJSON, practiceProductsJSONUpperMap, stdProductsPresentationsJSON, type LookupPair } from '@/data/libraries/lookups'
-import { isFrance } from '../treatments/mode'
+import { country } from '@/static/countries'
 import { getProductId, getUnitName, intlNo, maxPlaces, type ProductChoice } from '../treatments/names'
 import type { DN_Product } from './note'
 
@@ -17,11 +17,15 @@ export const packSizesOf = (product: ProductChoice): LookupPair[] =>
 
 const presentationsByID = computed(() => new Map(stdProductsPresentationsJSON.value.map((pack) => [upper(pack.PresentationID), pack])))
 
+const presentationOf = (pack: LookupPair | null | undefined) => (pack ? presentationsByID.value.get(upper(pack.data)) : undefined)
+
+/** What a pack holds, where the practice's list says so. */
+export const contentOf = (pack: LookupPair | null | undefined): number | null => positive(presentationOf(pack)?.TreatmentQuantity)
+
 /** "0,6 × 100 ml": a quantity as French practices sell it. Empty as long as nobody has said from which pack it is. */
 export function inPacks(pack: LookupPair | null, quantity: number): string {
-  const known = isFrance() && pack ? presentationsByID.value.get(upper(pack.data)) : undefined
-  const size = positive(known?.TreatmentQuantity)
-  return size ? `${intlNo(quantity / size, 2)} × ${known!.Name}` : ''
+  const size = country().sellsByPack ? contentOf(pack) : null
+  return size ? `${intlNo(quantity / size, 2)} × ${presentationOf(pack)!.Name}` : ''
 }
 
 const positive = (value: unknown): number | null => {

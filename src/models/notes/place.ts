@@ -3,9 +3,9 @@ import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
 import { groupBy, pick, type Named } from '@/core/values'
 import { practiceProductsLookupUpperMap } from '@/data/libraries/lookups'
 import { keyOfService, ofEntry } from '@/data/noteKeys'
+import { country } from '@/static/countries'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { OneOf } from '@/static/options'
-import { isFrance } from '../treatments/mode'
 import { getPracticeProductName, getProductDescription, getProductId, getProductName, keyify } from '../treatments/names'
 import type { Application } from '../treatments/treating'
 import { isAllottedBy, withAllotted } from './allotted'
@@ -165,7 +165,7 @@ function corrected(one: Application, was: Application, line: DN_Product): DN_Pro
 
 /** French practices keep some products under the standard one's own ID. */
 const ownProduct = ({ Product, PracticeProduct }: Pick<Application, 'Product' | 'PracticeProduct'>): Application['PracticeProduct'] =>
-  PracticeProduct ?? (isFrance() ? practiceProductsLookupUpperMap.value.get(getProductId(Product)) : null) ?? null
+  PracticeProduct ?? (country().mixesProducts ? practiceProductsLookupUpperMap.value.get(getProductId(Product)) : null) ?? null
 
 const lineFor = ({ Product, PracticeProduct, BatchNo, Expiration, Units, Dispensed, ChildPrescription, PackSize }: Application): DN_Product =>
   newProduct({
@@ -205,7 +205,7 @@ const uncharged = new Set<number>([
 ])
 
 function itemsOf({ applications, charged = applications, form }: Brought): Item[] {
-  const isDue = ({ Dispensed }: Application): boolean => !isFrance() || Dispensed !== 'ToBeDelivered'
+  const isDue = ({ Dispensed }: Application): boolean => country().chargesAhead || Dispensed !== 'ToBeDelivered'
   const procedures = charged.filter((one) => one.kind === 'procedure' && isDue(one)).map(({ Product, name, totalQuantity, Units, protocol, step }): Item => {
     const data = (Product && typeof Product === 'object' && Product.data) || emptyGuid()
     return { data, value: name, isProcedure: true, quantity: totalQuantity, unit: protocol === ofEntry ? Units : null, protocol, step }

@@ -118,7 +118,7 @@ export const hasFinalised = (note: Pick<Note, 'Prescriptions'> | null): boolean 
 // ---------------------------------------------------------------- what is compared
 
 /** One dose of a record, with the line of the note that says how it is charged. */
-export interface Dose {
+export interface NotedDose {
   application: Application
   line: DN_Product | undefined
   /** Of a treatment whose course isn't cut into steps. */
@@ -128,7 +128,7 @@ export interface Dose {
 const placeOnNote = (entry: string, protocol: string, step: string): string => `${upper(entry)}|${protocol}|${step}`
 
 /** Finds the doses of a record on the note. */
-export function dosesOn({ Products }: Pick<Note, 'Products'>): (record: Treating, applications?: readonly Application[]) => Dose[] {
+export function dosesOn({ Products }: Pick<Note, 'Products'>): (record: Treating, applications?: readonly Application[]) => NotedDose[] {
   const lines = new Map(
     Products.flatMap((line) =>
       Object.entries(line.AnimalTreatMap).flatMap(([entry, protocols]) =>
@@ -158,7 +158,7 @@ const courseOf = (line: StoredLine): FrenchPrescriptionKey['Course'] => ({
 })
 
 /** What the note says of a product counts: somebody may have corrected it there. */
-function keyOf({ application, line, course }: Dose, about: Pick<FrenchPrescriptionKey, 'Diagnoses' | 'Procedures'>): FrenchPrescriptionKey {
+function keyOf({ application, line, course }: NotedDose, about: Pick<FrenchPrescriptionKey, 'Diagnoses' | 'Procedures'>): FrenchPrescriptionKey {
   const { Product, PracticeProduct, Units, PackSize, Dispensed, ChildPrescription } = line ?? application
   return {
     Advice: line?.Advice ?? '',
@@ -226,7 +226,7 @@ export interface Treated {
   parts: readonly Treating[]
   animal: AnimalInfo
   /** In the same order as the keys: so those of all records on a prescription stand side by side. */
-  doses: readonly Dose[]
+  doses: readonly NotedDose[]
   keys: readonly FrenchPrescriptionKey[]
   text: string
 }

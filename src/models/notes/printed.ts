@@ -2,15 +2,16 @@ import { calendarDays, isLater, localText, long, onTheWall, readDate, utcText, t
 import { sameId, upper } from '@/core/ids'
 import { format, res, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
-import { stdProductsActiveSubstanceJSON, stdProductsPresentationsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { stdProductsActiveSubstanceJSON } from '@/data/libraries/lookups'
 import { getNameFromId } from '@/data/libraries/names'
 import { orderTypeName } from '@/static/orderTypes'
 import { getAnimalIDString } from '../clients/names'
-import { getCourseStringFromDxTx, laterBy, spanWords } from '../treatments/course'
+import { courseIn, getCourseStringFromDxTx, laterBy, spanWords } from '../treatments/course'
 import { amount, getDayPeriod, getProductId, getRouteName, getUnitName, intlNo, keyify, type ProductChoice } from '../treatments/names'
 import { applicationName, type Treating } from '../treatments/treating'
 import { getGroupKey, inGroups, isDelivered, productName, quantityOf, sum, type DN_Product, type Note } from './note'
-import { treatedOn, whose, type DN_Prescription, type Dose, type Treated } from './prescriptions'
+import { contentOf } from './packs'
+import { treatedOn, whose, type DN_Prescription, type NotedDose, type Treated } from './prescriptions'
 
 // What a French prescription says: the page and what the practice keeps of it are made of the same.
 
@@ -102,12 +103,6 @@ function animalText(treated: readonly Treated[], { RenewalProhibited }: DN_Presc
 
 // ---------------------------------------------------------------- quantities
 
-/** What a pack holds, where the practice's list says so. */
-function contentOf(pack: LookupPair | null | undefined): number {
-  const known = pack && stdProductsPresentationsJSON.value.find(({ PresentationID }) => sameId(PresentationID, pack.data))
-  return Number(known?.TreatmentQuantity) || 0
-}
-
 /** A quantity of a line of the note, which stands behind a dose. */
 interface Share {
   place: number
@@ -134,7 +129,7 @@ function restFor({ Products, Prescriptions }: Note, key: string, one: DN_Prescri
 
 /** One dose of all animals, or a course that isn't cut into steps. */
 interface Given {
-  dose: Dose
+  dose: NotedDose
   at: WallTime
   end: WallTime
   /** In seconds from the first, by the clock on the wall and as time that passes. */
@@ -194,7 +189,7 @@ function dosesOf(treated: readonly Treated[], note: Note, one: DN_Prescription, 
 }
 
 /** One that was typed on the line holds for all of it, one that was recorded with a dose for that dose alone. */
-function batchesOn({ Products }: Note): (dose: Dose) => string {
+function batchesOn({ Products }: Note): (dose: NotedDose) => string {
   const groups = inGroups(Products)
   return ({ application, line }) => {
     const isTyped = line && groups.get(getGroupKey(line))?.some(({ IsBatchRecorded }) => !IsBatchRecorded)
@@ -211,13 +206,13 @@ const restsAmong = (shares: readonly Share[], note: Note, one: DN_Prescription):
     return last && quantity ? [{ ...last, quantity }] : []
   })
 
-const nameOf = ({ application, line }: Dose, texts: Texts): string => (line ? productName(line, texts) : applicationName(application, texts))
+const nameOf = ({ application, line }: NotedDose, texts: Texts): string => (line ? productName(line, texts) : applicationName(application, texts))
 
 /** Their list is known in the language on screen alone. */
 const substancesOf = (product: ProductChoice, texts: Texts): string[] =>
   texts === res ? stdProductsActiveSubstanceJSON.value.filter(({ StdProductID }) => sameId(StdProductID, getProductId(product))).map(({ Name }) => Name) : []
 
-function whatIs(dose: Dose, texts: Texts): string {
+function whatIs(dose: NotedDose, texts: Texts): string {
   const { application, line } = dose
   const { Product, PackSize, Dispensed, ChildPrescription, Units } = line ?? application
   const substances = substancesOf(Product, texts)
@@ -234,14 +229,13 @@ function whatIs(dose: Dose, texts: Texts): string {
 
 const dayAndPart = (date: WallTime, texts: Texts): string => `${long(date) ?? ''} (${getDayPeriod(date, texts)})`
 
-function whenIs({ application, course }: Dose, at: WallTime, first: WallTime, isDelayUnknown: boolean, texts: Texts): string {
+function whenIs({ application, course }: NotedDose, at: WallTime, first: WallTime, isDelayUnknown: boolean, texts: Texts): string {
   const day = isDelayUnknown
     ? `${texts.Day} ${(calendarDays(first, at) ?? 0) + 1}`
     : application.showTime
     ? (readDate(at)?.format('DD/MM/YYYY HH:mm') ?? '')
     : dayAndPart(at, texts)
-  const { Course_Every = '', Course_For = '', Course_Every_Duration = '', Course_For_Duration = '' } = course ?? {}
-  const span = course && getCourseStringFromDxTx({ Course: true, Course_Every, Course_For, Course_Every_Duration, Course_For_Duration }, texts)
+  const span = course && getCourseStringFromDxTx({ Course: true, ...courseIn(course) }, texts)
   return [texts.At, day, span].filter(Boolean).join(' ')
 }
 

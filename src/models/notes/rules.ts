@@ -3,7 +3,7 @@ import { getDeliveryNoteLevel, getDeliveryNoteMode, getSyndromicMode } from '../
 
 /** How a practice works with its delivery notes. It follows from the modules, and is never read from a stored note. */
 export interface NoteRules {
-  /** In France notes work as in "Standard", but for what asks `isFrance`. */
+  /** "France": as in "Standard", with prescriptions that become final. What else a country decides, `country` says. */
   mode: 'France' | 'Standard' | 'Practice'
   /** 1 to 4, of "Practice". */
   level: number

@@ -10,9 +10,9 @@ import {
   stockLocationsBranchLocationsJSON,
   type LookupPair,
 } from '@/data/libraries/lookups'
+import { country } from '@/static/countries'
 import { viewModel } from '../user/TaskManager'
 import { codesOf, stockCodes, type BatchSource } from '../treatments/batches'
-import { isFrance } from '../treatments/mode'
 import { getProductId, intlNo, type ProductChoice } from '../treatments/names'
 import { sum, type DN_Product, type Header, type Note } from './note'
 import type { NoteRules } from './rules'
@@ -141,7 +141,7 @@ const headerOf = ({ location, stockLocationID }: StockLocation): Partial<Header>
 
 /** What a note's header lacks to say where its products come from: the user's favourite, else the branch's own store. In France it doesn't say. */
 export function defaultLocation({ DefaultLocation, DefaultStockLocationID }: Pick<Header, 'DefaultLocation' | 'DefaultStockLocationID'>): Partial<Header> {
-  if (isFrance() || (DefaultLocation && DefaultStockLocationID)) return {}
+  if (!country().hasStockLocations || (DefaultLocation && DefaultStockLocationID)) return {}
   const known = findLocation(DefaultStockLocationID || GetStockLocationID(DefaultLocation))
   if (known || DefaultLocation) return known ? headerOf(known) : {}
   const favourite = findLocation(viewModel.FavouriteLocationID || GetStockLocationID(viewModel.FavouriteLocation))

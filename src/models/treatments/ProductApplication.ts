@@ -16,9 +16,10 @@ import {
   unitsJSON,
   type LookupPair,
 } from '@/data/libraries/lookups'
+import { country } from '@/static/countries'
 import { packSizesOf } from '../notes/packs'
 import { isSamePair, longestInBook, noPeriods, pairsInBook, routeOfPair, type Periods } from './book'
-import { hasPracticeProducts, isFrance } from './mode'
+import { hasPracticeProducts } from './mode'
 import { getProductId, isNullOrEmpty, isSameProduct, type ProductChoice } from './names'
 
 /** How a product leaves the practice, or whether a procedure is done. */
@@ -40,7 +41,7 @@ const unitOf = (id: string | undefined): Named | undefined => (id ? unitsJSON.va
 
 /** A practice product without a pack size is counted in the practice's own unit. */
 export function getDefaultUnitForProduct(record: ProductRecord | PracticeProductRecord): Named | undefined {
-  const isCounted = isFrance() || !('StdProductID' in record) || TryParseFloat(record.physicalNumber, null) !== null
+  const isCounted = country().sellsByPack || !('StdProductID' in record) || TryParseFloat(record.physicalNumber, null) !== null
   return (isCounted && unitOf(record.StandardUnitId)) || (hasPracticeProducts() ? unitOf(practiceUnit) : undefined)
 }
 
@@ -49,7 +50,7 @@ const packUnit = '2A129693-AED2-44B7-AA78-98CB316458F5'
 
 /** In what a product is counted until somebody says otherwise. */
 export const firstUnitFor = (record: ProductRecord | PracticeProductRecord | undefined): Named | undefined =>
-  (record && getDefaultUnitForProduct(record)) ?? (isFrance() ? unitOf(packUnit) : undefined)
+  (record && getDefaultUnitForProduct(record)) ?? (country().sellsByPack ? unitOf(packUnit) : undefined)
 
 /** Sorts the lists while the user looks for the animal: the first choice of a product doesn't wait for twenty thousand. */
 export async function prepareProducts(): Promise<void> {
@@ -73,14 +74,14 @@ export function withdrawalOf(record: ProductRecord | PracticeProductRecord | und
 
 /** For what is given without anybody choosing its periods. */
 export const withdrawalFor = (record: ProductRecord | PracticeProductRecord | undefined, product: ProductChoice, route?: Partial<Named> | null): Periods =>
-  isFrance() ? longestInBook(product, route) : withdrawalOf(record)
+  country().hasWithdrawalBook ? longestInBook(product, route) : withdrawalOf(record)
 
 /** The pairs of periods that a product can have. Only in France there may be several, or none. */
 export const periodsFor = (
   record: ProductRecord | PracticeProductRecord | undefined,
   product: ProductChoice,
   route?: Partial<Named> | null,
-): readonly Periods[] => (isFrance() ? pairsInBook(product, route) : [withdrawalOf(record)])
+): readonly Periods[] => (country().hasWithdrawalBook ? pairsInBook(product, route) : [withdrawalOf(record)])
 
 /** Of several pairs somebody has to choose one: until then, none holds. */
 export const heldOf = (
@@ -132,7 +133,7 @@ export abstract class ProductApplication extends Model {
   readonly periods = derived(() => periodsFor(this.Record, this.Product, this.Route))
   readonly ownWithdrawal = derived(() => heldOf(this.periods, this))
   /** Of which one has to be chosen, in France. */
-  readonly packs = derived((): readonly LookupPair[] => (isFrance() ? packSizesOf(this.Product) : []))
+  readonly packs = derived((): readonly LookupPair[] => (country().sellsByPack ? packSizesOf(this.Product) : []))
   readonly isUnitLocked = derived(() => !!this.Record && !!this.Units && sameId(getDefaultUnitForProduct(this.Record)?.ID, this.Units.ID))
 
   protected restore(stored: object): void {
@@ -277,7 +278,7 @@ export function toggleCascade(record: Withdrawal): void {
     record.WithdrawalMeat = longest(cascadeMinimum.meat, meat, demanded.map((pair) => pair.meat))
     record.WithdrawalMilk = longest(cascadeMinimum.milk, milk, demanded.map((pair) => pair.milk))
   } else {
-    const isInBook = isFrance() && periods.length > 0
+    const isInBook = country().hasWithdrawalBook && periods.length > 0
     record.WithdrawalMeat = before ? before.meat : isInBook ? own.meat : own.meat || meat
     record.WithdrawalMilk = before ? before.milk : isInBook ? own.milk : own.milk || milk
   }
@@ -285,11 +286,11 @@ export function toggleCascade(record: Withdrawal): void {
 
 /** What the book forbids for good stays forbidden. */
 const longest = (least: number, period: Period, own: readonly string[]): Period =>
-  isFrance() && own.some(isNullOrEmpty) ? '' : Math.max(least, ...[period, ...own].map((one) => TryParseFloat(one, 0)))
+  country().hasWithdrawalBook && own.some(isNullOrEmpty) ? '' : Math.max(least, ...[period, ...own].map((one) => TryParseFloat(one, 0)))
 
 export function cascadeProblems({ IsCascadeWithdrawal, WithdrawalMeat, WithdrawalMilk }: Omit<Withdrawal, 'BeforeCascade'>): Problems {
   if (!IsCascadeWithdrawal) return {}
-  const isTooShort = (period: Period, least: number): boolean => (isNullOrEmpty(period) ? !isFrance() : !(TryParseFloat(period, 0) >= least))
+  const isTooShort = (period: Period, least: number): boolean => (isNullOrEmpty(period) ? !country().hasWithdrawalBook : !(TryParseFloat(period, 0) >= least))
   return {
     ...(isTooShort(WithdrawalMeat, cascadeMinimum.meat) && { WithdrawalMeat: res.CascadeUseMustBeAtLeast28Days }),
     ...(isTooShort(WithdrawalMilk, cascadeMinimum.milk) && { WithdrawalMilk: res.CascadeUseMustBeAtLeast168Hours7Days }),

@@ -3,12 +3,13 @@ import type { Problems } from '@/core/editing'
 import { numberProblem, numberProblems } from '@/core/limits'
 import { derived, load, Model } from '@/core/model'
 import { format, res } from '@/core/texts'
-import { TryParseFloat, type Named } from '@/core/values'
+import { pick, TryParseFloat, type Named } from '@/core/values'
 import { treatDiagnoses } from '@/data/libraries/lookups'
+import { country } from '@/static/countries'
 import { viewModel } from '../user/TaskManager'
 import { isGivenOtherwise, isSamePair, pairsInBook, type Periods } from './book'
 import { getNumberOfTreatments, getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
-import { hasPracticeProducts, isFrance } from './mode'
+import { hasPracticeProducts } from './mode'
 import { getPracticeProductName, getProductName, isNullOrEmpty } from './names'
 import { found, heldOf, ProductApplication, toggleCascade, type OrderType, type Period } from './ProductApplication'
 
@@ -223,52 +224,13 @@ export class DT_Treatment extends ProductApplication implements Course {
     return courseProblems(this)
   }
 
-  /** As its record stores it. */
-  toStored(record: Begun): object {
-    const { UnknownDelay, EventDate } = record
-    const {
-      Product,
-      PracticeProduct,
-      Quantity,
-      Units,
-      Course,
-      Course_Every,
-      Course_Every_Duration,
-      Course_For,
-      Course_For_Duration,
-      BatchNo,
-      Expiration,
-      Location,
-      Dispensed,
-      ChildPrescription,
-      PackSize,
-      Route,
-      Reason,
-      Administer,
-      TreatmentMode,
-      Delay,
-      StepDefaults,
-      WithdrawalMeat,
-      WithdrawalMilk,
-      IsCustomWithdrawal,
-      IsCascadeWithdrawal,
-      Name,
-    } = this
+  /** As its record stores it. What is said anew after `storedFields` keeps its place among them. */
+  toStored({ EventDate, UnknownDelay }: Begun): object {
+    const { StepDefaults, WithdrawalMeat, WithdrawalMilk, IsCustomWithdrawal, IsCascadeWithdrawal, Name } = this
     return {
-      Product,
-      PracticeProduct,
-      Quantity,
-      Units,
-      Course,
-      Course_Every: String(Course_Every),
-      Course_Every_Duration,
-      Course_For: String(Course_For),
-      Course_For_Duration,
-      BatchNo,
-      Expiration,
-      Location,
-      Dispensed,
-      ChildPrescription,
+      ...pick(this, storedFields),
+      Course_Every: String(this.Course_Every),
+      Course_For: String(this.Course_For),
       CourseSteps: this.CourseSteps.map((one) => {
         const { Id, ...step } = one
         return {
@@ -276,15 +238,9 @@ export class DT_Treatment extends ProductApplication implements Course {
           TempDate: getTreatmentCourseDate(EventDate || localText(), this, Id),
           SeedEventDate: EventDate,
           ...step,
-          ...(isFrance() && (this.withdrawalOf(one) ?? asItsLine)),
+          ...(country().hasWithdrawalBook && (this.withdrawalOf(one) ?? asItsLine)),
         }
       }),
-      PackSize,
-      Route,
-      Reason,
-      Administer,
-      TreatmentMode,
-      Delay,
       UnknownDelay,
       StepDefaults,
       HasPracticeProducts: hasPracticeProducts(),
@@ -296,6 +252,30 @@ export class DT_Treatment extends ProductApplication implements Course {
     }
   }
 }
+
+const storedFields = [
+  'Product',
+  'PracticeProduct',
+  'Quantity',
+  'Units',
+  'Course',
+  'Course_Every',
+  'Course_Every_Duration',
+  'Course_For',
+  'Course_For_Duration',
+  'BatchNo',
+  'Expiration',
+  'Location',
+  'Dispensed',
+  'ChildPrescription',
+  'CourseSteps',
+  'PackSize',
+  'Route',
+  'Reason',
+  'Administer',
+  'TreatmentMode',
+  'Delay',
+] as const satisfies (keyof DT_Treatment)[]
 
 const noCourse = { Course: false, Course_Every: '', Course_Every_Duration: '', Course_For: '', Course_For_Duration: '' } as const
 

@@ -3,7 +3,7 @@ import { res, type Texts } from '@/core/texts'
 import { compare, TryParseFloat, type Named } from '@/core/values'
 import type { RouteWithdrawal } from '@/data/contract/libraries'
 import { routeJSON, routeJSONUpperMap, stdProductRouteWithdrawalsJSONUpperMap } from '@/data/libraries/lookups'
-import { isFrance } from './mode'
+import { country } from '@/static/countries'
 import { getProductId, getRouteName, isNullOrEmpty, type ProductChoice } from './names'
 import type { Period } from './ProductApplication'
 
@@ -37,7 +37,7 @@ export function pairsInBook(product: ProductChoice, route?: Partial<Named> | nul
 }
 
 /** What an empty period says. */
-export const emptyPeriod = (texts: Texts = res): string => (isFrance() ? texts.Forbidden : texts.Unknown)
+export const emptyPeriod = (texts: Texts = res): string => (country().hasWithdrawalBook ? texts.Forbidden : texts.Unknown)
 
 /** An empty period never ends. */
 export const lengthInBook = (period: Period): number => (isNullOrEmpty(period) ? Infinity : TryParseFloat(period, 0))
@@ -55,7 +55,7 @@ export const isGivenOtherwise = (
   line: { Route?: Partial<Named> | null; Quantity?: Period },
   step: { Route?: Partial<Named> | null; Quantity?: Period },
 ): boolean =>
-  isFrance()
+  country().hasWithdrawalBook
   && ((!!step.Route && !sameId(step.Route.ID, line.Route?.ID)) || (!isNullOrEmpty(step.Quantity) && !isSamePeriod(step.Quantity!, line.Quantity ?? null)))
 
 /** When a pair holds, where the book says that: "Lactation · Dosage 5 – 10". */
@@ -86,7 +86,7 @@ export function routeOfPair(product: ProductChoice, pair: Periods): Named | unde
 
 /** The ways in which a product can be given. In France, those that the book knows come first. */
 export function routesFor(product: ProductChoice): readonly Named[] {
-  const known = isFrance() && stdProductRouteWithdrawalsJSONUpperMap.value.get(getProductId(product))
+  const known = country().hasWithdrawalBook && stdProductRouteWithdrawalsJSONUpperMap.value.get(getProductId(product))
   if (!known) return routeJSON.value
   const isUnknown = ({ ID }: Named): number => Number(!known.has(upper(ID)))
   return routeJSON.value.toSorted((one, other) => isUnknown(one) - isUnknown(other) || compare(one.Name, other.Name))

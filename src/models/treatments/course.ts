@@ -10,6 +10,14 @@ export interface Course {
   Course_For_Duration: '' | 'Days' | 'Weeks' | 'Hours'
 }
 
+/** Of a record, which may lack some of them. */
+export const courseIn = (record: { readonly [Field in keyof Course]?: Course[Field] | null }): Course => ({
+  Course_Every: record.Course_Every ?? '',
+  Course_Every_Duration: record.Course_Every_Duration ?? '',
+  Course_For: record.Course_For ?? '',
+  Course_For_Duration: record.Course_For_Duration ?? '',
+})
+
 /** As fields offer them. */
 export const courseUnits = { every: { Minutes: 'Minutes', Hours: 'Hours', Days: 'Days' }, for: { Hours: 'Hours', Days: 'Days', Weeks: 'Weeks' } } as const
 

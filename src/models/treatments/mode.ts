@@ -1,14 +1,13 @@
 import { isAccessible } from '@/core/session'
+import { country } from '@/static/countries'
 import { solutions } from '@/static/modules'
 
-const { AdvisorDeliveryNote, AdvocateDeliveryNote, CommunicatorDeliveryNote, FrenchDeliveryNotes, NewDeliveryNotes, OperatorDeliveryNote } = solutions
+const { AdvisorDeliveryNote, AdvocateDeliveryNote, CommunicatorDeliveryNote, NewDeliveryNotes, OperatorDeliveryNote } = solutions
 
 const levels = [OperatorDeliveryNote, CommunicatorDeliveryNote, AdvisorDeliveryNote, AdvocateDeliveryNote]
 
-export const isFrance = (): boolean => isAccessible(FrenchDeliveryNotes)
-
 const prioritySolution = (): 'France' | 'Practice' | 'Standard' | null => {
-  if (isFrance()) return 'France'
+  if (country().hasFinalPrescriptions) return 'France'
   if (levels.some(isAccessible)) return 'Practice'
   return isAccessible(NewDeliveryNotes) ? 'Standard' : null
 }

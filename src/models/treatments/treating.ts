@@ -9,7 +9,7 @@ import type { Found } from '../entries/findings'
 import { migrateDxTxToMultiTreatments, type DiagnosisTreatment, type Note_Service } from './DiagnosisTreatment'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { isGivenOtherwise } from './book'
-import { getLastTreatment, getNumberOfTreatments, getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
+import { courseIn, getLastTreatment, getNumberOfTreatments, getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy } from './course'
 import { getPracticeProductName, getProductName, getServiceName, getUnitName, isNullOrEmpty } from './names'
 import type { Period } from './ProductApplication'
 import { hoursOf, libraryProtocols, stepDate } from './protocols'
@@ -238,12 +238,7 @@ function ofStep({ DataEntryID, ProtocolStartDate, IsCascadeWithdrawal }: Treatin
 }
 
 function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine, protocol: string): Application[] {
-  const course: Course = {
-    Course_Every: line.Course_Every ?? '',
-    Course_Every_Duration: line.Course_Every_Duration ?? '',
-    Course_For: line.Course_For ?? '',
-    Course_For_Duration: line.Course_For_Duration ?? '',
-  }
+  const course = courseIn(line)
   const hasCourse = !!line.Course && isCourseValid(course)
   const midnight = dayStart(line.StartDate) ?? ''
   const quantity = number(line.Quantity)
@@ -331,14 +326,12 @@ function ofService(
   }
 }
 
-type Treated = Partial<Pick<Treating, 'Protocols' | 'MultiTreatments'>>
-
 /**
  * A record's payload with another order type for one application. It stays as it is when it doesn't hold that one by itself:
  * a step of a course, say, or a procedure beside the diagnosis.
  */
 export function withOrderType<Payload extends object>(payload: Payload, protocol: string, step: string, type: string): Payload {
-  const { Protocols = [], MultiTreatments = [] } = payload as Treated
+  const { Protocols = [], MultiTreatments = [] } = payload as Partial<Pick<Treating, 'Protocols' | 'MultiTreatments'>>
   const line = MultiTreatments.filter(isTreatment).find((_, index) => getTreatmentFakeProtocolID(index) === protocol)
   if (step === 'treatment' && line)
     return line.Dispensed === type ? payload : { ...payload, MultiTreatments: MultiTreatments.map((one) => (one === line ? { ...one, Dispensed: type } : one)) }

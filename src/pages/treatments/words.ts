@@ -5,10 +5,10 @@ import { withUnit } from '@/core/units'
 import { TryParseFloat, type Named } from '@/core/values'
 import { emptyPeriod, isSamePair, lengthInBook, type Periods } from '@/models/treatments/book'
 import { getCourseStringFromDxTx, type Course } from '@/models/treatments/course'
-import { isFrance } from '@/models/treatments/mode'
 import { getPracticeProductName, getProductName, getUnitName, inUnits, isNullOrEmpty, type ProductChoice } from '@/models/treatments/names'
 import type { Period, ProductApplication } from '@/models/treatments/ProductApplication'
 import type { Begun, DT_Treatment } from '@/models/treatments/TreatmentLine'
+import { country } from '@/static/countries'
 import { orderTypeJSON, serviceOrderTypeJSON } from '@/static/orderTypes'
 
 // What a folded part of a treatment says of itself.
@@ -42,11 +42,15 @@ export function withdrawalWords({ WithdrawalMeat, WithdrawalMilk, IsCascadeWithd
 /** A period that nobody knows, or that is shorter than the product's own. */
 export function isWithdrawalDoubtful({ WithdrawalMeat: meat, WithdrawalMilk: milk, periods }: ProductApplication): boolean {
   // What the book says is never doubtful, also when it forbids the milk.
-  if (isFrance() && periods.some((pair) => isSamePair(pair, { meat, milk }))) return false
-  const least = (own: string): number => (isFrance() ? lengthInBook(own) : TryParseFloat(own, 0))
+  if (country().hasWithdrawalBook && periods.some((pair) => isSamePair(pair, { meat, milk }))) return false
+  const least = (own: string): number => (country().hasWithdrawalBook ? lengthInBook(own) : TryParseFloat(own, 0))
   const isShort = (own: Periods): boolean => TryParseFloat(meat, 0) < least(own.meat) || TryParseFloat(milk, 0) < least(own.milk)
   return isNullOrEmpty(meat) || isNullOrEmpty(milk) || (periods.length > 0 && periods.every(isShort))
 }
+
+/** As options of records that have the names alone. One that the list has lost is still on offer. */
+export const namesIn = (list: readonly Named[], held: string): Named[] =>
+  [...new Set([...list.map(({ Name }) => Name), held])].filter(Boolean).map((name) => ({ ID: name, Name: name }))
 
 interface Supply {
   batchNo?: string

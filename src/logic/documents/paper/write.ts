@@ -19,22 +19,26 @@ const lineHeight = 15
 const headingHeight = 28
 const legendHeight = 13
 
-function drawLogo(sheet: Sheet, logo: string, x = 35, room = sheet.width / 2 - x): void {
-  const natural = sheet.sizeOf(logo)
-  const fitting = scaleWidthOverHeightRatio(natural.width / natural.height, Math.min(natural.width, room), Math.min(natural.height, 100))
-  const [width, height] = [Math.trunc(fitting.width), Math.trunc(fitting.height)]
-  sheet.place(logo, { x, y: 10, width, height })
-  sheet.y += height + 25
-}
-
-function drawBranch(sheet: Sheet, { logo, branch }: Head, troubles: Troubles): void {
+/** False without one that can be read. */
+function drawLogo(sheet: Sheet, { logo, branch }: Head, troubles: Troubles, x = 35, room = sheet.width / 2 - x): boolean {
+  if (!logo) return false
   try {
-    if (logo) return drawLogo(sheet, logo)
+    const natural = sheet.sizeOf(logo)
+    const fitting = scaleWidthOverHeightRatio(natural.width / natural.height, Math.min(natural.width, room), Math.min(natural.height, 100))
+    const [width, height] = [Math.trunc(fitting.width), Math.trunc(fitting.height)]
+    sheet.place(logo, { x, y: 10, width, height })
+    sheet.y += height + 25
+    return true
   } catch {
     troubles.push(`${branch}: Logo Corrupt or too BIG.`)
+    return false
   }
+}
+
+function drawBranch(sheet: Sheet, head: Head, troubles: Troubles): void {
+  if (drawLogo(sheet, head, troubles)) return
   sheet.style('bold', slate)
-  writePdfLines(sheet.doc, branch, logo ? 35 : 10, 10, 'tohalf', { size: 20, least: 11, baseline: 'top' })
+  writePdfLines(sheet.doc, head.branch, head.logo ? 35 : 10, 10, 'tohalf', { size: 20, least: 11, baseline: 'top' })
   sheet.style('normal')
   sheet.y += 90
 }
@@ -53,14 +57,10 @@ function drawTitle(sheet: Sheet, title: string): void {
 }
 
 function drawSides(sheet: Sheet, head: Head, troubles: Troubles): void {
-  const { logo, branch, branchAddress, clientAddress } = head
+  const { branchAddress, clientAddress } = head
   const [middle, room] = [sheet.width / 2, sheet.width / 2 - edge - besideNumber(head)]
   const end = drawAddress(sheet, branchAddress, edge, 15, 'left', middle - edge - 10)
-  try {
-    if (logo) drawLogo(sheet, logo, middle, room)
-  } catch {
-    troubles.push(`${branch}: Logo Corrupt or too BIG.`)
-  }
+  drawLogo(sheet, head, troubles, middle, room)
   sheet.y = Math.max(end, drawAddress(sheet, clientAddress, middle, Math.max(15, sheet.y), 'left', room)) + lineHeight
 }
 

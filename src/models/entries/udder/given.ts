@@ -1,8 +1,8 @@
 import { calendarDays, dayEnd, type WallTime } from '@/core/dates'
 import { res, type Texts } from '@/core/texts'
+import { country } from '@/static/countries'
 import { payloadOf, type DataEntry } from '../../tasks/DataEntry'
 import type { UdderTreatment } from '../../treatments/choice'
-import { isFrance } from '../../treatments/mode'
 import { getProductName, getProtocolName, getUnitName } from '../../treatments/names'
 import { GetMeatMilkWithdrawalString } from '../../treatments/ProductApplication'
 import type { Treating } from '../../treatments/treating'
@@ -19,7 +19,9 @@ export const doseIn = ({ Quantity, Units, UnitId }: Pick<UdderTreatment, 'Quanti
 export const withdrawalIn = (
   { Product, Withdrawal, WithdrawalMeat, WithdrawalMilk }: Pick<UdderTreatment, 'Product' | 'Withdrawal' | 'WithdrawalMeat' | 'WithdrawalMilk'>,
   texts: Texts = res,
-): string => Withdrawal || GetMeatMilkWithdrawalString(WithdrawalMeat ?? '', WithdrawalMilk ?? '', { blank: true, forbidden: isFrance() && !!Product }, texts)
+): string =>
+  Withdrawal
+  || GetMeatMilkWithdrawalString(WithdrawalMeat ?? '', WithdrawalMilk ?? '', { blank: true, forbidden: country().hasWithdrawalBook && !!Product }, texts)
 
 /** A cow that is dried off next week gets her tubes then. Without a known hour the end of that day counts. */
 export const dryOffStart = ({ Date, EventDate }: { Date: WallTime; EventDate: WallTime }): WallTime =>

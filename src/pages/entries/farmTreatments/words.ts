@@ -2,7 +2,7 @@ import { format, res } from '@/core/texts'
 import type { MedicineRecord } from '@/data/contract/farm'
 import type { FarmTreatments } from '@/models/entries/farmTreatments'
 import { hasExpired, unitOf } from '@/models/farm/medicine'
-import type { Batch } from '@/models/farm/stock'
+import type { StockBatch } from '@/models/farm/stock'
 import { getUnitName, inUnits } from '@/models/treatments/names'
 import { joined } from '@/pages/treatments/words'
 
@@ -16,7 +16,8 @@ export const batchWords = (bottle: Bottle): string =>
 export const expiredWords = (bottle: Bottle): string => (hasExpired(bottle) ? format(res.ExpiredFORMATO0FORMATC, bottle.Expiration) : '')
 
 /** "30 ml left" */
-export const leftWords = ({ Quantity, records: [record] }: Batch<MedicineRecord>): string => format(res.FORMATO0FORMATCLeft, inUnits(Quantity, unitOf(record!)))
+export const leftWords = ({ Quantity, records: [record] }: StockBatch<MedicineRecord>): string =>
+  format(res.FORMATO0FORMATCLeft, inUnits(Quantity, unitOf(record!)))
 
 /** "20 ml Calcium", each on a line. */
 export const givenWords = ({ TreatedAnimalResults }: Pick<FarmTreatments, 'TreatedAnimalResults'>): string =>

@@ -6,8 +6,8 @@ import { registerForm, type EntryForm } from '@/logic/entries/forms'
 import { trackedItems, type TrackedItem } from '@/logic/treatments/treatmentTracker'
 import { deleteTrackedTreatment } from '@/models/treatments/tracker'
 import { isHeldByDocument } from '@/models/tasks/locks'
-import { isFrance } from '@/models/treatments/mode'
 import { applicationsOfTracker } from '@/models/treatments/scheduled'
+import { country } from '@/static/countries'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 
@@ -20,7 +20,7 @@ export const treatmentTracker = registerForm<EntryForm<TrackedItem>>({
   order: [2, 2],
   // The French book of withdrawal periods lies with those of treatments.
   get libraries() {
-    return isFrance() ? 'DxTx' : 'Treatments'
+    return country().hasWithdrawalBook ? 'DxTx' : 'Treatments'
   },
   records: {
     isLocked: isHeldByDocument,
