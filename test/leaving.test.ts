@@ -83,7 +83,7 @@ test('Back closes one thing at a time, and typed work goes only when its owner s
   await atHome(page)
 })
 
-test('a new day in the parlour restarts nothing: the cows still wait, and the news come', async () => {
+test('on a new day the cows in the parlour still wait, and the news come', async () => {
   const practice = await openPractice()
   const { ID } = await practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID, { Title: 'Herd visit' })
   const { page } = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })
@@ -108,12 +108,13 @@ test('a new day in the parlour restarts nothing: the cows still wait, and the ne
   await page.evaluate(() => Object.assign(window, { isSame: true }))
   await nextDay(1)
   expect(await waiting.allInnerTexts()).toEqual(cows)
-  // Somebody looks at the calendar in between.
+  expect(await page.evaluate(() => 'isSame' in window)).toBe(true)
+  // Beside the calendar, the app starts anew.
   await open()
-  await nextDay(2)
+  await Promise.all([page.waitForEvent('load'), nextDay(2)])
+  await atHome(page)
   // On another day the form first asks when the visit is.
   await page.clock.setFixedTime(Date.now())
   await openForm()
   await expect.poll(() => waiting.allInnerTexts()).toEqual(cows)
-  expect(await page.evaluate(() => 'isSame' in window)).toBe(true)
 })

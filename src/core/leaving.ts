@@ -18,13 +18,8 @@ export function guardEdits(edits: TypedWork): void {
   onScopeDispose(() => guarded.delete(edits))
 }
 
-const kept = new Set<() => boolean>()
-
-/** For what lies in memory alone, also while another page shows: no restart comes by itself as long as there is any. */
-export const keepFromRestart = (isAny: () => boolean): void => void kept.add(isAny)
-
 /** Whether a restart would lose what somebody has typed or lined up. */
-export const hasEdits = (): boolean => [...guarded].some((edits) => edits.isChanged()) || [...kept].some((isAny) => isAny())
+export const hasEdits = (): boolean => [...guarded].some((edits) => edits.isChanged())
 
 /** Asks before typed work is lost: everything on screen, or a dialog's own. False when the user goes on with it. */
 export async function mayLeave(left: Iterable<TypedWork> = guarded): Promise<boolean> {

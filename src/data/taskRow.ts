@@ -13,6 +13,9 @@ export const ofNote = 'DeliveryNotes.'
 /** Begins the former key of the open task in `GlobalInfo`, while a form may still be saving under it. */
 export const moveMark = 'Moved '
 
+/** Begins the key of a deleted task in `GlobalInfo` that was restored under another one. */
+export const restoredMark = 'Restored '
+
 /** Begins the key of a task in `GlobalInfo` whose client the practice has corrected, before anybody has said where its records belong. */
 export const hostMark = 'Host '
 

@@ -1,6 +1,6 @@
 import { sameId } from '@/core/ids'
 import type { Value } from '../statements'
-import { tables, type Table } from '../tables'
+import { TaskManagers, tables, Users, type Table } from '../tables'
 import { Database } from './database'
 import type { Files } from './files'
 import type { OpenSettings } from './messages'
@@ -13,9 +13,12 @@ import { applySchema } from './schema'
 type Row = Readonly<Record<string, Value>>
 export type Staying = readonly (readonly [table: Table, row: Row])[]
 
+/** What an older copy must not take back: see `keepPresent`. */
+const present: readonly Table[] = [Users, TaskManagers]
+
 /** Of everybody who uses the device, in their old order. */
 export const readStaying = (pages: Pages): Staying =>
-  [...readRows(pages, tables.filter(({ options }) => options.stays))].flatMap(({ table, rows }) =>
+  [...readRows(pages, tables.filter((table) => table.options.stays || present.includes(table)))].flatMap(({ table, rows }) =>
     rows.toSorted((one, other) => one.rowid - other.rowid).map(({ values }) =>
       [table, Object.fromEntries(table.columns.map((column, index) => [column, values[index] as Value]))] as const
     )
@@ -26,11 +29,30 @@ export function bringAlong(database: Database, staying: Staying): void {
   database.transaction(() => {
     for (const [table, row] of staying) {
       const { stays } = table.options
+      if (!stays) continue
       const values = typeof stays === 'string' ? withMarked(database, table, row, stays) : row
       if (!values) continue
       const { sql, params } = table.insertion(table.columns.map((column) => values[column]))
       database.run(sql, params)
     }
+  })
+}
+
+/**
+ * In an older copy, nobody gets in by a password that was changed since, and no prescription number is given out twice. Whom the
+ * present file doesn't know logs in at the practice.
+ */
+export function keepPresent(database: Database, staying: Staying): void {
+  const rowsOf = ({ name }: Pick<Table, 'name'>): Row[] => staying.flatMap(([table, row]) => (table.name === name ? [row] : []))
+  database.transaction(() => {
+    database.run("UPDATE Users SET Password = ''")
+    for (const { ID, Password } of rowsOf(Users)) database.run('UPDATE Users SET Password = ? WHERE UPPER(ID) = UPPER(?)', [Password, ID])
+    for (const { ID, Data } of rowsOf(TaskManagers))
+      database.run(
+        `UPDATE TaskManagers SET Data = json_set(Data, '$.PrescriptionRev', max(coalesce(Data ->> 'PrescriptionRev', 0), coalesce(? ->> 'PrescriptionRev', 0)))
+          WHERE UPPER(ID) = UPPER(?) AND json_valid(Data)`,
+        [Data, ID],
+      )
   })
 }
 

@@ -2,13 +2,13 @@ import { isLater, type WallTime } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { pick } from '@/core/values'
-import type { TaskFields, TaskRecord, TasksPayload } from '../contract/tasks'
+import type { DeliveryNoteRecord, TaskFields, TaskRecord, TasksPayload } from '../contract/tasks'
 import { editsOf } from '../fields'
 import type { InParts } from '../server'
 import { deletionWithOwned, moveOwned, ownsAnything } from '../owned'
 import type { Statement, Value } from '../statements'
 import { Tasks, type Row, type Table } from '../tables'
-import { completedCopies, copiesIn, hostMark, moveMark, ofNote, taskColumns, taskKey, type CorrectedHost, type TaskCopy } from '../taskRow'
+import { completedCopies, copiesIn, hostMark, moveMark, ofNote, restoredMark, taskColumns, taskKey, type CorrectedHost, type TaskCopy } from '../taskRow'
 import { leaveCorrections } from './corrections'
 import { itemsOf } from './cut'
 import { replaceNote } from './notes'
@@ -50,6 +50,10 @@ export interface MergedTasks {
   finished: string[]
   /** The open task was given to somebody else. It stays until it is closed: a form may be correcting what the practice has of it. */
   isLeaving: boolean
+  /** Tasks that were restored here, and gave way to their former ones, which are back: the practice has to let go of them, too. */
+  replaced: { ID: string; copies: string[] }[]
+  /** Those that the practice has complete, too: what both hold counts twice. */
+  doubled: string[]
 }
 
 /**
@@ -64,6 +68,8 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
     kept: [] as string[],
     finished: [] as string[],
     isLeaving: false,
+    replaced: [] as MergedTasks['replaced'],
+    doubled: [] as string[],
   }
   const copiesOf = (key: string): string[] => payload.Copies?.[key] ?? []
   const move: Move = (row, why = 'reassigned', copies = copiesOf(String(row.ID))) => {
@@ -72,10 +78,20 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
     result.moved[row.ID as string] = { key, why }
     if (row.ID === merge.open) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [moveMark + row.ID, key])
   }
+  /** What is new in the restored one goes on. The user has to hear when the practice has it complete: nothing can be taken out of it any more. */
+  const leaveRestored = (task: TaskRecord, copies: string[]): void => {
+    const row = restoredOf(database, task)
+    const known = Object.keys(copiesIn(row?.Copies))
+    if (!row || !known.some((name) => copies.includes(name))) return
+    if (isAccepted(row, copiesOf(row.ID))) return void result.doubled.push(row.ID)
+    result.replaced.push({ ID: row.ID, copies: known })
+    move(asFormer(database, row, task, sharedRecords(row, copies)), 'completed', copies)
+  }
   const gone = new Set(merge.deleted.map((id) => upper(String(id))))
   for (const item of itemsOf(new Uint8Array(payload.Tasks))) {
     const task = JSON.parse(decoder.decode(item)) as TaskRecord
     if (gone.has(upper(String(task.ID))) || gone.has(upper(task.Brisvo))) continue
+    leaveRestored(task, copiesOf(taskKey(task)))
     if (mergeTask(database, task, copiesOf(taskKey(task)), merge, move)) result.finished.push(taskKey(task))
     if (taskKey(task) === merge.open) result.planned = task.ScheduledStartDate
     if (++result.changed % slice === 0) yield
@@ -119,6 +135,9 @@ const rowsNamed = (database: TaskDatabase, id: string | number, user: string): T
 
 /** The practice has the completed task as it is here, though its answer was lost. */
 const isTaken = (row: TaskRow, copies: string[]): boolean => row.Complete === 'true' && completedCopies(row.Copies, copies).includes(String(row.DateModified))
+
+const isAccepted = ({ SyncDate, Copies, Data }: TaskRow, copies: string[]): boolean =>
+  !!SyncDate || completedCopies(Copies, copies).length > 0 || (JSON.parse(Data) as TaskFields).IsServerCompletePending
 
 /** Somebody may have done the visit without recording anything else: the practice has to hear of it once. */
 const holdsUnsent = (database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[]): boolean =>
@@ -199,6 +218,21 @@ function takeRecords(database: TaskDatabase, row: TaskRow, incoming: TaskRecord,
   return { ...row, Copies: receivedCopies(database, String(row.ID), copies) }
 }
 
+/** What goes on here of a deleted visit that comes again, since another device has completed it: it was restored under another key. */
+function restoredOf(database: TaskDatabase, incoming: TaskRecord): TaskRow | undefined {
+  const key = taskKey(incoming)
+  if (!incoming.SyncDate || database.query('SELECT 1 FROM Tasks WHERE ID = ?', [key]).length) return
+  const [row] = database.query<TaskRow>('SELECT * FROM Tasks WHERE ID = (SELECT Value FROM GlobalInfo WHERE ID = ?)', [restoredMark + key])
+  if (row) database.run('DELETE FROM GlobalInfo WHERE ID = ?', [restoredMark + key])
+  return row
+}
+
+/** The same row as one of that visit: corrections go there. Whether its note counts was decided there, too. */
+function asFormer(database: TaskDatabase, row: TaskRow, { ID, Brisvo }: TaskRecord, shared: Recorded | null): TaskRow {
+  if (shared?.DeliveryNotes) finalise(database, row, shared.DeliveryNotes)
+  return { ...row, Complete: 'false', Data: JSON.stringify({ ...(JSON.parse(row.Data) as TaskFields), ID, Brisvo }) }
+}
+
 /** Another device has completed it, and has all that lies here but for what was changed since. */
 function takeOver(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: TasksMerge): boolean {
   const shared = sharedRecords(row, copies)
@@ -207,15 +241,14 @@ function takeOver(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, co
   // An open form may still correct what it shows.
   if (!isCorrected && row.ID !== merge.open) remove(database, row)
   // Whether the note counts was decided there: a draft would go up as discarded, and charge no correction.
-  if (incoming.DeliveryNotes)
-    database.run("UPDATE NewDeliveryNote SET Data = json_set(Data, '$.IsFinalised', json(?)) WHERE UPPER(ID) = ?", [
-      String(!!incoming.DeliveryNotes.IsFinalised),
-      row.ID,
-    ])
+  if (incoming.DeliveryNotes) finalise(database, row, incoming.DeliveryNotes)
   update(database, row, incoming, 'others', isCorrected || row.ID === merge.open)
   if (isCorrected) sendAgain(database, row, merge)
   return row.Complete === 'true' || row.ID === merge.open
 }
+
+const finalise = (database: TaskDatabase, { ID }: TaskRow, { IsFinalised }: DeliveryNoteRecord): void =>
+  database.run("UPDATE NewDeliveryNote SET Data = json_set(Data, '$.IsFinalised', json(?)) WHERE UPPER(ID) = ?", [String(!!IsFinalised), ID])
 
 /** The practice's word on a task that the device has. */
 function update(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, word: Word, keepsRecords = word === 'older'): void {
@@ -440,6 +473,7 @@ export interface Restored {
 export function* restoreTask(database: TaskDatabase, statements: readonly Statement[], { ID, former, copies, now }: Restored): Generator<void, string> {
   for (const { sql, params } of statements) database.run(sql, params)
   const isBack = database.query('SELECT 1 FROM Tasks WHERE ID = ?', [former]).length > 0
+  if (!isBack) rememberFormer(database, ID, former, copies)
   const shared = isBack && Object.values(copiesIn(copies)).findLast(({ isHeld, recorded }) => isHeld && recorded)?.recorded
   if (!shared) return ID
   const [row] = database.query<TaskRow>('SELECT * FROM Tasks WHERE ID = ?', [ID]) as [TaskRow]
@@ -449,6 +483,13 @@ export function* restoreTask(database: TaskDatabase, statements: readonly Statem
   put(database, row)
   storeRecorded(database, ID, added, now)
   return ID
+}
+
+/** It may still come back: see `restoredOf`. Of the one that goes on, the practice has nothing yet. */
+function rememberFormer(database: TaskDatabase, ID: string, former: string, copies: Value | undefined): void {
+  const shared = Object.entries(copiesIn(copies)).map(([name, { recorded }]) => [name, { recorded }])
+  database.run('UPDATE Tasks SET Copies = ? WHERE ID = ?', [JSON.stringify(Object.fromEntries(shared)), ID])
+  database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [restoredMark + former, ID])
 }
 
 /** Tasks before these days are no longer needed on the device. */

@@ -6,7 +6,7 @@ import { bytesIn, type Message, type OpenSettings, type PackedStatements, type R
 import { Owner } from './owner'
 import { recover } from './recovery'
 import { applySchema, storedBase } from './schema'
-import { beginAnew, bringAlong, readStaying, type Staying } from './staying'
+import { beginAnew, bringAlong, keepPresent, readStaying, type Staying } from './staying'
 import { tasks, type Task } from './jobs'
 import { backupRestored, dropUnreadable } from './unreadable'
 
@@ -202,6 +202,7 @@ function prepareCandidate({ pool, rebuilt }: Files, settings: OpenSettings, stay
     applySchema(candidate, settings)
     if (storedBase(candidate, settings.live) !== settings.base) throw new Error('It belongs to another server')
     bringAlong(candidate, staying)
+    keepPresent(candidate, staying)
     backupRestored(candidate)
   } catch (failure) {
     throw new StoreFailure('failed', describe(failure).message)

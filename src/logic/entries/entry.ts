@@ -117,6 +117,8 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   /** An animal that was only chosen is quickly chosen again. A treatment that was added for her isn't left in silence. */
   const edits: TypedWork = { isChanged: () => isFilled() && (!!edited.value || hasContent() || !isBlank()), cancel: discard }
   guardEdits(edits)
+  // A row of them isn't, whose tags were read.
+  guardEdits({ isChanged: () => queue.value.length > 1, cancel: () => void (queue.value = []) })
 
   /** A treatment that was added here is a record of its own: it stays, unless the user says otherwise. */
   function discard(): void {

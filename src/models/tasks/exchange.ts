@@ -62,6 +62,7 @@ export const tasksDownload = registerIncoming<InParts<TasksPayload, 'Tasks'>>({
       finishedElsewhere.set(toRaw(open), held!)
       finishedVisits.set(toRaw(open), open.getID())
     }
+    if (merged.replaced.length) await forget(merged.replaced)
     for (const key of merged.kept) tryAddBreadcrumb('BrisvoAttemptedDeleteTask', key)
     for (const [from, { key }] of Object.entries(merged.moved)) tryAddBreadcrumb('Reassign Task', `${from} ${key}`)
     await tasksWereStored()
@@ -72,10 +73,25 @@ export const tasksDownload = registerIncoming<InParts<TasksPayload, 'Tasks'>>({
       leaving.add(toRaw(open))
       toast.info(`${res.OriginalTaskReassigned}: ${open.Title}`)
     }
+    for (const key of merged.doubled)
+      void tell(
+        format(
+          res.FORMATO0FORMATCWasCompletedOnAnotherDeviceTooWhatBothHoldCountsTwicePleaseTellThePractice,
+          (await _getTaskModel(key))?.Title ?? '',
+        ),
+        res.OK,
+      )
     for (const key of merged.finished) toast.info(format(res.FORMATO0FORMATCWasCompletedOnAnotherDevice, (await _getTaskModel(key))?.Title ?? ''))
     void fetchMissingHerds().catch(RecordError)
   },
 })
+
+/** Deletes tasks at the practice that are gone here already. */
+async function forget(tasks: MergedTasks['replaced']): Promise<void> {
+  viewModel.DeletedTasks = [...viewModel.DeletedTasks, ...tasks.map(({ ID }) => ID)]
+  viewModel.DeletedCopies = { ...viewModel.DeletedCopies, ...Object.fromEntries(tasks.map(({ ID, copies }) => [ID, copies])) }
+  await viewModel.save()
+}
 
 /** What a download does, without one: tasks that are no longer the user's go, or go on as tasks of their own. */
 export const letGo = (ReassignedTasks: string[] = []): Promise<void> =>

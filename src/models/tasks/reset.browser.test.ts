@@ -4,7 +4,19 @@ import { session } from '@/core/session'
 import { openStore } from '@/data/opening'
 import { read, storeState, write } from '@/data/store'
 import { _archiveDB, listArchives } from '@/data/archive'
-import { Clients, DataEntries, Emails, Modified_Animals, Tasks, Users, Users_Static, UserSettings, VetTechs_Templates, type Table } from '@/data/tables'
+import {
+  Clients,
+  DataEntries,
+  Emails,
+  Modified_Animals,
+  TaskManagers,
+  Tasks,
+  Users,
+  Users_Static,
+  UserSettings,
+  VetTechs_Templates,
+  type Table,
+} from '@/data/tables'
 import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
@@ -77,6 +89,29 @@ test.each(
   if (!isLeft) await openStore('vet', () => {}, servers)
   storeState.phase = 'open'
   expect((await read('SELECT 1 FROM Tasks')).length > 0).toBe(isLeft)
+})
+
+test('an older copy lets nobody in by a password of then, and gives out no prescription number twice', async () => {
+  Object.assign(session, { currentUser: '', currentPractice: '', isBrisvo: true })
+  const ann = (Password: string, PrescriptionRev: number) => [
+    put(Users, { ID: 'ANN', Name: 'Ann', Password, Active: 'true' }),
+    put(TaskManagers, { ID: 'ANN', Data: { PrescriptionRev, PrescriptionPrefix: 'A' } }),
+  ]
+  await write([...ann('old', 1004), put(Users, { ID: 'BEN', Name: 'Ben', Password: 'old' })], '')
+  await _archiveDB()
+  await write([
+    ...ann('new', 1009),
+    ...[Tasks, DataEntries, Emails, Clients, Users].map(({ name }) => ({ sql: `DELETE FROM ${name} WHERE ID <> 'ANN'`, params: [] })),
+  ], '')
+
+  asked.mockResolvedValueOnce(0)
+  await restoreCopy((await listArchives())[0]!)
+  await openStore('vet', () => {}, servers)
+  expect(await read('SELECT ID, Password, Active FROM Users ORDER BY ID')).toEqual([
+    { ID: 'ANN', Password: 'new', Active: 'false' },
+    { ID: 'BEN', Password: '', Active: 'false' },
+  ])
+  expect(JSON.parse((await TaskManagers.find(['ANN']))!.Data)).toEqual({ PrescriptionRev: 1009, PrescriptionPrefix: 'A' })
 })
 
 test('what nothing sends outlives a reset and an older copy, and once all is sent no copy stays', async () => {

@@ -831,6 +831,57 @@ test('what comes back from a backup isn’t there twice when another device has 
   expect([await keys(), await entriesOf('G2')]).toEqual([['G2'], []])
 })
 
+test.each(
+  [
+    ['nothing', async () => {}, ['G1'], []],
+    ['another record', (task: Task) => changeEntries(task, [{ after: note('8 ml') }]), ['G1', 'own: 8 ml'], []],
+    [
+      'a correction',
+      (task: Task) => changeEntries(task, [{ before: task.DataEntries[0]!, after: { ...task.DataEntries[0]!, Payload: '{"Notes":"15 ml"}' } }]),
+      ['G1'],
+      ['15 ml'],
+    ],
+    ['a completion that the practice has', (task: Task) => complete(task, 20), ['G1', 'restored: 12 ml'], []],
+  ] as const,
+)(
+  'what a restored visit shares with one that another device completes afterwards counts once; since it was restored: %s',
+  async (_, change, left, corrected) => {
+    const told = vi.spyOn(speaker, 'ask').mockResolvedValue(0)
+    const sendCompleted = async (key: string): Promise<string[]> => {
+      online = true
+      await drain(completedTasks)
+      online = false
+      return uploads.flatMap(({ copies }) => copies?.[key]?.name ?? [])
+    }
+    const saidIn = (Payload: string) => (JSON.parse(Payload) as { Notes: string }).Notes
+    await receive({ Tasks: [visit(1)] })
+    await changeEntries((await _getTaskModel(1))!, [{ after: note('12 ml') }])
+    await complete((await _getTaskModel(1))!, 10)
+    isAnswerLost = true
+    const names = await sendCompleted('G1')
+    await deleteTask((await _getTaskModel(1))!)
+    const restored = await restoreBackup((await listBackups())[0]!)
+    viewModel.DeletedTasks = []
+
+    await change((await _getTaskModel(restored))!)
+    await receive({ Tasks: [completedElsewhere(1)], Copies: { G1: [...names, 'tablet'], [restored]: await sendCompleted(restored) } })
+
+    const there = (await keys()).map(async (key) =>
+      [key === 'G1' ? key : key === restored ? 'restored' : 'own', ...(await entriesOf(key)).map(saidIn)].join(': ')
+    )
+    expect((await Promise.all(there)).sort()).toEqual(left)
+    const isDoubled = (await keys()).includes(restored)
+    expect([viewModel.DeletedTasks, told.mock.calls.length]).toEqual(isDoubled ? [[], 1] : [[restored], 0])
+    uploads = []
+    isAnswerLost = false
+    online = true
+    await drain(corrections)
+    const entriesUp = (task: TaskRecord) => (task.DataEntries ?? []) as { Payload: string }[]
+    const sent = uploads.flatMap(({ tasks }) => tasks).flatMap((task) => entriesUp(task).map(({ Payload }) => [task.ID, saidIn(Payload)]))
+    expect(sent).toEqual(corrected.map((text) => [1, text]))
+  },
+)
+
 test('the first screen knows what today holds and what is late, whenever that was written down', async () => {
   const at = (day: string, time = '09:00') => `${day}T${time}:00.0000000`
   const errand = (due: string, fields = {}) => ({ Unscheduled: true, OverdueDateTime: due, ScheduledStartDate: at('2026-11-01'), ...fields })

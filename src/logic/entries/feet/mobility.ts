@@ -1,14 +1,15 @@
-import { computed, shallowRef, toRef, watch, type ShallowRef } from 'vue'
+import { computed, shallowRef, toRaw, toRef, watch, type Ref } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { ask, askToDelete, toast } from '@/core/dialogs'
 import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { emptyGuid, sameId, upper } from '@/core/ids'
-import { keepFromRestart, mayLeave } from '@/core/leaving'
+import { mayLeave } from '@/core/leaving'
 import { during } from '@/core/progress'
 import { appRouting } from '@/core/routing'
 import { isPhone } from '@/core/screen'
 import { format, res } from '@/core/texts'
+import { registerSettings } from '@/data/user/settings'
 import { _getAnimal, getFilteredAnimals, type Animal } from '@/models/clients/animals'
 import { animalsIn, groupName } from '@/models/clients/groups'
 import { blankNotes, Mobility_Form, type MobilityNotes } from '@/models/entries/feet/mobility'
@@ -46,14 +47,22 @@ const identityOf = (animal: Animal): Mobility_Batch => ({ UID: animal.ID, ID: an
 /** What one reads on her. */
 const wornBy = ({ ID, ManagementID }: Mobility_Batch): string => numberOf({ ManagementID, AnimalID: ID })
 
-const queues = new Map<string, ShallowRef<readonly Mobility_Batch[]>>()
-keepFromRestart(() => [...queues.values()].some(({ value }) => value.length > 0))
+const { now: kept, change: keep } = registerSettings(() => ({ MobilityQueues: {} as Readonly<Record<string, readonly Mobility_Batch[]>> }))
 
-/** The cows of a visit that wait. They still do when somebody has looked at another screen. */
-function queueOf(task: Task): ShallowRef<readonly Mobility_Batch[]> {
-  const queue = queues.get(task.getID()) ?? shallowRef([])
-  queues.set(task.getID(), queue)
-  return queue
+/** The cows of a visit that wait. They still do when the app has started anew. */
+function queueOf(task: Task): Ref<readonly Mobility_Batch[]> {
+  const key = task.getID()
+  // A reactive cow would be another one than the one that was chosen.
+  const queues = (): typeof kept.MobilityQueues => toRaw(kept.MobilityQueues)
+  return computed({
+    get: () => queues()[key] ?? [],
+    set(cows) {
+      if (!cows.length && !queues()[key]) return
+      // Who completes a visit may have left some standing.
+      const others = Object.entries(queues()).filter(([visit]) => visit !== key).slice(-9)
+      keep({ MobilityQueues: Object.fromEntries(cows.length ? [...others, [key, cows]] : others) }).catch(RecordError)
+    },
+  })
 }
 
 /**
@@ -65,8 +74,8 @@ export function useMobility(form: MobilityForm, id: string | null) {
   const task = taskModel.value!
   const { entries, put, remove, save } = useEntriesAtOnce(task, form.type)
 
-  const isParlour = shallowRef(!isPhone())
   const queue = queueOf(task)
+  const isParlour = shallowRef(!isPhone() || queue.value.length > 1)
   /** Tried to score nobody. */
   const isMissing = shallowRef(false)
 

@@ -73,9 +73,13 @@ async function stored(): Promise<unknown[]> {
 }
 
 test('several cows at once take from a batch what it has, or nothing at all', async () => {
+  // Cows whose tags were read before anything else aren't lost by a slip.
+  for (const cow of [1, 2]) await pick(cow)
+  await appRouting.run('#nowhere')
+  expect(said.splice(0)).toEqual(['Your changes are not saved yet.'])
   await choose('Calcium')
   await expect.element(page.getByRole('region', { name: 'Calcium' })).toHaveTextContent(/Meat: 7 days.*Milk: Unknown.*30 ml left/)
-  for (let cow = 1; cow <= 8; cow++) await pick(cow)
+  for (let cow = 3; cow <= 8; cow++) await pick(cow)
   await tap('Next (8)')
   expect(said).toEqual(['Insufficient Quantity Available for Calcium only 30.00ml remaining'])
   expect(await stored()).toEqual([[], [18, 12]])

@@ -12,6 +12,8 @@ import type { AnimalRecord } from '@/data/contract/animals'
 import { staticData } from '@/data/libraries/list'
 import { _addEntryToUsersStatic } from '@/data/libraries/load'
 import { write } from '@/data/store'
+import { UserSettings } from '@/data/tables'
+import { SettingsModel, useSettings } from '@/data/user/settings'
 import { updateLookup } from '@/models/clients/animals'
 import type { Mobility_Form } from '@/models/entries/feet/mobility'
 import { taskModel } from '@/models/tasks/current'
@@ -28,6 +30,7 @@ let takeBack = (): void => {}
 
 beforeAll(async () => {
   await openApp()
+  useSettings(new SettingsModel())
   speaker.ask = async (text) => (said.push(text), answer)
   speaker.toast = (_kind, text, _again, offer) => {
     said.push(text)
@@ -118,7 +121,10 @@ test('a row in the parlour is scored tap by tap, corrected and completed', async
   expect([offered(1).length, offered(3).length]).toEqual([0, 0])
 })
 
-test('a queue outlives a correction, a search and another screen', async () => {
+/** As a new start reads them. */
+const loadSettings = async () => void useSettings(new SettingsModel(JSON.parse((await UserSettings.find(['VET']))!.Data) as object))
+
+test('a queue outlives a correction, a search, another screen and a new start', async () => {
   await open('tablet')
   for (const cow of [1, 2, 3, 4]) await pick(cow)
   await tap('Score 2')
@@ -132,7 +138,8 @@ test('a queue outlives a correction, a search and another screen', async () => {
   await pick(4)
   await expect.element(currentCow()).toHaveTextContent('4')
   await tap('Cancel')
-  await open('tablet')
+  await loadSettings()
+  await open('phone')
   await expect.element(currentCow()).toHaveTextContent('4')
   for (const score of ['Score 1', 'Score 3']) await tap(score)
   await expect.poll(stored).toEqual(['1: 2', '4: 1', '2: 3'])
