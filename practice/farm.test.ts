@@ -33,7 +33,9 @@ const [one, other, bought] = [bottle('ONE', '7', 50), bottle('OTHER', 3), bottle
 const given = (record: MedicineRecord, dose = 2, ID = 'TREATMENT') => withDose({ ID: '', records: [record], Quantity: 0 }, dose, ID).records[0]!
 
 type Upload = [record: MedicineRecord, before?: MedicineRecord | null, list?: FarmList]
-const gone = (record: MedicineRecord): Upload => [record, null, 'DeletedMedicines']
+const gone = (record: MedicineRecord, PartOf?: string): Upload => [{ ...record, PartOf }, null, 'DeletedMedicines']
+const both = withMovesOf(other, one)
+const dosed = given(one)
 
 test.each<[string, Upload[], Record<string, number>]>([
   ['each gives from the same bottle', [[given(one), one], [withMovesOf(one, bought), one]], { ONE: 17, OTHER: 3 }],
@@ -44,6 +46,18 @@ test.each<[string, Upload[], Record<string, number>]>([
   ['the same, the other way round', [[given(other), other], [withMovesOf(one, other), one], gone(other)], { ONE: 8 }],
   ['each confirms a purchase, and gives from it', [[given(bought)], [given(bought, 3, 'NEXT')]], { ONE: 7, OTHER: 3, BOUGHT: 7 }],
   ['both make one of two', [[withMovesOf(one, other), one], gone(other), [withMovesOf(other, one), other], gone(one)], { ONE: 10 }],
+  ['one goes on from what the other has made, the other way round', [[both, other], gone(one, 'OTHER'), [withMovesOf(one, both), one], gone(both, 'ONE')], {
+    OTHER: 10,
+  }],
+  ['one takes back a dose, while the other makes one of two', [
+    [dosed, one],
+    [given(dosed, 0), dosed],
+    [withMovesOf(other, dosed), other],
+    gone(dosed, 'OTHER'),
+  ], { OTHER: 10 }],
+  ['one makes another bottle of the same, and gives less', [[dosed, one], [withMovesOf(other, dosed), other], gone(dosed, 'OTHER'), [
+    withMovesOf(bought, given(dosed, 1)),
+  ], gone(dosed, 'BOUGHT')], { OTHER: 9, BOUGHT: 12 }],
   ['one gives from what the other has thrown away', [gone(other), [given(other), other]], { ONE: 7 }],
 ])('two phones without a signal: %s', async (_, uploads, left) => {
   const [own, user] = [{ ...office, store: new Store() }, { id: 'FARMER', username: '', fullName: '' }]

@@ -2,7 +2,7 @@ import { readDate, utcText } from '@/core/dates'
 import type { Edits } from '@/core/edits'
 import { sameId, upper } from '@/core/ids'
 import type { FarmRecord, FeedStorePayload, MedicineCupboardPayload, Move, StockRecord } from '@/data/contract/farm'
-import { farmLists, getID, leftFor, purchaseIDOf, withQuantities, type FarmList, type ListInUse } from '@/data/farmLists'
+import { farmLists, getID, laterOf, leftFor, purchaseIDOf, withQuantities, type FarmList, type ListInUse } from '@/data/farmLists'
 import type { User } from './accounts'
 import type { Fields } from './http'
 import { checked, forbid, object, type Office } from './office'
@@ -73,12 +73,17 @@ function partsOf(sent: FarmRecord, { '': whole, ...edits }: Edits): Edits {
 
 const partOf = ({ ID }: Move): string => `Moves.${upper(ID)}`
 
-const merged = (before: Held<Kinds['farmRecord']> | undefined, sent: FarmRecord, edits: Edits): FarmRecord =>
-  stamped(
-    withQuantities(edited(before && { ...before, value: withQuantities(before.value.record) }, withQuantities(sent), partsOf(sent, edits))),
-    before?.value.record,
-    sent,
-  )
+function merged(before: Held<Kinds['farmRecord']> | undefined, sent: FarmRecord, edits: Edits): FarmRecord {
+  const known = before && { ...before, value: withQuantities(before.value.record) }
+  const record = edited(known, withQuantities(sent), partsOf(sent, edits))
+  return stamped(known ? withLater(record, movesOf(known.value)) : withQuantities(record), before?.value.record, sent)
+}
+
+/** A phone that makes one of two records sends all their moves, also those that another one has corrected since. */
+function withLater(record: FarmRecord, others: readonly Move[]): FarmRecord {
+  const later = (move: Move): Move => others.filter(({ ID }) => sameId(ID, move.ID)).reduce(laterOf, move)
+  return withQuantities({ ...record, ...('Moves' in record && { Moves: movesOf(record).map(later) }) })
+}
 
 /** Later than every copy that the practice has seen: devices take over nothing else. */
 function stamped(record: FarmRecord, ...copies: readonly (FarmRecord | undefined)[]): FarmRecord {
@@ -102,9 +107,13 @@ function kept(office: Office, user: User, list: ListInUse, sent: FarmRecord, edi
   const record = heir ? withEditedMoves(heir, sent, edits) : merged(before, sent, edits)
   const stock = others.filter((other) => other !== heir).map(({ value }) => value.record)
   const parts = stock.filter((other) => hasMove(record, getID(other)))
-  const rest = stock.filter((other) => !parts.includes(other))
+  const joined = stock.filter((other) => !parts.includes(other) && movesOf(record).some(({ ID, start }) => start && hasMove(other, ID)))
   const taken = [...parts, ...(heir ? [before?.value.record ?? sent] : [])]
-  return [{ list, record: united(record, parts, rest, edits) }, ...taken.map((part) => ({ list: gone, record: part }))]
+  return [
+    { list, record: united(record, parts, joined, edits) },
+    ...joined.map((other) => ({ list, record: stamped(withLater(other, movesOf(record)), other) })),
+    ...taken.map((part) => ({ list: gone, record: part })),
+  ]
 }
 
 /** What was taken from a record counts for the one of which it has become part. */
@@ -113,18 +122,22 @@ function withEditedMoves(heir: Held<Kinds['farmRecord']>, sent: FarmRecord, edit
   return moves.length ? merged(heir, sent, Object.fromEntries(moves)) : heir.value.record
 }
 
-/** With what others have taken from its parts, and without a purchase that has joined another record first. */
-function united(record: FarmRecord, parts: readonly FarmRecord[], rest: readonly FarmRecord[], edits: Edits): FarmRecord {
-  const more = parts.flatMap(movesOf).filter((move) => !hasMove(record, move.ID) && !(partOf(move) in edits))
-  const own = movesOf(record).filter(({ ID, start }) => !start || !rest.some((other) => hasMove(other, ID)))
-  return more.length || own.length < movesOf(record).length ? withQuantities({ ...record, Moves: [...own, ...more] } as FarmRecord) : record
+/** With what others have taken from its parts, and without what another record has taken over first, such as a purchase. */
+function united(record: FarmRecord, parts: readonly FarmRecord[], joined: readonly FarmRecord[], edits: Edits): FarmRecord {
+  const theirs = parts.flatMap(movesOf)
+  const more = theirs.filter((move) => !hasMove(record, move.ID) && !(partOf(move) in edits))
+  const own = movesOf(withLater(record, theirs)).filter(({ ID }) => !joined.some((other) => hasMove(other, ID)))
+  return parts.length || own.length < movesOf(record).length ? withQuantities({ ...record, Moves: [...own, ...more] } as FarmRecord) : record
 }
 
-/** A record that was thrown away. It stays if that device didn't know of all that has become part of it. */
+/**
+ * A record that was thrown away. It stays if that device didn't know of all that has become part of it, and if it was meant to go on
+ * as part of another one: that one would have taken it along.
+ */
 function left(office: Office, list: FarmList, sent: FarmRecord, edits: Edits): Kinds['farmRecord'][] {
   const before = held(office, sent)
   const isMore = ({ ID, start }: Move): boolean => !!start && !hasMove(withQuantities(sent), ID)
-  if (before && isInUse(before.value.list) && movesOf(before.value.record).some(isMore))
+  if (before && isInUse(before.value.list) && (sent.PartOf || movesOf(before.value.record).some(isMore)))
     return [{ ...before.value, record: stamped(before.value.record, before.value.record, sent) }]
   return [{ list, record: merged(before, sent, edits) }]
 }

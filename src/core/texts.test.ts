@@ -3,6 +3,7 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { problemsOf } from '../../scripts/texts.mjs'
 import { outlets } from './errors'
+import { session } from './session'
 import { _setRes, format, getAllResCodes, getDefaultLanguageCode, res, resCode, translateXlation, translateXlationWithFallback, tryGetRes } from './texts'
 
 const phone = scriptedPlatform()
@@ -35,6 +36,14 @@ test('a language that can’t be had leaves the texts as they are', async () => 
   vi.stubGlobal('fetch', async () => new Response('', { status: 404 }))
   await expect(_setRes('es')).rejects.toThrow()
   expect([resCode, res.Cancel]).toEqual(['fr-fr', 'Annuler'])
+})
+
+test('farmers read of events where vets read of tasks and visits, in every language', async () => {
+  session.isBrisvo = false
+  const told = async (code: string): Promise<string> => (await _setRes(code), `${res.SyncingTasks}, ${res.ShedsOfEarlierVisits}`)
+  expect([await told('en'), await told('fr')]).toEqual(['Syncing Events, From earlier events', 'Envoi des événements, Des événements précédents'])
+  session.isBrisvo = true
+  expect(await told('en')).toBe('Syncing Tasks, From earlier visits')
 })
 
 test('texts sent by the practice', async () => {

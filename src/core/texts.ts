@@ -2,6 +2,7 @@ import { reactive } from 'vue'
 import type english from '../../public/scripts/locale/en.json'
 import { platform } from '@/platform'
 import { feedback, RecordError } from './errors'
+import { session } from './session'
 
 /** The key of a text: its English words in upper camel case, placeholders spelled FORMATO0FORMATC. */
 export type TextKey = keyof typeof english
@@ -82,7 +83,18 @@ export async function _setRes(code: string | null | undefined): Promise<void> {
   for (const told of afterChange) told(locale)
 }
 
-const readTexts = async (locale: string): Promise<Record<string, string>> => (await downloadedTexts(locale)) ?? (await shippedTexts(libraryCulture(locale)))
+async function readTexts(locale: string): Promise<Record<string, string>> {
+  const texts = (await downloadedTexts(locale)) ?? (await shippedTexts(libraryCulture(locale)))
+  return session.isBrisvo ? texts : inWordsOfFarmers(texts)
+}
+
+/** Under the same key, with this at its end: farmers have events where vets have tasks and visits. */
+const forFarmers = 'ForFarmers'
+
+function inWordsOfFarmers(texts: Record<string, string>): Record<string, string> {
+  const own = Object.entries(texts).filter(([key]) => key.endsWith(forFarmers)).map(([key, text]) => [key.slice(0, -forFarmers.length), text])
+  return { ...texts, ...Object.fromEntries(own) }
+}
 
 const locales = new WeakMap<Texts, string>()
 

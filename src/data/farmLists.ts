@@ -59,7 +59,15 @@ export const summed = <T extends { Moves: readonly Move[] }>(record: T): T => ({
 })
 
 /** By its ID, what has caused it finds it again, however the practice writes that. Numbers may come as text. */
-const asMove = ({ ID, by, start }: Move): Move => ({ ID: upper(ID), by: TryParseFloat(by, 0), start: TryParseFloat(start, 0) })
+const asMove = ({ ID, by, start, at }: Move): Move => ({
+  ID: upper(ID),
+  by: TryParseFloat(by, 0),
+  start: TryParseFloat(start, 0),
+  ...(at && { at: TryParseFloat(at, 0) }),
+})
+
+/** Of two copies of a move, the one that was changed later; the first where nobody knows. */
+export const laterOf = (one: Move, other: Move): Move => ((other.at ?? 0) > (one.at ?? 0) ? other : one)
 
 const firstMove = (ID: string, { Quantity, StartQuantity }: Partial<StockRecord>): Move => {
   const by = TryParseFloat(Quantity, 0)

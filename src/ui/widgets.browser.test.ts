@@ -314,12 +314,25 @@ test.each([
   expect(document.querySelector('[role=alert]')?.textContent).toBe(Number.isNaN(value) ? 'Enter a whole number' : undefined)
 })
 
-test.each([['1,250', 1250], ['1.250', 1250], ['41,250', 41.25], ['0.125', 0.125], ['82,5', 82.5]])('%s kg are %d', async (typed, value) => {
+test.each([
+  ['en', '1,250', NaN, 'Enter 1250 or 1.25'],
+  ['en', '1.250', 1.25, '1.25'],
+  ['de', '1.250', NaN, 'Geben Sie 1250 oder 1,25 ein'],
+  ['de', '1,250', 1.25, '1,25'],
+  ['en', '0,250', 0.25, '0.25'],
+  ['en', '82,5', 82.5, '82.5'],
+  ['en', '1,250.5', 1250.5, '1250.5'],
+  ['de', '1.250.000', 1250000, '1250000'],
+  ['fr', '1 250', 1250, '1250'],
+])('in "%s", %s is %d', async (language, typed, value, told) => {
+  await _setRes(language)
   const state = show<number | null>(NumberField, { label: 'Weight', unit: 'kg' }, null)
   await userEvent.type(page.getByLabelText('Weight'), typed)
   await userEvent.tab()
   expect(state.value).toBe(value)
-  await expect.element(page.getByLabelText('Weight')).toHaveValue(String(value))
+  const shown = Number.isNaN(value) ? document.querySelector('[role=alert]')!.textContent : document.querySelector('input')!.value
+  expect(shown).toBe(told)
+  await _setRes('en')
 })
 
 test('a number shows as it is stored; text that is none is told to the form, and goes with a reset', async () => {

@@ -1,12 +1,14 @@
 import type { UtcTime } from '@/core/dates'
 
-/** What has changed a quantity in stock, under the ID of its cause: a treatment, a purchase, a feeding, or a number that was typed. */
+/** What has changed a quantity in stock, under the ID of its cause: a treatment, a purchase, a feeding, or a number that was typed. What a dose takes has its own in each record: "<dose>/<record>". */
 export interface Move {
   ID: string
   /** What it adds to the quantity: less than 0 for what was taken out. */
   by: number
   /** What it adds to the quantity with which everything began. */
   start: number
+  /** When it was changed last, in milliseconds: of two copies, the later one counts. Older devices don't say. */
+  at?: number
 }
 
 /** What lies in a farm's medicine cupboard or feed store. */
@@ -15,6 +17,8 @@ export interface FarmRecord {
   Tamsel: string
   ID: string
   DateModified: UtcTime
+  /** Of one that has left: the key of the record that has taken over all that has happened to it. */
+  PartOf?: string
 }
 
 /** The quantities are the sums of the moves: nobody writes them. */

@@ -4,6 +4,7 @@ import { entryState } from '@/core/entryState'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { emptyGuid, sameId } from '@/core/ids'
 import { guardEdits, mayLeave } from '@/core/leaving'
+import { numberProblems } from '@/core/limits'
 import { res } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
 import { foundBy } from '@/models/entries/visit'
@@ -82,12 +83,14 @@ export function useSampling(laboratory: Laboratory) {
   // The practice has corrected whose visit this is.
   watch(() => laboratory.task.ClientID, () => (animal.value = nobody), { flush: 'sync' })
 
-  const { attempts, problems, isValid, startOver: forget } = useProblems((): { animal?: string; tests?: string; sampleID?: string } => {
+  const { attempts, problems, isValid, startOver: forget } = useProblems((): { animal?: string; tests?: string; sampleID?: string; pool?: string } => {
     const ticked = samples.value.filter(({ IsChecked }) => IsChecked)
     return {
       ...(!ticked.length && { tests: res.AtLeastOneSampleIsRequired }),
       ...(ticked.some(({ SampleID }) => !SampleID.trim()) && { sampleID: res.SamplesRequireASampleId }),
       ...(!pool.value && !isSomebody(animal.value) && { animal: res.AnimalIsRequired }),
+      // Its fields say what is wrong.
+      ...(pool.value && { pool: Object.values(numberProblems(pool.value, { NumberSampled: {}, AgeFrom: {}, AgeTo: {} }))[0] }),
     }
   })
 

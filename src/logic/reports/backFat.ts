@@ -40,7 +40,7 @@ export const parts: Parts<Measured> = (cows, texts) => {
             (of as Measured[]).map((cow) => ({
               title: animalName({ ManagementID: cow.ManagementID, AnimalID: cow.ID }),
               headings: [texts.DaysInMilk, texts.BackFatMm, texts.BackFatTarget],
-              lines: [[String(cow.LastCalved), cow.Result, targetOf(cow, texts)]],
+              lines: [[String(cow.LastCalved), String(cow.Result), targetOf(cow, texts)]],
             })),
         },
       }],

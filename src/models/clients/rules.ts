@@ -104,7 +104,8 @@ const tests: Readonly<Record<Exclude<Comparison, 'indexOf'>, Test<number | strin
 
 const isEquality = (comparison: Comparison): comparison is '==' | '!=' => comparison === '==' || comparison === '!='
 
-const numberOf = (value: unknown): number => (typeof value === 'string' ? Number(value.trim().replace(',', '.') || NaN) : Number(value))
+/** What was typed and is no number is stored as null. */
+const numberOf = (value: unknown): number => (typeof value === 'string' ? Number(value.trim().replace(',', '.') || NaN) : Number(value ?? NaN))
 
 /** A cow that never calved counts as one that calved this month: mating groups take their heifers in like this. */
 const heifersCount = 'moment().diff(moment($.FertilityStats.Calved), "months")'

@@ -93,6 +93,18 @@ test('the same batch is one record after a question, and a typed number changes 
   expect(stock()).toEqual(['14 of 60', '2 of 2'])
 })
 
+test('one batch shows what is left of it, whichever of its purchases two phones have emptied', async () => {
+  const Moves = [{ ID: 'n', by: 12, start: 12 }, { ID: 'one', by: -9, start: 0 }, { ID: 'other', by: -8, start: 0 }]
+  await receive({ Medicines: [record({ ID: 'n', Name: 'Abc', Moves })] })
+  const shown = (): number[] => cupboard.records.map(({ Quantity }) => Quantity)
+  const before = shown()
+  expect([stock(), before]).toEqual([['7 of 50', '-5 of 12'], [2, 0]])
+  speaker.ask = async () => 0
+  await cupboard.remove(cupboard.records[1]!)
+  await loadCupboard()
+  expect(stock()).toEqual(['2 of 50'])
+})
+
 test('a practice that writes numbers as texts, texts as numbers and IDs in small letters says the same', async () => {
   const Moves = [{ ID: 'n', by: '50', start: '50' }, { ID: 'dose', by: '-8', start: '0' }]
   await receive({ Medicines: [record({ ID: 'n', Name: 'Def', BatchNo: 4711, Moves })] })

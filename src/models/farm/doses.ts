@@ -8,9 +8,9 @@ import type { Batch } from '@/data/store'
 import { medicines, sendMedicines } from './cupboard'
 import { unitOf } from './medicine'
 import type { FarmChange } from './shelf'
-import { batchesOf, getID, withDose, type StockBatch } from './stock'
+import { batchesOf, getID, takenBy, withDose, type StockBatch } from './stock'
 
-/** What an animal got from the cupboard. Its move in the stock bears its ID. */
+/** What an animal got from the cupboard. Its moves in the stock begin with its ID. */
 export interface Dose {
   TID: string
   /** The record from which it is taken. */
@@ -26,7 +26,7 @@ type MedicineBatch = StockBatch<MedicineRecord>
 export const batchOf = (MedicineID: string, batches: readonly MedicineBatch[] = batchesOf(medicines.records.value)): MedicineBatch | undefined =>
   batches.find(({ records }) => records.some((record) => getID(record) === upper(MedicineID)))
 
-const holds = ({ records }: MedicineBatch, ID: string): boolean => records.some(({ Moves }) => Moves.some((move) => move.ID === ID))
+const holds = ({ records }: MedicineBatch, ID: string): boolean => records.some((record) => takenBy(record, ID))
 
 /** A corrected dose is the same one as long as it is taken from the same record. */
 const keyOf = ({ TID, MedicineID }: Dose): string => `${upper(TID)} ${upper(MedicineID)}`

@@ -1,5 +1,6 @@
 import { readDate, utcText, type UtcTime, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
+import { numberProblems } from '@/core/limits'
 import { load, Model } from '@/core/model'
 import { res } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
@@ -36,6 +37,7 @@ export class Feed extends Model implements FeedRecord {
     return {
       ...(!this.Medicine.trim() && { Medicine: res.MedicineNameIsRequired }),
       ...(this.MedicineQuantity === '' && { MedicineQuantity: res.QuantityIsRequired }),
+      ...numberProblems(this, { MedicineQuantity: { min: 0 } }),
     }
   }
 

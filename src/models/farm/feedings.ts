@@ -12,7 +12,7 @@ import { endedOn, Feeding, feedingName } from './feeding'
 import { feeds, sendFeeds } from './feedStore'
 import { loadSchedule } from './schedule'
 import { changing, type FarmChange, type Shelf } from './shelf'
-import { batchesOf, getID, withDose } from './stock'
+import { batchesOf, getID, takenBy, withDose } from './stock'
 
 // A feeding takes its whole course out of stock when it is planned, as moves under its own key. Ended early, it takes less;
 // deleted, nothing.
@@ -62,7 +62,7 @@ function taking<T extends StockRecord>(shelf: Shelf<T>, record: string | null, q
 
 /** Takes another quantity than before, from wherever it came: a record may have become part of another one since. */
 function retaking<T extends StockRecord>(shelf: Shelf<T>, quantity: number, ID: string): Taking {
-  const taken = shelf.records.value.filter(({ Moves }) => Moves.some((move) => move.ID === ID))
+  const taken = shelf.records.value.filter((record) => takenBy(record, ID))
   const records = batchesOf(taken).flatMap((batch) => batch.records)
   return moving(shelf, records, withDose({ ID, records, Quantity: 0 }, quantity, ID).records)
 }
@@ -81,7 +81,9 @@ async function store(change: FarmChange<FeedingRecord>, takings: readonly Taking
 
 /** Somebody may have ended a feeding on one phone while it was deleted on this one: then it would go on taking what it took there. */
 async function takeNothingForDeleted(): Promise<void> {
-  const causes = [feeds, medicines].flatMap(({ records }) => records.value.flatMap(({ Moves }) => Moves.map(({ ID }) => ID)))
+  const causes = [feeds, medicines].flatMap(({ records }) =>
+    records.value.flatMap(({ Moves }) => Moves.filter(({ by }) => by).map(({ ID }) => ID.split('/')[0]!))
+  )
   const deleted = await read<{ ID: string }>(
     'SELECT ID FROM Deleted_Feedings WHERE UPPER(TaskManagerID) = ? AND UPPER(ID) IN (SELECT value FROM json_each(?))',
     [session.currentUser, JSON.stringify(causes)],

@@ -1,3 +1,4 @@
+import { computed } from 'vue'
 import { ask, choose } from '@/core/dialogs'
 import { changedParts } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
@@ -6,7 +7,7 @@ import type { StockRecord } from '@/data/contract/farm'
 import { getID, withQuantities, type FarmList } from '@/data/farmLists'
 import { inBatch } from '@/data/store'
 import type { FarmChange, Shelf } from './shelf'
-import { expiryOf, plain, withMove, withMovesOf } from './stock'
+import { evened, expiryOf, plain, withMove, withMovesOf } from './stock'
 
 type Kept = StockRecord & { Expiration: string }
 
@@ -26,10 +27,16 @@ interface Keeping<T extends Kept> {
 
 /** What a farmer does with a store, cupboard and feed alike. Each step is on disk, and on its way to the practice, once its promise resolves. */
 export class StockStore<T extends Kept> {
+  private readonly even = computed(() => evened(this.keeping.stock.records.value))
+
   constructor(private readonly keeping: Keeping<T>) {}
 
   get records(): readonly T[] {
-    return this.keeping.stock.records.value
+    return this.even.value
+  }
+
+  find(key: string): T | undefined {
+    return this.records.find((record) => getID(record) === key)
   }
 
   /**
@@ -41,7 +48,7 @@ export class StockStore<T extends Kept> {
     const same = this.sameBatch(record)
     if (!same && before && !changedParts(before, record).length) return true
     if (same && before && !(await ask(this.keeping.question(), res.Merge, res.Cancel))) return false
-    const taken: FarmChange<T>[] = before ? [{ before, leavesFor: this.keeping.deleted }] : []
+    const taken: FarmChange<T>[] = before ? [{ before, leavesFor: this.keeping.deleted, partOf: same && getID(same) }] : []
     await this.store(same ? [this.joined(same, record), ...taken] : [{ before, after: record }])
     return true
   }
@@ -74,9 +81,14 @@ export class StockStore<T extends Kept> {
 
   async store(changes: readonly FarmChange<T>[]): Promise<void> {
     let done = (): void => {}
-    await inBatch(res.Saving, (batch) => void (done = this.keeping.stock.change(changes, batch)))
+    await inBatch(res.Saving, (batch) => void (done = this.keeping.stock.change([...this.evening(), ...changes], batch)))
     done()
     this.keeping.send()
+  }
+
+  /** Each change was made to records that somebody saw evened: stored, they have to be like that first. */
+  private evening(): FarmChange<T>[] {
+    return this.keeping.stock.records.value.map((before, place) => ({ before, after: this.records[place]! })).filter(({ before, after }) => before !== after)
   }
 
   /** A new record begins with what there is of it. */

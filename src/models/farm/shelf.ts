@@ -15,6 +15,8 @@ export interface FarmChange<T> {
   after?: T
   /** Where the practice hears of one that leaves. Without it, nobody has to. */
   leavesFor?: FarmList
+  /** The key of the record of which it has become part. */
+  partOf?: string
 }
 
 /** One of the lists of a farm's stores, as the screens see it. */
@@ -44,12 +46,12 @@ export class Shelf<T extends FarmRecord> {
 }
 
 /** Writes one change of a list. */
-export function changing<T extends FarmRecord>(list: FarmList, { before, after, leavesFor }: FarmChange<T>): Statement[] {
+export function changing<T extends FarmRecord>(list: FarmList, { before, after, leavesFor, partOf }: FarmChange<T>): Statement[] {
   const table = farmLists[list]
   if (before && after) return [editRecord(table, getID(before), after, changedParts(before, after), copiesOf(list, after), after.DateModified)]
   if (after) return [filing(list, after)]
   if (!before) return []
-  return [table.deletion(['ID'], [getID(before)]), ...(leavesFor ? [filing(leavesFor, { ...before, DateModified: utcText() })] : [])]
+  return [table.deletion(['ID'], [getID(before)]), ...(leavesFor ? [filing(leavesFor, { ...before, DateModified: utcText(), PartOf: partOf })] : [])]
 }
 
 /** Writes a record that is new to a list. */

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { MedicineRecord } from '@/data/contract/farm'
 import { withQuantities } from '@/data/farmLists'
 import { Medicine } from './medicine'
-import { batchesOf, withDose, withMovesOf } from './stock'
+import { batchesOf, evened, withDose, withMovesOf } from './stock'
 
 const bottle = (ID: string, quantity: number | string, fields: Partial<MedicineRecord> = {}): MedicineRecord => {
   const record = { ...new Medicine({ ID, Name: 'Abc', BatchNo: 'B1', Unit: 'ml', ...fields }), Quantity: quantity, StartQuantity: quantity, Moves: undefined }
@@ -21,9 +21,19 @@ test('a dose empties the oldest purchase first, and a correction or a deletion g
   expect(left(withDose(given, 0, 'T0'))).toEqual([4, 2])
   // What was given was given.
   expect(left(withDose(given, 5, 'T7'))).toEqual([0, -3])
-  // One dose has emptied the first purchase and begun the second: both of its parts stay when these become one.
+  // One dose has emptied the first purchase and begun the second: both of its parts stay when these become one, whoever does it again.
   const [early, late] = given.records
-  expect(withMovesOf(late!, early!).Quantity).toBe(2)
+  const one = withMovesOf(late!, early!)
+  expect([one, withMovesOf(early!, one)].map(({ Quantity }) => Quantity)).toEqual([2, 2])
+})
+
+test('what two phones have taken from one purchase came from the next one, too', () => {
+  const [early, late] = batchesOf([bottle('early', 12), bottle('late', 12)])[0]!.records
+  const after = (...doses: number[]): number[] => {
+    const emptied = doses.reduce((record, dose, place) => withDose({ ID: '', records: [record], Quantity: 0 }, dose, `T${place}`).records[0]!, early!)
+    return evened([late!, emptied]).map(({ Quantity }) => Quantity)
+  }
+  expect([after(12, 12), after(12, 5), after(12, 14), after(4, 4)]).toEqual([[0, 0], [7, 0], [0, -2], [12, 4]])
 })
 
 test('only what is the same in every respect is one batch', () => {

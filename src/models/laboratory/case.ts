@@ -1,6 +1,6 @@
 import type { DateText, WallTime } from '@/core/dates'
 import { emptyGuid, newGuid, upper } from '@/core/ids'
-import type { Named } from '@/core/values'
+import type { Named, Typed } from '@/core/values'
 import type { LabPackage } from '@/data/contract/libraries'
 import type { ResultTreatment } from '../treatments/choice'
 
@@ -27,10 +27,10 @@ export interface RequestedTest {
 
 /** Several animals whose samples are one. */
 export interface Pool {
-  NumberSampled: string
-  AgeFrom: string
+  NumberSampled: Typed
+  AgeFrom: Typed
   AgeFrom_Type: string
-  AgeTo: string
+  AgeTo: Typed
   AgeTo_Type: string
 }
 

@@ -3,6 +3,7 @@ import { chosenDay, readDate, utcText, type DateText, type WallTime } from '@/co
 import { useProblems, type Problems } from '@/core/editing'
 import { guardEdits, mayLeave, type TypedWork } from '@/core/leaving'
 import { sameId, upper } from '@/core/ids'
+import { numberProblems } from '@/core/limits'
 import { Draft } from '@/core/model'
 import { res } from '@/core/texts'
 import type { ChosenAnimal, GroupRecord, Rule, RuleSet } from '@/data/contract/groups'
@@ -124,6 +125,7 @@ export class MatingEditor implements TypedWork {
     ): Problems => ((own ?? null) === null && (one ?? null) !== null ? { [field]: res.BothEndsAreNeeded } : {})
     return {
       ...this.naming.problems.value,
+      ...numberProblems(this.pending, { AgeFrom: {}, AgeTo: {} }),
       ...other(AgeFrom, AgeTo, 'AgeFrom'),
       ...other(AgeTo, AgeFrom, 'AgeTo'),
       ...other(CalvingFrom, CalvingTo, 'CalvingFrom'),

@@ -1,6 +1,9 @@
 import { calendarDays, type WallTime } from '@/core/dates'
+import type { Problems } from '@/core/editing'
+import { numberProblems } from '@/core/limits'
 import { derived } from '@/core/model'
 import { res } from '@/core/texts'
+import type { Typed } from '@/core/values'
 import type { Animal } from '@/models/clients/animals'
 import { stageByDay, type Stage } from '@/models/clients/lactation'
 import type { EntrySource } from '@/models/tasks/DataEntry'
@@ -56,7 +59,7 @@ function figuresOf(
 /** How much fat a cow carries on her back, and whether that is right for her days in milk. */
 export class BackFat extends AnimalForm {
   /** In mm. */
-  Result = ''
+  Result: Typed = ''
   Comments = ''
   BackFatDays = 0
   /** Of the cows before this one. */
@@ -104,8 +107,12 @@ export class BackFat extends AnimalForm {
     this.#before = payload.Below === undefined ? before : undefined
   }
 
+  override problems(): Problems {
+    return { ...super.problems(), ...numberProblems(this, { Result: { min: 0 } }) }
+  }
+
   isBlank(): boolean {
-    return !this.Result && !this.Comments
+    return this.Result === '' && !this.Comments
   }
 
   override forEachAnimal(): EntrySource[] {

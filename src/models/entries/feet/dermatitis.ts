@@ -3,6 +3,7 @@ import { emptyGuid } from '@/core/ids'
 import { derived, load, Model } from '@/core/model'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
+import type { Typed } from '@/core/values'
 import { viewModel } from '@/models/user/TaskManager'
 import { dermatitisScoreHelper, lesionColours, lesionProfiles, stageNamed, type Detail, type Stage } from '@/static/dermatitis'
 import { dermatitisGroups, dermatitisLocations } from '@/static/hoof'
@@ -148,7 +149,7 @@ export class Dermatitis_Form extends AnimalForm {
   Location = ''
   GroupScored = ''
   /** Cows in the group that was scored. */
-  Total = ''
+  Total: Typed = ''
   readonly LocationKey = derived(() => keyOf(dermatitisLocations, this.Location))
   readonly GroupScoredKey = derived(() => keyOf(dermatitisGroups, this.GroupScored))
 

@@ -24,7 +24,7 @@ export const backFat = registerAnimalForm<BackFat>({
     ])
     return { make: (payload) => new BackFat(payload, () => totals.value), fields, facts }
   },
-  label: ({ Result }) => Result || '–',
+  label: ({ Result }) => String(Result || '–'),
   records: {
     ...ownEntries(DataEntryFormTypes.BackFat),
     columns: () => [{ key: 'Result', label: res.Result, kind: 'number', value: ({ payload }) => payload.Result }],
