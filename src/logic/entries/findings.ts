@@ -1,5 +1,6 @@
 import { computed } from 'vue'
-import { dayStart } from '@/core/dates'
+import { dayStart, isLater, localText } from '@/core/dates'
+import { sameId } from '@/core/ids'
 import { compare, groupBy } from '@/core/values'
 import type { Findings, Found } from '@/models/entries/findings'
 import { visit } from '@/models/entries/visit'
@@ -44,6 +45,12 @@ visit.tells = (animal, kind, besides) =>
     .filter(({ DataEntryType }) => DataEntryType !== besides)
     .toSorted((one, other) => compare(one.DateTimeStamp, other.DateTimeStamp))
     .flatMap((entry) => findingsIn(entry, kind))
+
+/** The medicines that an animal has got on the visit by now, on other entries than one. */
+export const medicinesGiven = (animal: Chosen, besides?: string): readonly Application[] =>
+  entriesAbout(animal).filter(({ ID }) => !sameId(ID, besides)).flatMap(applicationsIn).filter(({ kind, Dispensed, time }) =>
+    kind === 'product' && Dispensed !== 'ToBeDelivered' && !isLater(time, localText())
+  )
 
 /** What an entry says of treating animals; nothing when they were only looked at. */
 export const treatingOf = (entry: DataEntry): readonly Treating[] => formOf(entry)?.tells?.treating?.(entry) ?? []

@@ -112,7 +112,7 @@ export interface FormParts<Form extends AnimalForm> {
   make: (payload?: object) => Form
   /** Also told its `problems`, whether it is `locked`, and how to `choose` another animal, where it declares them. */
   fields: Component
-  /** Chips beside the animal. */
+  /** What stands beside the animal, also told which `entry` is being corrected, where it declares it. */
   facts?: Component
   /** What the form does with a typed `text` that is no animal's number. */
   typed?: Component

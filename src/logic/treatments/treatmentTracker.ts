@@ -97,9 +97,12 @@ export function useTreatmentTracker(id: string | null) {
     if (corrected) return all.value.filter(({ TreatmentID }) => own.has(upper(TreatmentID)))
     const typed = plain(search.text)
     const offered = new Set(animalsIn(entryState.currentGroup))
-    return all.value.filter(({ Confirmed, Animal }, index) =>
+    const found = all.value.filter(({ Confirmed, Animal }, index) =>
       (search.showsConfirmed || !Confirmed) && offered.has(Animal) && texts.value[index]!.includes(typed)
     )
+    // Half the herd has a 5 in its tags: cow 5 comes first.
+    const isNamed = ({ Animal }: TrackedTreatment): boolean => plain(Animal.ManagementID ?? '') === typed
+    return typed ? found.toSorted((one, other) => Number(isNamed(other)) - Number(isNamed(one))) : found
   })
   const selected = computed(() =>
     all.value.filter(({ TreatmentID }) => chosen.value.has(upper(TreatmentID))).map((treatment) => ({

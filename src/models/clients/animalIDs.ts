@@ -1,4 +1,5 @@
 import { isPhone } from '@/core/screen'
+import { format, res } from '@/core/texts'
 import { removeHyphensSpacesAndLowerCase } from '@/core/values'
 import { type Animal, animalsWithIDs } from './animals'
 
@@ -11,6 +12,14 @@ const shortestEnding = 5
 export function wears({ ManagementID, AnimalID }: { [Field in 'ManagementID' | 'AnimalID']: unknown }, typed: string): boolean {
   const [worn, official, text] = [ManagementID, AnimalID, typed].map((id) => removeHyphensSpacesAndLowerCase(String(id ?? ''))) as [string, string, string]
   return (!!worn && withoutZeros(worn) === withoutZeros(text)) || (text.length >= shortestEnding && official.endsWith(text))
+}
+
+/** Says who else of a herd has a management ID that is being typed: two cows may have it for a while, but mostly it is a slip. */
+export function alsoWorn(herd: readonly { ManagementID: unknown; AnimalID: unknown }[], number: string, besides: string): string | undefined {
+  const typed = removeHyphensSpacesAndLowerCase(number)
+  const other = typed
+    && herd.find(({ ManagementID, AnimalID }) => AnimalID !== besides && removeHyphensSpacesAndLowerCase(String(ManagementID ?? '')) === typed)
+  return other ? format(res.WornByFORMATO0FORMATCToo, String(other.AnimalID)) : undefined
 }
 
 const onlyOne = (animals: readonly Animal[]): Animal | null => (animals.length === 1 ? animals[0]! : null)

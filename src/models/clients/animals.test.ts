@@ -3,7 +3,7 @@ import { dayjs, localText } from '@/core/dates'
 import { layout, layoutFor } from '@/core/screen'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
-import { doesUnknownIDMatchExistingAnimal } from './animalIDs'
+import { alsoWorn, doesUnknownIDMatchExistingAnimal } from './animalIDs'
 import { _animalsLookup, _getAnimal, animalsLookup, emptyLookup, getAnimalByTag, getFilteredAnimals, getOfficialAnimalIDFromID, updateLookup } from './animals'
 import { addFlatAnimalStats, createMGTTag } from './animalStats'
 
@@ -127,4 +127,10 @@ it.each([
   if (phone) Object.assign(layout, layoutFor(412, 915))
   updateLookup(known.map((id, index) => animal(id.length > 4 ? { ID: `${index}`, AnimalID: id } : { ID: `${index}`, ManagementID: id })))
   expect(doesUnknownIDMatchExistingAnimal(typed)).toBe(matches)
+})
+
+it('a number that another cow wears is noticed while it is typed', () => {
+  const herd = [{ ManagementID: 'A 5', AnimalID: 'UK 1' }, { ManagementID: null, AnimalID: 'UK 2' }]
+  const isWorn = (number: string, besides: string): boolean => !!alsoWorn(herd, number, besides)
+  expect([isWorn('a5', 'UK 2'), isWorn('A5', 'UK 1'), isWorn('', 'UK 3'), isWorn('5', 'UK 2')]).toEqual([true, false, false, false])
 })

@@ -3,7 +3,7 @@ import { dayjs, localText } from '@/core/dates'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { addFlatAnimalStats } from './animalStats'
-import { figuresOf, latestEvents } from './glance'
+import { dosingFigures, figuresOf, latestEvents } from './glance'
 
 vi.setSystemTime(new Date('2027-01-05T10:00'))
 
@@ -25,15 +25,23 @@ it.each<[state: string, breeding: Partial<FertilityStats>, figures: string[]]>([
   ['served again after an empty scan', { Calved: ago(120), LastService: ago(12), LastScan: ago(20), Result: '-' }, ['120 days', '12 days']],
   ['empty at the last scan', { Calved: ago(120), LastService: ago(50), LastScan: ago(17), Result: '-' }, ['120 days', 'NotPregnant']],
   ['to be scanned again', { Calved: ago(120), LastService: ago(50), LastScan: ago(17), Result: '-', RecheckRequired: true }, ['120 days', 'RecheckRequired']],
+  ['freshly calved, of which the last service is still known', { Calved: ago(8), LastService: ago(290) }, ['8 days', 'NotServed']],
   ['freshly calved', { Calved: ago(8), DryOff: ago(64) }, ['8 days', 'NotServed']],
 ])(
   'a cow that is %s says so',
   (_, breeding, figures) => expect(figuresOf(animal({ FertilityStats: breeding as FertilityStats }), limits).map(({ figure }) => figure)).toEqual(figures),
 )
 
+const treatment = (days: number, Treatment: string) =>
+  ({ StartDate: ago(days), Treatment, TreatmentReason: '', Confirmed: days === 0 }) as AnimalRecord['Treatments'][number]
+
+it('tells whoever treats her what she has had in the last week, each medicine once', () => {
+  const Treatments = [treatment(8, 'Calcium'), treatment(3, 'Cloxacillin'), treatment(5, 'Meloxicam'), treatment(-1, 'Oxytocin')]
+  const figures = dosingFigures(animal({ Treatments }), limits, [{ name: 'Meloxicam', time: localText() }])
+  expect(figures.map(({ figure, caption }) => [figure, caption])).toEqual([['Meloxicam', 'today'], ['Cloxacillin', '3 days ago']])
+})
+
 it('shows the latest events first, and none that are only planned', () => {
-  const treatment = (days: number, Treatment: string) =>
-    ({ StartDate: ago(days), Treatment, TreatmentReason: '', Confirmed: days === 0 }) as AnimalRecord['Treatments'][number]
   const events = latestEvents(
     animal({
       Treatments: [treatment(40, 'Old'), treatment(-1, 'Planned'), treatment(0, 'Today')],

@@ -1,7 +1,8 @@
 // What a vet wants to know of an animal at first sight.
-import { localText, minusDays, short } from '@/core/dates'
+import { isLater, localText, minusDays, short, type WallTime } from '@/core/dates'
 import { format, res } from '@/core/texts'
 import { daysAgo, daysSince, withUnit } from '@/core/units'
+import { compare, groupBy } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { daysPregnant, givenOn, latest, type Animal } from './animalStats'
 import type { Client } from './Client'
@@ -23,9 +24,23 @@ export const figuresOf = (animal: Animal, limits: Limits): Figure[] =>
     figure !== null
   )
 
-/** What decides which medicine she may be given, and how much of it. */
-export const dosingFigures = (animal: Animal, limits: Limits): Figure[] =>
-  [weight(animal), pregnancy(animal, limits), lactation(animal)].filter((figure) => figure !== null)
+interface Dose {
+  name: string
+  time: WallTime
+}
+
+/** What decides which medicine she may be given, and how much of it. `given`: what the practice hasn't heard of yet. */
+export const dosingFigures = (animal: Animal, limits: Limits, given: readonly Dose[] = []): Figure[] =>
+  [weight(animal), pregnancy(animal, limits), lactation(animal), ...givenLately(animal, given)].filter((figure) => figure !== null)
+
+/** The last dose of each medicine in a week: more of the same could be too much. */
+function givenLately({ Treatments }: Animal, given: readonly Dose[]): Figure[] {
+  const now = localText()
+  const begin = minusDays(now, 7)
+  const known = (Treatments ?? []).map((treatment): Dose => ({ name: treatment.Treatment, time: givenOn(treatment, now) ?? '' }))
+  const recent = [...known, ...given].filter(({ time }) => time && !isLater(begin, time)).sort((one, other) => compare(other.time, one.time))
+  return [...groupBy(recent, ({ name }) => name).values()].flatMap(([last]) => (last ? { figure: last.name, caption: daysAgo(last.time) } : []))
+}
 
 function lactation({ FertilityStats: stats, TCMStats }: Animal): Figure | null {
   const milked = daysSince(stats?.Calved)
@@ -51,7 +66,7 @@ function pregnancy({ FertilityStats: stats }: Animal, { AGP }: Limits): Figure |
   }
   if (RecheckRequired && LastScan) return { figure: res.RecheckRequired, caption: format(res.ScannedFORMATO0FORMATC, daysAgo(LastScan)), look: 'due' }
   const served = daysSince(LastService)
-  if (served && LastService! > (LastScan ?? '')) return { figure: served, caption: res.SinceTheLastService }
+  if (served && [LastScan, Calved].every((date) => LastService! > (date ?? ''))) return { figure: served, caption: res.SinceTheLastService }
   if (Result === '-' && LastScan) return { figure: res.NotPregnant, caption: format(res.ScannedFORMATO0FORMATC, daysAgo(LastScan)) }
   return Calved ? { figure: res.NotServed, caption: res.SinceTheLastCalving } : null
 }

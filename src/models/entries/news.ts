@@ -72,9 +72,12 @@ export function withNews(animal: Animal, day: WallTime): Animal {
   const weighing = weighingTold(whose, day)
   const scored = conditionTold(whose, day)
   const walked = latestOf(foundBy(day, whose, 'mobilityScores'))
+  const { FertilityStats: before, TCMStats } = animal
+  const FertilityStats = breedingWith(animal, whose, day)
   return {
     ...animal,
-    FertilityStats: breedingWith(animal, whose, day),
+    FertilityStats,
+    ...(TCMStats && isLater(FertilityStats?.Calved, before?.Calved) && { TCMStats: { ...TCMStats, Lactation: Number(TCMStats.Lactation) + 1 } }),
     ...(weighing && { LastWeight: weightIn(weighing.Weight), LastWeighDate: weighing.EventDate }),
     ...(scored && { LastBCSScore: Number(scored.Score), LastBCSDate: scored.EventDate }),
     ...(walked && { LastMobilityScore: walked.Score, LastMobilityDate: walked.EventDate }),

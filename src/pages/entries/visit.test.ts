@@ -1,8 +1,8 @@
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
-import type { WallTime } from '@/core/dates'
+import { localText, type WallTime } from '@/core/dates'
 import { _setRes } from '@/core/texts'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
-import { findings } from '@/logic/entries/findings'
+import { findings, medicinesGiven } from '@/logic/entries/findings'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
 import { madeFor, type AnimalForm } from '@/models/entries/AnimalForm'
 import { BackFat } from '@/models/entries/breeding/backFat'
@@ -174,9 +174,20 @@ it('what other forms have found last, up to the record’s day, stands there as 
   expect(begun(new BCS_Form(), types.Fertility).LastScore).toBeNull()
   expect(begun(new BeefFertility())).toMatchObject({ LastWeight: '90', LastBCS: '3.25' })
   expect(withNews(_getAnimal('C0')!, EventDate)).toMatchObject({ LastWeight: 90, LastBCSScore: 3.25, FertilityStats: { Result: '-', LastScan: EventDate } })
+  visited(entry(types.HeatService, { Data: [{ Type: 'Calving', Date: ago(1) }] }))
+  expect(withNews(_getAnimal('C0')!, EventDate)).toMatchObject({ TCMStats: { Lactation: 3 }, FertilityStats: { Calved: ago(1), Result: '' } })
   // The dose of a calf goes by the form on which it was weighed, too.
   visited(entry(types.CalfHealth, { HW: { _NewWeighingsToDisplay: [{ Weight: '88.5' }] } }))
   expect([withNews(_getAnimal('C0')!, EventDate).LastWeight, findings(taskModel.value!, 'weighings')]).toEqual([88.5, []])
+})
+
+it('what the herd visit has given her is known to whoever treats her next, but not to its own correction', () => {
+  const given = entry(types.VetTech, {
+    EventDate: localText(),
+    Treatments: ['Meloxicam', 'Calcium'].map((Description) => ({ Description, IsProduct: true, IsTreated: Description === 'Meloxicam' })),
+  })
+  visited(given)
+  expect([medicinesGiven(cow), medicinesGiven(cow, given.ID)]).toEqual([[expect.objectContaining({ name: 'Meloxicam' })], []])
 })
 
 it('a result that another form denies is said, and saved all the same', () => {

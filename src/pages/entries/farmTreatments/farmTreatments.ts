@@ -50,8 +50,12 @@ export const farmTreatments = registerAnimalForm<Treatments_Form>({
   isAvailable: () => !session.isBrisvo && isAccessible(solutions.Treatments),
   libraries: 'Treatments',
   async load() {
-    const [{ Treatments_Form }, { default: fields }] = await Promise.all([import('@/models/entries/farmTreatments'), import('./FarmTreatments.vue')])
-    return { make: (payload) => new Treatments_Form(payload), fields }
+    const [{ Treatments_Form }, { default: fields }, { default: facts }] = await Promise.all([
+      import('@/models/entries/farmTreatments'),
+      import('./FarmTreatments.vue'),
+      import('../diagnosisTreatments/TreatmentFacts.vue'),
+    ])
+    return { make: (payload) => new Treatments_Form(payload), fields, facts }
   },
   label: ({ TreatedAnimalResults: [first] }) => (first?.TreatmentName ?? '–').slice(0, 8),
   records: {

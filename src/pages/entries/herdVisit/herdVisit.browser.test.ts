@@ -7,7 +7,7 @@ import { outlets } from '@/core/errors'
 import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
 import type { AnimalRecord } from '@/data/contract/animals'
-import { withDefaults, withKind } from '@/logic/entries/herdVisit/templates'
+import { withDefaults, withKind, withProduct } from '@/logic/entries/herdVisit/templates'
 import { updateLookup } from '@/models/clients/animals'
 import type { StoredAnimal } from '@/models/entries/herdVisit/herdVisit'
 import { FreshCow, VetTech_BCS, VetTech_Diagnosis } from '@/models/entries/herdVisit/herdVisitParts'
@@ -134,4 +134,25 @@ test('a default that stands on the screen is asked about by Save, and Next offer
   expect(await found()).toHaveLength(1)
   offer!.go()
   await expect.poll(found).toEqual([['1', '3.0', '200'], ['2', '3.0', undefined]])
+})
+
+test('a cow for whom an amount was typed has been treated', async () => {
+  const product = { ID: 'M', Description: 'Meloxicam', ProductId: 'P', IsProduct: true, Quantity: '20', UnitID: 'ML', Outer: 'ml', IsTreated: false }
+  await changeHerdVisit(taskModel.value!, (visit) => withProduct(visit, { ...product, OriginalIsTreated: false })!)
+  await appRouting.run('#VetTech')
+  await tap('Record')
+  await tap(/^1\s/)
+  await userEvent.fill(page.getByRole('textbox', { name: 'Quantity' }), '25')
+  await tap('Next')
+  await expect.poll(async () => (await stored()).map(({ Treatments: [given] = [] }) => [given?.IsTreated, given?.Quantity])).toEqual([[true, '25']])
+})
+
+test('a visit that was planned for some animals offers these first', async () => {
+  const Animals = [{ UID: 'a2', ID: 'UK 1 700002', ManagementID: '2' }]
+  await choose('Body Condition')
+  await changeHerdVisit(taskModel.value!, (visit) => ({ ...visit, CustomGroups: [{ ID: 0, Name: 'Treated animals', Animals }] }))
+  await appRouting.run('#VetTech')
+  await tap('Record')
+  const offered = (): string[] => [...document.querySelectorAll('.tiles .tile')].map(({ textContent }) => textContent.trim().slice(0, 1))
+  await expect.poll(offered).toEqual(['2'])
 })

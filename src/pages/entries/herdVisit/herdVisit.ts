@@ -28,12 +28,13 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
   hasOwnDay: false,
   joinTo: joinHerdVisit,
   async load() {
-    const [{ VetTech_Wrap }, { default: fields }, { default: content }] = await Promise.all([
+    const [{ VetTech_Wrap }, { default: fields }, { default: facts }, { default: content }] = await Promise.all([
       import('@/models/entries/herdVisit/herdVisit'),
       import('./HerdVisit.vue'),
+      import('./HerdTreatmentFacts.vue'),
       import('./Selection.vue'),
     ])
-    return { make: (payload) => new VetTech_Wrap(payload), fields, preparation: { title: 'DataSelection', content } }
+    return { make: (payload) => new VetTech_Wrap(payload), fields, facts, preparation: { title: 'DataSelection', content } }
   },
   records: {
     ...ownEntries(DataEntryFormTypes.VetTech),

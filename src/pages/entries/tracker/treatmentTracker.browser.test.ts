@@ -75,7 +75,7 @@ test('planned treatments are confirmed together and charged once, however often 
     animal('2', planned('2', 0, 'Calcium', 50)),
     animal('3', planned('3', -1, 'Vitamin', 20)),
     // Handed over on an earlier visit; and one whose route is in no list.
-    animal('4', planned('4', 9, 'Iodine', 5, { Dispensed: 'Dispensed' })),
+    { ...animal('4', planned('4', 9, 'Iodine', 5, { Dispensed: 'Dispensed' })), AnimalID: 'UK 54' },
     animal('5', planned('5', 10, 'Zinc', 5, { Route: 'By ear' })),
   ])
   const task = (taskModel.value = Object.assign(new Task(), { ClientID: 'CLIENT' }))
@@ -91,6 +91,10 @@ test('planned treatments are confirmed together and charged once, however often 
   mapLibrary(staticData.Route, [{ ID: 'R', Name: 'Oral' }])
   mapLibrary(staticData.Units, [{ ID: 'U', Name: 'ml' }])
   await expect.poll(cards).toEqual(['1 Day overdue 3', '0 Days due 2', '3 Days due 1', '9 Days due 4', '10 Days due 5'])
+  const search = page.getByPlaceholder(res.AnimalOrTreatment)
+  await userEvent.fill(search, '5')
+  await expect.poll(cards).toEqual(['10 Days due 5', '9 Days due 4'])
+  await userEvent.fill(search, '')
   for (const name of ['3 Vitamin', '2 Calcium', '1 Calcium']) await userEvent.click(page.getByRole('checkbox', { name: `Select ${name}` }))
   await tap('3 selected')
   await tap('Save')

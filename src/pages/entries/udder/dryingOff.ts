@@ -15,8 +15,12 @@ registerUdderRecord<Udder_DryOff>('prevent', {
   libraries: 'Udder',
   part: async () => (await import('@/logic/reports/udder')).dryingsOff,
   async load() {
-    const [{ Udder_DryOff }, { default: fields }] = await Promise.all([import('@/models/entries/udder/dryingOff'), import('./DryingOffFields.vue')])
-    return { make: (payload) => new Udder_DryOff(payload), fields }
+    const [{ Udder_DryOff }, { default: fields }, { default: facts }] = await Promise.all([
+      import('@/models/entries/udder/dryingOff'),
+      import('./DryingOffFields.vue'),
+      import('../diagnosisTreatments/TreatmentFacts.vue'),
+    ])
+    return { make: (payload) => new Udder_DryOff(payload), fields, facts }
   },
   records: {
     // Listed under its own day, not that of the recording.

@@ -18,8 +18,12 @@ registerUdderRecord<Udder_Treatment>('treat', {
   libraries: 'Udder',
   part: async () => (await import('@/logic/reports/udder')).treatments,
   async load() {
-    const [{ Udder_Treatment }, { default: fields }] = await Promise.all([import('@/models/entries/udder/treatment'), import('./TreatmentFields.vue')])
-    return { make: (payload) => new Udder_Treatment(payload), fields }
+    const [{ Udder_Treatment }, { default: fields }, { default: facts }] = await Promise.all([
+      import('@/models/entries/udder/treatment'),
+      import('./TreatmentFields.vue'),
+      import('../diagnosisTreatments/TreatmentFacts.vue'),
+    ])
+    return { make: (payload) => new Udder_Treatment(payload), fields, facts }
   },
   label: (payload: object) => givenIn(payload as UdderTreatment).slice(0, 8),
   isRepeatable: true,
