@@ -54,6 +54,26 @@ test('what a farmer has decided on a treatment list holds, completes it with the
     .toEqual([[tube!.Name, '1', 'Farm'], ['Calcium bolus', '2', 'Farm'], undefined, [pain!.Name, '20', 'Farm']])
 })
 
+test('what one phone has given outlives a plain answer of another one, and what comes again after a lost answer', async () => {
+  const { ID, Data } = itemsOf(farmer).find(({ IsTreatment, IsComplete }) => IsTreatment && !IsComplete)!
+  const [{ TreatmentID }] = Data as [AskedTreatment]
+  const given = (EditPayload: string | null) => ({ Confirmed: true, Edited: true, EditPayload })
+  const plain = { Confirmed: true, Edited: false, EditPayload: null }
+  const stands = async (save: string, decision: Partial<AskedTreatment>) => {
+    await syncTreatments(office, farmer!, { treatments: { Treatments: [{ TreatmentID, ...decision }] }, edits: { [TreatmentID]: { '': save } } })
+    const [asked] = itemOf(farmer, ID)!.Data as [AskedTreatment]
+    return asked.EditPayload ?? (asked.Rejected ? 'rejected' : 'as asked')
+  }
+  expect([
+    await stands('1', plain),
+    await stands('2', given('2 ml')),
+    await stands('3', plain),
+    await stands('4', given('3 ml')),
+    await stands('2', given('2 ml')),
+    await stands('5', { ...plain, Confirmed: false, Rejected: true, Edited: true }),
+  ]).toEqual(['as asked', '2 ml', '2 ml', '3 ml', '3 ml', 'rejected'])
+})
+
 test('an e-mail reports the item that it is about, takes its report along, and lies in the client’s inbox, however often it comes', async () => {
   const report = itemsOf(vet).find(({ IsLabResult, IsComplete, ClientID }) => IsLabResult && !IsComplete && ClientID)!
   const email = {

@@ -9,7 +9,7 @@ import { postPrescription } from './emails'
 import type { Fields } from './http'
 import { fail, forbid, hasItem, object, records, userNamed, type Office } from './office'
 import { alertShape, decisionShape } from './shapes'
-import type { Change, Held, Store } from './store'
+import type { Change, Held, Kinds, Store } from './store'
 import { edited, editsIn, isOwnOrNew } from './uploads'
 
 /** What each user does with an item for themselves. Everything else is the item's. */
@@ -96,14 +96,18 @@ export async function syncTreatments(office: Office, user: User, fields: Fields)
   const { store } = office
   const decisions = records<TreatmentDecision>(object(fields.treatments, 'treatments').Treatments, 'TreatmentID', decisionShape)
   forbid(decisions.every(({ TreatmentID }) => isOwnOrNew(store, 'treatment', TreatmentID, user)))
+  const savesOf = ({ TreatmentID }: TreatmentDecision): string[] => Object.values(editsIn(fields, TreatmentID))
   await store.save(() => {
     const lists = [...store.all('alert')].filter(({ owner, deleted }) => owner === user.id && !deleted)
     const asked = new Map(lists.flatMap(({ value }) => treatmentsOf(value)).map((treatment) => [upper(treatment.TreatmentID), treatment]))
-    const decided = new Map(decisions.map((decision) => [upper(decision.TreatmentID), { ...asked.get(upper(decision.TreatmentID)), ...decision }]))
+    const decided = new Map(decisions.map((decision) => {
+      const [id, held] = [upper(decision.TreatmentID), store.get('treatment', decision.TreatmentID)]
+      return [id, { ...asked.get(id), ...(!held || counts(decision, held, savesOf(decision)) ? decision : held.value) }]
+    }))
     const isMeant = ({ TreatmentID }: AskedTreatment): boolean => decided.has(upper(TreatmentID))
     const changed = lists.filter(({ value }) => treatmentsOf(value).some(isMeant))
     return [
-      ...[...decided].map(([id, value]): Change => ({ kind: 'treatment', id, value, owner: user.id })),
+      ...[...decided].map(([id, value]): Change => ({ kind: 'treatment', id, value, owner: user.id, saves: savesOf(value) })),
       ...changed.map(({ value, owner }): Change => ({
         kind: 'alert',
         id: value.ID,
@@ -112,6 +116,12 @@ export async function syncTreatments(office: Office, user: User, fields: Fields)
       })),
     ]
   })
+}
+
+/** Not one that comes again after a lost answer, nor a plain answer from a phone that doesn't know what another one has given. */
+function counts({ EditPayload, Edited }: TreatmentDecision, held: Held<Kinds['treatment']>, saves: readonly string[]): boolean {
+  if (saves.length && saves.every((save) => held.saves?.includes(save))) return false
+  return !held.value.EditPayload || !!EditPayload || !!Edited
 }
 
 const treatmentsOf = (alert: ReceivedAlert): AskedTreatment[] => (alert.IsTreatment && Array.isArray(alert.Data) ? (alert.Data as AskedTreatment[]) : [])

@@ -18,10 +18,11 @@ export function changedParts(before: unknown, after: unknown, part = ''): string
   })
 }
 
-/** The practice's record with what was edited here. While something is, the stamps are the device's own. */
+/** The practice's record with what was edited here. While something is, the stamps are the device's own, if it has any: a quiet edit brings none. */
 export function mergeRecord<T extends object>(own: T, theirs: T, edits: Edits): T {
   const parts = Object.keys(edits)
-  return parts.length ? (mergePart(own, theirs, new Set([...parts, 'DateModified', 'Dirty']), '') as T) : theirs
+  const stamps = ['DateModified', 'Dirty'].filter((name) => name in own)
+  return parts.length ? (mergePart(own, theirs, new Set([...parts, ...stamps]), '') as T) : theirs
 }
 
 function mergePart(own: unknown, theirs: unknown, edited: ReadonlySet<string>, part: string): unknown {

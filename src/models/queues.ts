@@ -151,7 +151,8 @@ export const treatmentQueue = registerOutgoing<Row<typeof Treatments.columns>>({
   async send(rows) {
     tryAddBreadcrumb('AutoSyncTreatments', rows.map(({ ID }) => ID).join())
     const decisions = rows.map(({ ID, Data }) => ({ TreatmentID: String(ID), ...(JSON.parse(Data) as object) }) as TreatmentDecision)
-    await post('AutoSyncTreatments', { treatments: { Treatments: decisions }, userID: session.currentUser })
+    const edits = Object.fromEntries(decisions.map(({ TreatmentID }, place) => [TreatmentID, { '': String(rows[place]!.DateModified) }]))
+    await post('AutoSyncTreatments', { treatments: { Treatments: decisions }, edits, userID: session.currentUser })
     for (const { ID } of rows) syncedTreatmentIds.add(upper(String(ID)))
   },
   accepted: (rows) => removeSent(Treatments, rows),

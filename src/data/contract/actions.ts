@@ -64,7 +64,7 @@ export interface Actions {
   SendEmails: { request: { emails: { Emails: EmailRecord[] } }; answer: Accepted }
   SyncErrors: { request: { errors: Envelope }; answer: Accepted }
   SendBreadcrumbs: { request: User & { telemetry: TelemetryRecord }; answer: Accepted }
-  AutoSyncTreatments: { request: User & { treatments: { Treatments: TreatmentDecision[] } }; answer: Accepted }
+  AutoSyncTreatments: { request: User & Edited & { treatments: { Treatments: TreatmentDecision[] } }; answer: Accepted }
   /** Needs no token: it also reports why somebody can't log in. */
   CreateFeedbackError: { request: User & { error: ErrorRecord; device: unknown; comments: string }; answer: Accepted }
   /** Multipart: the field "User", then the field "file" with the database. Needs no token either: a broken database can't log in. */

@@ -6,7 +6,7 @@ import type { AskedTreatment } from '@/data/contract/alerts'
 import type { MedicineRecord } from '@/data/contract/farm'
 import { routeJSON, treatDiagnoses } from '@/data/libraries/lookups'
 import type { AlertModel } from '@/models/alerts/AlertModel'
-import { decide, givenOtherwise, recordOf, rejected } from '@/models/alerts/treatments'
+import { decide, emptied, givenOtherwise, recordOf, rejected } from '@/models/alerts/treatments'
 import { Treatments_Form } from '@/models/entries/farmTreatments'
 import { TreatmentMedicine } from '@/models/entries/TreatmentMedicine'
 import { medicines } from '@/models/farm/cupboard'
@@ -94,6 +94,7 @@ export async function giveTreatment(alert: AlertModel, asked: AskedTreatment, re
   if (!hasEnough(before, after)) return false
   // It counts from now on, whenever it was asked for: from an earlier day, its withdrawal period would end too early.
   if (!asked.EditPayload) record.moveTo(localText())
-  await decide(alert, [asked], record.isBlank() ? rejected() : givenOtherwise(record.toPayload()), (batch) => moveDoses(before, after, batch))
+  const decision = !record.isBlank() ? givenOtherwise(record.toPayload()) : asked.EditPayload ? emptied : rejected()
+  await decide(alert, [asked], decision, (batch) => moveDoses(before, after, batch))
   return true
 }

@@ -40,6 +40,14 @@ test('what a user has changed stays, beside what colleagues have changed, until 
   expect(await waiting()).toEqual([{ ID: 'VET LAB' }])
 })
 
+test('what was changed from the list still waits for the practice once somebody has opened the item, whatever comes meanwhile', async () => {
+  await changeAlert((await findAlert('lab'))!, { IsClientContacted: true })
+  await markRead((await findAlert('lab'))!)
+  await receiveAlerts([item({ Title: 'Milk samples' })])
+  expect(await findAlert('lab')).toMatchObject({ Title: 'Milk samples', IsClientContacted: true, Read: true, Dirty: true })
+  expect(await waiting()).toEqual([{ ID: 'VET LAB' }])
+})
+
 test('a client without a holding doesn’t get the one of a colleague’s client', async () => {
   await changeAlert((await findAlert('lab'))!, { ClientID: 'A', ClientName: 'Ann', HoldingID: '', HoldingName: '' })
   await receiveAlerts([item({ ClientID: 'B', ClientName: 'Ben', HoldingID: 'B1', HoldingName: 'Hill' })])

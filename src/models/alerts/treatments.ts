@@ -63,6 +63,8 @@ export const confirmed = { Confirmed: true, Rejected: false, RejectedReason: '',
 export const undone = { ...confirmed, Confirmed: false } satisfies Decision
 /** What was given instead counts no more. */
 export const rejected = (RejectedReason = '') => ({ Confirmed: false, Rejected: true, RejectedReason, Edited: false, EditPayload: null }) satisfies Decision
+/** The record of what was given is empty now. That counts, which no answer does that another phone gives without knowing of the record. */
+export const emptied = { ...rejected(), Edited: true } satisfies Decision
 /** Given in another way than it was asked for, as this record says. */
 export const givenOtherwise = (EditPayload: string) => ({ ...confirmed, Edited: true, EditPayload }) satisfies Decision
 
