@@ -1,5 +1,5 @@
 import { computed, shallowRef } from 'vue'
-import type { Model } from './model'
+import { enteredIn, type Model } from './model'
 
 /** What keeps something from being saved, by the field that has to say it. */
 export type Problems = Partial<Record<string, string>>
@@ -27,7 +27,7 @@ export function useProblems<Found extends Problems>(find: () => Found) {
 export function useEditing<T extends Model>(
   begin: () => T,
   find: (record: T) => Problems,
-  content: (record: T) => string = (record) => JSON.stringify(record),
+  content: (record: T) => string = enteredIn,
 ) {
   const record = shallowRef(begin())
   const present = computed(() => content(record.value))

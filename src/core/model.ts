@@ -25,6 +25,12 @@ export function dropNames(names: readonly string[]): (key: string, value: unknow
 /** What a record stores and a user may edit: all but the worked-out values. */
 const isField = (record: object, key: string): boolean => Object.hasOwn(record, key) && !isRef((toRaw(record) as Record<string, unknown>)[key])
 
+/** What somebody has entered, as JSON. Worked-out values may change by themselves, when their sources do. */
+export const enteredIn = (record: object): string =>
+  JSON.stringify(record, function(this: object, key, value: unknown) {
+    return isRef((toRaw(this) as Record<string, unknown>)[key]) ? undefined : value
+  })
+
 /**
  * Gives a new record the stored values of its fields. Where nothing is stored, or null, the field keeps its default.
  * Worked-out values lie in stored data too; they are worked out anew.

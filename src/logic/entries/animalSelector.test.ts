@@ -131,6 +131,8 @@ it('a number whose animal the form refuses ends once somebody goes on below it',
   expect([text.value, goOn(), text.value]).toEqual(['1', false, ''])
   type('9')
   expect([goOn(), text.value], 'who names nobody may still say that it is an unknown ID').toEqual([false, '9'])
+  type('92')
+  expect([text.value, current.value.UID], 'what is typed later is another number').toEqual(['2', 'a1'])
 })
 
 it('waits with unknown IDs while the herd is loading, and takes any where there is none', async () => {

@@ -200,10 +200,10 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   /** From here on the number belongs to what is entered below it. True while it isn't settled yet whose that is. */
   function goOn(): boolean {
     const next = shown.value
-    if (picking.byTap) return false
-    if (!isWhole.value && !isSomebody(next)) {
-      // The form has refused the animal that it names: the next digit begins another number.
-      if (isSomebody(named())) text.value = ''
+    if (picking.byTap || (!isWhole.value && !isSomebody(next))) {
+      // The next digit begins another number. Who names nobody may still say that it is an unknown ID.
+      if (!picking.byTap && isSomebody(named())) text.value = ''
+      else refused.value = text.value
       return false
     }
     const isOpen = !isSameAnimal(next, chosen.value)

@@ -420,13 +420,13 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
       if ((await settleOffered()) && (await saveMeant())) await leave(menu)
     },
 
-    /** After a correction the user is back where they were: in View Data, or with the next animal. */
+    /** After a correction the user is back where they were: in View Data, or with the next animal, who doesn't wait for the disk. */
     async saveCorrection(): Promise<void> {
       if (!(await settleOffered())) return
+      if (!id) return void putAway()
       if (isFilled() && !(await save())) return
       passOn(nobody)
-      if (id) await leave(openedFrom())
-      else show(null)
+      await leave(openedFrom())
     },
 
     async cancel(): Promise<void> {

@@ -20,7 +20,7 @@ export interface OpenPart extends TypedWork {
  * storage; `make` gives the record with which each new session begins. A dialog that asks for more than the record does says so in `find`.
  */
 export function useRecord<Form extends AnimalForm>(make: () => Form, find: (record: Form) => Problems = (one) => one.problems()) {
-  const editing = useEditing(make, find, (one) => one.toPayload())
+  const editing = useEditing(make, find)
   const { record, content, attempts, problems } = editing
   /** What the record says while nothing but its animal and its day stand in it; null once there was more when these changed. */
   const blank = shallowRef<string | null>(content.value)

@@ -145,10 +145,14 @@ test('a record goes to the animal that is typed after “Wrong animal”', async
   await expect.poll(scored).toEqual([['02', '2.75'], ['04', '2.75']])
   await appRouting.run(`#BCS/${taskModel.value!.DataEntries[0]!.ID}`)
   await tap('Wrong animal')
+  const search = page.getByPlaceholder(/^Animal ID/)
+  await userEvent.fill(search, '5')
+  await tap(/^5\b.*2\.75/)
+  await expect.element(search).toHaveValue('')
   const told: string[] = []
   speaker.toast = (_kind, text, _again, now) => void (told.push(text), (offer = now))
   for (const number of ['905', '5', '47']) {
-    await userEvent.fill(page.getByPlaceholder(/^Animal ID/), number)
+    await userEvent.fill(search, number)
     await tap('Save')
   }
   await expect.poll(scored).toEqual([['46', '2.75'], ['04', '2.75']])
@@ -261,7 +265,8 @@ test('a cow served since her last scan meets a protocol only after a question, w
 
 test('on a slow device the next cow is scored while the one before is being stored', async () => {
   await begin()
-  const busy = read('WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n WHERE x < 6000000) SELECT count(*) FROM n')
+  const keepBusy = () => read('WITH RECURSIVE n(x) AS (SELECT 1 UNION ALL SELECT x + 1 FROM n WHERE x < 6000000) SELECT count(*) FROM n')
+  const busy = keepBusy()
   await tap('7')
   await tap('2.75')
   await tap('Next')
@@ -271,6 +276,16 @@ test('on a slow device the next cow is scored while the one before is being stor
   await tap('Next')
   await busy
   await expect.poll(scored).toEqual([['06', '2.75'], ['07', '3.00']])
+
+  await tap(/^8\s*3.00/)
+  await tap('2.50')
+  const busyAgain = keepBusy()
+  await tap('Save')
+  await tap(/^9\D/)
+  await tap('4.00')
+  await busyAgain
+  await expect.poll(scored).toEqual([['06', '2.75'], ['07', '2.50']])
+  await isScored('4.00')
 })
 
 test('a save that fails says so, keeps the cow and the one after her, and works the next time', async () => {

@@ -87,8 +87,22 @@ it('is stored as the practice knows it, and stays so when the cow has left the h
   expect(reopened(record).toPayload()).toBe(record.toPayload())
   const again = JSON.parse(record.toPayload()) as BeefFertility
   emptyLookup()
-  const { CalvedDate, Services, LastService, Result } = reopened(record)
-  expect({ CalvedDate, Services, LastService, Result }).toEqual({ CalvedDate: again.CalvedDate, Services: 1, LastService: 3, Result: '+56' })
+  expect(new BeefFertility(again).toPayload()).toBe(JSON.stringify(again))
+})
+
+it.each([BeefFertility, NewBeefFertility])('a correction while the herd is not on the device keeps what only its list tells', (Form) => {
+  const condition = { Scores: [{ Date: ago(30), Score: 3.25 }], AllBackFat: [], LatestScores: [], DryOff: null, PredictedCalving: ago(-9) }
+  herd({
+    Tag: 'Recheck',
+    DOB: ago(900),
+    FertilityStats: { ...blankFertility, Calved: ago(400), ServiceDates: [ago(280), ago(255)], Services: 2, RecheckRequired: true },
+    BCSStats: condition as unknown as AnimalRecord['BCSStats'],
+    HeightWeights: [[900, 40], [60, 500]].map(([days, Weight]) => ({ WeighDate: ago(days!), Weight })) as AnimalRecord['HeightWeights'],
+  })
+  const stored = begun<BeefFertility | NewBeefFertility>(new Form()).toPayload()
+  emptyLookup()
+  expect(stored).toContain('"LastBCS":"3.25"')
+  expect(new Form(JSON.parse(stored) as object).toPayload()).toBe(stored)
 })
 
 it('shows the latest event, whoever told of it', () => {

@@ -20,7 +20,7 @@ const official = (date: WallTime, entered: readonly DatedPart[] = []): WallTime 
 
 /** What the practice knew when the entry was stored. */
 function knownThen({ EventDate = '', FertilityTag = '', CalvedDate = '', HeatDate = '', Services = 0, LastService = 0, ...stored }: Partial<BeefForm>): Known {
-  const Served = [official(LastService ? minusDays(EventDate, LastService)! : '', stored.SERVICE)].filter(Boolean)
+  const Served = [LastService, stored.SCAN?.PriorService].map((days) => official((days && minusDays(EventDate, days)) || '', stored.SERVICE)).filter(Boolean)
   const { LastScan = 0, Result = '', LastProtocol = '' } = (stored.SCAN?.Pregnant ?? null) === null ? stored : {}
   return {
     ...known({}, ''),
@@ -90,7 +90,11 @@ export abstract class BeefForm extends PartedForm {
     if (Pregnant) return `+${Days || ''}`
     return this.#protocols() ? `-${this.words.Tx}` : '-'
   })
-  readonly RecheckRequired = derived((): boolean => (this.SCAN.Pregnant === null ? !!this.Animal?.FertilityStats?.RecheckRequired : this.SCAN.RecheckRequired))
+  readonly RecheckRequired = derived((): boolean => {
+    if (this.SCAN.Pregnant !== null) return this.SCAN.RecheckRequired
+    const { SCAN, RecheckRequired } = this.#unlisted()
+    return this.Animal ? !!this.Animal.FertilityStats?.RecheckRequired : !!RecheckRequired && (SCAN?.Pregnant ?? null) === null
+  })
   readonly LastProtocol = derived((): string => {
     const name = this.SCAN.Pregnant === null ? this.Known.LastProtocol : this.#protocols()
     return !name || name === res.NA ? this.words.NA : name
@@ -99,20 +103,23 @@ export abstract class BeefForm extends PartedForm {
   readonly LastWeight = derived((): number | string => {
     if (isEntered(this.HW.Weight)) return this.HW.Weight
     const listed = weighed(this.Animal?.HeightWeights).findLast(({ WeighDate }) => !isLater(WeighDate, this.EventDate))
-    return weighingTold(this, this.EventDate, this.FormType)?.Weight ?? listed?.Weight ?? 0
+    const { HW, LastWeight = 0 } = this.#unlisted()
+    return weighingTold(this, this.EventDate, this.FormType)?.Weight ?? listed?.Weight ?? (HW && isEntered(HW.Weight) ? 0 : LastWeight)
   })
   readonly LastBCS = derived((): string | number => {
     const latest = (this.Animal?.BCSStats?.Scores ?? []).filter((score) => !isLater(score.Date, this.EventDate)).toSorted((one, other) =>
       compare(one.Date, other.Date)
     ).at(-1)
-    return this.BCS.Score ?? latestOf(foundBy(this.EventDate, this, 'conditionScores', this.FormType))?.Score ?? latest?.Score.toFixed(2) ?? 0
+    const { BCS, LastBCS = 0 } = this.#unlisted()
+    const before = latest?.Score.toFixed(2) ?? (BCS?.Score ? 0 : LastBCS)
+    return this.BCS.Score ?? latestOf(foundBy(this.EventDate, this, 'conditionScores', this.FormType))?.Score ?? before
   })
   readonly Stage = derived((): string => {
     const kept = this.#isAsStored() && stageInWords(this.asStored().Stage!)
     return res[kept ? kept.res : stageByDay(this.EventDate, this.CalvedDate, this.Known.DryDate, this.Animal?.BCSStats?.PredictedCalving, this.Animal)]
   })
-  readonly DLWG = derived(() => this.HW.DLWG)
-  readonly DLWGP = derived(() => this.HW.DLWGP)
+  readonly DLWG = derived(() => this.#gain('DLWG'))
+  readonly DLWGP = derived(() => this.#gain('DLWGP'))
 
   /** The entry as it was stored, with its parts. */
   #then(): Partial<BeefForm> {
@@ -120,10 +127,21 @@ export abstract class BeefForm extends PartedForm {
     return stored.UID ? { ...stored, ...this.#entered } : {}
   }
 
-  /** The next calving that was predicted then has come: her stage can't be worked out any more. */
+  /** The same, for what only her herd's list could tell again. */
+  #unlisted(): Partial<BeefForm> {
+    return this.Animal ? {} : this.#then()
+  }
+
+  #gain(since: 'DLWG' | 'DLWGP'): string | null {
+    const { HW, [since]: gain = null } = this.#unlisted()
+    return HW && HW.Weight === this.HW.Weight && HW.BirthWeight === this.HW.BirthWeight ? gain : this.HW[since]
+  }
+
+  /** The next calving that was predicted then has come, or she has left the herd: her stage can't be worked out any more. */
   #isAsStored(): boolean {
     const { EventDate, CalvedDate, Stage } = this.asStored()
-    return !!Stage && isLater(this.Animal?.FertilityStats?.Calved, this.EventDate) && sameDay(EventDate, this.EventDate) && CalvedDate === this.CalvedDate
+    const isOver = !this.Animal || isLater(this.Animal.FertilityStats?.Calved, this.EventDate)
+    return !!Stage && isOver && sameDay(EventDate, this.EventDate) && CalvedDate === this.CalvedDate
   }
 
   #inForce(date: WallTime | null | undefined, events: readonly DatedPart[]): DateInForce {
@@ -144,7 +162,7 @@ export abstract class BeefForm extends PartedForm {
     this.DRY = (DRY ?? []).map((stored) => new BF_DRY(stored))
     this.BULL = new BullPeriods(BULL as unknown as readonly object[] | undefined)
     this.TREATMENT = new BF_TREATMENT(TREATMENT)
-    this.#entered = { CALVING, HEAT, SERVICE, DRY, SCAN }
+    this.#entered = { BCS, SCAN, HW, CALVING, HEAT, SERVICE, DRY }
     super.restore(fields)
   }
 

@@ -1,5 +1,7 @@
 import { short } from '@/core/dates'
+import { emptyGuid, sameId } from '@/core/ids'
 import { derived } from '@/core/model'
+import type { Animal } from '@/models/clients/animals'
 import { animalName } from '@/models/clients/names'
 import type { Mapping } from '../AnimalForm'
 import { BeefForm, statisticKeys } from './BeefForm'
@@ -54,13 +56,19 @@ export class BeefFertility extends BeefForm {
     return words
   }
 
+  /** Who has left the herd keeps hers. An unknown animal has the one that was typed. */
+  #numbers(): Pick<Animal, 'ManagementID' | 'AnimalID'> {
+    const { Animal, UID, ID, ManagementID } = this
+    return Animal ?? (sameId(UID, emptyGuid()) ? { ManagementID: ID, AnimalID: '' } : { ManagementID, AnimalID: ID })
+  }
+
   #whose(): string[] {
-    return [day(this.EventDate), this.Animal?.ManagementID ?? this.ID, this.Animal?.AnimalID ?? '']
+    const { ManagementID, AnimalID } = this.#numbers()
+    return [day(this.EventDate), ManagementID, AnimalID]
   }
 
   #rows<Event extends DatedPart>(events: readonly Event[], told: (event: Event) => string[] = () => []): string[][] {
-    const { Animal, ID } = this
-    const name = Animal ? animalName(Animal) : ID
+    const name = animalName(this.#numbers())
     return events.map((event) => [name, event.Name, ...told(event), event.Comment])
   }
 

@@ -1,3 +1,4 @@
+import { shallowRef } from 'vue'
 import { localText, type WallTime } from '@/core/dates'
 import { derived } from '@/core/model'
 import { pick } from '@/core/values'
@@ -32,6 +33,7 @@ interface Scanned extends Pick<AnimalForm, 'EventDate' | 'UID' | 'FormType'> {
   CalvedDate: WallTime
   LastCalved: number
   Services: number
+  Known: Known
 }
 
 const keys = [
@@ -73,7 +75,9 @@ export class BF_SCAN extends ScanForm implements Part {
 
   readonly Recorded = derived(() => this.EventDate)
   readonly Whose = derived(() => this.UID)
-  readonly Known = derived((): Known => known(this.Animal ?? {}, this.EventDate, this.ToldElsewhere))
+  /** What the record knows of a cow who isn't in the herd's list. */
+  readonly #unlisted = shallowRef<Known>()
+  readonly Known = derived((): Known => (!this.Animal && this.#unlisted.value) || known(this.Animal ?? {}, this.EventDate, this.ToldElsewhere))
   readonly FertilityTag = derived(() => this.Known.FertilityTag)
   /** The service before the last one, or before the one from which she is pregnant. */
   override readonly PriorService = derived((): number => this.Served.find((days) => days > Math.max(this.Days, this.LastService)) ?? 0)
@@ -93,6 +97,7 @@ export class BF_SCAN extends ScanForm implements Part {
     this.ServiceDates = (cow.SERVICE ?? []).map(({ Date }) => Date).filter(Boolean)
     if (EventDate !== this.EventDate) this.moveTo(EventDate)
     this.UID = UID
+    this.#unlisted.value = cow.Known
     this.#usualStatus = statusByDates({ CalvedDate: cow.CalvedDate ?? '', Calved: cow.LastCalved ?? 0, Services: cow.Services ?? 0 })
     return this
   }

@@ -5,7 +5,7 @@ import { numberProblems } from '@/core/limits'
 import { derived } from '@/core/model'
 import type { Typed } from '@/core/values'
 import type { Animal } from '@/models/clients/animals'
-import { stageByDay } from '@/models/clients/lactation'
+import { stageByDay, type Stage } from '@/models/clients/lactation'
 import { animalKeys, type Mapping } from '../AnimalForm'
 import { dateInForce } from './dateInForce'
 import { known, knownBy, type Known } from './known'
@@ -92,7 +92,11 @@ export class Fertility_Form extends ScanForm {
   readonly Calving = derived(() => dateInForce(this.LastCalvedDate, this.allCalvings(), this.EventDate))
   readonly CalvedDate = derived(() => this.Calving.date)
   readonly Calved = derived(() => this.Calving.days || 0)
-  readonly Stage = derived(() => stageByDay(this.EventDate, this.CalvedDate, this.DryDate, this.Animal?.BCSStats?.PredictedCalving, this.Animal))
+  readonly Stage = derived((): Stage['res'] => {
+    const { EventDate, CalvedDate, Stage } = this.asStored()
+    const isAsStored = !this.Animal && sameDay(EventDate, this.EventDate) && CalvedDate === this.CalvedDate
+    return (isAsStored && Stage) || stageByDay(this.EventDate, this.CalvedDate, this.DryDate, this.Animal?.BCSStats?.PredictedCalving, this.Animal)
+  })
 
   readonly LastHeatDate = derived(() => this.Known.LastHeatDate)
   readonly Heat = derived(() => dateInForce(this.LastHeatDate, this.allHeats(), this.EventDate))
