@@ -75,6 +75,23 @@ test.each([
   expect((unite(held, sent, base).VetTech as { AllVetTechs: object[] }).AllVetTechs).toEqual((herd('', cows).VetTech as { AllVetTechs: object[] }).AllVetTechs)
 })
 
+test('what a herd visit offers changes as a whole, and it is about each calf that has no official number yet', () => {
+  const visit = (product: object, ...calves: string[]): Copy =>
+    ({
+      VetTech: {
+        ID: 'v',
+        TaskTemplate: { DataSelectionProducts: [{ ID: 'p', ...product }] },
+        CustomGroups: [{ ID: 0, Animals: calves.map((UID) => ({ UID, ID: '' })) }],
+      },
+    }) as Copy
+  const united = unite(
+    visit({ Quantity: 2, Outer: 'bottle' }, 'a', 'b'),
+    visit({ Quantity: 30, Outer: 'ml' }, 'a', 'c'),
+    visit({ Quantity: 20, Outer: 'ml' }, 'a'),
+  )
+  expect(united.VetTech).toEqual(visit({ Quantity: 30, Outer: 'ml' }, 'a', 'b', 'c').VetTech)
+})
+
 /** A book with one case for each list of animals, by the day on which it was begun. */
 const book = (cases: Record<string, object[]>): Copy => {
   const AllCases = Object.entries(cases).map(([day, Animals]) => ({ ID: day, EventDate: day, Animals }))
@@ -100,6 +117,20 @@ test.each([
     book({ 4: [calf('a', 30)] }),
     book({ 4: [calf('a')] }),
     book({ 4: [calf('a', 30)] }),
+  ],
+  [
+    'one has given what the other has only chosen',
+    book({ 4: [calf('a', 30)] }),
+    book({ 4: [calf('a', 0)] }),
+    book({ 4: [calf('a')] }),
+    book({ 4: [calf('a', 30)] }),
+  ],
+  [
+    'one has taken off the list and chosen anew what it had given',
+    book({ 4: [calf('a', 30)] }),
+    book({ 4: [calf('a', 0)] }),
+    book({ 4: [calf('a', 20)] }),
+    book({ 4: [calf('a', 0)] }),
   ],
   ['one has deleted its only case, another begun one', book({ 4: [], 5: [calf('a')] }), book({}), book({ 4: [] }), book({ 5: [calf('a')] })],
   ['one has deleted its only case', book({ 4: [] }), book({}), book({ 4: [] }), book({})],
@@ -128,7 +159,7 @@ test('a case says in words what several devices have made of it, and has once wh
     DxCSV: 'Cocci, Crypto, Rota',
     NumAnimalsLight: 'Scour (2 animals)',
     Animals: [{ ClinicalCSV: 'Temp °C: 40.3' }, {}],
-    Products: [{ Quantity: '', Outer: 'bottle', NumTreatments: 2 }],
+    Products: [{ Quantity: '60', Outer: 'ml', NumTreatments: 2 }],
   }])
 })
 

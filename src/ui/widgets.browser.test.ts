@@ -3,6 +3,7 @@ import { Dialog, Quasar } from 'quasar'
 import { cdp, page, userEvent } from 'vitest/browser'
 import { afterEach, expect, test, vi } from 'vitest'
 import { createApp, defineComponent, h, nextTick, reactive, type App, type Component } from 'vue'
+import { goBack } from '@/core/back'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { _setRes } from '@/core/texts'
@@ -276,6 +277,25 @@ test.each([
   await expect.poll(() => [...document.querySelectorAll('.days [role=cell] .more')].map(({ textContent }) => textContent)).toEqual([more, more])
   const cut = [...document.querySelectorAll('.days *')].filter((one) => getComputedStyle(one).overflowY === 'auto' && one.scrollHeight > one.clientHeight)
   expect(cut).toEqual([])
+})
+
+test('a day that was opened from a month closes onto the same month, and a visit at night fills no second day', async () => {
+  const at = (start: string) => ({ title: 'Calving', start })
+  const events: CalendarOptions['events'] = (_, take) => take(['2026-12-30T09:00', '2026-12-30T10:00', '2027-01-12T23:30'].map(at))
+  const options = { initialDate: '2027-01-11', events }
+  mount(() =>
+    h(
+      'div',
+      { style: 'display: grid; width: 560px; height: 520px' },
+      h(EventCalendar, { label: 'Tasks', view: 'month', views: [{ ID: 'month', Name: 'Month' }], options }),
+    )
+  )
+  await expect.element(page.getByText('Calving')).toBeVisible()
+  expect(page.getByText('Calving').element().closest<HTMLElement>('[role=button]')!.offsetWidth).toBeLessThan(560 / 7 + 10)
+  await page.getByText('+2').click()
+  await expect.element(page.getByText('Wed 30 Dec')).toBeVisible()
+  goBack()
+  await expect.element(page.getByText('January 2027', { exact: true })).toBeVisible()
 })
 
 test('a word that is wider than its button stays in it', async () => {

@@ -1,8 +1,8 @@
 import type { WallTime } from '@/core/dates'
-import { emptyGuid, sameId, upper } from '@/core/ids'
-import { withWords, type ToldCase } from '../caseBook'
+import { upper } from '@/core/ids'
+import { doseOf, withWords, type ToldCase } from '../caseBook'
 import { SyndromicCases } from '../tables'
-import type { Lists } from './changes'
+import { herdAnimals, isRecord, type Json, type Lines, type Lists } from './changes'
 import type { TaskDatabase } from './jobs'
 import type { Way } from './recorded'
 
@@ -32,12 +32,18 @@ interface Book {
 
 const dated = ({ AllCases }: Book): Book => ({ EventDate: AllCases.map(({ EventDate = '' }) => EventDate).filter(Boolean).sort()[0] ?? '', AllCases })
 
-/** Two devices may choose, measure or give the same. An animal of the herd may still lack its official number. */
+/** What a device has only on its list, with nothing said of it, takes away nothing that another one has said. */
+function unlessSaid(isSaid: (record: Json) => unknown): Lines['united'] {
+  return (held, sent, base) => (isSaid(sent) || (isRecord(base) && isSaid(base)) ? undefined : held)
+}
+
+/** Two devices may choose, measure or give the same. */
 const lists: Lists = {
-  Animals: { keyOf: ({ UID }) => (sameId(String(UID), emptyGuid()) ? undefined : UID || undefined) },
+  Animals: herdAnimals,
   Diagnoses: { keyOf: ({ Name }) => Name },
-  Products: { keyOf: ({ ProductId }) => ProductId, isWhole: true },
-  Treatments: { keyOf: ({ ProductId }) => ProductId, isWhole: true },
+  Products: { keyOf: ({ ProductId }) => ProductId, isWhole: true, united: unlessSaid(({ Quantity }) => Quantity) },
+  // Each animal has one for each product on the list. One that was taken back is `Confirmed`, too.
+  Treatments: { keyOf: ({ ProductId }) => ProductId, isWhole: true, united: unlessSaid((one) => one.Confirmed || doseOf(one)) },
   Parameters: { keyOf: ({ Name }) => Name, isWhole: true },
 }
 

@@ -1,4 +1,4 @@
-import { upper } from '@/core/ids'
+import { emptyGuid, sameId, upper } from '@/core/ids'
 
 // What two sides have made of the same record since they last had it in common.
 
@@ -23,6 +23,9 @@ export interface Lines {
 
 /** By the names of the lists, wherever within a record they lie. */
 export type Lists = Readonly<Partial<Record<string, Lines>>>
+
+/** An animal of the herd may still lack its official number. */
+export const herdAnimals: Lines = { keyOf: ({ UID }) => (sameId(String(UID), emptyGuid()) ? undefined : UID || undefined) }
 
 /** Field by field, and lists line by line. Where both sides have changed the same, the one that the practice hears of last counts. */
 export function changed(held: unknown, sent: unknown, base: unknown, lists: Lists = {}, list = ''): unknown {

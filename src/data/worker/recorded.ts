@@ -6,7 +6,7 @@ import { belongsTo } from '../owned'
 import { recorded as listed, type RecordedRows } from '../recorded'
 import { DeliveryNote, DeliveryNote_Advice, Tasks, VetTechs, type Table } from '../tables'
 import { bookOf, readCases, storeCases, type SentCase } from './cases'
-import { isRecord, isSame, type Lists } from './changes'
+import { herdAnimals, isRecord, isSame, type Lists } from './changes'
 import { readNote, storeNote } from './notes'
 import { unitedSamples } from './samples'
 import { tellersIn, type Entries } from './tellers'
@@ -145,7 +145,7 @@ const ways: Readonly<Partial<Record<string, Way>>> = {
   VetTech: {
     isChoice: true,
     ...oneOf({ table: VetTechs, line: 'ID', lists: { AllVetTechs: rowsOf(listed.VetTech) } }),
-    lists: { Treatments: { isWhole: true } },
+    lists: { Animals: herdAnimals, Treatments: { isWhole: true }, DataSelectionProducts: { isWhole: true } },
   },
   SyndromicCases: { read: readCases, store: storeCases },
   DeliveryNotes: { read: readNote, store: storeNote },
