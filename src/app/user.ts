@@ -70,7 +70,8 @@ export async function _logIn(form: LoginModel): Promise<void> {
   closeSplashScreen(0)
   if (answered?.reason === 'forbidden') form.fail(res.VetsLogInToBrisvoFarmersToTamsel, 'Username')
   else if (answered?.refusesUser) form.fail(answered.text, 'Password')
-  else if (user) form.fail(res.PasswordNotValid, 'Password')
+  // Of whom an older copy of the database has brought back, the device knows no password.
+  else if (user && user.Password !== null) form.fail(res.PasswordNotValid, 'Password')
   else form.fail(answered?.text ?? res.TheFirstLogInOnThisDeviceNeedsTheInternet)
 }
 

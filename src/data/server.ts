@@ -65,9 +65,9 @@ export class ServerFailure extends Error {
     return ['network', 'timeout', 'stranger', 'busy', 'server'].includes(this.reason)
   }
 
-  /** It may have arrived all the same. */
+  /** It may have arrived all the same, also when a gateway has given up waiting for the practice. */
   get isUnanswered(): boolean {
-    return this.reason === 'network' || this.reason === 'timeout'
+    return ['network', 'timeout'].includes(this.reason) || (this.reason === 'stranger' && [502, 504].includes(this.status))
   }
 
   /** The practice understood and will never take this, whoever sends it again. */

@@ -79,6 +79,7 @@ test.each([
 test.each([
   ['the practice has refused', () => Response.json({ practice: 1, refused: 'request', message: '' }, { status: 400 }), 1],
   ['was sent without an answer', () => Promise.reject(new TypeError('Failed to fetch')), 0],
+  ['a gateway has waited for in vain', () => new Response('<h1>Gateway Timeout</h1>', { status: 504 }), 0],
 ])('an e-mail that %s is taken back, and its sender learns whether anybody may have it', async (_name, reply, unseen) => {
   answer = reply
   await queueEmails('A')

@@ -97,16 +97,19 @@ export function tellTakenBack(isTakenBack: boolean): void {
   else void tell(res.TheEmailMayHaveArrivedAlreadyTellThoseWhoGotIt, res.OK)
 }
 
-/** Asks whether what waits about something that is no more, or not done yet, shall go nowhere, and what becomes true by that. It may be right all the same. */
-export async function offerToTakeBack(ids: readonly string[], also?: (batch: Batch) => () => void): Promise<void> {
+/**
+ * Asks whether what waits about something that is no more, or not done yet, shall go nowhere, and what becomes true by that: `also`
+ * gets the e-mails that nobody can have got. It may be right all the same.
+ */
+export async function offerToTakeBack(ids: readonly string[], also: (batch: Batch, unseen: readonly EmailRecord[]) => () => void): Promise<void> {
   const isAbout = ({ refID }: EmailRecord): boolean => !!refID && ids.some((id) => sameId(id, refID))
   const { length } = await waitingFor(isAbout)
   if (!length || !(await ask(res.ItsEmailStillWaitsInTheOutboxTakeItBackToo, res.Yes, res.No))) return
   const batch = new Batch()
   const emails = await takeBackEmails(isAbout, batch)
-  const finish = also?.(batch)
+  const finish = also(batch, emails)
   await write(batch.take())
-  finish?.()
+  finish()
   tellTakenBack(emails.length === length)
 }
 

@@ -45,7 +45,7 @@ export function bringAlong(database: Database, staying: Staying): void {
 export function keepPresent(database: Database, staying: Staying): void {
   const rowsOf = ({ name }: Pick<Table, 'name'>): Row[] => staying.flatMap(([table, row]) => (table.name === name ? [row] : []))
   database.transaction(() => {
-    database.run("UPDATE Users SET Password = ''")
+    database.run('UPDATE Users SET Password = NULL')
     for (const { ID, Password } of rowsOf(Users)) database.run('UPDATE Users SET Password = ? WHERE UPPER(ID) = UPPER(?)', [Password, ID])
     for (const { ID, Data } of rowsOf(TaskManagers))
       database.run(

@@ -51,7 +51,7 @@ export interface MergedTasks {
   /** The open task was given to somebody else. It stays until it is closed: a form may be correcting what the practice has of it. */
   isLeaving: boolean
   /** Tasks that were restored here, and gave way to their former ones, which are back: the practice has to let go of them, too. */
-  replaced: { ID: string; copies: string[] }[]
+  replaced: { ID: TaskFields['ID']; copies: string[] }[]
   /** Those that the practice has complete, too: what both hold counts twice. */
   doubled: string[]
 }
@@ -84,8 +84,9 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
     const known = Object.keys(copiesIn(row?.Copies))
     if (!row || !known.some((name) => copies.includes(name))) return
     if (isAccepted(row, copiesOf(row.ID))) return void result.doubled.push(row.ID)
-    result.replaced.push({ ID: row.ID, copies: known })
-    move(asFormer(database, row, task, sharedRecords(row, copies)), 'completed', copies)
+    // The practice may have given it a number by now.
+    result.replaced.push({ ID: (JSON.parse(row.Data) as TaskFields).ID, copies: known })
+    move(asFormer(database, row, task, sharedRecords(row, copies)), task.SyncDate ? 'completed' : 'reassigned', copies)
   }
   const gone = new Set(merge.deleted.map((id) => upper(String(id))))
   for (const item of itemsOf(new Uint8Array(payload.Tasks))) {
@@ -218,10 +219,10 @@ function takeRecords(database: TaskDatabase, row: TaskRow, incoming: TaskRecord,
   return { ...row, Copies: receivedCopies(database, String(row.ID), copies) }
 }
 
-/** What goes on here of a deleted visit that comes again, since another device has completed it: it was restored under another key. */
+/** What goes on here of a deleted visit that comes again, since another device has gone on with it: it was restored under another key. */
 function restoredOf(database: TaskDatabase, incoming: TaskRecord): TaskRow | undefined {
   const key = taskKey(incoming)
-  if (!incoming.SyncDate || database.query('SELECT 1 FROM Tasks WHERE ID = ?', [key]).length) return
+  if (database.query('SELECT 1 FROM Tasks WHERE ID = ?', [key]).length) return
   const [row] = database.query<TaskRow>('SELECT * FROM Tasks WHERE ID = (SELECT Value FROM GlobalInfo WHERE ID = ?)', [restoredMark + key])
   if (row) database.run('DELETE FROM GlobalInfo WHERE ID = ?', [restoredMark + key])
   return row
@@ -489,6 +490,8 @@ export function* restoreTask(database: TaskDatabase, statements: readonly Statem
 function rememberFormer(database: TaskDatabase, ID: string, former: string, copies: Value | undefined): void {
   const shared = Object.entries(copiesIn(copies)).map(([name, { recorded }]) => [name, { recorded }])
   database.run('UPDATE Tasks SET Copies = ? WHERE ID = ?', [JSON.stringify(Object.fromEntries(shared)), ID])
+  // It may have been restored before, and deleted again.
+  database.run('UPDATE GlobalInfo SET Value = ? WHERE Value = ? AND ID LIKE ?', [ID, former, `${restoredMark}%`])
   database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [restoredMark + former, ID])
 }
 

@@ -1,7 +1,9 @@
 import { ask } from '@/core/dialogs'
 import { sameId } from '@/core/ids'
 import { format, res } from '@/core/texts'
+import type { EmailRecord } from '@/data/contract/queues'
 import { notFinal } from '@/data/noteKeys'
+import type { Batch } from '@/data/store'
 import { getAnimalIDString } from '@/models/clients/names'
 import { withHeader } from '@/models/notes/consent'
 import { productName, type Note } from '@/models/notes/note'
@@ -13,7 +15,7 @@ import { openEmailModal, openExportDialog } from '../documents/email'
 import { mayFinalise, prescriptionDocument } from '../documents/prescription'
 import { showDocument } from '../documents/viewer'
 import { consent, isInOrder } from './checks'
-import { editNote } from './follow'
+import { changeNote, editNote } from './follow'
 
 // What the note's page says of a prescription, and does with it.
 
@@ -41,6 +43,8 @@ const unfinalised = (note: Note, ids: readonly string[]): Note => ({
 export async function unfinalise(task: Task, id?: string): Promise<void> {
   if (!(await ask(id ? res.AreYouSureYouWantToUnfinaliseThePrescription : res.AreYouSureYouWantToUnfinaliseAllPrescriptions, res.Yes, res.No))) return
   const final = (task.Note?.Prescriptions ?? []).filter((one) => isFinalised(one) && (!id || sameId(one.ID, id)))
+  // Another device may have completed the visit while the question stood there.
+  if (!final.length || !mayFinalise(task)) return
   const files = final.map(({ Pdf }) => Pdf)
   let isTakenBack = false
   await editNote(task, (note) => unfinalised(note, final.map(({ ID }) => ID)), '', async (batch) => {
@@ -48,6 +52,12 @@ export async function unfinalise(task: Task, id?: string): Promise<void> {
     isTakenBack = files.every((file) => emails.some(({ attachment }) => attachment === file))
   })
   tellTakenBack(isTakenBack)
+}
+
+/** Opens those whose e-mails nobody gets, in the batch that takes these back. */
+export function reopenUnsent(task: Task, emails: readonly EmailRecord[], batch: Batch): () => void {
+  const unsent = (task.Note?.Prescriptions ?? []).filter((one) => isFinalised(one) && emails.some(({ attachment }) => attachment === one.Pdf))
+  return unsent.length ? changeNote(task, unfinalised(task.Note!, unsent.map(({ ID }) => ID)), batch) : () => {}
 }
 
 /** A final one is shown as it was signed. */

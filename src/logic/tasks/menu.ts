@@ -11,7 +11,7 @@ import { taskModel } from '@/models/tasks/current'
 import { entriesOf } from '@/models/tasks/DataEntry'
 import { findTask, setCurrentCalendarTask } from '@/models/tasks/open'
 import { _DataEntryCount } from '@/models/tasks/state'
-import { deleteTask } from '@/models/tasks/store'
+import { changeTask, deleteTask } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import type { AnyForm } from '../entries/forms'
 
@@ -69,8 +69,13 @@ function deletionQuestion(task: Task): string {
 /** Asks, and deletes the task with everything on it. Whoever is typing on a form of it is asked about that too. */
 export async function deleteTaskConfirm(task: Task): Promise<void> {
   if (!(await askToDelete(deletionQuestion(task))) || !(await mayLeave())) return
+  // Before the copy is made with which it can be brought back: that mustn't say that anybody has got them.
+  const { reopenUnsent } = await import('../notes/prescriptions')
+  await offerToTakeBack([task.getID()], (batch, unseen) => {
+    const steps = unseen.length ? [reopenUnsent(task, unseen, batch), changeTask(task, { IsReported: false }, batch)] : []
+    return () => steps.forEach((finish) => finish())
+  })
   await deleteTask(task)
   closeSubMenu()
   if (!isCalendarVisible()) await appRouting.run('#Home')
-  await offerToTakeBack([task.getID()])
 }

@@ -109,7 +109,7 @@ test('an older copy lets nobody in by a password of then, and gives out no presc
   await openStore('vet', () => {}, servers)
   expect(await read('SELECT ID, Password, Active FROM Users ORDER BY ID')).toEqual([
     { ID: 'ANN', Password: 'new', Active: 'false' },
-    { ID: 'BEN', Password: '', Active: 'false' },
+    { ID: 'BEN', Password: null, Active: 'false' },
   ])
   expect(JSON.parse((await TaskManagers.find(['ANN']))!.Data)).toEqual({ PrescriptionRev: 1009, PrescriptionPrefix: 'A' })
 })

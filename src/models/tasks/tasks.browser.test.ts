@@ -882,6 +882,20 @@ test.each(
   },
 )
 
+test.each([
+  ['is restored twice before another device completes the former one', 2, completedElsewhere(1), []],
+  ['comes again, since another device has recorded more on it', 1, visit(1, { DataEntries: [note('12 ml'), note('5 ml')] }), ['12 ml', '5 ml']],
+])('what a deleted visit holds counts once when it %s', async (_, times, comesAgain, left) => {
+  await receive({ Tasks: [visit(1, { DataEntries: [note('12 ml')] })], Copies: { G1: ['reset'] } })
+  for (let key: string | number = 1, time = 0; time < times; time++) {
+    await deleteTask((await _getTaskModel(key))!)
+    key = await restoreBackup((await listBackups())[0]!)
+  }
+  viewModel.DeletedTasks = []
+  await receive({ Tasks: [comesAgain], Copies: { G1: ['reset', 'tablet'] } })
+  expect([await keys(), await entriesOf('G1')]).toEqual([['G1'], left.map((Notes) => JSON.stringify({ Notes }))])
+})
+
 test('the first screen knows what today holds and what is late, whenever that was written down', async () => {
   const at = (day: string, time = '09:00') => `${day}T${time}:00.0000000`
   const errand = (due: string, fields = {}) => ({ Unscheduled: true, OverdueDateTime: due, ScheduledStartDate: at('2026-11-01'), ...fields })

@@ -15,12 +15,14 @@ import { prescriptionDocument } from '@/logic/documents/prescription'
 import { visitPrescription } from '@/logic/documents/visitPrescription'
 import { editNote, followWithNote } from '@/logic/notes/follow'
 import { unfinalise } from '@/logic/notes/prescriptions'
+import { deleteTaskConfirm } from '@/logic/tasks/menu'
 import { updateLookup } from '@/models/clients/animals'
+import { listBackups } from '@/models/tasks/backups'
 import { finishedElsewhere, taskModel } from '@/models/tasks/current'
 import { dataEntry, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { isHeldByDocument } from '@/models/tasks/locks'
-import { _getTaskModel, addTask } from '@/models/tasks/store'
+import { _getTaskModel, addTask, restoreBackup } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { DiagnosisTreatment } from '@/models/treatments/DiagnosisTreatment'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -113,11 +115,26 @@ test('a French prescription becomes final with its e-mail, stays open when a tre
   expect([await outbox(), toasts.at(-1)], 'nobody gets what was taken back').toEqual([[], res.TheEmailWasTakenBack])
   expect([numbers()[1], numbers()[0] === sent, numbers()[0] === open], 'a number stands for one document').toEqual([open, false, false])
 
-  // Another device completes the visit while the dialog is open.
+  // Another device completes the visit while a dialog is open.
+  expect(await emailDataReport(prescriptionDocument(task, task.Note!.Prescriptions[1]!.ID, 'self'))).toBe(true)
   const visit = task.getID()
   finishedElsewhere.set(toRaw(task), { DataEntries: task.DataEntries, Note: task.Note })
   Object.assign(task, { Complete: true, SyncDate: '2027-06-10T12:00:00.0000000' })
-  expect([await emailDataReport(kind), task.getID(), (await outbox()).length]).toEqual([false, visit, 0])
+  expect(await emailDataReport(kind)).toBe(false)
+  await unfinalise(task)
+  expect([task.getID(), (await outbox()).length]).toEqual([visit, 1])
+})
+
+test('a deleted visit comes back without what its waiting e-mail had made final', async () => {
+  session.myAccessibleSolutions = [solutions.FrenchDeliveryNotes, solutions.DiagnosisTreatments]
+  const task = taskModel.value!
+  await changeEntries(task, [{ after: treated('FR 1', 10) }])
+  const kind = prescriptionDocument(task, task.Note!.Prescriptions[0]!.ID, 'self')
+  openEmailModal(kind)
+  expect(await emailDataReport(kind)).toBe(true)
+  await deleteTaskConfirm(task)
+  const restored = await _getTaskModel(await restoreBackup((await listBackups())[0]!))
+  expect([restored!.Note!.Prescriptions.map(({ Pdf }) => Pdf), restored!.IsReported]).toEqual([[''], false])
 })
 
 test('a practice that works without notes by now still gets at the prescription that holds a visit', async () => {

@@ -1,15 +1,13 @@
-import { computed, shallowRef, toRaw, toRef, watch, type Ref } from 'vue'
+import { computed, shallowRef, toRef, watch } from 'vue'
 import type { WallTime } from '@/core/dates'
-import { ask, askToDelete, toast } from '@/core/dialogs'
+import { askToDelete, toast } from '@/core/dialogs'
 import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import { mayLeave } from '@/core/leaving'
 import { during } from '@/core/progress'
 import { appRouting } from '@/core/routing'
-import { isPhone } from '@/core/screen'
 import { format, res } from '@/core/texts'
-import { registerSettings } from '@/data/user/settings'
 import { _getAnimal, getFilteredAnimals, type Animal } from '@/models/clients/animals'
 import { animalsIn, groupName } from '@/models/clients/groups'
 import { blankNotes, Mobility_Form, type MobilityNotes } from '@/models/entries/feet/mobility'
@@ -18,11 +16,11 @@ import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { findTask } from '@/models/tasks/open'
-import type { Task } from '@/models/tasks/Task'
 import type { MobilityScale } from '@/static/mobility'
-import { isKnown, isSomebody, numberOf, type Chosen, type RecordedAnimal } from '../animalSelector'
+import { isKnown, isSomebody, type Chosen, type RecordedAnimal } from '../animalSelector'
 import { useEntriesAtOnce } from '../atOnce'
 import { openedFrom, type EntryForm } from '../forms'
+import { mayMiss, queueOf, startsInParlour, wornBy, type Mobility_Batch } from './mobilityQueue'
 
 export interface MobilityForm extends EntryForm<Mobility_Form> {
   make: (payload?: object) => Mobility_Form
@@ -30,9 +28,6 @@ export interface MobilityForm extends EntryForm<Mobility_Form> {
   label: (payload: Readonly<Mobility_Form>) => string
   scale: MobilityScale
 }
-
-/** A cow that waits for her score. */
-export type Mobility_Batch = Pick<Mobility_Form, 'UID' | 'ID' | 'ManagementID'>
 
 /** What every cow without a score gets. */
 export interface BulkScores extends MobilityNotes {
@@ -44,27 +39,6 @@ export interface BulkScores extends MobilityNotes {
 
 const identityOf = (animal: Animal): Mobility_Batch => ({ UID: animal.ID, ID: animal.AnimalID, ManagementID: animal.ManagementID })
 
-/** What one reads on her. */
-const wornBy = ({ ID, ManagementID }: Mobility_Batch): string => numberOf({ ManagementID, AnimalID: ID })
-
-const { now: kept, change: keep } = registerSettings(() => ({ MobilityQueues: {} as Readonly<Record<string, readonly Mobility_Batch[]>> }))
-
-/** The cows of a visit that wait. They still do when the app has started anew. */
-function queueOf(task: Task): Ref<readonly Mobility_Batch[]> {
-  const key = task.getID()
-  // A reactive cow would be another one than the one that was chosen.
-  const queues = (): typeof kept.MobilityQueues => toRaw(kept.MobilityQueues)
-  return computed({
-    get: () => queues()[key] ?? [],
-    set(cows) {
-      if (!cows.length && !queues()[key]) return
-      // Who completes a visit may have left some standing.
-      const others = Object.entries(queues()).filter(([visit]) => visit !== key).slice(-9)
-      keep({ MobilityQueues: Object.fromEntries(cows.length ? [...others, [key, cows]] : others) }).catch(RecordError)
-    },
-  })
-}
-
 /**
  * Scores cows as they walk past. A score goes to the cow whose number stands large: a result that was tapped, or else the
  * first one of the queue. In the parlour that holds the whole row; walking by, only the cow chosen last. Notes go to the
@@ -75,7 +49,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
   const { entries, put, remove, save } = useEntriesAtOnce(task, form.type)
 
   const queue = queueOf(task)
-  const isParlour = shallowRef(!isPhone() || queue.value.length > 1)
+  const isParlour = shallowRef(startsInParlour(queue.value))
   /** Tried to score nobody. */
   const isMissing = shallowRef(false)
 
@@ -101,8 +75,6 @@ export function useMobility(form: MobilityForm, id: string | null) {
   const last = entries.value.at(-1)
   const ownGroup = shallowRef(groupName(entryState.currentGroup) || (last && payloadOf<Mobility_Form>(last).Group) || '')
   watch(() => entryState.currentGroup, (group) => (ownGroup.value = groupName(group)))
-  // The practice has corrected whose visit this is: no cow of the former client waits any more.
-  watch(() => task.ClientID, () => (queue.value = []), { flush: 'sync' })
   void _getMobilityGroups().catch(BrisvoErrorHandler)
 
   const change = (entry: DataEntry, fields: Partial<Mobility_Form>): void => put(dataEntry(form.type, form.make({ ...payloadOf(entry), ...fields }), entry.ID))
@@ -267,8 +239,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
 
     async done(): Promise<void> {
       if (id) return appRouting.run(openedFrom())
-      const missed = isParlour.value ? queue.value : []
-      if (missed.length && !(await ask(format(res.StillWithoutAScoreFORMATO0FORMATC, missed.map(wornBy).join(', ')), res.Done, res.Cancel))) return
+      if (isParlour.value && !(await mayMiss(queue.value, res.Done))) return
       if (!(await mayLeave())) return
       // The next form starts on no cow that nobody chose.
       opened.value = null

@@ -14,6 +14,7 @@ import { _addEntryToUsersStatic } from '@/data/libraries/load'
 import { write } from '@/data/store'
 import { UserSettings } from '@/data/tables'
 import { SettingsModel, useSettings } from '@/data/user/settings'
+import { CompleteTask } from '@/logic/tasks/completion'
 import { updateLookup } from '@/models/clients/animals'
 import type { Mobility_Form } from '@/models/entries/feet/mobility'
 import { taskModel } from '@/models/tasks/current'
@@ -148,6 +149,22 @@ test('a queue outlives a correction, a search, another screen and a new start', 
   await tap('Done')
   expect(said).toEqual(['Still without a score: 3'])
   await expect.element(currentCow()).toHaveTextContent('3')
+})
+
+test('cows still wait when their visit goes on under another key, are named before it is complete, and belong to one client', async () => {
+  const visit = taskModel.value!
+  await open('tablet')
+  for (const cow of [1, 2]) await pick(cow)
+  Object.assign(visit, { ID: 'own', Brisvo: 'own' })
+  await appRouting.run('#nowhere')
+  await open('tablet')
+  await expect.element(currentCow()).toHaveTextContent('1')
+  await appRouting.run('#nowhere')
+  answer = 1
+  expect([await CompleteTask(visit), said]).toEqual([false, ['Still without a score: 1, 2']])
+  visit.ClientID = 'OTHER'
+  await open('tablet')
+  await expect.element(offered(1)).toBeVisible()
 })
 
 test('walking by, only the cow chosen last waits', async () => {

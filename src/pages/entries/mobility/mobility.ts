@@ -4,7 +4,9 @@ import { res } from '@/core/texts'
 import { ownEntries, registerForm, type Records } from '@/logic/entries/forms'
 import { findings } from '@/logic/entries/findings'
 import type { MobilityForm } from '@/logic/entries/feet/mobility'
+import { isRowScored } from '@/logic/entries/feet/mobilityQueue'
 import { defineReport, type Report } from '@/logic/reports/report'
+import { registerCompletionCheck } from '@/logic/tasks/completion'
 import { madeFor } from '@/models/entries/AnimalForm'
 import type { ScoredCow } from '@/models/entries/findings'
 import { getMobilityHoof, International_Mobility_Form, Mobility_Form } from '@/models/entries/feet/mobility'
@@ -78,3 +80,5 @@ export const internationalMobility = registerForm<MobilityForm>({
   }),
   scale: InternationalMobilityScoring,
 })
+
+registerCompletionCheck(isRowScored)
