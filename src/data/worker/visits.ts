@@ -79,10 +79,12 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
     if (row.ID === merge.open) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [moveMark + row.ID, key])
   }
   /** What is new in the restored one goes on. The user has to hear when the practice has it complete: nothing can be taken out of it any more. */
+  const restored = new Set(database.query<{ ID: string }>('SELECT ID FROM GlobalInfo WHERE ID LIKE ?', [`${restoredMark}%`]).map(({ ID }) => ID))
   const leaveRestored = (task: TaskRecord, copies: string[]): void => {
-    const row = restoredOf(database, task)
-    const known = Object.keys(copiesIn(row?.Copies))
-    if (!row || !known.some((name) => copies.includes(name))) return
+    const row = restored.has(restoredMark + taskKey(task)) && restoredOf(database, task)
+    if (!row) return
+    const known = Object.keys(copiesIn(row.Copies))
+    if (!known.some((name) => copies.includes(name))) return
     if (isAccepted(row, copiesOf(row.ID))) return void result.doubled.push(row.ID)
     // The practice may have given it a number by now.
     result.replaced.push({ ID: (JSON.parse(row.Data) as TaskFields).ID, copies: known })

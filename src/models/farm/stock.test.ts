@@ -28,12 +28,13 @@ test('a dose empties the oldest purchase first, and a correction or a deletion g
 })
 
 test('what two phones have taken from one purchase came from the next one, too', () => {
-  const [early, late] = batchesOf([bottle('early', 12), bottle('late', 12)])[0]!.records
+  const early = bottle('early', 12, { TransactionDate: '2026-12-01T09:00:00.000Z' })
+  const late = bottle('late', 12, { TransactionDate: '2027-01-02T09:00:00.000Z' })
   const after = (...doses: number[]): number[] => {
-    const emptied = doses.reduce((record, dose, place) => withDose({ ID: '', records: [record], Quantity: 0 }, dose, `T${place}`).records[0]!, early!)
-    return evened([late!, emptied]).map(({ Quantity }) => Quantity)
+    const emptied = doses.reduce((record, dose, place) => withDose({ ID: '', records: [record], Quantity: 0 }, dose, `T${place}`).records[0]!, early)
+    return evened([late, emptied]).map(({ Quantity }) => Quantity)
   }
-  expect([after(12, 12), after(12, 5), after(12, 14), after(4, 4)]).toEqual([[0, 0], [7, 0], [0, -2], [12, 4]])
+  expect([after(12, 12), after(12, 5), after(12, 14), after(4, 4)]).toEqual([[0, 0], [7, 0], [-2, 0], [12, 4]])
 })
 
 test('only what is the same in every respect is one batch', () => {
