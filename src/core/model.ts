@@ -25,10 +25,14 @@ export function dropNames(names: readonly string[]): (key: string, value: unknow
 /** What a record stores and a user may edit: all but the worked-out values. */
 const isField = (record: object, key: string): boolean => Object.hasOwn(record, key) && !isRef((toRaw(record) as Record<string, unknown>)[key])
 
-/** What somebody has entered, as JSON. Worked-out values may change by themselves, when their sources do. */
-export const enteredIn = (record: object): string =>
-  JSON.stringify(record, function(this: object, key, value: unknown) {
-    return isRef((toRaw(this) as Record<string, unknown>)[key]) ? undefined : value
+/**
+ * What somebody has entered, as JSON to compare. Worked-out values may change by themselves, when their sources do. A typed text that
+ * is no number counts: JSON alone has null for it, as for nothing.
+ */
+export const enteredIn = (typed: unknown): string =>
+  JSON.stringify(typed, function(this: object, key, value: unknown) {
+    if (isRef((toRaw(this) as Record<string, unknown>)[key])) return undefined
+    return Number.isNaN(value) ? 'NaN' : value
   })
 
 /**
@@ -66,13 +70,13 @@ export class Draft<T extends object, K extends keyof T = keyof T> {
   cancel(): void {
     for (const field of this.fields) {
       this.pending[field] = copyOf(this.record[field])
-      this.before.set(field, JSON.stringify(this.pending[field]))
+      this.before.set(field, enteredIn(this.pending[field]))
     }
   }
 
   /** The edited fields alone: in the others the record may have newer values by now. So may the copy of it that is given. */
   changes(record: Pick<T, K> = this.record): Partial<Pick<T, K>> {
-    const edited = this.fields.filter((field) => JSON.stringify(this.pending[field]) !== this.before.get(field))
+    const edited = this.fields.filter((field) => enteredIn(this.pending[field]) !== this.before.get(field))
     return Object.fromEntries(edited.map((field) => [field, this.onTopOf(record, field)])) as Partial<Pick<T, K>>
   }
 

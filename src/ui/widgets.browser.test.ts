@@ -335,9 +335,9 @@ test.each([
 })
 
 test.each([
-  ['en', '1,250', NaN, 'Enter 1250 or 1.25'],
+  ['en', '1,250', NaN, 'Tap the number that you mean'],
   ['en', '1.250', 1.25, '1.25'],
-  ['de', '1.250', NaN, 'Geben Sie 1250 oder 1,25 ein'],
+  ['de', '1.250', NaN, 'Tippen Sie auf die gemeinte Zahl'],
   ['de', '1,250', 1.25, '1,25'],
   ['en', '0,250', 0.25, '0.25'],
   ['en', '82,5', 82.5, '82.5'],
@@ -355,6 +355,14 @@ test.each([
   await _setRes('en')
 })
 
+test('a keyboard without a point still gives each number', async () => {
+  const state = show<number | null>(NumberField, { label: 'Dose' }, null)
+  await userEvent.type(page.getByLabelText('Dose'), '1,125')
+  await page.getByRole('button', { name: '1.125' }).click()
+  await expect.element(page.getByLabelText('Dose')).toHaveValue('1.125')
+  expect([state.value, document.querySelector('[role=alert]')]).toEqual([1.125, null])
+})
+
 test('a number shows as it is stored; text that is none is told to the form, and goes with a reset', async () => {
   const state = show<number | null>(NumberField, { label: 'Weight', max: 50 }, null)
   await userEvent.type(page.getByLabelText('Weight'), '2,50')
@@ -366,6 +374,8 @@ test('a number shows as it is stored; text that is none is told to the form, and
   await expect.element(page.getByLabelText('Weight')).toHaveValue('')
   state.value = 0.1 + 0.2
   await expect.element(page.getByLabelText('Weight')).toHaveValue('0.3')
+  state.value = JSON.parse('"38.50"') as number
+  await expect.element(page.getByLabelText('Weight')).toHaveValue('38.5')
   // Typing replaces it, unless another tap has placed the cursor.
   await userEvent.tab()
   await page.getByLabelText('Weight').click()

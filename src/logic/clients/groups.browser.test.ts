@@ -63,4 +63,9 @@ test('a group keeps its animals on all farms, whoever edits it on a visit to one
   expect((await edit('ruled', { UptoDate: false })).slice(0, 2)).toEqual([13, 13])
   // Forms offer those of the visit's farm.
   expect(Object.keys(kinds).map((id) => membersOf(id).length)).toEqual([7, 7, 7])
+
+  // "1,5" days are no number of days, and without their rule the group would be larger.
+  const editor = new GroupEditor(groups.value.find(({ ID }) => ID === 'ruled')!.record)
+  editor.pending.children = [...children, ruleOn(conditionFields.find(({ Type }) => Type === 'int')!, '<', NaN)]
+  expect([editor.members.length, await editor.save()]).toEqual([13, null])
 })

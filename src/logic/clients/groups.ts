@@ -27,7 +27,7 @@ import {
   wholeHerd,
   type Group,
 } from '@/models/clients/groups'
-import { fieldOf, fits, operatorOf, readField, ruleOn, valueText } from '@/models/clients/rules'
+import { fieldOf, fits, isUnread, operatorOf, readField, ruleOn, valueText } from '@/models/clients/rules'
 import { taskModel } from '@/models/tasks/current'
 import { closeTask } from '@/models/tasks/open'
 import { conditionFields } from '@/static/conditions'
@@ -144,6 +144,10 @@ export class GroupEditor {
     const animals = this.animalsNow()
     if (!name || !(animals.length || this.pending.UptoDate)) {
       toast.again('error', res.ManagementGroupMustHaveANameAndAnimalsUnlessGroupIsKeptUpToDate)
+      return null
+    }
+    if (isUnread(this.pending)) {
+      toast.again('error', res.EnterANumber)
       return null
     }
     const edited = JSON.parse(JSON.stringify(this.pending)) as GroupRecord

@@ -1,10 +1,14 @@
 import { beforeAll, expect, it } from 'vitest'
-import { _setRes } from '@/core/texts'
+import { Draft } from '@/core/model'
+import { _setRes, res } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { updateLookup } from '@/models/clients/animals'
 import { blankFertility } from '@/models/clients/animalStats'
 import { BeefFertility } from '@/models/entries/beef/beefFertility'
 import { Fertility_Form } from '@/models/entries/breeding/scanning'
+import { TCM_Form } from '@/models/entries/breeding/transition'
+import { TreatmentMedicine } from '@/models/entries/TreatmentMedicine'
+import { DiagnosisTreatment } from '@/models/treatments/DiagnosisTreatment'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { blankAnimal } from '../../../practice/demo/herds'
@@ -32,4 +36,23 @@ it.each([BeefFertility, Fertility_Form])('what the practice tells of an animal w
   expect([begun.hasContent(), opened.isChanged()]).toEqual([false, false])
   opened.record.value.EventDate = '2026-12-02T10:30:00.0000000'
   expect(opened.isChanged()).toBe(true)
+})
+
+it('takes a weight that could be two numbers for something typed, so that it stays with its cow', () => {
+  const { record, hasContent, isChanged, isValid } = useRecord(() => new DiagnosisTreatment({ ID: 'UK 1' }))
+  expect(hasContent()).toBe(false)
+  record.value.Weight = NaN
+  expect([hasContent(), isChanged(), isValid()]).toEqual([true, true, false])
+  const draft = new Draft<{ Weight: number | null }>({ Weight: null })
+  draft.pending.Weight = NaN
+  expect(draft.isChanged()).toBe(true)
+})
+
+it('refuses what is no number', () => {
+  const scan = new Fertility_Form({ TreatmentProtocolIDs: ['P'] })
+  scan.setDelay(NaN)
+  const calved = new TCM_Form()
+  calved.setLactation(NaN)
+  expect([scan.problems().Delay, calved.problems().Lactation, new TreatmentMedicine({ OriginalDosage: NaN }).problems().OriginalDosage])
+    .toEqual(Array(3).fill(res.EnterANumber))
 })

@@ -2,7 +2,7 @@ import { ref, toRaw, type Ref } from 'vue'
 import { useEditing, type Problems } from '@/core/editing'
 import { numberProblem } from '@/core/limits'
 import type { TypedWork } from '@/core/leaving'
-import type { Model } from '@/core/model'
+import { enteredIn, type Model } from '@/core/model'
 import { res } from '@/core/texts'
 import type { StockRecord } from '@/data/contract/farm'
 
@@ -40,7 +40,7 @@ export function useStockEditing<Stored extends StockRecord, Edited extends Model
       Quantity: quantityProblem() ?? undefined,
       ...find(record),
     }),
-    (record) => JSON.stringify([record, quantity.value]),
+    (record) => enteredIn([record, quantity.value]),
   )
   const typed = (): Stored => ({ ...stored, ...toRaw(editing.record.value), Name: editing.record.value.Name.trim() })
   return { ...editing, quantity, typed }

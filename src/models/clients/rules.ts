@@ -189,6 +189,10 @@ function fitsRule({ selectedField, selectedComparison, value, secondaryValue }: 
 
 export const isRuleSet = (item: Rule | RuleSet): item is RuleSet => item.templateName === 'group-template'
 
+/** Whether something was typed for a number and is none: such a rule would take no part. */
+export const isUnread = ({ children }: Pick<RuleSet, 'children'>): boolean =>
+  (children ?? []).some((child) => (isRuleSet(child) ? isUnread(child) : Number.isNaN(child.value) || Number.isNaN(child.secondaryValue)))
+
 /** The rules of a group. */
 export type Tree = Pick<RuleSet, 'children' | 'selectedLogicalOperator'> & { Mating?: boolean }
 

@@ -144,7 +144,7 @@ export class TreatmentMedicine extends Model implements FarmCourse, MastitisFiel
   problems(): Problems {
     return {
       ...(!TryParseFloat(this.Dosage, 0) && { Dosage: res.QuantityIsRequired }),
-      ...numberProblems(this, { Dosage: { min: 0 }, WithdrawalMeat: { min: 0 }, WithdrawalMilk: { min: 0 } }),
+      ...numberProblems(this, { Dosage: { min: 0 }, OriginalDosage: { min: 0 }, WithdrawalMeat: { min: 0 }, WithdrawalMilk: { min: 0 } }),
       ...this.courseProblems(),
     }
   }

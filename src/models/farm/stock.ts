@@ -1,6 +1,6 @@
 import { readDate } from '@/core/dates'
 import { newGuid, upper } from '@/core/ids'
-import { groupBy, rounded } from '@/core/values'
+import { compare, groupBy, rounded } from '@/core/values'
 import { getID, laterOf, summed } from '@/data/farmLists'
 import type { FeedRecord, MedicineRecord, Move, StockRecord } from '@/data/contract/farm'
 import { unitOf } from './medicine'
@@ -33,8 +33,9 @@ const boughtOn = ({ TransactionDate, Date: came }: Bought): number => Date.parse
 
 export const batchesOf = <T extends StockRecord & Bought>(stock: readonly T[]): StockBatch<T>[] => [...groupBy(stock, sameBatch).values()].map(batchOf)
 
+/** Bought on one day, they have the same order on every phone. */
 function batchOf<T extends StockRecord & Bought>(records: readonly T[]): StockBatch<T> {
-  const sorted = records.toSorted((one, other) => (boughtOn(one) === boughtOn(other) ? 0 : boughtOn(one) - boughtOn(other)))
+  const sorted = records.toSorted((one, other) => (boughtOn(one) === boughtOn(other) ? compare(getID(one), getID(other)) : boughtOn(one) - boughtOn(other)))
   return { ID: getID(sorted[0]!), records: sorted, Quantity: rounded(sorted.reduce((sum, { Quantity }) => sum + Quantity, 0)) }
 }
 

@@ -34,7 +34,7 @@ type Withdrawal = Pick<ProductApplication, 'WithdrawalMeat' | 'WithdrawalMilk' |
 export function withdrawalWords({ WithdrawalMeat, WithdrawalMilk, IsCascadeWithdrawal }: Withdrawal): string {
   function period(name: string, value: Period, unit: 'day' | 'hour'): string {
     const count = TryParseFloat(value, null)
-    return `${name}: ${isNullOrEmpty(value) ? emptyPeriod() : count === null ? value : withUnit(count, unit)}`
+    return `${name}: ${isNullOrEmpty(value) || Number.isNaN(value) ? emptyPeriod() : count === null ? value : withUnit(count, unit)}`
   }
   return joined(period(res.Meat, WithdrawalMeat, 'day'), period(res.Milk, WithdrawalMilk, 'hour'), IsCascadeWithdrawal && res.CascadeUse)
 }

@@ -1,5 +1,6 @@
 import { calendarDays, dayStart, minusDays, minusMonths, wholeDays, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
+import { numberProblems } from '@/core/limits'
 import { derived } from '@/core/model'
 import { session } from '@/core/session'
 import { format, res } from '@/core/texts'
@@ -224,8 +225,8 @@ export abstract class ScanForm extends AnimalForm {
 
   setDelay(days: number): void {
     const before = { delay: this.Delay || 0 }
-    this.Delay = days || ''
-    startOtherwise(this.Protocols, before, { delay: days })
+    this.Delay = days === 0 ? '' : days
+    startOtherwise(this.Protocols, before, { delay: days || 0 })
   }
 
   /** Whether a pregnancy can't be saved without its length. */
@@ -234,7 +235,8 @@ export abstract class ScanForm extends AnimalForm {
   }
 
   override problems(): Problems {
-    const problems = { ...super.problems(), ...problemsOf(this.Protocols) }
+    const delay = this.TreatmentProtocolIDs.some(isChosen) && numberProblems(this, { Delay: { min: 0 } })
+    const problems = { ...super.problems(), ...problemsOf(this.Protocols), ...delay }
     if (!this.Pregnant || (!this.Days && !this.isLengthNeeded())) return problems
     if (this.Days < shortest) return { ...problems, Days: format(res.MinimumFORMATO0FORMATCDaysPregnant, shortest) }
     if (this.Days > longest) return { ...problems, Days: format(res.MaximumFORMATO0FORMATCDaysPregnant, longest) }

@@ -111,10 +111,11 @@ export class TCM_Form extends CalvingForm {
 
   /** Without a threshold nobody can say what was found in her blood. */
   override problems(): Problems {
-    if (this.SampleType !== 'Blood') return super.problems()
+    const problems = { ...super.problems(), ...numberProblems(this, { Lactation: { min: 0 } }) }
+    if (this.SampleType !== 'Blood') return problems
     const isMissing = this.BHBA !== '' && !this.Threshold
     return {
-      ...super.problems(),
+      ...problems,
       ...numberProblems(this, { BHBA: { min: 0 } }),
       ...(isMissing && { Threshold: missing(res.ThresholdUsed) }),
     }
