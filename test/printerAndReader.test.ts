@@ -44,6 +44,7 @@ test('tags choose cows: each keeps what was recorded for her, and in the parlour
   await tapInMenu(app, 'Enter Data')
   await tapInMenu(app, 'General Notes')
   const [number, note] = [app.locator('.big-number'), app.locator('.form textarea').first()]
+  await note.waitFor()
   await read(2)
   await expect.poll(() => number.inputValue()).toBe('2')
   await note.fill('Lame')
@@ -114,7 +115,7 @@ test('a reader that types chooses cows too, and the field with the cursor keeps 
   await tap(app, 'Add')
   await app.getByRole('dialog').getByRole('button', { name: /Procedure/ }).click()
   const dialog = app.getByRole('dialog', { name: 'Add Procedure' })
-  const procedure = dialog.getByLabel('Procedure', { exact: true })
+  const procedure = dialog.getByRole('combobox', { name: 'Procedure' })
   await procedure.fill('in')
   await app.getByRole('option').first().click()
   const chosen = await procedure.inputValue()
