@@ -196,7 +196,7 @@ function records(): [type: number, payload: object, row?: number][] {
   const [species] = english.Holding!.SpeciesHoldingTypes
   const [dorvex] = english.DorVex!.DorVexData
   const asked = { Sample: from('LabTest_Samples'), Category: from('LabTest_Categories'), Test: english.LabTest!.Categories[0]!.Tests[0]! }
-  const pool = { IsPooled: true, NumberSampled: '3', AgeFrom: '2', AgeFrom_Type: res.Months, AgeTo: '', AgeTo_Type: res.Months }
+  const pool = { IsPooled: true, NumberSampled: '3', AgeFrom: '2', AgeFrom_Type: 'month(s)', AgeTo: '', AgeTo_Type: 'month(s)' }
   const treatment = { IsProtocol: false, Product, Quantity: '4', Units: Units.Name, Route: Route.Name }
   const result = {
     ...asked,

@@ -143,9 +143,24 @@ export const missing = (name: string): string => format(res.FORMATO0FORMATCIsReq
 export const counted = (count: string | number, noun: 'Animal' | 'Day', texts: Texts = res): string =>
   `${count} ${texts[Number(count) === 1 ? noun : (`${noun}s` as const)]}`
 
-/** One of these texts that was stored as it stood on the screen, in another language. Anything else stays as it is. */
-export function restated(stored: string, keys: readonly TextKey[], texts: Texts): string {
-  const key = keys.find((one) => res[one] === stored)
+/**
+ * Some records hold a text as it stood on a screen. Finds its key by the words of any language; `former` has those that we have worded
+ * better since.
+ */
+export function storedWords<Key extends TextKey>(
+  words: Readonly<Record<Key, Readonly<Record<string, string>>>>,
+  former: Readonly<Partial<Record<TextKey, readonly string[]>>> = {},
+): (stored: string) => Key | undefined {
+  const plain = (text: string): string => text.trim().toLowerCase().replaceAll('ß', 'ss')
+  const known = new Map(
+    (Object.keys(words) as Key[]).flatMap((key) => [...Object.values(words[key]), ...(former[key] ?? [])].map((text) => [plain(text), key])),
+  )
+  return (stored) => known.get(plain(stored))
+}
+
+/** In the language of a paper or screen. What nobody knows stays as it is. */
+export function restated<Key extends TextKey>(stored: string, find: (stored: string) => Key | undefined, texts: Texts = res): string {
+  const key = find(stored)
   return key ? texts[key] : stored
 }
 

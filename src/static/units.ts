@@ -1,3 +1,9 @@
+import { storedWords } from '@/core/texts'
+import words from '../../locale/measures.json'
+
+/** Ages of pooled samples and lines of older bills hold the word of their unit. */
+export const measureOf = storedWords(words, { Weeks: ['Woche(n)'], Months: ['Monat(e)'], Years: ['Jahr(e)'] })
+
 /**
  * Practices name in the singular what they count products and services in. A unit that isn't listed here, such as "ml",
  * is the same for any number.

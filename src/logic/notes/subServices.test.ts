@@ -21,5 +21,5 @@ test('what a service consists of is listed in its order, and in the language of 
   const german = await textsOf('de-de')
   const [name, quantity] = ['name', 'quantity'].map((key) => partColumns(german).find((column) => column.key === key)!)
   const lines = partLines(newService({ SubServices }), german).map(({ heading, row }) => heading ?? `${cellText(name!, row!)} ${cellText(quantity!, row!)}`)
-  expect(lines).toEqual(['Klauen insgesamt (6)', 'Routine 4', 'Therapie 2', 'Behandlungen (1)', 'Bolus 1'])
+  expect(lines).toEqual(['Füße insgesamt (6)', 'Routine 4', 'Therapie 2', 'Behandlungen (1)', 'Bolus 1'])
 })

@@ -1,12 +1,13 @@
 import { format, res, restated, type Texts } from '@/core/texts'
 import type { Billing_Advice, DeliveryNote_Product } from '@/data/contract/billing'
 import { routeJSON, unitsJSON } from '@/data/libraries/lookups'
+import { measureOf } from '@/static/units'
 import { spanWords } from '../treatments/course'
 import { amount, entryOf, getPracticeProductName, getRouteName, getServiceName, getUnitName } from '../treatments/names'
 
 // What is said of a line or of advice, in the language of a document. Both hold names, not IDs.
 
-export const unitIn = (name: string, texts: Texts = res): string => getUnitName(entryOf(unitsJSON.value, null, restated(name, ['Units'], texts)), '', texts)
+export const unitIn = (name: string, texts: Texts = res): string => getUnitName(entryOf(unitsJSON.value, null, restated(name, measureOf, texts)), '', texts)
 
 type Named = Pick<DeliveryNote_Product, 'IsProduct' | 'ProductId' | 'Description'>
 

@@ -44,6 +44,7 @@ it('reads the dates of an animal, and stages in each form in which records keep 
   expect(stageByDay(ago(0), ago(10, 5), ago(10, 8), null)).toBe('FreshCalved')
   expect(calculateLactationStage('no date', today(3), null, null)).toBe('Unknown')
   Object.assign(res, { StaleCow: 'Spätlaktation' })
-  expect(['', 'Stale Cow', 'Spätlaktation', 'StaleCow'].map(getStageNumber)).toEqual([1, 7, 7, 1])
+  // The last one is how we worded it once.
+  expect(['', 'Stale Cow', 'Spätlaktation', 'StaleCow', 'Secado temprano'].map(getStageNumber)).toEqual([1, 7, 7, 1, 2])
   expect([getKeyForRes('CloseUpDry'), getResForNum('5'), tryTranslateKey('no stage')]).toEqual(['Close up Dry', 'PeakLactation', 'no stage'])
 })

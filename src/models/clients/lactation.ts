@@ -1,5 +1,5 @@
 import { localText, onTheWall, type DateText } from '@/core/dates'
-import { res, type TextKey, type Texts } from '@/core/texts'
+import { res, storedWords, type TextKey, type Texts } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import words from '../../../locale/stages.json'
 
@@ -39,8 +39,10 @@ export const getNumForKey = (key: string): number | null => find((stage) => stag
 
 export const getResForNum = (num: number | string): Stage['res'] | null => find((stage) => stage.num === Number(num))?.res ?? null
 
+const keyOfWords = storedWords(words, { FarOffDry: ['Secado temprano'] })
+
 /** Some records keep a stage in the language in which they were made. */
-export const stageInWords = (text: string): Stage | null => find((stage) => Object.values(words[stage.res]).includes(text))
+export const stageInWords = (text: string): Stage | null => find((stage) => stage.res === keyOfWords(text))
 
 export const getNumForTranslatedKey = (text: string): number | null => stageInWords(text)?.num ?? null
 

@@ -1,5 +1,5 @@
 import { sameId } from '@/core/ids'
-import { res, type Texts } from '@/core/texts'
+import { res, restated, storedWords, type Texts } from '@/core/texts'
 import type { Named } from '@/core/values'
 import { sectors, type Organism } from '@/static/plate'
 import words from '../../../locale/organisms.json'
@@ -22,18 +22,12 @@ export const entered = (data: Readonly<FreeResult | PlateResult>): FreeResult | 
 
 export const isPlate = (data: Readonly<FreeResult | PlateResult>): data is Readonly<PlateResult> => 'Sector1' in data
 
-const known = new Map(Object.entries(words).flatMap(([organism, names]) => Object.values(names).map((name) => [name.toLowerCase(), organism as Organism])))
-
-/** By its name in any language. */
-const organismOf = (name: string): Organism | undefined => known.get(name.trim().toLowerCase())
+const organismOf = storedWords(words)
 
 export const holds = (names: readonly string[], organism: Organism): boolean => names.some((name) => organismOf(name) === organism)
 
 /** In the reader's language; what nobody here knows stays as it is. */
-export function organismName(name: string, texts: Texts = res): string {
-  const organism = organismOf(name)
-  return organism ? texts[organism] : name
-}
+export const organismName = (name: string, texts: Texts = res): string => restated(name, organismOf, texts)
 
 /** A tap on an organism. No Growth never stands beside another one. */
 export function toggled(names: readonly string[], organism: Organism): string[] {

@@ -1,5 +1,6 @@
 import { emptyGuid, newGuid, upper } from '@/core/ids'
 import { res, restated, type Texts } from '@/core/texts'
+import { measureOf } from '@/static/units'
 import type { LabResult, Pool, RequestedTest, SampleIDMethod } from './case'
 import { blankResult } from './plate'
 
@@ -18,10 +19,9 @@ export const blankPool = (): Pool => ({ NumberSampled: '', AgeFrom: '', AgeFrom_
 
 /** "Pooled (12): 2 Months - 6 Months". Made anew wherever it is read: an older result may say less. */
 export function poolName({ NumberSampled = '', AgeFrom = '', AgeFrom_Type = '', AgeTo = '', AgeTo_Type = '' }: Partial<Pool>, texts: Texts = res): string {
-  const unit = (stored: string): string => restated(stored, ['Days', 'Weeks', 'Months', 'Years'], texts)
   const size = NumberSampled && ` (${NumberSampled})`
-  const from = AgeFrom && `: ${AgeFrom} ${unit(AgeFrom_Type)}`.trimEnd()
-  const to = AgeTo && ` - ${AgeTo} ${unit(AgeTo_Type)}`.trimEnd()
+  const from = AgeFrom && `: ${AgeFrom} ${restated(AgeFrom_Type, measureOf, texts)}`.trimEnd()
+  const to = AgeTo && ` - ${AgeTo} ${restated(AgeTo_Type, measureOf, texts)}`.trimEnd()
   return texts.Pooled + size + from + to
 }
 

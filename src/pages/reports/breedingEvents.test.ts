@@ -50,7 +50,7 @@ test('each animal’s events stand together, latest first, whichever form record
   const table = sections.find((section) => section.kind === 'table')!
   expect(table.lines.map((line) => line.heading ?? line.cells.map(({ text }) => text).join('|'))).toEqual([
     '10 (UK 10)',
-    'Besamung|09/04/2027|1||Methode: KB, Name des Bullen: <b>Rex</b>|10/04/2027',
+    'Belegung|09/04/2027|1||Methode: KB, Name des Bullen: <b>Rex</b>|10/04/2027',
     'Brunst|08/04/2027|2|2.75|quiet|10/04/2027',
     'Kalbung|30/01/2027|70||Kalbeverlauf - keine Angabe, Gesundheit der Kuh - keine Angabe, Gesundheit des Kalbes: Schwach, Bemerkungen: twins?|10/04/2027',
     'Trockengestellt|01/12/2026|130|||10/04/2027',

@@ -142,7 +142,7 @@ const cases: [what: string, language: string, payloads: object[], report: Record
       ],
       Pregnant: ['*Kalbetermin bei 282 Tagen Trächtigkeit.', 'Tage trächtig|Nachkontrolle nötig', '40|Nein'],
       NotPregnant: [
-        'Ohrmarkennummer|Datum|Besamungen|Linker Eierstock|Notizen|Nachkontrolle nötig',
+        'Ohrmarkennummer|Datum|Belegungen|Linker Eierstock|Notizen|Nachkontrolle nötig',
         'Frisch gekalbt',
         '3|01/03/25|0|||Nein',
         'Keine Brunst gesehen',
