@@ -4,10 +4,11 @@ import { join, resolve } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import vue from '@vitejs/plugin-vue'
 import { quasar } from '@quasar/vite-plugin'
-import { defineConfig, type Plugin } from 'vite'
+import { defineConfig, loadEnv, type Plugin } from 'vite'
 import { VitePWA } from 'vite-plugin-pwa'
 import type { ManifestTransform } from 'workbox-build'
 import packageJson from './package.json' with { type: 'json' }
+import { headersFor } from './practice/headers'
 
 const path = (relative: string) => fileURLToPath(new URL(relative, import.meta.url))
 
@@ -22,6 +23,15 @@ function fileHashes(): { plugin: Plugin; transform: ManifestTransform } {
 }
 
 const hashes = fileHashes()
+
+/** Beside the app: what a host has to send with its pages. */
+const headers = (server?: string): Plugin => ({
+  name: 'headers',
+  apply: 'build',
+  generateBundle() {
+    this.emitFile({ type: 'asset', fileName: 'headers.json', source: JSON.stringify(headersFor(server), null, 2) })
+  },
+})
 
 /** A build with readable names keeps its modules apart too: tools reach the app's functions by them. */
 const readable: Plugin = {
@@ -41,6 +51,7 @@ export default defineConfig(({ mode }) => ({
     quasar(),
     hashes.plugin,
     readable,
+    headers(loadEnv(mode, path('.')).VITE_LIVE_SERVER),
     VitePWA({
       // Two pages with a manifest each and one worker for both: only the list of files comes from the plugin.
       strategies: 'injectManifest',
@@ -50,6 +61,7 @@ export default defineConfig(({ mode }) => ({
       manifest: false,
       injectManifest: {
         globPatterns: ['**/*.{js,mjs,css,html,json,svg,png,woff2,ttf,wasm,webmanifest}'],
+        globIgnores: ['headers.json'],
         maximumFileSizeToCacheInBytes: 8e6,
         manifestTransforms: [hashes.transform],
       },

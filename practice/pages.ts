@@ -1,6 +1,7 @@
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { readFile, stat } from 'node:fs/promises'
 import { extname, join, resolve, sep } from 'node:path'
+import { headersFor } from './headers'
 import { send } from './http'
 
 const types: Record<string, string> = {
@@ -20,30 +21,22 @@ const types: Record<string, string> = {
   '.pdf': 'application/pdf',
 }
 
-/** The app needs no script, picture or page from anywhere else, and no other page may show it in a frame. */
-const policy = [
-  "default-src 'self'",
-  "script-src 'self' 'wasm-unsafe-eval'",
-  "style-src 'self' 'unsafe-inline'",
-  "img-src 'self' data:",
-  "object-src 'none'",
-  "base-uri 'none'",
-  "form-action 'self'",
-  "frame-ancestors 'none'",
-].join('; ')
+/** As the build has written them. */
+const headersOf = async (appDir: string): Promise<Record<string, string>> =>
+  readFile(join(appDir, 'headers.json'), 'utf8').then((text) => JSON.parse(text) as Record<string, string>, () => headersFor())
 
 /** Sends a file of the built app, or a folder's index page with and without the closing slash. */
 export async function sendPage(request: IncomingMessage, response: ServerResponse, appDir: string, pathname: string): Promise<void> {
   const file = await findFile(appDir, pathname)
   if (!file) return send(request, response, 404, { 'Content-Type': 'text/plain; charset=utf-8' }, Buffer.from('Not found'))
   const headers = {
+    ...(await headersOf(appDir)),
     'Content-Type': types[extname(file.path)] ?? 'application/octet-stream',
     // The build names the files of this folder by their content.
     'Cache-Control': pathname.startsWith('/assets/') ? 'public, max-age=31536000, immutable' : 'no-cache',
     'ETag': file.tag,
-    'Content-Security-Policy': policy,
   }
-  // With the policy too: what the browser has kept may be older than it.
+  // With the build's headers too: what the browser has kept may be older than they are.
   if (request.headers['if-none-match'] === file.tag) return void response.writeHead(304, headers).end()
   await send(request, response, 200, headers, await readFile(file.path))
 }

@@ -36,6 +36,8 @@ export interface PracticeOptions {
   host?: string
   /** Folder of the built app. */
   appDir?: string
+  /** Where the app comes from, if not from here. */
+  appOrigin?: string
   /** Without it, nothing outlives the server. */
   dataDir?: string
   large?: boolean
@@ -152,7 +154,11 @@ class Desk {
       const { hotel } = this.faults
       if (typeof hotel === 'function' ? hotel(url.pathname) : hotel)
         return void response.writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' }).end(hotelPage)
-      if (url.pathname.startsWith(actionPath)) return await this.answerAction(request, response, url)
+      if (url.pathname.startsWith(actionPath)) {
+        if (this.options.appOrigin) letIn(response, this.options.appOrigin)
+        if (request.method === 'OPTIONS') return void response.writeHead(204).end()
+        return await this.answerAction(request, response, url)
+      }
       if (url.pathname.startsWith(this.inbox.path)) return await this.inbox.answer(request, response, url.pathname)
       if (!this.options.appDir || !['GET', 'HEAD'].includes(request.method ?? '')) return void response.writeHead(404).end()
       await sendPage(request, response, this.options.appDir, url.pathname)
@@ -217,6 +223,12 @@ class Desk {
     if (refused.reason === 'size') response.setHeader('Connection', 'close')
     await sendJson(request, response, refused.status, refused.answer)
   }
+}
+
+/** A browser asks first whether pages from there may talk to this server. */
+function letIn(response: ServerResponse, origin: string): void {
+  response.setHeader('Access-Control-Allow-Origin', origin)
+  response.setHeader('Access-Control-Allow-Headers', 'Authorization, Content-Type')
 }
 
 const isOneOf = <T extends object>(table: T, name: string): name is keyof T & string => Object.hasOwn(table, name)

@@ -1,6 +1,7 @@
-import { expect, test } from 'vitest'
+import { build } from 'vite'
+import { expect, onTestFinished, test } from 'vitest'
 import type { Page } from 'playwright'
-import { folder, openDevice, openPractice, screens } from './harness'
+import { folder, logIn, openDevice, openPractice, screens } from './harness'
 
 const login = (page: Page) => page.getByRole('button', { name: /^(Login|Anmelden)$/ })
 
@@ -8,6 +9,33 @@ test.each([['de', 'Anmelden'], ['fr-CA', 'Login']])('a device set to %s shows "%
   const practice = await openPractice()
   const { page } = await openDevice(`${practice.url}/vet/`, { locale })
   await page.getByRole('button', { name: text, exact: true }).waitFor()
+})
+
+test.each([
+  ['an old browser', () => void delete (Array.prototype as Partial<unknown[]>).toSorted, 'Safari 16.4'],
+  ['an address without encryption', () => {
+    Object.defineProperty(window, 'isSecureContext', { value: false })
+    delete (Crypto.prototype as Partial<Crypto>).randomUUID
+  }, 'https://'],
+])('in %s, the app says what it needs', async (_, unable, needed) => {
+  const practice = await openPractice()
+  const { page } = await openDevice('about:blank')
+  await page.addInitScript(unable)
+  await page.goto(`${practice.url}/vet/`)
+  await page.getByText(needed).waitFor()
+})
+
+test('an app from another address than the practice’s server lets people in', async () => {
+  const host = await openPractice()
+  const practice = await openPractice({ appDir: undefined, appOrigin: host.url })
+  const appDir = folder()
+  process.env.VITE_LIVE_SERVER = practice.url
+  onTestFinished(() => void delete process.env.VITE_LIVE_SERVER)
+  await build({ mode: 'production', logLevel: 'error', build: { outDir: appDir, emptyOutDir: true } })
+  await host.close()
+  const { page } = await openDevice(`${(await openPractice({ appDir, port: Number(new URL(host.url).port) })).url}/vet/`)
+  await logIn(page)
+  expect(practice.received('LogMeIn')).toHaveLength(1)
 })
 
 test('both editions can be installed, and start in German without a network or a server', async () => {
