@@ -12,10 +12,10 @@ test.each([['de', 'Anmelden'], ['fr-CA', 'Login']])('a device set to %s shows "%
 })
 
 test.each([
-  ['an old browser', () => void delete (Array.prototype as Partial<unknown[]>).toSorted, 'Safari 16.4'],
+  ['an old browser', () => void Reflect.deleteProperty(Array.prototype, 'toSorted'), 'Safari 16.4'],
   ['an address without encryption', () => {
     Object.defineProperty(window, 'isSecureContext', { value: false })
-    delete (Crypto.prototype as Partial<Crypto>).randomUUID
+    Reflect.deleteProperty(Crypto.prototype, 'randomUUID')
   }, 'https://'],
 ])('in %s, the app says what it needs', async (_, unable, needed) => {
   const practice = await openPractice()

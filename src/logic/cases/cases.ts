@@ -122,8 +122,6 @@ export function useCases(parameter: string | null) {
     }),
     problems,
     nameProblems: (one: SyndromicCase): Problems => basicProblems(one, namesBut(one)),
-    /** Of the client: a case begins with what is known of one. */
-    holdings: task.Client?.Holdings ?? [],
     among: computed(() => ofSpecies(task, edited.value?.pending.Species)),
     save: (): Promise<boolean> => save(true),
 

@@ -1,5 +1,5 @@
 import { reactive, shallowReactive, watch } from 'vue'
-import { askToDelete } from '@/core/dialogs'
+import { askToDelete, toast } from '@/core/dialogs'
 import { mayLeave } from '@/core/leaving'
 import { appRouting, current, type RouteContext } from '@/core/routing'
 import { isPhone } from '@/core/screen'
@@ -76,6 +76,7 @@ export async function deleteTaskConfirm(task: Task): Promise<void> {
     return () => steps.forEach((finish) => finish())
   })
   await deleteTask(task)
+  toast.success(res.DeletedBackupsInTheSettingsBringItBack)
   closeSubMenu()
   if (!isCalendarVisible()) await appRouting.run('#Home')
 }

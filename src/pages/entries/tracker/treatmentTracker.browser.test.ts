@@ -96,7 +96,7 @@ test('planned treatments are confirmed together and charged once, however often 
   await expect.poll(cards).toEqual(['10 Days due 5', '9 Days due 4'])
   await userEvent.fill(search, '')
   for (const name of ['3 Vitamin', '2 Calcium', '1 Calcium']) await userEvent.click(page.getByRole('checkbox', { name: `Select ${name}` }))
-  await tap('3 selected')
+  await tap('Update 3 treatments')
   await tap('Save')
   await expect.poll(cards).toEqual(['9 Days due 4', '10 Days due 5'])
 
@@ -195,7 +195,7 @@ test('what is typed or ticked reaches the treatments it was meant for, and is ne
   await expect.element(page.getByRole('dialog')).toBeVisible()
   goBack()
   await userEvent.click(tick('7 Iron'))
-  await expect.element(page.getByRole('button', { name: '1 selected' })).toBeVisible()
+  await expect.element(page.getByRole('button', { name: 'Update 1 treatment' })).toBeVisible()
   await userEvent.click(tick('7 Iron'))
 
   // Only the date was wrong, and the lists are in another language by now.
