@@ -74,6 +74,20 @@ test('the totals of a drafted record follow its edits, those of the record their
   expect(totals()).toEqual([8, 8])
 })
 
+test('a screen that asks for edits while it is drawn builds no record, which would have it drawn anew', () => {
+  let built = 0
+  class Hut extends Shed {
+    constructor(stored?: object) {
+      super(stored)
+      built++
+    }
+  }
+  const draft = new Draft({ Huts: [new Hut()] })
+  draft.pending.Huts[0]!.Name = 'West'
+  const before = built
+  expect([draft.isChanged(), built - before]).toEqual([true, 0])
+})
+
 test('an edit of a record within a record reaches nobody before the commit, and takes only its own fields along', () => {
   class Gate extends Model {
     Code = ''

@@ -76,7 +76,7 @@ export class Draft<T extends object, K extends keyof T = keyof T> {
 
   /** The edited fields alone: in the others the record may have newer values by now. So may the copy of it that is given. */
   changes(record: Pick<T, K> = this.record): Partial<Pick<T, K>> {
-    const edited = this.fields.filter((field) => enteredIn(this.pending[field]) !== this.before.get(field))
+    const edited = this.fields.filter((field) => this.isEdited(field))
     return Object.fromEntries(edited.map((field) => [field, this.onTopOf(record, field)])) as Partial<Pick<T, K>>
   }
 
@@ -94,8 +94,13 @@ export class Draft<T extends object, K extends keyof T = keyof T> {
     this.cancel()
   }
 
+  /** Screens ask while they are drawn. A record that is built then changes what is drawn, and they never end. */
   isChanged(): boolean {
-    return Object.keys(this.changes()).length > 0
+    return this.fields.some((field) => this.isEdited(field))
+  }
+
+  private isEdited(field: K): boolean {
+    return enteredIn(this.pending[field]) !== this.before.get(field)
   }
 }
 

@@ -3,7 +3,7 @@ import { format, type TextKey, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
 import type { CellCounts } from '@/data/contract/alerts'
 import type { AlertModel } from '@/models/alerts/AlertModel'
-import { Client } from '@/models/clients/Client'
+import { usualLimits, type Client } from '@/models/clients/Client'
 import { reportType } from '@/static/reports'
 import { cellCountCategories, getSCCCategoryColor } from '@/static/udder'
 import { whole, type Column } from '@/ui/tableRows'
@@ -15,7 +15,7 @@ export type CountedCow = CellCounts['ICSCCs'][number]
 
 /** As the practice sends them. Where it names no threshold, the client's counts: with none at all, every cow would be a new case. */
 export function countsFrom(data: Partial<CellCounts> | null, client: Pick<Client, 'SCC_Threshold'> | null): CellCounts {
-  const Threshold = [data?.Threshold, client?.SCC_Threshold].map(Number).find((limit) => limit > 0) ?? new Client().SCC_Threshold
+  const Threshold = [data?.Threshold, client?.SCC_Threshold].map(Number).find((limit) => limit > 0) ?? usualLimits.SCC_Threshold
   return { Threshold, ICSCCs: data?.ICSCCs ?? [] }
 }
 

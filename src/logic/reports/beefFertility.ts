@@ -1,7 +1,7 @@
 import { calendarDays } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { animalName } from '@/models/clients/names'
-import { Client } from '@/models/clients/Client'
+import { usualLimits } from '@/models/clients/Client'
 import { getCurrentClient } from '@/models/clients/current'
 import { stageID, stageName } from '@/models/clients/growth'
 import { BF_BCS } from '@/models/entries/beef/beefEvents'
@@ -30,7 +30,7 @@ const scanTables = [
 ] as const satisfies readonly { title: ReportPart['title']; isPregnant: boolean; keys: readonly Key[] }[]
 
 function scanPart({ title, isPregnant, keys }: (typeof scanTables)[number], scans: readonly Scan[], texts: Texts): ReportPart {
-  const { AGP } = getCurrentClient() ?? new Client()
+  const { AGP } = getCurrentClient() ?? usualLimits
   const columns: readonly Column<Scan>[] = columnsOf(texts, AGP).filter(({ key }) => (keys as readonly Key[]).includes(key))
   return { title, orientation: 'l', tables: [tableOf<Scan>({ rows: scans.filter(({ Pregnant }) => Pregnant === isPregnant), columns, orders: byAnimal })] }
 }

@@ -1,6 +1,6 @@
 import { format, type TextKey, type Texts } from '@/core/texts'
 import type { Named } from '@/core/values'
-import { Client } from '@/models/clients/Client'
+import { usualLimits } from '@/models/clients/Client'
 import { getCurrentClient } from '@/models/clients/current'
 import type { ChildDataEntry } from '@/models/entries/AnimalForm'
 import type { Scan } from '@/models/entries/findings'
@@ -127,7 +127,7 @@ function listed({ title, holds, keys, groupBy, note }: Listed, scans: readonly S
 
 /** A table for each result. */
 export const scanParts = (scans: readonly Scan[], texts: Texts, task: Task): ReportPart[] => {
-  const { AGP } = getCurrentClient() ?? new Client()
+  const { AGP } = getCurrentClient() ?? usualLimits
   return lists.map((list) => listed(list, scans.map((scan) => withTreatments(task, scan)), texts, AGP))
 }
 

@@ -8,6 +8,14 @@ import { Address, addressLines } from './Address'
 import { AnimalReference } from './AnimalReference'
 import { Holding } from './Holding'
 
+/** By which a herd is judged until its client says otherwise. */
+export const usualLimits: Readonly<Record<'VWP' | 'SCC_Threshold' | 'AGP', number>> = {
+  VWP: 42,
+  SCC_Threshold: 200,
+  /** Days from service to calving. */
+  AGP: 282,
+}
+
 /** A farm business that the practice serves. Lists read its row's columns; a record is built when one is opened. */
 export class Client extends Model implements ClientRecord {
   ID = ''
@@ -39,10 +47,9 @@ export class Client extends Model implements ClientRecord {
   /** Strokes and picture of the signature below the declarations. */
   Signature: string | null = null
   SignatureImage: string | null = null
-  VWP = 42
-  SCC_Threshold = 200
-  /** Days from service to calving. */
-  AGP = 282
+  VWP = usualLimits.VWP
+  SCC_Threshold = usualLimits.SCC_Threshold
+  AGP = usualLimits.AGP
   Events: ClientRecord['Events'] = []
   Tasks: NonNullable<ClientRecord['Tasks']> = []
   Solutions: number[] = []

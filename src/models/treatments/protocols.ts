@@ -170,11 +170,9 @@ export class PD_Protocol extends Model {
   WithdrawalMeat: number | string | null = null
   WithdrawalMilk: number | string | null = null
 
-  constructor(stored: object = {}) {
+  constructor(stored: { Steps?: readonly object[] } = {}) {
     super()
-    load(this, stored)
-    this.Steps = this.Steps.map((step) => new PD_Protocol_Step(step as unknown as StoredStep))
-    this.sortSteps()
+    load(this, { ...stored, Steps: (stored.Steps ?? []).map((step) => new PD_Protocol_Step(step)).toSorted(protocolStepSort) })
   }
 
   sortSteps(): void {

@@ -10,7 +10,7 @@ import { appRouting } from '@/core/routing'
 import { format, res } from '@/core/texts'
 import { _getAnimal, getFilteredAnimals, type Animal } from '@/models/clients/animals'
 import { animalsIn, groupName } from '@/models/clients/groups'
-import { blankNotes, Mobility_Form, type MobilityNotes } from '@/models/entries/feet/mobility'
+import { blankNotes, Mobility_Form, notesIn, type MobilityNotes } from '@/models/entries/feet/mobility'
 import { _getMobilityGroups, addGroup } from '@/models/entries/feet/mobilityGroups'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
@@ -160,7 +160,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
     /** The result that was tapped: it takes the next score. */
     corrected,
     held,
-    notes: computed((): Readonly<MobilityNotes> => (noted.value ? form.make(payloadOf(noted.value)) : blankNotes)),
+    notes: computed((): Readonly<MobilityNotes> => (noted.value ? notesIn(payloadOf(noted.value)) : blankNotes)),
     recorded: computed((): RecordedAnimal[] =>
       entries.value.map((entry) => ({ UID: entry.UID, ID: entry.Name, text: form.label(payloadOf<Mobility_Form>(entry)), entry: entry.ID }))
     ),

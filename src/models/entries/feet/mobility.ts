@@ -1,4 +1,5 @@
 import { res } from '@/core/texts'
+import { pick } from '@/core/values'
 import { limbFields, limbs, type LimbField } from '@/static/limbs'
 import { AnimalForm, type Mapping } from '../AnimalForm'
 
@@ -14,6 +15,13 @@ export interface MobilityNotes extends Record<Foot, boolean> {
 }
 
 export const blankNotes: MobilityNotes = { LF: false, RF: false, LH: false, RH: false, CommentNote: '', CommentIDs: [] }
+
+/** Those of a stored record. */
+export const notesIn = (stored: Readonly<Partial<MobilityNotes> & { Comments?: string }>): MobilityNotes => ({
+  ...blankNotes,
+  ...pick(stored, (Object.keys(blankNotes) as (keyof MobilityNotes)[]).filter((name) => stored[name] != null)),
+  CommentNote: stored.CommentNote ?? stored.Comments ?? '',
+})
 
 /** The feet that were noted, "LF,RH". */
 export const getMobilityHoof = (noted: Readonly<Partial<Record<Foot, boolean>>>): string =>

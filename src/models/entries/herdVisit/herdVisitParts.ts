@@ -240,7 +240,10 @@ export class VetTech_Product extends Part {
   }
 
   override problems(): Problems {
-    if (!this.IsTreated) return {}
+    return this.IsTreated ? this.doseProblems() : {}
+  }
+
+  doseProblems(): Problems {
     return {
       ...(!this.UnitID && { UnitID: res.UnitsIsRequired }),
       ...(!TryParseFloat(this.Quantity, 0) && { Quantity: res.QuantityIsRequired }),
