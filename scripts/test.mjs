@@ -6,14 +6,16 @@ import { browser, packages, run } from './ready.mjs'
 
 packages()
 browser()
-const { writeDictionaries } = await import('./texts.mjs')
+const { unreadTexts, writeDictionaries } = await import('./texts.mjs')
 const report = '.tmp/tests.json'
 mkdirSync('.tmp', { recursive: true })
 rmSync(report, { force: true })
 
 function texts() {
   try {
-    return writeDictionaries() > 0
+    const unread = unreadTexts()
+    if (unread.length) console.error(`No code reads these texts: ${unread.join(', ')}`)
+    return writeDictionaries() > 0 && !unread.length
   } catch (failure) {
     console.error(failure.message)
     return false

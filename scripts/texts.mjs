@@ -38,6 +38,20 @@ export function readTexts(folder = path('../locale/')) {
   return { all, problems }
 }
 
+const filesIn = (folder) => readdirSync(path(folder), { recursive: true }).filter((file) => /(?<!\.test)\.(ts|vue|html|js)$/.test(file)).map((file) => readFileSync(path(folder) + file, 'utf8'))
+
+/** The keys that no code reads. Some are put together: from the words of a list, with a unit, or with the name of an edition's readers. */
+export function unreadTexts() {
+  const code = [...['../src/', '../practice/', '../vet/', '../public/scripts/'].flatMap(filesIn), readFileSync(path('../index.html'), 'utf8')].join('\n')
+  const known = new Set([
+    ...code.match(/\w+/g),
+    ...(code.match(/'[^'\n]+'/g) ?? []).map((name) => name.replace(/[^A-Za-z]/g, '')),
+    ...Object.keys(JSON.parse(readFileSync(path('../locale/releaseNotes.json'), 'utf8'))),
+  ])
+  const isRead = (key) => [key, key.replace(/ForFarmers$/, ''), key.replace(/(Days|Weeks|Months)$/, '')].some((one) => known.has(one))
+  return Object.keys(readTexts().all).filter((key) => !isRead(key))
+}
+
 export function textOf(texts, locale) {
   const language = locale.slice(0, 2)
   const text = texts[locale] ?? texts[language]

@@ -30,6 +30,7 @@ export interface Language {
   Countries: readonly Country[]
 }
 
+/** A new one also needs its texts in `locale/`, and a line in `app/language.ts`, `ui/language.ts` and, for units that practices name, `static/units.ts`. */
 export const availableLanguages: readonly Language[] = [
   { Name: 'Dutch', OwnName: 'Nederlands', Code: 'nl', Countries: [{ ID: 'nl-be', Name: 'Belgium' }, { ID: 'nl-nl', Name: 'Netherlands' }] },
   {

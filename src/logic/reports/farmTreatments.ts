@@ -2,7 +2,7 @@ import { convertMonthYearDate, readDate } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { getNameFromId } from '@/data/libraries/names'
 import { animalName } from '@/models/clients/names'
-import { animalOf, byAnimal, courseIn, productOf, type Given } from '@/models/entries/farmGiven'
+import { animalOf, byAnimal, farmersCourse, productOf, type Given } from '@/models/entries/farmGiven'
 import type { FarmTreatments } from '@/models/entries/farmTreatments'
 import { entriesOf, payloadOf } from '@/models/tasks/DataEntry'
 import type { Task } from '@/models/tasks/Task'
@@ -60,7 +60,7 @@ const treatments = (rows: readonly Given[], texts: Texts): ReportPart => ({
       },
       { key: 'TreatmentDate', label: texts.StartDate, kind: 'date', text: ({ TreatmentDate }) => readDate(TreatmentDate)?.format('DD/MM/YYYY HH:mm') ?? '' },
       { key: 'Dosage', label: texts.Dosage, value: ({ Dosage, UnitId, Unit }) => `${intlNo(Dosage ?? '')}${getUnitName(UnitId, Unit, texts)}` },
-      { key: 'Course', label: texts.Course, value: (given) => getCourseStringFromDxTx({ Course: !!given.Course, ...courseIn(given) }, texts) },
+      { key: 'Course', label: texts.Course, value: (given) => getCourseStringFromDxTx({ Course: !!given.Course, ...farmersCourse(given) }, texts) },
       { key: 'Route', label: texts.Route, value: ({ RouteId, Route }) => getRouteName({ ID: RouteId ?? '', Name: Route }, texts) },
       { key: 'Reason', label: texts.Reason, value: (given) => reasonOf(given, texts) },
       { key: 'Comment', label: texts.Comments, wide: true },

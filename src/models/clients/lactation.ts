@@ -110,8 +110,8 @@ export const stageByDay = (
     dryOffDue: days(animal?.DryOffDue),
   })
 
-/** The stage of an animal of the lookup today. */
-export function getLactationStage(animal: Pick<AnimalRecord, 'BCSStats' | 'FertilityStats' | 'DryOffDue'>): Stage['res'] {
+/** The stage of an animal of the lookup. */
+export function getLactationStage(animal: Pick<AnimalRecord, 'BCSStats' | 'FertilityStats' | 'DryOffDue'>, on = localText()): Stage['res'] {
   const condition = animal.BCSStats
-  return stageByDay(localText(), condition && animal.FertilityStats?.Calved, condition?.DryOff, condition?.PredictedCalving, animal)
+  return stageByDay(on, condition && animal.FertilityStats?.Calved, condition?.DryOff, condition?.PredictedCalving, animal)
 }

@@ -6,7 +6,7 @@ import type { AnimalRecord } from '@/data/contract/animals'
 import type { Rule, RuleSet, RuleValue } from '@/data/contract/groups'
 import { between, conditionComparisons, conditionFields, logicalOperators, type Comparison, type ConditionField, type Unit } from '@/static/conditions'
 import type { Animal } from './animalStats'
-import { stageByDay } from './lactation'
+import { getLactationStage } from './lactation'
 import { matingRulesOf, type MatingRules } from './mating'
 
 // ---------------------------------------------------------------- reading
@@ -55,7 +55,7 @@ const computedFields: Readonly<Record<string, Read>> = {
     return stats && stats.DaysPregnant > 0 ? Number(stats.DaysPregnant) + countUnits(wallOf(stats.LastScan), wallOf(now), 'days') : null
   },
   'johnesMap($.Johnes)': ({ Johnes }) => (typeof Johnes === 'string' && { 0: 'Negative', 1: 'Inconclusive', 2: 'Positive' }[Johnes]) || '',
-  'getLactationStage($)': (animal, now) => stageByDay(now, animal.FertilityStats?.Calved, animal.BCSStats?.DryOff, animal.BCSStats?.PredictedCalving, animal),
+  'getLactationStage($)': getLactationStage,
   '($.LamenessRecheckRequired != null)': ({ LamenessRecheckRequired }) => LamenessRecheckRequired != null,
 }
 

@@ -12,7 +12,7 @@ import { getID, type StockBatch } from '../farm/stock'
 import { getNumberOfTreatments } from '../treatments/course'
 import { GetMeatMilkWithdrawalString } from '../treatments/ProductApplication'
 import { viewModel } from '../user/TaskManager'
-import { courseIn } from './farmGiven'
+import { farmersCourse } from './farmGiven'
 import type { TreatedAnimal } from './farmTreatments'
 
 /** The reasons for which the udder is described, too. */
@@ -138,7 +138,7 @@ export class TreatmentMedicine extends Model implements FarmCourse, MastitisFiel
 
   /** How often a course gives it. */
   get NumberTreatments(): number {
-    return this.Course && !Object.keys(this.courseProblems()).length ? getNumberOfTreatments(courseIn(this)) : 0
+    return this.Course && !Object.keys(this.courseProblems()).length ? getNumberOfTreatments(farmersCourse(this)) : 0
   }
 
   problems(): Problems {

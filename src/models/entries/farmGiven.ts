@@ -39,7 +39,7 @@ export const productOf = ({ TreatmentID, TreatmentName = '' }: Given): NonNullab
   isListed(TreatmentID) ? { data: TreatmentID, value: TreatmentName } : TreatmentName
 
 /** In the words of all other courses. The same number is another unit in each of its two fields. */
-export const courseIn = ({ Course_Every = '', Course_Every_Duration, Course_For = '', Course_For_Duration }: Partial<FarmCourse>): Course => ({
+export const farmersCourse = ({ Course_Every = '', Course_Every_Duration, Course_For = '', Course_For_Duration }: Partial<FarmCourse>): Course => ({
   Course_Every,
   Course_Every_Duration: ({ 1: 'Minutes', 2: 'Hours' } as const)[Number(Course_Every_Duration)] ?? 'Days',
   Course_For,
@@ -68,7 +68,7 @@ const lineOf = (one: Given, EventDate: WallTime): StoredLine => {
     TreatmentMode: one.TreatmentMode ?? 'T',
     Dispensed: given,
     Course: one.Course,
-    ...courseIn(one),
+    ...farmersCourse(one),
     StartDate: start ? localText(start) : EventDate,
   }
 }

@@ -158,7 +158,7 @@ export async function loadTaskManager(): Promise<string | null> {
 
 export const defaultType = (): number => (session.isBrisvo ? userType.Vet : userType.Farmer)
 
-const loadedFields = [
+const ownFields = [
   'ID',
   'Version',
   'OfficeEmails',
@@ -187,12 +187,12 @@ const loadedFields = [
   'TaskCat',
   'TaskOrder',
   'TaskView',
-  'LastSync',
-  'LastSaved',
 ] as const satisfies (keyof TaskManager)[]
 
+const loadedFields = [...ownFields, 'LastSync', 'LastSaved'] as const
+
 const storedFields = [
-  ...loadedFields.slice(0, -2),
+  ...ownFields,
   'AlertDuration',
   'LastSync',
   'LastSaved',

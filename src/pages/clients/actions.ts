@@ -26,18 +26,14 @@ import { createDeliveryNote, createLabCase, navigateToEnterData } from '@/logic/
 import type { Client } from '@/models/clients/Client'
 import { taskModel } from '@/models/tasks/current'
 import { closeTask } from '@/models/tasks/open'
+import { getDeliveryNoteLevel, hasPracticeProducts } from '@/models/treatments/mode'
 import { solutions } from '@/static/modules'
 
 /** Practices that bill in the simplest way don't judge herds. */
-const isBasic = (): boolean =>
-  isAccessible(solutions.OperatorDeliveryNote)
-  && ![solutions.FrenchDeliveryNotes, solutions.CommunicatorDeliveryNote, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote].some(isAccessible)
+const isBasic = (): boolean => hasPracticeProducts() && getDeliveryNoteLevel() === 1
 
 /** Where vets only write delivery notes, in the simpler ways, they record nothing else for a client. */
-const isRestricted = (): boolean =>
-  ![solutions.FrenchDeliveryNotes, solutions.AdvisorDeliveryNote, solutions.AdvocateDeliveryNote].some(isAccessible)
-  && ([solutions.OperatorDeliveryNote, solutions.CommunicatorDeliveryNote].some(isAccessible)
-    || (isAccessible(solutions.SyndromicSurveillance) && ![solutions.SyndromicSurveillanceTreatments, solutions.NewDeliveryNotes].some(isAccessible)))
+const isRestricted = (): boolean => hasPracticeProducts() && getDeliveryNoteLevel() <= 2
 
 /** Letters are about the open task's client: another client's letter must not go there. */
 function writeReport(client: Client): void {
