@@ -25,7 +25,8 @@ export function treatmentsIn(record: Treating, { source }: Words): AnimalTreatme
   const treatments = groupBy(doses, ({ protocol, step }) => (protocols.has(protocol) ? `${protocol} ${step}` : protocol))
   return [...treatments].map(([key, course]) => {
     const { name, quantity, Route, protocol, Dispensed } = course[0]!
-    const dates = record.UnknownDelay ? [] : course.flatMap(datesOf)
+    const planned = course.flatMap(datesOf)
+    const dates = record.UnknownDelay ? [] : planned
     return {
       ...untold,
       ID: lines.get(key)?.TID || idOf(`${record.DataEntryID} ${key}`),
@@ -34,7 +35,7 @@ export function treatmentsIn(record: Treating, { source }: Words): AnimalTreatme
       Treatment: name,
       Volume: String(quantity || ''),
       Route: Route?.Name ?? '',
-      Recurrances: dates.length || null,
+      Recurrances: planned.length,
       TreatmentReason: namesOf(record.Diagnoses).join(', ') || reasonOf(lines.get(key)),
       ProtocolName: protocols.get(protocol) ?? '',
       Confirmed: Dispensed === 'Administered' || null,

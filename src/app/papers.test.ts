@@ -378,6 +378,7 @@ test('a French prescription has no word of the screen either', async () => {
   await readNames(texts)
   const says = note.Prescriptions.map((one) => printed(note, prescribedRecords(task), one, day, texts))
   expect(JSON.stringify(says)).toContain('4 Injektoren')
+  expect(JSON.stringify(says), 'active substances').toContain(`(${german.Billing!.StandardProductsActiveSubstances[0]!.Name})`)
   expect(JSON.stringify(says).match(/[^"]*¤[^"]*/g)).toBeNull()
 })
 

@@ -137,6 +137,9 @@ export const format = (text: string, ...values: (string | number)[]): string =>
       several === undefined ? String(values[Number(index)] ?? placeholder) : Number(values[Number(index)]) === 1 ? one! : several,
   )
 
+/** A word of a label within a sentence. German nouns keep their capitals. */
+export const withinSentence = (word: string, texts: Texts): string => (localeOf(texts).startsWith('de') ? word : word.toLowerCase())
+
 /** What a field says that has to be filled in: "Weight is required". */
 export const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
 

@@ -35,7 +35,7 @@ function libraryIn(text: string): Library {
     DeliveryNoteServices: products,
   }
   const items = {
-    StandardProductsActiveSubstances: one,
+    StandardProductsActiveSubstances: [{ StdProductID: 'p', Name: text }],
     PracticeProductBatches: one,
     StockLocations: one,
     StockLocationsBranchLocations: one,

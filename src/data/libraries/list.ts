@@ -6,6 +6,8 @@ export interface Naming {
   name?: string
   /** Under this key, entries hold others, which records name too. */
   inner?: string
+  /** Several entries have one ID: all their names count, "Sulfadoxine, Trimethoprim". */
+  isShared?: true
 }
 
 /** One of the lists that the practice keeps in each language: products, diagnoses, comments ... */
@@ -106,7 +108,9 @@ export const libraries = {
   SyndromicSurveillance_Syndromes: user(48, ({ Syndrome }) => Syndrome?.Syndromes),
   SpeciesHoldingTypes: user(49, ({ Holding }) => Holding?.SpeciesHoldingTypes, { named: { id: 'Species', inner: 'HoldingTypes' } }),
   Practice_StockLocationsBranchLocations: user(50, ({ Billing }) => Billing?.StockLocationsBranchLocations, nameless),
-  StandardProducts_ActiveSubstances: user(51, ({ Billing }) => Billing?.StandardProductsActiveSubstances, nameless),
+  StandardProducts_ActiveSubstances: user(51, ({ Billing }) => Billing?.StandardProductsActiveSubstances, {
+    named: { id: 'StdProductID', isShared: true },
+  }),
 }
 
 export type LibraryName = keyof typeof libraries

@@ -58,7 +58,7 @@ export const _getStaticCultures = async (): Promise<string[]> =>
 // ---------------------------------------------------------------- names in other languages
 
 /** A large practice has 17 MB of products in each language: nothing but IDs and names leaves the database. */
-const namesQuery = ({ id = 'ID', name = 'Name', inner }: Naming): string => `
+const namesQuery = ({ id = 'ID', name = 'Name', inner, isShared }: Naming): string => `
   WITH lists AS (
     SELECT Data FROM Static WHERE Culture = ?1 AND ID = ?2 UNION ALL SELECT Data FROM Users_Static WHERE Culture = ?1 AND ID = ?2 AND UPPER(UserID) = ?3
   ), entries AS (
@@ -69,7 +69,8 @@ const namesQuery = ({ id = 'ID', name = 'Name', inner }: Naming): string => `
         : ''
     }
   )
-  SELECT json_group_object(coalesce(upper(ID), ''), Name) AS Names FROM entries`
+  SELECT json_group_object(coalesce(upper(ID), ''), Name) AS Names
+    FROM ${isShared ? "(SELECT ID, group_concat(Name, ', ') AS Name FROM entries GROUP BY upper(ID))" : 'entries'}`
 
 /** For a document in that language: its texts can then name the entries of all lists. */
 export async function readNames(texts: Texts): Promise<void> {

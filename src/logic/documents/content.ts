@@ -49,8 +49,8 @@ export type Section =
   | { kind: 'doughnuts'; doughnuts: readonly Doughnut[] }
   /** Two side by side under their titles. */
   | { kind: 'charts'; charts: readonly { title: string; image: string }[] }
-  /** Side by side, with a line around each. What doesn't fit goes on in boxes on the next page. */
-  | { kind: 'boxes'; boxes: readonly Box[] }
+  /** Side by side, with a line around each, over the width of the page unless they have their own. What doesn't fit goes on in boxes on the next page. */
+  | { kind: 'boxes'; boxes: readonly Box[]; width?: number }
   /** Side by side, each over its line. */
   | { kind: 'signatures'; signatures: readonly Signature[] }
   | ({ kind: 'month' } & PaperMonth)

@@ -1,10 +1,11 @@
 import { reactive } from 'vue'
 import { localText, long } from '@/core/dates'
 import { PlatformError, RecordError } from '@/core/errors'
-import { format, type Texts } from '@/core/texts'
+import { format, withinSentence, type Texts } from '@/core/texts'
 import { branch } from '@/data/branch'
 import { signature } from '@/data/user/signature'
 import { addressLines } from '@/models/clients/Address'
+import { getAnimalIDString } from '@/models/clients/names'
 import { withHeader } from '@/models/notes/consent'
 import type { Note } from '@/models/notes/note'
 import { isFinalised, type DN_Prescription } from '@/models/notes/prescriptions'
@@ -13,9 +14,11 @@ import { isCounted } from '@/models/tasks/homes'
 import { goOnAlone, markReported } from '@/models/tasks/store'
 import { isOpenForChanges } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
-import { getDayPeriod, intlNo } from '@/models/treatments/names'
+import { daysWords, hoursAndDays } from '@/models/treatments/book'
+import { getDayPeriod } from '@/models/treatments/names'
 import { viewModel } from '@/models/user/TaskManager'
 import { reportType } from '@/static/reports'
+import { whole } from '@/ui/tableRows'
 import { treatingOf } from '../entries/findings'
 import { changeNote, editNote } from '../notes/follow'
 import type { BoxLine, Section } from './content'
@@ -43,15 +46,15 @@ const withPrescription = (note: Note, id: string, fields: Partial<DN_Prescriptio
 /** "Monday, 28 June 2027": the day on which milk or meat may be sold again. */
 function releaseWords({ period, date }: Release, unit: 'Hours' | 'Days', isDelayUnknown: boolean, { texts, locale }: Said): string {
   if (period === null) return texts.Forbidden
-  if (isDelayUnknown) return `${period} ${texts[unit]}`
+  if (isDelayUnknown) return unit === 'Days' ? daysWords(period, texts) : format(texts.FORMATO0FORMATCHours, period)
   const day = new Intl.DateTimeFormat(locale, { weekday: 'long', day: '2-digit', month: 'long', year: 'numeric' }).format(new Date(date.slice(0, 23)))
-  return unit === 'Days' ? day : `${day}, ${getDayPeriod(date, texts)} (${period} ${texts.Hours})`
+  return unit === 'Days' ? day : `${day}, ${withinSentence(getDayPeriod(date, texts), texts)} (${format(texts.FORMATO0FORMATCHours, period)})`
 }
 
 function periodWords(period: number | null, unit: 'Hours' | 'Days', texts: Texts): string {
   if (period === null) return texts.Forbidden
   if (!period) return '0'
-  return unit === 'Days' ? `${intlNo(period, 2)} ${texts.Days}` : `${intlNo(period, 2)} ${texts.Hours} (${intlNo(period / 24, 2)} ${texts.Days})`
+  return unit === 'Days' ? daysWords(period, texts) : hoursAndDays(period, texts)
 }
 
 function clientLines({ about: { client }, texts }: Said, holdings: string): BoxLine[] {
@@ -62,6 +65,8 @@ function clientLines({ about: { client }, texts }: Said, holdings: string): BoxL
 function pageOf(one: DN_Prescription, says: Printed, said: Said, holdings: string): Section[] {
   const { about, texts } = said
   const [milk, meat] = [releaseWords(says.milk, 'Hours', says.isDelayUnknown, said), releaseWords(says.meat, 'Days', says.isDelayUnknown, said)]
+  const names = Object.values(one.AnimalInfoMap).map(({ ID, ManagementID }) => getAnimalIDString(ID, ManagementID)).filter(Boolean)
+  const animals = names.reduce((text, name) => text.replaceAll(name, whole(name)), says.animals)
   const order: BoxLine[] = [
     { label: `${texts.Date}:`, text: long(localText()) ?? '' },
     { label: `${texts.ClientCode}:`, text: about.client?.PMSClientID || texts.NotSpecified },
@@ -73,13 +78,17 @@ function pageOf(one: DN_Prescription, says: Printed, said: Said, holdings: strin
   const sales = [
     ...(says.milk.period === null ? [] : [[texts.Milk, milk]]),
     ...(says.meat.period === null ? [] : [[texts.Meat, meat]]),
-  ].map(([what, when]) => `${format(texts.DateOfDeliveryOfFORMATO0FORMATCSalesAtTheEndOfTreatment, what!)}: ${when}`)
+  ].map(([what, when]) => `${format(texts.DateOfDeliveryOfFORMATO0FORMATCSalesAtTheEndOfTreatment, withinSentence(what!, texts))}: ${when}`)
   return [
     {
       kind: 'boxes',
       boxes: [{ title: texts.Prescription, lines: order }, { title: one.PrescriptionNo || texts.NotSpecified, lines: clientLines(said, holdings) }],
     },
-    { kind: 'boxes', boxes: [{ lines: says.animals.split('\n').map((text) => ({ text })) }] },
+    // A herd's numbers fill pages, and each of them says what they are about.
+    {
+      kind: 'boxes',
+      boxes: [{ title: [...new Set(says.Lines.map(({ ProductName }) => ProductName))].join(' · '), lines: animals.split('\n').map((text) => ({ text })) }],
+    },
     {
       kind: 'table',
       columns: [
@@ -93,6 +102,7 @@ function pageOf(one: DN_Prescription, says: Printed, said: Said, holdings: strin
         cells: [`${place + 1}/`, text, delivered, periodWords(hours, 'Hours', texts), periodWords(days, 'Days', texts)].map((words) => ({ text: words })),
       })),
     },
+    { kind: 'boxes', width: 40, boxes: [{ lines: [{ label: String(says.rows.length), text: '' }] }] },
     ...[sales.join('\n'), says.batches, says.isCascade && texts[cascadeConsent]].flatMap((text): Section[] => (text ? [{ kind: 'text', text }] : [])),
     {
       kind: 'signatures',

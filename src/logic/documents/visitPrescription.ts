@@ -1,19 +1,20 @@
-import { dayStart, localText, onTheWall, readDate, wholeDays, type WallTime } from '@/core/dates'
+import { dayStart, localText, onTheWall, readDate, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { format, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
 import { getNameFromId } from '@/data/libraries/names'
 import { _getAnimal } from '@/models/clients/animals'
 import { weightIn } from '@/models/clients/growth'
-import { inGroups, getGroupKey, isDelivered, productName, sum, type Note } from '@/models/notes/note'
+import { inGroups, getGroupKey, isDelivered, productName, quantityOf, sum, type DN_Product } from '@/models/notes/note'
 import { dosesOn, type NotedDose } from '@/models/notes/prescriptions'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { courseIn, getCourseStringFromDxTx, getTreatmentDays } from '@/models/treatments/course'
 import { amount, getRouteName, getUnitName, intlNo, keyify } from '@/models/treatments/names'
-import { applicationName, applicationsOf, type Treating } from '@/models/treatments/treating'
+import { applicationName, applicationsOf, daysFromFirst, type Treating } from '@/models/treatments/treating'
 import { viewModel } from '@/models/user/TaskManager'
 import { reportType } from '@/static/reports'
+import { whole } from '@/ui/tableRows'
 import { animalKey, isSomebody } from '../entries/animalSelector'
 import { findings, latestOfEach } from '../entries/findings'
 import { isOfLine } from '../reports/treated'
@@ -39,10 +40,12 @@ interface Given {
   name: string
   batch: string
   begin: WallTime
+  /** Counted from the animal's first dose, which is on day 1. */
+  day: number
   showsTime: boolean
   course: string
   days: number
-  /** How much has left the practice with it. */
+  /** Its part of what the client got. */
   delivered: number
   isDelayUnknown: boolean
   /** The client has agreed to its off-licence use. */
@@ -50,8 +53,10 @@ interface Given {
 }
 
 const dayText = (date: WallTime): string => readDate(date)?.format('DD.MM.YYYY') ?? ''
-const beginText = ({ begin, showsTime }: Pick<Given, 'begin' | 'showsTime'>): string =>
-  showsTime ? (readDate(begin)?.format('DD.MM.YYYY HH:mm') ?? '') : dayText(begin)
+function beginText({ begin, showsTime, isDelayUnknown, day }: Given, texts: Texts): string {
+  if (isDelayUnknown) return format(texts.DayFORMATO0FORMATC, day)
+  return showsTime ? (readDate(begin)?.format('DD.MM.YYYY HH:mm') ?? '') : dayText(begin)
+}
 
 const diagnosesOf = ({ Diagnoses, EventDate }: Treating, texts: Texts): string => {
   const names = Diagnoses.map(({ data, value }) => getNameFromId('DxTx_Diagnoses', data, texts) ?? value).filter(Boolean).join(', ')
@@ -70,19 +75,27 @@ function batchOf({ application, line }: NotedDose, isWithout: boolean): string {
   return [BatchNo, readDate(Expiration)?.format('DD/MM/YY')].filter(Boolean).join(' ')
 }
 
-function givenOn(task: Task, texts: Texts): Given[] {
+type Groups = ReadonlyMap<string, readonly DN_Product[]>
+
+/** The lines whose doses make up what the client got; all, as long as nothing has left. */
+const countedIn = (group: readonly DN_Product[]): readonly DN_Product[] => (group.some(isDelivered) ? group.filter(isDelivered) : group)
+
+function givenOn(task: Task, groups: Groups, texts: Texts): Given[] {
   const [weightOf, dosesOf, withoutBatch] = [weights(task), dosesOn(task.Note!), dosesWithoutBatch(task)]
   const { ConsentResponse, CascadeWithdrawalDataEntriesConfirmed } = task.Note!.header
   const agreed = new Set(ConsentResponse.HasCascadeWithdrawalConsent ? CascadeWithdrawalDataEntriesConfirmed.map(upper) : [])
-  return prescribedRecords(task).flatMap((record) =>
-    dosesOf(record).map((dose): Given => {
+  return prescribedRecords(task).flatMap((record) => {
+    const doses = dosesOf(record)
+    const dayOf = daysFromFirst(doses.map(({ application }) => application))
+    return doses.map((dose): Given => {
       const { application, line, course } = dose
       const name = line ? productName(line, texts) : applicationName(application, texts)
       const span = courseIn(course ?? {})
       const batch = batchOf(dose, withoutBatch.has(doseKey(application)))
       return {
         animal: isSomebody(record) ? animalKey(record) : record.DataEntryID,
-        id: record.ID,
+        // A calf may have no official number yet.
+        id: record.ID || record.ManagementID || _getAnimal(record.UID)?.ManagementID || '',
         weight: weightOf(record),
         diagnoses: diagnosesOf(record, texts),
         dose,
@@ -90,21 +103,23 @@ function givenOn(task: Task, texts: Texts): Given[] {
         name,
         batch,
         begin: application.time,
+        day: dayOf(application.day),
         showsTime: application.showTime && !isOfLine(application),
         course: course ? getCourseStringFromDxTx({ Course: true, ...span }, texts) : '',
         days: course ? getTreatmentDays(application.time, span) : 1,
-        delivered: line && isDelivered(line) ? application.totalQuantity : 0,
+        delivered: line && countedIn(groups.get(getGroupKey(line))!).includes(line) ? application.totalQuantity : 0,
         isDelayUnknown: record.UnknownDelay,
         isAgreed: application.isCascade && agreed.has(upper(record.DataEntryID)),
       }
     })
-  )
+  })
 }
 
 const deliveredWith = (given: readonly Given[]): number => sum(given.map(({ delivered }) => delivered))
 
-const sameDose = ({ key, diagnoses, course, isAgreed, dose: { application } }: Given): unknown[] => [
+const sameDose = ({ key, batch, diagnoses, course, isDelayUnknown, isAgreed, dose: { application } }: Given): unknown[] => [
   key,
+  batch,
   application.quantity,
   diagnoses,
   course,
@@ -112,6 +127,7 @@ const sameDose = ({ key, diagnoses, course, isAgreed, dose: { application } }: G
   application.WithdrawalMeat,
   getRouteName(application.Route),
   application.isCascade,
+  isDelayUnknown,
   isAgreed,
 ]
 
@@ -121,64 +137,77 @@ function acrossDates(given: readonly Given[], texts: Texts): Given[] {
   return [...series.values()].flatMap((same) => {
     const [first, ...others] = same.toSorted((one, other) => onTheWall(one.begin) - onTheWall(other.begin)) as [Given, ...Given[]]
     if (!others.length || first.course) return same
-    const course = `${format(texts.FORMATO0FORMATCTreatmentsAcrossDates, same.length)} ${[first, ...others].map(beginText).join(', ')}`
-    const days = (wholeDays(dayStart(first.begin), dayStart(others.at(-1)!.begin)) ?? 0) + 1
+    const many = first.isDelayUnknown
+      ? `${format(texts.FORMATO0FORMATCTreatments, same.length)}:`
+      : format(texts.FORMATO0FORMATCTreatmentsAcrossDates, same.length)
+    const course = `${many} ${[first, ...others].map((one) => beginText(one, texts)).join(', ')}`
+    const days = others.at(-1)!.day - first.day + 1
     return [{ ...first, course, days, delivered: deliveredWith(same) }]
   })
 }
 
 /** Those that are treated alike. */
 const acrossAnimals = (given: readonly Given[]): Given[][] => [
-  ...groupBy(given, (one) => keyify(one.showsTime ? one.begin : dayStart(one.begin), ...sameDose(one))).values(),
+  ...groupBy(given, (one) => keyify(one.isDelayUnknown ? one.day : one.showsTime ? one.begin : dayStart(one.begin), ...sameDose(one))).values(),
 ]
 
 interface Page {
-  note: Note
+  groups: Groups
   texts: Texts
   species: string
-  /** The earliest dose, from which days count where nobody knows the date. */
-  first: WallTime
-  /** How much of each product has left with its doses. */
-  delivered: ReadonlyMap<string, number>
 }
 
-function animalCell(same: readonly Given[], { species, texts }: Page): string {
-  const animals = [...groupBy(same, ({ animal }) => animal).values()].map(([one]) => one!)
+/** More numbers than that stand side by side below their row: one below the other, a herd's would fill pages. */
+const mostInCell = 8
+/** In a row of their own, so that each page names the product. */
+const mostInRow = 150
+
+const animalsIn = (same: readonly Given[]): Given[] => [...groupBy(same, ({ animal }) => animal).values()].map(([one]) => one!)
+
+function animalCell(animals: readonly Given[], { species, texts }: Page): string {
   const weight = animals.every((one) => one.weight) ? `${intlNo(animals.reduce((all, one) => all + one.weight, 0), 1)} kg` : ''
-  return [`${animals.length}, ${species || texts.Animals},`, ...animals.map(({ id }) => id), weight].filter(Boolean).join('\n')
+  const ids = animals.length > mostInCell ? [] : animals.map(({ id }) => id)
+  return [`${animals.length}, ${species || texts.Animals}${ids.length || weight ? ',' : ''}`, ...ids, weight].filter(Boolean).join('\n')
 }
 
-const periodText = (period: number | null, unit: string, texts: Texts): string => (period === null ? texts.Unknown : `${intlNo(period)} ${unit}`)
+/** None where the numbers stand in their cell. */
+function animalRows(animals: readonly Given[], { name }: Given): PaperLine[] {
+  const ids = animals.length > mostInCell ? animals.map(({ id }) => whole(id)).filter(Boolean) : []
+  const rows = Array.from({ length: Math.ceil(ids.length / mostInRow) }, (_, row) => ids.slice(row * mostInRow, (row + 1) * mostInRow))
+  return rows.map((some) => ({ cells: [{ text: `${name}: ${some.join(', ')}`, span: 11 }], isRemark: true }))
+}
 
-/** Of what is charged, each row has its part: added up, they are what the client got. */
-function deliveredWords(same: readonly Given[], { note: { Products }, delivered: all, texts }: Page): string {
+const periodText = (period: number | null, text: string, texts: Texts): string => (period === null ? texts.Unknown : format(text, intlNo(period)))
+
+/** Of what is charged, each row has the part of its animals. Others may have got some that the practice had planned, and prescribed then. */
+function deliveredWords(same: readonly Given[], { groups, texts }: Page): string {
   const { line } = same[0]!.dose
-  const group = line && inGroups(Products).get(getGroupKey(line))
+  const group = line && groups.get(getGroupKey(line))
   if (!group?.some(isDelivered) && !group?.[0]?.GroupDeliveredQuantity) return ''
-  const [own, whole] = [deliveredWith(same), all.get(getGroupKey(line!)) ?? 0]
-  const part = whole ? own / whole : 1
+  const all = sum(countedIn(group).map(quantityOf))
+  const part = all ? deliveredWith(same) / all : 1
   return part ? amount((group[0]!.GroupDeliveredQuantity ?? 0) * part, getUnitName(group[0]!.Units, '', texts), texts) : ''
 }
 
 function linesOf(same: readonly Given[], page: Page): PaperLine[] {
-  const { texts, first } = page
+  const { texts } = page
   const [one] = same as [Given]
+  const animals = animalsIn(same)
   const { application, line } = one.dose
   const quantity = amount(application.quantity, getUnitName((line ?? application).Units, '', texts), texts)
-  const date = one.isDelayUnknown ? `${texts.Day} ${(wholeDays(dayStart(first), dayStart(one.begin)) ?? 0) + 1}` : dayText(one.begin)
-  const treatment = [one.isDelayUnknown ? '' : beginText(one), getRouteName(application.Route, texts), quantity, one.course]
+  const treatment = [one.isDelayUnknown ? '' : beginText(one, texts), getRouteName(application.Route, texts), quantity, one.course]
   const cells = [
     one.name,
-    animalCell(same, page),
-    date,
+    animalCell(animals, page),
+    one.isDelayUnknown ? beginText(one, texts) : dayText(one.begin),
     quantity,
     deliveredWords(same, page),
     one.diagnoses,
     one.batch,
     treatment.filter(Boolean).join('\n'),
     one.course && `${quantity} ${one.course}`,
-    periodText(application.WithdrawalMilk, texts.Hours, texts),
-    periodText(application.WithdrawalMeat, texts.Days, texts),
+    periodText(application.WithdrawalMilk, texts.FORMATO0FORMATCHours, texts),
+    periodText(application.WithdrawalMeat, texts.FORMATO0FORMATCDays, texts),
   ]
   const remarks: PaperCell[] = [
     { text: `${texts.Notice}: ${line?.Advice ?? ''}`, span: 4 },
@@ -186,7 +215,7 @@ function linesOf(same: readonly Given[], page: Page): PaperLine[] {
     { text: `${texts.TotalTreatmentDays}: ${one.days}`, span: 2 },
     { text: one.isAgreed ? texts.CascadeUseConsented : '', span: 2 },
   ]
-  return [{ cells: cells.map((text) => ({ text })) }, { cells: remarks, isRemark: true }]
+  return [{ cells: cells.map((text) => ({ text })) }, ...animalRows(animals, one), { cells: remarks, isRemark: true }]
 }
 
 function tableOf(given: readonly Given[], page: Page, holdings: string): Section {
@@ -235,12 +264,10 @@ function signed(task: Task, isAgreed: boolean, texts: Texts): Section[] {
 }
 
 function sectionsOf({ about: { client, task }, texts }: Pick<Inputs, 'about' | 'texts'>): Section[] {
-  const note = task!.Note!
-  const given = givenOn(task!, texts)
+  const groups = inGroups(task!.Note!.Products)
+  const given = givenOn(task!, groups, texts)
   const holdings = holdingsOf(client, prescribedRecords(task!))
-  const begins = given.map(({ begin }) => begin).toSorted((one, other) => onTheWall(one) - onTheWall(other))
-  const delivered = new Map([...groupBy(given, ({ dose: { line } }) => (line ? getGroupKey(line) : ''))].map(([key, same]) => [key, deliveredWith(same)]))
-  const page: Page = { note, texts, species: speciesIn(holdings, texts), first: begins[0] ?? localText(), delivered }
+  const page: Page = { groups, texts, species: speciesIn(holdings, texts) }
   return [tableOf(given, page, numbersOf(holdings, texts)), ...signed(task!, given.some(({ isAgreed }) => isAgreed), texts)]
 }
 

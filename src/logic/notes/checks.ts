@@ -11,6 +11,7 @@ import { rulesOf } from '@/models/notes/rules'
 import { isDefaultLocationValid } from '@/models/notes/stock'
 import type { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
+import { country } from '@/static/countries'
 import { editNote } from './follow'
 
 /** A visit is only complete with its note in order. Whoever leaves the note hears the same, and may put it off. */
@@ -46,7 +47,10 @@ export const mapping: Check = {
 
 export const consent: Check = {
   fails: (note) => isConsentRequired(toBeAsked(note)) || isSignatureRequired(note.header),
-  text: (_note, _task, at) => (at === 'completion' ? res.CascadeUseSurgeryConsentRequiredInDeliveryNotes : res.CascadeUseSurgeryConsentRequired),
+  text(_note, _task, at) {
+    if (!country().clientsSign) return res.PleaseTickThatTheClientConsents
+    return at === 'completion' ? res.CascadeUseSurgeryConsentRequiredInDeliveryNotes : res.CascadeUseSurgeryConsentRequired
+  },
   buttons: (_note, _task, at) => [
     show('#DeliveryNoteConsent'),
     { label: res.Never, act: (task) => editNote(task, (note) => withHeader(note, { NeverConsent: true })), then: 'next' },

@@ -1,5 +1,5 @@
 import { toRaw } from 'vue'
-import { long, startOfToday } from '@/core/dates'
+import { long, startOfToday, type WallTime } from '@/core/dates'
 import { format, res } from '@/core/texts'
 import { groupBy } from '@/core/values'
 import { branch } from '@/data/branch'
@@ -11,10 +11,10 @@ import { speciesOf } from '@/models/clients/species'
 import { groupsOf, leftAtFarm, lineOf, type DN_Product, type Group } from '@/models/notes/note'
 import type { Task } from '@/models/tasks/Task'
 import { getRouteName, getUnitName } from '@/models/treatments/names'
-import type { Application } from '@/models/treatments/treating'
+import { daysFromFirst, type Application } from '@/models/treatments/treating'
 import { viewModel } from '@/models/user/TaskManager'
 import { ZplLabelTemplate, ZplRecallWithVariables } from '../devices/zpl'
-import { applicationsIn } from '../entries/findings'
+import { applicationsIn, treatingOf } from '../entries/findings'
 
 // What stands on the bottles that stay at the farm. A label is a text for the printer, which knows the layout.
 
@@ -28,7 +28,10 @@ interface Treated {
   species: string
 }
 
-type Dose = Application & Treated
+interface Dose extends Application, Treated {
+  /** Nobody knows yet when its treatment begins: then days are counted from the first. */
+  dayOf?: (time: WallTime) => number
+}
 
 const isDispensed = ({ Dispensed }: DN_Product): boolean => Dispensed === 'Dispensed'
 
@@ -47,18 +50,20 @@ function dosesOf(task: Task, lines: readonly DN_Product[]): Map<string, Dose[]> 
   const held = new Map<string, Dose[]>(lines.map(({ ID }) => [ID, []]))
   for (const entry of toRaw(task).DataEntries) {
     const one = treated(_getAnimal(entry.UID), entry.Name)
-    for (const dose of applicationsIn(entry)) {
+    const applications = applicationsIn(entry)
+    const dayOf = treatingOf(entry).some(({ UnknownDelay }) => UnknownDelay) ? daysFromFirst(applications) : undefined
+    for (const dose of applications) {
       const line = dose.kind === 'product' && lineOf({ Products }, dose)
-      if (line) held.get(line.ID)!.push({ ...dose, ...(treatedOf(dose) ?? one) })
+      if (line) held.get(line.ID)!.push({ ...dose, dayOf, ...(treatedOf(dose) ?? one) })
     }
   }
   return held
 }
 
 /** "10 ml im 05/01/2027", once for each day of a course. */
-function inWords({ quantity, Units, Route, time, courseDates }: Dose): string {
+function inWords({ quantity, Units, Route, time, courseDates, dayOf }: Dose): string {
   const dose = [quantity, getUnitName(Units), Route && getRouteName(Route)].filter(Boolean).join(' ')
-  return (courseDates ?? [time]).map((day) => `${dose} ${long(day)}`).join(', ')
+  return (courseDates ?? [time]).map((day) => `${dose} ${dayOf ? format(res.DayFORMATO0FORMATC, dayOf(day)) : long(day)}`).join(', ')
 }
 
 /** More line breaks than that would need more room than the label has: then the text runs on. */

@@ -2,19 +2,8 @@ import { long, sameDay, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { getNameFromId } from '@/data/libraries/names'
-import { emptyPeriod } from '@/models/treatments/book'
-import {
-  amount,
-  getProductName,
-  getProtocolName,
-  getRouteName,
-  getServiceName,
-  getUnitName,
-  intlNo,
-  inUnits,
-  isNullOrEmpty,
-  keyify,
-} from '@/models/treatments/names'
+import { emptyPeriod, hoursAndDays } from '@/models/treatments/book'
+import { amount, getProductName, getProtocolName, getRouteName, getServiceName, getUnitName, isNullOrEmpty, keyify } from '@/models/treatments/names'
 import type { StoredLine, StoredProtocol, StoredProtocolStep, Treating } from '@/models/treatments/treating'
 import { country } from '@/static/countries'
 import { filledColumns, whole } from '@/ui/tableRows'
@@ -130,11 +119,7 @@ function animalsTable({ name, animals }: GivenProtocol, named: WallTime, texts: 
   })
 }
 
-/** "48 h (2 days)": French farmers count in both. */
-const milkWords = (hours: string, texts: Texts): string =>
-  country().countsMilkInDays && hours
-    ? whole(`${intlNo(hours, 2)} ${texts.Hours.charAt(0).toLowerCase()} (${inUnits(Number(hours) / 24, texts.Days.toLowerCase(), 2, texts)})`)
-    : hours
+const milkWords = (hours: string, texts: Texts): string => (country().countsMilkInDays && hours ? whole(hoursAndDays(Number(hours), texts)) : hours)
 
 function stepsTable({ name, steps }: GivenProtocol, texts: Texts): ReportTable {
   const unknown = ({ IsProduct }: Step): string => (IsProduct ? emptyPeriod(texts) : '')

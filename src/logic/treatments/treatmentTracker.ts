@@ -18,7 +18,7 @@ import { payloadOf } from '@/models/tasks/DataEntry'
 import { isHeldByDocument } from '@/models/tasks/locks'
 import type { Task } from '@/models/tasks/Task'
 import { rememberBatch } from '@/models/treatments/batches'
-import { latestUpdates, problemsOf, trackedTreatments, updateOf, updatesIn, type TrackedTreatment } from '@/models/treatments/scheduled'
+import { latestUpdates, periodsBy, problemsOf, trackedTreatments, updateOf, updatesIn, type TrackedTreatment } from '@/models/treatments/scheduled'
 import { openedFrom, type Item } from '../entries/forms'
 
 /** What View Data lists: what the visit has said of one treatment. */
@@ -203,7 +203,10 @@ export function useTreatmentTracker(id: string | null) {
     },
 
     change(fields: Partial<TrackedFields>): void {
-      changes.value = new Map([...chosen.value].map((key) => [key, { ...changes.value.get(key), ...fields }]))
+      const { Route } = fields
+      const typed = (treatment: TrackedTreatment) => changes.value.get(upper(treatment.TreatmentID))
+      const periods = new Map(Route && selected.value.map((one) => [upper(one.TreatmentID), periodsBy(one, Route, typed(one))]))
+      changes.value = new Map([...chosen.value].map((key) => [key, { ...changes.value.get(key), ...fields, ...periods.get(key) }]))
     },
 
     save,

@@ -102,7 +102,7 @@ test.each([
 ])('doses at one interval are one line: %s', (_, start, every, count, expected) => {
   const [{ rows, Lines }] = said([cow('a', [dose({ ...every, ...steps(count), StartDate: `${start}T09:00:00.0000000` })])]) as [Printed]
   expect(Lines.map(({ ApplicationInfos, IntervalMinutes }) => [ApplicationInfos.length, IntervalMinutes])).toEqual(expected)
-  expect(rows[0]!.text).toContain(`for ${count} Treatments until`)
+  expect(rows[0]!.text).toContain(`for ${count} treatments until`)
 })
 
 test('animals with notes of their own stand by themselves, and an off-licence use once the client has agreed', () => {

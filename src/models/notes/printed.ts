@@ -1,12 +1,12 @@
 import { calendarDays, isLater, localText, long, onTheWall, readDate, utcText, type UtcTime, type WallTime } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
-import { format, res, type Texts } from '@/core/texts'
+import { format, res, withinSentence, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
 import { stdProductsActiveSubstanceJSON } from '@/data/libraries/lookups'
 import { getNameFromId } from '@/data/libraries/names'
 import { orderTypeName } from '@/static/orderTypes'
 import { getAnimalIDString } from '../clients/names'
-import { courseIn, getCourseStringFromDxTx, laterBy, spanWords } from '../treatments/course'
+import { courseIn, everyWords, getCourseStringFromDxTx, laterBy, spanWords } from '../treatments/course'
 import { amount, getDayPeriod, getProductId, getRouteName, getUnitName, intlNo, keyify, type ProductChoice } from '../treatments/names'
 import { applicationName, type Treating } from '../treatments/treating'
 import { getGroupKey, inGroups, isDelivered, productName, quantityOf, sum, type DN_Product, type Note } from './note'
@@ -143,9 +143,15 @@ interface Given {
   advice: string
 }
 
+/** When the treatments of a record begin: a planned one that has a day alone does so at its end. */
+const beginsOf = ({ Protocols, ProtocolStartDate, MultiTreatments }: Treating): WallTime[] => [
+  ...(Protocols.length ? [ProtocolStartDate] : []),
+  ...MultiTreatments.map(({ StartDate }) => StartDate),
+]
+
 /** "14:30", the latest at which one of them was treated: counted from an earlier time, her meat would be sold too early. */
 const timeOfDay = (treated: readonly Treated[]): string =>
-  treated.flatMap(({ parts }) => parts.map(({ EventDate }) => readDate(EventDate)?.format('HH:mm') ?? '')).toSorted().at(-1) || '00:00'
+  treated.flatMap(({ parts }) => parts.flatMap(beginsOf).map((begin) => readDate(begin)?.format('HH:mm') ?? '')).toSorted().at(-1) || '00:00'
 
 /** By the clock on the wall, also on the day on which it changes. */
 function atTime(day: WallTime, time: string): WallTime {
@@ -208,9 +214,10 @@ const restsAmong = (shares: readonly Share[], note: Note, one: DN_Prescription):
 
 const nameOf = ({ application, line }: NotedDose, texts: Texts): string => (line ? productName(line, texts) : applicationName(application, texts))
 
-/** Their list is known in the language on screen alone. */
-const substancesOf = (product: ProductChoice, texts: Texts): string[] =>
-  texts === res ? stdProductsActiveSubstanceJSON.value.filter(({ StdProductID }) => sameId(StdProductID, getProductId(product))).map(({ Name }) => Name) : []
+const substancesOf = (product: ProductChoice, texts: Texts): string =>
+  texts === res
+    ? stdProductsActiveSubstanceJSON.value.filter(({ StdProductID }) => sameId(StdProductID, getProductId(product))).map(({ Name }) => Name).join(', ')
+    : getNameFromId('StandardProducts_ActiveSubstances', getProductId(product), texts) ?? ''
 
 function whatIs(dose: NotedDose, texts: Texts): string {
   const { application, line } = dose
@@ -219,23 +226,23 @@ function whatIs(dose: NotedDose, texts: Texts): string {
   const route = getRouteName(application.Route, texts)
   const name = [
     nameOf(dose, texts),
-    substances.length && `(${substances.join(', ')})`,
+    substances && `(${substances})`,
     PackSize?.value,
     Dispensed && `(${orderTypeName(Dispensed, ChildPrescription ?? '', texts)})`,
   ]
-  const given = [amount(application.quantity, getUnitName(Units, '', texts), texts), route && `${texts.ByWay} ${route}`]
+  const given = [amount(application.quantity, getUnitName(Units, '', texts), texts), route && `${texts.ByWay} ${withinSentence(route, texts)}`]
   return [name, given].map((words) => words.filter(Boolean).join(' ')).join('\n')
 }
 
-const dayAndPart = (date: WallTime, texts: Texts): string => `${long(date) ?? ''} (${getDayPeriod(date, texts)})`
+const dayAndPart = (date: WallTime, texts: Texts): string => `${long(date) ?? ''} (${withinSentence(getDayPeriod(date, texts), texts)})`
 
 function whenIs({ application, course }: NotedDose, at: WallTime, first: WallTime, isDelayUnknown: boolean, texts: Texts): string {
   const day = isDelayUnknown
-    ? `${texts.Day} ${(calendarDays(first, at) ?? 0) + 1}`
+    ? withinSentence(format(texts.DayFORMATO0FORMATC, (calendarDays(first, at) ?? 0) + 1), texts)
     : application.showTime
     ? (readDate(at)?.format('DD/MM/YYYY HH:mm') ?? '')
     : dayAndPart(at, texts)
-  const span = course && getCourseStringFromDxTx({ Course: true, ...courseIn(course) }, texts)
+  const span = course && repeating(getCourseStringFromDxTx({ Course: true, ...courseIn(course) }, texts), texts)
   return [texts.At, day, span].filter(Boolean).join(' ')
 }
 
@@ -275,14 +282,19 @@ const dayLength = 86_400
 const intervalOf = ({ intervals }: Series): number =>
   intervals.find((one) => one !== null && one % dayLength === 0) ?? intervals.find((one) => one !== null) ?? 0
 
-function everyWords(interval: number, texts: Texts): string {
-  const parts = [
+/** "every 12 hours" */
+const repeating = (words: string, texts: Texts): string => words.charAt(0).toLowerCase() + withinSentence(words.slice(1), texts)
+
+function intervalWords(interval: number, texts: Texts): string {
+  const parts: [count: number, unit: string][] = [
     [Math.floor(interval / dayLength), 'Days'],
     [Math.floor((interval % dayLength) / 3600), 'Hours'],
     [Math.floor((interval % 3600) / 60), 'Minutes'],
-  ] as const
-  const spans = parts.flatMap(([count, unit]) => (count ? spanWords(count, unit, texts) : []))
-  return spans.length ? [texts.Every, ...spans].join(' ') : ''
+  ]
+  const [first, ...others] = parts.filter(([count]) => count)
+  if (!first) return ''
+  const every = others.length ? `${texts.Every} ${spanWords(...first, texts)}` : everyWords(...first, texts)
+  return repeating([every, ...others.map((part) => spanWords(...part, texts))].join(' '), texts)
 }
 
 function wordsOf(series: Series, isDelayUnknown: boolean, texts: Texts): string {
@@ -290,8 +302,8 @@ function wordsOf(series: Series, isDelayUnknown: boolean, texts: Texts): string 
   const { what, when, advice } = doses[0]!
   const repeated = doses.length > 1
     ? [
-      everyWords(intervalOf(series), texts),
-      `${texts.For} ${doses.length} ${texts.Treatments}`,
+      intervalWords(intervalOf(series), texts),
+      `${texts.For} ${format(texts.FORMATO0FORMATCTreatments, doses.length)}`,
       isDelayUnknown ? '' : `${texts.Until} ${dayAndPart(doses.at(-1)!.at, texts)}`,
     ]
     : []

@@ -89,6 +89,19 @@ export const heldOf = (
   { WithdrawalMeat: meat, WithdrawalMilk: milk }: Pick<Withdrawal, 'WithdrawalMeat' | 'WithdrawalMilk'>,
 ): Periods => (pairs.length === 1 ? pairs[0] : pairs.find((pair) => isSamePair(pair, { meat, milk }))) ?? noPeriods
 
+/** Nobody has chosen one yet. What was typed, or is used otherwise than its label says, has periods of its own. */
+export const isPairOpen = (
+  pairs: readonly Periods[],
+  { WithdrawalMeat: meat, WithdrawalMilk: milk, IsCustomWithdrawal, IsCascadeWithdrawal }: Omit<Withdrawal, 'BeforeCascade' | 'periods'> & {
+    IsCustomWithdrawal: boolean
+  },
+): boolean =>
+  pairs.length > 1
+  && !IsCustomWithdrawal
+  && !IsCascadeWithdrawal
+  && (isNullOrEmpty(meat) || isNullOrEmpty(milk))
+  && !pairs.some((pair) => isSamePair(pair, { meat, milk }))
+
 /** The entry of a list as it reads today. What the list has lost since stays as it was recorded. */
 export function found<T>(stored: T | undefined, known: (id: string) => T | undefined): T | undefined {
   const id = stored && typeof stored === 'object' ? ((stored as Partial<LookupPair & Named>).data ?? (stored as Partial<Named>).ID) : undefined
@@ -241,6 +254,7 @@ export abstract class ProductApplication extends Model {
       ...(!TryParseFloat(this.Quantity, 0) && { Quantity: res.QuantityIsRequired }),
       ...(!this.Units && { Units: res.UnitsIsRequired }),
       ...(this.packs.length > 0 && !this.PackSize && { PackSize: missing(res.PackSize) }),
+      ...(isPairOpen(this.periods, this) && { Periods: res.ChooseThePeriodsThatApply }),
       ...cascadeProblems(this),
       ...numberProblems(this, { Quantity: { min: 0 }, WithdrawalMeat: { min: 0 }, WithdrawalMilk: { min: 0 } }),
     }

@@ -1,5 +1,6 @@
 import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
+import { upper } from '@/core/ids'
 import { numberProblem, numberProblems } from '@/core/limits'
 import { derived, load, Model } from '@/core/model'
 import { format, res } from '@/core/texts'
@@ -7,11 +8,11 @@ import { pick, TryParseFloat, type Named } from '@/core/values'
 import { treatDiagnoses } from '@/data/libraries/lookups'
 import { country } from '@/static/countries'
 import { viewModel } from '../user/TaskManager'
-import { isGivenOtherwise, isSamePair, pairsInBook, type Periods } from './book'
+import { isGivenOtherwise, isSamePair, isSamePeriod, noPeriods, pairsInBook, type Periods } from './book'
 import { getNumberOfTreatments, getTreatmentCourseDate, getTreatmentDates, isCourseValid, laterBy, type Course } from './course'
 import { hasPracticeProducts } from './mode'
 import { getPracticeProductName, getProductName, isNullOrEmpty } from './names'
-import { found, heldOf, ProductApplication, toggleCascade, type OrderType, type Period } from './ProductApplication'
+import { found, heldOf, isPairOpen, ProductApplication, toggleCascade, type OrderType, type Period } from './ProductApplication'
 
 /** What a step takes over from its line as long as nobody has changed it. */
 interface StepDefaults {
@@ -173,11 +174,28 @@ export class DT_Treatment extends ProductApplication implements Course {
     return this.IsCascadeWithdrawal && !own.IsCascadeWithdrawal ? withOtherUse(own, this.periodsFor(step)) : own
   }
 
-  /** Of what isn't in the book, the line says more. */
+  /** Of what isn't in the book, the line says more. Another way to give what is in it needs periods of its own. */
   private inBook(step: DT_CourseStep): StepWithdrawal {
     const pairs = this.periodsFor(step)
-    const { meat, milk } = pairs.length ? heldOf(pairs, step) : { meat: this.WithdrawalMeat, milk: this.WithdrawalMilk }
+    const isAsItsLine = !pairs.length && (this.routeOf(step) === upper(this.Route?.ID) || !pairsInBook(this.Product).length)
+    const { meat, milk } = isAsItsLine ? { meat: this.WithdrawalMeat, milk: this.WithdrawalMilk } : this.chosenFor(step, pairs)
     return { ...asItsLine, WithdrawalMeat: meat, WithdrawalMilk: milk }
+  }
+
+  private routeOf({ Route }: DT_CourseStep): string {
+    return upper((Route ?? this.Route)?.ID)
+  }
+
+  /** What was chosen for one dose holds for all that are given alike. */
+  private chosenFor(step: DT_CourseStep, pairs: readonly Periods[]): Periods {
+    const isAlike = (one: DT_CourseStep): boolean =>
+      this.routeOf(one) === this.routeOf(step) && isSamePeriod(one.Quantity || this.Quantity, step.Quantity || this.Quantity)
+    return [step, ...this.CourseSteps.filter(isAlike)].map((one) => heldOf(pairs, one)).find((pair) => pair !== noPeriods) ?? noPeriods
+  }
+
+  private isStepOpen(step: DT_CourseStep): boolean {
+    const own = this.withdrawalOf(step)
+    return !!own && isPairOpen(this.periodsFor(step), own)
   }
 
   chooseStepPeriods(step: DT_CourseStep, { meat, milk }: Periods): void {
@@ -217,7 +235,13 @@ export class DT_Treatment extends ProductApplication implements Course {
       const problem = numberProblem(Quantity, { min: 0 }) ?? (TryParseFloat(Quantity, null) === 0 && res.QuantityIsRequired)
       return problem ? [[`${Id}.Quantity`, problem]] : []
     })
-    return { ...super.problems(), ...numberProblems(this, { Delay: { min: 0 } }), ...this.courseProblems(), ...(Object.fromEntries(steps) as Problems) }
+    const open = this.CourseSteps.filter((step) => this.isStepOpen(step)).map(({ Id }) => [`${Id}.Periods`, res.ChooseThePeriodsThatApply])
+    return {
+      ...super.problems(),
+      ...numberProblems(this, { Delay: { min: 0 } }),
+      ...this.courseProblems(),
+      ...(Object.fromEntries([...steps, ...open]) as Problems),
+    }
   }
 
   courseProblems(): Problems {

@@ -1,10 +1,10 @@
 import { sameId, upper } from '@/core/ids'
-import { res, type Texts } from '@/core/texts'
+import { format, res, type Texts } from '@/core/texts'
 import { compare, TryParseFloat, type Named } from '@/core/values'
 import type { RouteWithdrawal } from '@/data/contract/libraries'
 import { routeJSON, routeJSONUpperMap, stdProductRouteWithdrawalsJSONUpperMap } from '@/data/libraries/lookups'
 import { country } from '@/static/countries'
-import { getProductId, getRouteName, isNullOrEmpty, type ProductChoice } from './names'
+import { getProductId, getRouteName, intlNo, inUnits, isNullOrEmpty, type ProductChoice } from './names'
 import type { Period } from './ProductApplication'
 
 // In France, a book says for how long nobody may eat an animal's meat or drink its milk: by product and by the way in which it is
@@ -39,6 +39,11 @@ export function pairsInBook(product: ProductChoice, route?: Partial<Named> | nul
 /** What an empty period says. */
 export const emptyPeriod = (texts: Texts = res): string => (country().hasWithdrawalBook ? texts.Forbidden : texts.Unknown)
 
+/** "36 h (1.5 days)": French farmers count in both. */
+export const hoursAndDays = (hours: number, texts: Texts = res): string => `${intlNo(hours, 2)} h (${daysWords(hours / 24, texts)})`
+
+export const daysWords = (days: number, texts: Texts = res): string => format(texts.FORMATO0FORMATCDays, intlNo(days, 2))
+
 /** An empty period never ends. */
 export const lengthInBook = (period: Period): number => (isNullOrEmpty(period) ? Infinity : TryParseFloat(period, 0))
 
@@ -62,13 +67,17 @@ export const isGivenOtherwise = (
 export function conditionsInBook(product: ProductChoice, route: Partial<Named> | null | undefined, pair: Periods): string {
   const range = (label: string, from: number | null, to: number | null): string =>
     to === null && from === null ? '' : `${label} ${[...new Set([from ?? to, to ?? from])].join(' – ')}`
-  const rows = rowsFor(product, route).filter((row) => isSamePair(pair, { meat: row.WithdrawalMeat, milk: row.WithdrawalMilk }))
+  const all = rowsFor(product, route)
+  const treating = ({ TreatingQty, TreatingUnit }: RouteWithdrawal): string => (isNullOrEmpty(TreatingQty) ? '' : inUnits(TreatingQty!, TreatingUnit))
+  const isByQuantity = new Set(all.map(treating)).size > 1
+  const rows = all.filter((row) => isSamePair(pair, { meat: row.WithdrawalMeat, milk: row.WithdrawalMilk }))
   const said = rows.map((row) =>
     [
       !route?.ID && getRouteName({ ID: row.RouteID }),
       row.Stage,
       range(res.Dosage, row.MinDose, row.MaxDose),
       range(res.Duration, row.MinDuration, row.MaxDuration),
+      isByQuantity && treating(row) && `${res.TreatmentQuantity} ${treating(row)}`,
       row.Comment,
     ].filter(Boolean).join(' · ')
   )
@@ -84,10 +93,12 @@ export function routeOfPair(product: ProductChoice, pair: Periods): Named | unde
   return routes.size === 1 ? routeJSONUpperMap.value.get(only!) : undefined
 }
 
-/** The ways in which a product can be given. In France, those that the book knows come first. */
-export function routesFor(product: ProductChoice): readonly Named[] {
-  const known = country().hasWithdrawalBook && stdProductRouteWithdrawalsJSONUpperMap.value.get(getProductId(product))
-  if (!known) return routeJSON.value
-  const isUnknown = ({ ID }: Named): number => Number(!known.has(upper(ID)))
-  return routeJSON.value.toSorted((one, other) => isUnknown(one) - isUnknown(other) || compare(one.Name, other.Name))
+/** The ways in which a product can be given. In France, those that the book knows come first, under a heading of their own. */
+export function routesFor(product: ProductChoice): { name: string; options: readonly Named[] }[] {
+  if (!country().hasWithdrawalBook) return [{ name: '', options: routeJSON.value }]
+  const known = stdProductRouteWithdrawalsJSONUpperMap.value.get(getProductId(product))
+  if (!known) return [{ name: res.Unknown, options: routeJSON.value }]
+  const routes = routeJSON.value.toSorted((one, other) => compare(one.Name, other.Name))
+  const [inBook, others] = [routes.filter(({ ID }) => known.has(upper(ID))), routes.filter(({ ID }) => !known.has(upper(ID)))]
+  return [{ name: res.Known, options: inBook }, { name: res.Unknown, options: others }].filter(({ options }) => options.length)
 }

@@ -63,10 +63,13 @@ const isOne = (count: string | number): boolean => TryParseFloat(count, 0) === 1
 export const spanWords = (count: string | number, unit: string, texts: Texts = res): string =>
   `${count} ${texts[((isOne(count) && single[unit]) || unit) as TextKey] ?? ''}`
 
+/** "Every 12 Hours", "Every Day" */
+export const everyWords = (count: string | number, unit: string, texts: Texts = res): string =>
+  isOne(count) && everySingle[unit] ? texts[everySingle[unit]] : `${unit === 'Days' ? texts.Every : texts.EverySoManyHours} ${spanWords(count, unit, texts)}`
+
 /** "Every 12 Hours for 3 Days", or nothing for a single application. */
 export function getCourseStringFromDxTx({ Course, ...course }: Course & { Course: boolean }, texts: Texts = res): string {
   if (!Course || !TryParseFloat(course.Course_Every, 0) || !TryParseFloat(course.Course_For, 0)) return ''
   const { Course_Every, Course_Every_Duration: unit, Course_For, Course_For_Duration } = course
-  const every = isOne(Course_Every) && everySingle[unit] ? texts[everySingle[unit]] : `${texts.Every} ${spanWords(Course_Every, unit, texts)}`
-  return `${every} ${texts.For} ${spanWords(Course_For, Course_For_Duration, texts)}`
+  return `${everyWords(Course_Every, unit, texts)} ${texts.For} ${spanWords(Course_For, Course_For_Duration, texts)}`
 }

@@ -81,7 +81,8 @@ export class PD_Protocol_Step extends ProductApplication {
   /** What the protocol leaves open of a product. */
   fillFromProduct(): void {
     if (!this.IsProduct) return
-    const { meat, milk } = this.ownWithdrawal
+    // Farmers don't see the steps, and can't choose.
+    const { meat, milk } = session.isBrisvo ? this.ownWithdrawal : withdrawalFor(this.Record, this.Product, this.Route)
     this.WithdrawalMeat ||= meat
     this.WithdrawalMilk ||= milk
     this.PackSize ??= this.onlyPack()

@@ -6,8 +6,10 @@ import { res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import type { ScheduledTreatment, TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
 import { routeJSON, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { country } from '@/static/countries'
 import { _getAnimal, type Animal } from '../clients/animals'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
+import { isSamePair, longestInBook, pairsInBook } from './book'
 import { hasPracticeProducts } from './mode'
 import type { Application } from './treating'
 
@@ -71,6 +73,17 @@ export function trackedTreatments(animals: readonly Animal[], day: WallTime | nu
   return animals.flatMap((animal) => (animal.TrackedTreatments ?? []).map((treatment) => track(animal, treatment))).sort((one, other) =>
     one.DueDays - other.DueDays
   )
+}
+
+type TrackedPeriods = Pick<TrackedTreatment, 'WithdrawalMeat' | 'WithdrawalMilk'>
+
+/** Given in another way, a product may have other periods. What somebody has typed meanwhile stays. */
+export function periodsBy({ IsProduct, TreatmentText, Route }: TrackedTreatment, route: Named, typed: Partial<TrackedPeriods> = {}): Partial<TrackedPeriods> {
+  if (!IsProduct || !country().hasWithdrawalBook || !pairsInBook(TreatmentText).length) return {}
+  const [before, now] = [longestInBook(TreatmentText, Route), longestInBook(TreatmentText, route)]
+  const held = { meat: typed.WithdrawalMeat ?? before.meat, milk: typed.WithdrawalMilk ?? before.milk }
+  const isInBook = [before, ...pairsInBook(TreatmentText, Route)].some((pair) => isSamePair(pair, held))
+  return isInBook ? { WithdrawalMeat: now.meat, WithdrawalMilk: now.milk } : {}
 }
 
 /** What keeps it from being saved. Only a product is given by a route, and has periods. */

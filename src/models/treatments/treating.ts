@@ -1,4 +1,4 @@
-import { dayStart, type WallTime } from '@/core/dates'
+import { calendarDays, dayStart, onTheWall, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { rounded, TryParseFloat, type Named } from '@/core/values'
@@ -185,6 +185,13 @@ export const applicationsOf = (record: Treating): Application[] => [
   ...record.MultiTreatments.flatMap((line, index) => ofLine(record, line, getTreatmentFakeProtocolID(index))),
   ...record.Services.map((service, index) => ofService(record, service, String(index))),
 ]
+
+/** Of treatments of which nobody knows yet when they begin: on which day a dose is due, counted from the first. */
+export function daysFromFirst(applications: readonly Application[]): (time: WallTime) => number {
+  const days = applications.filter(({ kind }) => kind === 'product').map(({ day }) => day)
+  const first = days.toSorted((one, other) => onTheWall(one) - onTheWall(other))[0]
+  return (time) => (calendarDays(first, time) ?? 0) + 1
+}
 
 const plain = {
   PracticeProduct: null,

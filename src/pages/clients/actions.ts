@@ -16,7 +16,7 @@ import {
 import { defineAsyncComponent } from 'vue'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { sameId } from '@/core/ids'
-import { isAccessible, isOn, session } from '@/core/session'
+import { isOn, session } from '@/core/session'
 import { isBillingOffered } from '@/logic/billing/billing'
 import { registerClientAction } from '@/logic/clients/clientMenu'
 import { setClientReport } from '@/logic/documents/letter'

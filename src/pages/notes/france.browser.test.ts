@@ -84,7 +84,7 @@ test('French clients tick and sign nothing, and a visit is complete with its pre
   const agreed = { HasServiceConsent: true, IsOver18: true, HasOwnersConsent: false, HasCascadeWithdrawalConsent: false }
   await editNote(task, (note) => signed(note, {}, agreed))
   await CompleteTask(task)
-  expect([asked, task.Complete]).toEqual([[res.CascadeUseSurgeryConsentRequiredInDeliveryNotes, '2 Prescriptions have yet to be finalized'], false])
+  expect([asked, task.Complete]).toEqual([[res.PleaseTickThatTheClientConsents, '2 Prescriptions have yet to be finalized'], false])
   answer = 'Never'
   await CompleteTask(task)
   expect([task.Complete, vi.mocked(publishQuietly).mock.calls.some(([kind]) => kind === consentForm)]).toEqual([true, false])

@@ -11,6 +11,7 @@ import { givenOn } from '@/models/entries/herdVisit/herdFindings'
 import { viewModel } from '@/models/user/TaskManager'
 import { routesFor } from '@/models/treatments/book'
 import { copyDown, updateSelectedProtocolIDs } from '@/models/treatments/protocols'
+import { periodsBy, type TrackedTreatment } from '@/models/treatments/scheduled'
 import { applicationsOf, untreated, type StoredLine } from '@/models/treatments/treating'
 import { DT_Treatment } from '@/models/treatments/TreatmentLine'
 import { isWithdrawalDoubtful, withdrawalWords } from './words'
@@ -140,12 +141,38 @@ test('a dose of a course by another route has its own periods, on paper too; one
   expect(given(stored), 'elsewhere its line says it all').toEqual(['12/48', '12/48', '12/48', '12/48'])
 })
 
+test('somebody has to choose between periods, once for all doses that are given alike', () => {
+  const line = lineOf(oxytetracycline)
+  Object.assign(line, { Quantity: 10, Course_Every: 1, Course_Every_Duration: 'Days', Course_For: 3, Course_For_Duration: 'Days' })
+  line.confirmCourse(record)
+  const open = (): string[] => Object.keys(line.problems()).filter((field) => field.endsWith('Periods'))
+  expect(open()).toEqual(['Periods'])
+  line.choosePeriods(long)
+  const [, second, third] = line.CourseSteps
+  second!.Quantity = third!.Quantity = 20
+  expect(open()).toEqual(['1.Periods', '2.Periods'])
+  line.chooseStepPeriods(third!, { meat: '31', milk: '240' })
+  expect([open(), periods(line.withdrawalOf(second!)!)]).toEqual([[], '31/240'])
+  second!.Route = route('Subcutaneous')!
+  expect([open(), periods(line.withdrawalOf(second!)!)], 'a route that the book lacks is forbidden').toEqual([[], '/'])
+})
+
 test('where nobody can choose, the longest periods hold; known routes come first, and a pack is chosen where there are several', () => {
   const Product = named(oxytetracycline)
   const [given] =
     givenOn({ Treatments: [{ IsTreated: true, IsProduct: true, Description: Product.value, ProductId: Product.data }] } as never, morning).MultiTreatments
   expect([periods(given!), withdrawalWords(lineOf('Florfenicol'))]).toEqual(['35/288', 'Meat: 44 days · Milk: Forbidden'])
-  expect(routesFor(named(sulfadoxine)).slice(0, 3).map(({ Name }) => Name)).toEqual(['Intramuscular', 'Intravenous', expect.any(String)])
+  const planned = { IsProduct: true, TreatmentText: named(sulfadoxine), Route: route('Intravenous') } as TrackedTreatment
+  const trackedBy = (by: string, typed?: Partial<TrackedTreatment>) => periodsBy(planned, route(by)!, typed)
+  expect([trackedBy('Intramuscular'), trackedBy('Subcutaneous'), trackedBy('Intramuscular', { WithdrawalMeat: 40 })]).toEqual([
+    { WithdrawalMeat: '15', WithdrawalMilk: '72' },
+    { WithdrawalMeat: '', WithdrawalMilk: '' },
+    {},
+  ])
+  expect(routesFor(named(sulfadoxine)).map(({ name, options }) => [name, options[0]!.Name, options.length])).toEqual([
+    ['Known', 'Intramuscular', 2],
+    ['Unknown', expect.any(String), routeJSON.value.length - 2],
+  ])
 
   const [penicillin, lidocaine] = [lineOf('Procaine benzylpenicillin'), lineOf('Lidocaine')]
   expect([penicillin.PackSize, penicillin.problems().PackSize, lidocaine.PackSize?.value, lidocaine.problems().PackSize]).toEqual([
@@ -166,5 +193,5 @@ test('where nobody can choose, the longest periods hold; known routes come first
   copyDown(protocol, first!, 'PackSize')
   expect([last!.PackSize?.value, protocol.Steps[1]!.PackSize?.value]).toEqual(['Large', expect.not.stringMatching('Large')])
   session.myAccessibleSolutions = []
-  expect([lineOf('Procaine benzylpenicillin').problems().PackSize, routesFor(Product)]).toEqual([undefined, routeJSON.value])
+  expect([lineOf('Procaine benzylpenicillin').problems().PackSize, routesFor(Product)]).toEqual([undefined, [{ name: '', options: routeJSON.value }]])
 })

@@ -40,7 +40,9 @@ export function withdrawalWords({ WithdrawalMeat, WithdrawalMilk, IsCascadeWithd
 }
 
 /** A period that nobody knows, or that is shorter than the product's own. */
-export function isWithdrawalDoubtful({ WithdrawalMeat: meat, WithdrawalMilk: milk, periods }: ProductApplication): boolean {
+export function isWithdrawalDoubtful(
+  { WithdrawalMeat: meat, WithdrawalMilk: milk, periods }: Pick<ProductApplication, 'WithdrawalMeat' | 'WithdrawalMilk' | 'periods'>,
+): boolean {
   // What the book says is never doubtful, also when it forbids the milk.
   if (country().hasWithdrawalBook && periods.some((pair) => isSamePair(pair, { meat, milk }))) return false
   const least = (own: string): number => (country().hasWithdrawalBook ? lengthInBook(own) : TryParseFloat(own, 0))

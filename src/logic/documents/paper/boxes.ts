@@ -40,9 +40,12 @@ function drawLines(sheet: Sheet, lines: readonly Written[], x: number): void {
   }
 }
 
+/** Of boxes whose lines need no second one. */
+export const heightOfBoxes = ({ boxes }: { boxes: readonly Box[] }): number =>
+  Math.max(...boxes.map(({ title, lines }) => (title ? titleHeight : 0) + lines.length * lineHeight)) + 2 * inset + gap
+
 /** Side by side, all as high as the longest, and over as many pages as that takes. */
-export function drawBoxes(sheet: Sheet, boxes: readonly Box[]): void {
-  const width = (sheet.width - 2 * edge - gap * (boxes.length - 1)) / boxes.length
+export function drawBoxes(sheet: Sheet, boxes: readonly Box[], width = (sheet.width - 2 * edge - gap * (boxes.length - 1)) / boxes.length): void {
   const places = boxes.map((box, index) => ({
     title: box.title,
     x: edge + index * (width + gap),
@@ -50,13 +53,11 @@ export function drawBoxes(sheet: Sheet, boxes: readonly Box[]): void {
   }))
   const longest = Math.max(1, ...places.map(({ lines }) => lines.length))
   const hasTitle = boxes.some(({ title }) => title)
-  sheet.need((hasTitle ? titleHeight : 0) + Math.min(longest, 3) * lineHeight + 2 * inset + pageBottom)
-  if (hasTitle) {
-    for (const { title, x } of places) if (title) drawTitle(sheet, title, x, width)
-    sheet.y += titleHeight
-  }
+  sheet.need((hasTitle ? titleHeight : 0) + Math.min(longest, 3) * lineHeight + 2 * inset + pageBottom, longest <= 3)
   for (let first = 0; first < longest;) {
     if (first) sheet.newPage()
+    for (const { title, x } of places) if (title) drawTitle(sheet, title, x, width)
+    if (hasTitle) sheet.y += titleHeight
     const room = Math.max(1, Math.floor((sheet.height - sheet.y - 2 * inset - pageBottom) / lineHeight))
     const count = Math.min(room, longest - first)
     const height = count * lineHeight + 2 * inset

@@ -217,12 +217,16 @@ test('the remarks on 150 cows have room beside their figures', async () => {
   expect(Math.min(...pages.flatMap(({ texts }) => texts.map(({ size }) => size)))).toBeGreaterThanOrEqual(6)
 })
 
-test('no page has nothing but the signature', async () => {
-  const signature = { image: png(300, 100), title: 'Vet' }
+const signed = { image: png(300, 100), title: 'Vet' }
+
+test.each<[string, Partial<Paper>]>([
+  ['a report', { signature: signed }],
+  ['a prescription', { sections: [{ kind: 'text', text: 'Milk: Monday' }, { kind: 'signatures', signatures: [{ ...signed, name: 'Ana' }] }] }],
+])('no page of %s has nothing but the signature', async (_paper, { sections = [], ...end }) => {
   const rows = (count: number): PaperLine[] => Array.from({ length: count }, (_, row) => ({ cells: [{ text: `Cow ${row}` }] }))
   const lengths = Array.from({ length: 12 }, (_, index) => 30 + index)
   const ends = await Promise.all(lengths.map(async (count) => {
-    const pages = await read({ signature, sections: [{ kind: 'table', columns: [{ label: 'Animal', align: 'left' }], lines: rows(count) }] })
+    const pages = await read({ ...end, sections: [{ kind: 'table', columns: [{ label: 'Animal', align: 'left' }], lines: rows(count) }, ...sections] })
     expect(pages.flatMap(wordsOf).filter((text) => text.startsWith('Cow'))).toHaveLength(count)
     return pages.at(-1)!
   }))
@@ -230,7 +234,6 @@ test('no page has nothing but the signature', async () => {
 })
 
 test('a short table takes its headings along when it goes with the signature', async () => {
-  const signature = { image: png(300, 100), title: 'Vet' }
   const table: Section = {
     kind: 'table',
     title: 'Scores',
@@ -239,7 +242,7 @@ test('a short table takes its headings along when it goes with the signature', a
   }
   const above = Array.from({ length: 12 }, (_, index) => 480 + 20 * index)
   const papers = await Promise.all(
-    above.map((height) => read({ signature, sections: [{ kind: 'picture', image: png(10, height), width: 10, height }, table] })),
+    above.map((height) => read({ signature: signed, sections: [{ kind: 'picture', image: png(10, height), width: 10, height }, table] })),
   )
   for (const pages of papers) expect(wordsOf(pages.at(-1)!).slice(-5)).toEqual(['Scores', 'Animal', 'Pen 1', 'UK 1', 'Vet'])
 })

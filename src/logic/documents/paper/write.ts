@@ -1,7 +1,7 @@
 import type { Doughnut, Head, Paper, PaperTable, Section } from '../content'
 import { inkOn } from '@/ui/shares'
-import { drawBoxes } from './boxes'
-import { rxLegend2Nums, writePdfLines, type Width } from './fitting'
+import { drawBoxes, heightOfBoxes } from './boxes'
+import { rxLegend2Nums, sum, writePdfLines, type Width } from './fitting'
 import { besideNumber, drawFrame, makeRoom } from './frame'
 import { printablePaper } from './letters'
 import { drawMonth } from './month'
@@ -88,7 +88,7 @@ function drawHeading(sheet: Sheet, text: string, room = least): void {
 function drawText(sheet: Sheet, text: string): void {
   const lines = sheet.doc.setFontSize(12).splitTextToSize(text, sheet.width - 2 * edge) as string[]
   for (const [index, line] of lines.entries()) {
-    sheet.need(42, index === lines.length - 2)
+    sheet.need(42, index === Math.max(0, lines.length - 2))
     sheet.doc.text(line, edge, sheet.y, { baseline: 'top' })
     sheet.y += lineHeight
   }
@@ -233,8 +233,11 @@ function drawCharts(sheet: Sheet, { charts }: Of<'charts'>): void {
   }
 }
 
+/** Below less than this, the signatures of a document begin on the next page. */
+const signaturesHeight = 150
+
 function drawSignatures(sheet: Sheet, { signatures }: Of<'signatures'>, troubles: Troubles): void {
-  sheet.need(150, true)
+  sheet.need(signaturesHeight, true)
   const width = (sheet.width - 2 * edge) / Math.max(2, signatures.length)
   for (const [index, { name, title, image }] of signatures.entries()) {
     const x = edge + index * width
@@ -304,7 +307,7 @@ function drawSection(sheet: Sheet, section: Section, paper: Paper, troubles: Tro
     case 'charts':
       return drawCharts(sheet, section)
     case 'boxes':
-      return drawBoxes(sheet, section.boxes)
+      return drawBoxes(sheet, section.boxes, section.width)
     case 'signatures':
       return drawSignatures(sheet, section, troubles)
     case 'page':
@@ -327,6 +330,24 @@ function drawSignature(sheet: Sheet, { image, title }: NonNullable<Paper['signat
   writePdfLines(sheet.doc, title, edge, sheet.y, sheet.width - 2 * edge)
 }
 
+/** What a short section takes of a page; null for one that may be long. */
+function shortHeight(sheet: Sheet, section: Section): number | null {
+  if (section.kind === 'signatures') return signaturesHeight
+  if (section.kind === 'boxes') return heightOfBoxes(section)
+  if (section.kind !== 'text') return null
+  return lineHeight * ((sheet.doc.setFontSize(12).splitTextToSize(section.text, sheet.width - 2 * edge) as string[]).length + 1)
+}
+
+/** What goes along with the end of a section: nobody signs a page on which nothing else stands. */
+function roomBelow(sheet: Sheet, { sections, signature: own }: Paper, index: number): number {
+  const after = sections.slice(index + 1)
+  if (own) return after.length ? 0 : signature.least + signature.title
+  if (after.at(-1)?.kind !== 'signatures') return 0
+  const heights = after.map((section) => shortHeight(sheet, section) ?? Infinity)
+  const room = sum(heights)
+  return room <= sheet.height / 2 ? room : 0
+}
+
 export function write(given: Paper, fonts: Fonts): { file: Blob; troubles: Troubles } {
   const sheet = new Sheet(given, fonts)
   const paper = printablePaper(given, sheet)
@@ -335,7 +356,7 @@ export function write(given: Paper, fonts: Fonts): { file: Blob; troubles: Troub
   makeRoom(sheet, paper)
   drawHead(sheet, paper, troubles)
   for (const [index, section] of paper.sections.entries()) {
-    if (paper.signature && index === paper.sections.length - 1) sheet.below = signature.least + signature.title
+    sheet.below = roomBelow(sheet, paper, index)
     drawSection(sheet, section, paper, troubles)
   }
   if (paper.signature) drawSignature(sheet, paper.signature, troubles)
