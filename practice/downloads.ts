@@ -16,7 +16,7 @@ import { taskKey } from '@/data/taskRow'
 import { entriesIn } from '@/data/worker/recorded'
 import type { User } from './accounts'
 import { blankAnimal } from './demo/herds'
-import { listedHerd, recordedOn, withHistory } from './histories/histories'
+import { dayOfVisit, listedHerd, recordedOn, withHistory } from './histories/histories'
 import { clientsOf, type Office } from './office'
 import { answersFor, asPlanned, updatesFor, withAnswers } from './planned'
 import type { Held, Kind, Kinds } from './store'
@@ -94,7 +94,7 @@ const visitTexts: readonly TextKey[] = [
 ]
 
 const inSummary = ({ accounts }: Office, { value, owner }: Held<TaskRecord>): NonNullable<ClientRecord['Tasks']>[number] => ({
-  Date: value.ActualStartDate || value.ScheduledStartDate || '',
+  Date: dayOfVisit(value),
   Type: visitTexts[Number(value.Type) - 1] ?? 'Routine',
   Name: value.Title,
   Vet: accounts.byID(owner)?.fullName ?? '',

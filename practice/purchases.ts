@@ -8,6 +8,7 @@ import { groupsOf, leftAtFarm, newProduct, type DN_Product, type Group } from '@
 import { getProductId } from '@/models/treatments/names'
 import type { User } from './accounts'
 import { idOf } from './demo/texts'
+import { dayOfVisit } from './histories/histories'
 import { clientsOf, finishedVisits, type Office } from './office'
 import type { Held } from './store'
 
@@ -65,7 +66,7 @@ function purchaseOf(office: Office, { value: visit, changed }: Held<TaskRecord>,
     Unit: group.unit,
     UnitId: first.Units?.ID || null,
     ...productOf(office, first),
-    TransactionDate: utcText(readDate(visit.ActualFinishDate || visit.ScheduledStartDate) ?? undefined),
+    TransactionDate: utcText(readDate(visit.ActualFinishDate || dayOfVisit(visit)) ?? undefined),
     DateModified: utcText(new Date(changed)),
   }
 }

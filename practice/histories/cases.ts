@@ -1,11 +1,10 @@
 import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
-import { isLater } from '@/core/dates'
+import { isLater, type WallTime } from '@/core/dates'
 import { keyOfAnimal, measuredOn, storedCase, type BookAnimal, type BookCase } from '@/models/caseBook/case'
 import { doseOf, givenTo, type CaseTreatment } from '@/models/caseBook/treatments'
 import type { SyndromicCase } from '@/models/cases/case'
 import { productsOfCase, sharesAmong } from '@/models/notes/cases'
 import type { Note } from '@/models/notes/note'
-import { visitDate } from '@/models/tasks/state'
 import { DataEntryFormTypes } from '@/static/forms'
 
 interface HeldCase {
@@ -14,9 +13,8 @@ interface HeldCase {
 }
 
 /** What was delivered for a visit's disease cases, as if each of their animals had been treated by itself. */
-export function givenToCases(visit: TaskRecord): DataEntryRecord[] {
+export function givenToCases(visit: TaskRecord, start: WallTime): DataEntryRecord[] {
   const lines = (visit.DeliveryNotes as unknown as Note | null | undefined)?.Products ?? []
-  const start = visitDate({ ActualStartDate: visit.ActualStartDate ?? '', ScheduledStartDate: visit.ScheduledStartDate ?? '' })
   return ((visit.SyndromicCases ?? []) as HeldCase[]).flatMap(({ ID, Data: { Animals, EventDate } }) => {
     const products = productsOfCase(lines, ID).map((line) => ({ line, shares: sharesAmong(Animals, line.GroupDeliveredQuantity ?? 0) }))
     const time = isLater(EventDate, start) ? EventDate : start

@@ -190,7 +190,7 @@ test('an animal of a disease case got its share of what was delivered for that',
       Data: { EventDate: '2026-12-01T00:00:00.0000000', Animals: [{ ID: 'C', AnimalID: 'UK 1', Quantity: 1 }, { AnimalID: 'Pen 3', Quantity: 6 }] },
     }],
   } as unknown as TaskRecord
-  const given = givenToCases(visit).map((entry) => [entry.UID, withEntry(blankAnimal, { ...entry, kind: entry.DataEntryType }, words).Treatments])
+  const given = givenToCases(visit, EventDate).map((entry) => [entry.UID, withEntry(blankAnimal, { ...entry, kind: entry.DataEntryType }, words).Treatments])
   expect(given).toEqual([['C', [expect.objectContaining({ Treatment: 'Meloxicam', Volume: '10', StartDate: EventDate, Confirmed: true })]]])
 })
 

@@ -2,7 +2,10 @@ import type { AnimalRecord } from '@/data/contract/animals'
 import type { Culture } from '@/data/contract/answers'
 import type { ClientRecord } from '@/data/contract/clients'
 import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
+import type { WallTime } from '@/core/dates'
 import { emptyGuid, sameId, upper } from '@/core/ids'
+import { visitDate } from '@/models/tasks/state'
+import { visitArrival } from '@/models/treatments/course'
 import { DataEntryFormTypes as types } from '@/static/forms'
 import { say } from '../demo/texts'
 import { finishedVisits, type Office } from '../office'
@@ -70,8 +73,20 @@ function besideEntries(task: TaskRecord): Entry[] {
   })
 }
 
+/** When it took place, as the visit's own papers say it. */
+export function dayOfVisit(visit: TaskRecord): WallTime {
+  if (visit.ActualStartDate) return visit.ActualStartDate
+  const cases = ((visit.SyndromicCases ?? []) as { Data: unknown }[]).map(({ Data }) => ({
+    DataEntryType: types.SyndromicSurveillance,
+    DateTimeStamp: '',
+    Payload: JSON.stringify(Data),
+  }))
+  const DataEntries = [...((visit.DataEntries ?? []) as DataEntryRecord[]), ...cases, ...besideEntries(visit)]
+  return visitDate({ ...visit, DataEntries, Note: visit.DeliveryNotes ?? null })
+}
+
 const entriesOf = (task: TaskRecord): Entry[] => [
-  ...[...(task.DataEntries as DataEntryRecord[]).flatMap(ofEachAnimal), ...givenToCases(task), ...examinedInBook(task)].map((entry) => ({
+  ...[...(task.DataEntries as DataEntryRecord[]).flatMap(ofEachAnimal), ...givenToCases(task, dayOfVisit(task)), ...examinedInBook(task)].map((entry) => ({
     ...entry,
     kind: entry.DataEntryType,
   })),
@@ -115,7 +130,10 @@ export function listedHerd({ demo }: Office, client: ClientRecord, culture: Cult
 /** An animal with all that was recorded on it since, the oldest first. */
 export const withHistory = (animal: AnimalRecord, { records }: Told, culture: Culture): AnimalRecord =>
   records.toSorted((one, other) => (one.entry.DateTimeStamp < other.entry.DateTimeStamp ? -1 : 1)).reduce(
-    (known, { entry, isFarmers }) => withEntry(known, entry, wordsFor(culture, isFarmers)),
+    (known, { entry, isFarmers, visit }) => {
+      visitArrival.now = () => visit.ActualStartDate || null
+      return withEntry(known, entry, wordsFor(culture, isFarmers))
+    },
     animal,
   )
 

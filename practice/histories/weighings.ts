@@ -1,4 +1,4 @@
-import { sameDay } from '@/core/dates'
+import { chosenDay, sameDay } from '@/core/dates'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { birthWeightOf, firstWeightOf } from '@/models/clients/growth'
 import type { CalfForm } from '@/models/entries/calves/calfForm'
@@ -31,7 +31,7 @@ export function withBirthWeight(
   { DOB, BirthWeight, Notes = '' }: { DOB?: string; BirthWeight?: string | number; Notes?: string },
   words: Words,
 ): AnimalRecord {
-  const WeighDate = DOB || animal.DOB
+  const WeighDate = DOB || chosenDay(animal.DOB)
   const weight = Number(BirthWeight) || 0
   if (!WeighDate || !weight || [birthWeightOf(animal), firstWeightOf(animal)].includes(weight)) return animal
   const HeightWeights = animal.HeightWeights.filter((known) => !sameDay(known.WeighDate, WeighDate))

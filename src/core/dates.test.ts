@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import {
   ageWords,
+  chosenDay,
   dayjs,
   dayStart,
   localText,
@@ -11,6 +12,7 @@ import {
   short,
   toServerString,
   tryConvertToServerString,
+  typedDay,
   wholeDays,
 } from './dates'
 
@@ -36,6 +38,20 @@ test.each([
   ['0001-01-01T00:00:00', undefined],
 ])('reads %s', (text, expected) => expect(readDate(text)?.format('YYYY-MM-DD HH:mm:ss.SSS')).toBe(expected))
 
+test.each([
+  ['09/01/2027', '2027-01-09'],
+  ['9.1.27', '2027-01-09'],
+  ['9-1-2027', '2027-01-09'],
+  ['9,1,2027', '2027-01-09'],
+  ['2027-01-09', '2027-01-09'],
+  ['31/02/2027', undefined],
+  ['01/13/2027', undefined],
+  ['9/1', undefined],
+  ['9/1-27', undefined],
+  ['9/1/202', undefined],
+  ['09012027', undefined],
+])('a typed %s', (text, day) => expect(typedDay(text)?.slice(0, 10)).toBe(day))
+
 test('days are counted on the calendar, whatever the clocks do', () => {
   // Europe's clocks go forward in the night to 28 March 2027: that day has 23 hours.
   for (
@@ -60,6 +76,14 @@ test('days are counted on the calendar, whatever the clocks do', () => {
     ageWords(null, '05-03-2027'),
   ]).toEqual(['05/03/27', null, '3 years', '16 days', null])
 })
+
+test.each([
+  ['2027-01-08T11:00:00.000Z', 'in Auckland'],
+  ['2027-01-08T23:00:00.000Z', 'here'],
+  ['2027-01-09T05:00:00.000Z', 'in New York'],
+  ['2027-01-09T18:00:00.0000000', 'as text'],
+  ['2027-01-09T15:20:11.123Z', 'with its hour'],
+])('%s is the 9th, chosen %s', (date) => expect(chosenDay(date)).toBe('2027-01-09T00:00:00.0000000'))
 
 test('the server keeps Dublin time, by the offsets of today', () => {
   vi.useFakeTimers({ now: new Date('2027-01-15T12:00:00Z') })

@@ -44,6 +44,18 @@ function yearFirstText(text: Maybe): string | null {
   return isDay(Number(year), Number(month), Number(day)) ? ordered : null
 }
 
+/**
+ * A whole date as people type it, "9.1.27": the day first, as in all our languages, unless it begins with four digits. Null for all else.
+ * Stored texts are read by `readDate`, which takes their own forms alone.
+ */
+export function typedDay(text: string): WallTime | null {
+  const parts = /^(\d{1,4})([-./, ])(\d{1,2})\2(\d{1,4})$/.exec(text.trim())
+  if (!parts) return null
+  const [, first = '', , month = '', last = ''] = parts
+  const [year, day] = first.length === 4 ? [first, last] : [last.length === 2 ? `20${last}` : last, first]
+  return year.length === 4 && day.length < 3 ? dayStart(`${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`) : null
+}
+
 export function readDate(text: Maybe): Dayjs | null {
   const known = yearFirstText(text)
   return known === null ? null : dayjs(known)
@@ -64,10 +76,17 @@ export const startOfToday = (): WallTime => localText(dayjs().startOf('day'))
 export const dayStart = (date: Maybe): WallTime | null => changed(date, (moment) => moment.startOf('day'))
 
 /** A day that others store as the moment at which it began where somebody chose it. Elsewhere that may be late on the day before. */
-export const chosenDay = (date: Maybe): WallTime | null => changed(date, (moment) => moment.add(12, 'hour').startOf('day'))
+export const chosenDay = (date: Maybe): WallTime | null =>
+  changed(date, (moment) => {
+    const isMoment = !hasZone.test(date!) || moment.second() + moment.millisecond() > 0
+    return (isMoment ? moment : moment.add(12, 'hour')).startOf('day')
+  })
 
 /** The last minute of a day. It counts for what is given where only the day is known: from midnight, a withdrawal period would end too early. */
 export const dayEnd = (date: Maybe): WallTime | null => changed(date, (moment) => moment.endOf('day').startOf('minute'))
+
+/** Where only the day is known. */
+export const isWholeDay = (date: Maybe): boolean => /T23:59(:00(\.0*)?)?$/.test(date ?? '')
 
 /** Keeps the time of day. */
 export const minusDays = (date: Maybe, days: number): WallTime | null => changed(date, (moment) => moment.subtract(days, 'day'))
@@ -116,6 +135,9 @@ export const short = (date: Maybe): string | null => readDate(date)?.format('DD/
 
 /** DD/MM/YYYY */
 export const long = (date: Maybe): string | null => readDate(date)?.format('DD/MM/YYYY') ?? null
+
+/** DD/MM/YYYY HH:mm, without an hour that nobody knows. */
+export const dayAndHour = (date: Maybe): string | null => (isWholeDay(date) ? long(date) : (readDate(date)?.format('DD/MM/YYYY HH:mm') ?? null))
 
 /** The age on a day, "3 years": in the language on screen, unless another one is named. */
 export function ageWords(born: Maybe, day: Maybe, locale = dayjs.locale()): string | null {

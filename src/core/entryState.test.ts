@@ -8,7 +8,7 @@ const shared = () => [entryState.currentDateTime, entryState.currentDateTimeExac
 beforeEach(() => {
   vi.useFakeTimers({ now: new Date(at(5, '13:40')), toFake: ['Date'] })
   updateCurrentDateTime(null)
-  visitOnScreen.now = () => ({ ScheduledStartDate: at(1, '09:30'), ActualStartDate: '' })
+  visitOnScreen.day = () => at(1, '09:30')
 })
 afterEach(() => void vi.useRealTimers())
 
@@ -26,11 +26,12 @@ it.each([
   { chosen: ['03-03-2027', 'no date'], record: at(3, '23:59'), next: at(3, '23:59') },
   { chosen: [at(4, '14:20'), at(5)], record: at(5, '13:50'), next: at(5, '14:00') },
   { chosen: [at(5, '09:00')], record: at(5, '09:00'), next: at(5, '14:00') },
+  { chosen: [[at(5), true]], record: at(5), next: at(5, '14:00') },
   { chosen: [''], record: '', next: '' },
   { chosen: [at(4), null], record: at(5, '13:50'), next: at(5, '14:00') },
 ])('after $chosen a record counts for $record, the one after it for $next', ({ chosen, record, next }) => {
   setCurrentDateTime()
-  for (const one of chosen) updateCurrentDateTime(one)
+  for (const one of chosen) updateCurrentDateTime(...[one].flat() as [string | null, boolean?])
   vi.setSystemTime(new Date(at(5, '13:50')))
   expect(recordingDate(true)).toBe(record)
   vi.setSystemTime(new Date(at(5, '14:00')))

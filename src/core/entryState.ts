@@ -22,14 +22,8 @@ export const entryState = reactive({
   currentDateTimeExact: null as WallTime | null,
 })
 
-interface Visit {
-  ScheduledStartDate: WallTime
-  /** Empty until the vet has arrived. */
-  ActualStartDate: WallTime
-}
-
-/** The task that is open, if any; set by whoever opens tasks. */
-export const visitOnScreen = { now: (): Visit | null => null }
+/** The day of the task that is open, if any; set by whoever opens tasks. */
+export const visitOnScreen = { day: (): WallTime | null => null }
 
 /** What the user has set: nothing, the hour of one record, or another day, which holds until today is chosen again. */
 let chosen: 'nothing' | 'hour' | 'day' = 'nothing'
@@ -56,8 +50,8 @@ function setBoth(exact: WallTime): void {
   entryState.currentDateTime = dayStart(exact)
 }
 
-/** Takes the day that the user chose, for the records after it too; null forgets it. A day without a time leaves the time known for that same day, or else counts from its end. */
-export function updateCurrentDateTime(text?: WallTime | null): void {
+/** Takes the day that the user chose, for the records after it too; null forgets it. A day without a time leaves the time known for that same day, or else counts from its end. `hasHour`: midnight is an hour like any other. */
+export function updateCurrentDateTime(text?: WallTime | null, hasHour = false): void {
   if (!text) {
     chosen = text === '' ? 'day' : 'nothing'
     entryState.currentDateTime = entryState.currentDateTimeExact = text ?? null
@@ -65,7 +59,7 @@ export function updateCurrentDateTime(text?: WallTime | null): void {
   }
   const date = readDate(text)
   if (!date) return void RecordError(`updateCurrentDateTime called with "${text}", which is no date`)
-  const isDay = date.isSame(date.startOf('day'))
+  const isDay = !hasHour && date.isSame(date.startOf('day'))
   const isToday = sameDay(text, localText())
   chosen = !isToday ? 'day' : isDay ? 'nothing' : 'hour'
   if (!isDay) setBoth(localText(date))
@@ -76,8 +70,8 @@ export function updateCurrentDateTime(text?: WallTime | null): void {
 /** Warns each time that something is recorded on a chosen day that isn't the task's. */
 export const CurrentDateNotTaskDateWarning = {
   checkAndDisplay(): void {
-    const task = visitOnScreen.now()
-    if (task && chosen === 'day' && !sameDay(entryState.currentDateTimeExact, task.ActualStartDate || task.ScheduledStartDate))
+    const day = visitOnScreen.day()
+    if (day && chosen === 'day' && !sameDay(entryState.currentDateTimeExact, day))
       toast.again('warning', session.isBrisvo ? res.DateIsNotSetToTaskDate : res.DateIsNotSetToEventDate)
   },
 }

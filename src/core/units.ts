@@ -1,4 +1,4 @@
-import { calendarDays, startOfToday } from './dates'
+import { calendarDays, startOfToday, type Dayjs } from './dates'
 import { resCode } from './texts'
 
 /** Making one takes longer than all the rest of an animal's card. */
@@ -15,10 +15,10 @@ export function withUnit(value: number, unit: 'hour' | 'day' | 'week' | 'month' 
 /** "2.5" as the language on screen writes it: "2,5". */
 export const withItsPoint = (digits: string): string => digits.replace('.', (0.5).toLocaleString(resCode).charAt(1))
 
-/** The time since a date, "351 days"; null without one. */
+/** The time since a date, "351 days"; null without one, and for one that is still to come. */
 export function daysSince(date: string | null | undefined): string | null {
   const days = calendarDays(date, startOfToday())
-  return days === null ? null : withUnit(days, 'day')
+  return days === null || days < 0 ? null : withUnit(days, 'day')
 }
 
 /** "today", "yesterday", "12 days ago", "in 3 days"; empty without a date. */
@@ -27,8 +27,14 @@ export function daysAgo(date: string | null | undefined): string {
   return days === null ? '' : new Intl.RelativeTimeFormat(resCode, { numeric: 'auto' }).format(days, 'day')
 }
 
-/** "Friday 1 January", "vendredi 1er janvier". */
+const isOtherYear = (date: Date): boolean => date.getFullYear() !== new Date().getFullYear()
+
+/** "1 Jan", with its year where that isn't this one. */
+export const dayInShort = (date: Dayjs | null): string => date?.format(isOtherYear(date.toDate()) ? 'D MMM YYYY' : 'D MMM') ?? ''
+
+/** "Friday 1 January", "vendredi 1er janvier", with its year where that isn't this one. */
 export function dayInWords(date: Date): string {
-  const words = new Intl.DateTimeFormat(resCode, { weekday: 'long', day: 'numeric', month: 'long' }).format(date)
+  const year = isOtherYear(date) ? 'numeric' : undefined
+  const words = new Intl.DateTimeFormat(resCode, { weekday: 'long', day: 'numeric', month: 'long', year }).format(date)
   return resCode.startsWith('fr') ? words.replace(/\b1\b/, '1er') : words
 }

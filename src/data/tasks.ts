@@ -169,7 +169,7 @@ export interface UnfinishedTask extends Pick<TaskFields, 'Title' | 'ClientName' 
 const open = "Complete = 'false' AND coalesce(SyncDate, '') = ''"
 /** From the records to their tasks: there are many more tasks than records. */
 const unfinishedTasks =
-  `SELECT Tasks.ID AS key, Tasks.Data ->> 'Title' AS Title, Tasks.Data ->> 'ClientName' AS ClientName, Scheduled AS ScheduledStartDate, sum(records.count) AS count
+  `SELECT Tasks.ID AS key, Tasks.Data ->> 'Title' AS Title, Tasks.Data ->> 'ClientName' AS ClientName, coalesce(Due, Scheduled) AS ScheduledStartDate, sum(records.count) AS count
   FROM (${
     countedRows().map(source).map(({ visits, others, going, isData }) =>
       `SELECT UPPER(${visits}.TaskID) AS task, sum(${isData}) AS count FROM ${visits} ${others} WHERE TRUE ${going} GROUP BY 1`

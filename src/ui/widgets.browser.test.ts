@@ -199,6 +199,16 @@ test('a day that can be typed is also picked, and one typed replaces it', async 
   await page.getByLabelText('Seen').click()
   await userEvent.keyboard('12')
   expect(typed).toHaveBeenLastCalledWith(12)
+  const seen = page.getByLabelText('Seen')
+  await userEvent.keyboard('/1/27')
+  expect(state.value).toBe('2027-01-12T00:00:00.0000000')
+  await userEvent.fill(seen, '31/2/27')
+  await userEvent.tab()
+  expect(state.value, 'no such day: what stood there before').toBe('2027-03-19T00:00:00.0000000')
+  await expect.element(page.getByText(/^Enter a date/)).toBeVisible()
+  await expect.element(seen).toHaveValue('31/2/27')
+  await userEvent.fill(seen, '')
+  expect(state.value).toBe(null)
   expect(failed).not.toHaveBeenCalled()
 })
 
@@ -221,7 +231,7 @@ test('a date-time dialog stays open while the form refuses its value', async () 
 })
 
 test('what was done on another day counts from its end until an hour is tapped', async () => {
-  const state = show<string | null>(DateTimeField, { label: 'Given', recorded: true }, '2027-03-05T09:41:00.0000000')
+  const state = show<string | null>(DateTimeField, { label: 'Given', hour: '12:00' }, '2027-03-05T09:41:00.0000000')
   const pick = async (part: 'first' | 'last', name: string) => {
     await page.getByRole('tab')[part]().click()
     await page.getByRole('button', { name, exact: true }).click()

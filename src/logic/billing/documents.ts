@@ -7,6 +7,7 @@ import { addressLines } from '@/models/clients/Address'
 import { billingChanges, billingOf, isProduct, isScriptSigned, type Billing } from '@/models/billing/form'
 import { courseWords, suppliedName, unitIn } from '@/models/billing/words'
 import { addEntryChanges } from '@/models/tasks/entries'
+import { visitDate } from '@/models/tasks/state'
 import { markReported } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { amount } from '@/models/treatments/names'
@@ -60,10 +61,11 @@ const holdings = ({ client }: About): string => client?.AllHoldingsNoAnimals ?? 
 
 // ---------------------------------------------------------------- the delivery note
 
-function workedOn({ ScheduledStartDate, ActualStartDate, ActualFinishDate }: Task, texts: Texts): string {
+function workedOn(task: Task, texts: Texts): string {
+  const { ActualStartDate, ActualFinishDate } = task
   const [arrived, left] = [readDate(ActualStartDate), readDate(ActualFinishDate)]
   const minutes = arrived && left ? left.diff(arrived, 'minute') : 0
-  const day = readDate(ScheduledStartDate || ActualStartDate)?.format('DD/MM/YYYY HH:mm') ?? ''
+  const day = arrived?.format('DD/MM/YYYY HH:mm') ?? long(visitDate(task)) ?? ''
   return format(texts.DeliveryNoteForWorkCarriedOutOnFORMATO0FORMATCFORMATO1FORMATC, day, `${minutes} ${texts.Minutes}`)
 }
 

@@ -1,4 +1,4 @@
-import { dayStart, localText, onTheWall, readDate, type WallTime } from '@/core/dates'
+import { dayStart, isWholeDay, localText, onTheWall, readDate, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { format, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
@@ -55,7 +55,7 @@ interface Given {
 const dayText = (date: WallTime): string => readDate(date)?.format('DD.MM.YYYY') ?? ''
 function beginText({ begin, showsTime, isDelayUnknown, day }: Given, texts: Texts): string {
   if (isDelayUnknown) return format(texts.DayFORMATO0FORMATC, day)
-  return showsTime ? (readDate(begin)?.format('DD.MM.YYYY HH:mm') ?? '') : dayText(begin)
+  return showsTime && !isWholeDay(begin) ? (readDate(begin)?.format('DD.MM.YYYY HH:mm') ?? '') : dayText(begin)
 }
 
 const diagnosesOf = ({ Diagnoses, EventDate }: Treating, texts: Texts): string => {
@@ -106,7 +106,7 @@ function givenOn(task: Task, groups: Groups, texts: Texts): Given[] {
         day: dayOf(application.day),
         showsTime: application.showTime && !isOfLine(application),
         course: course ? getCourseStringFromDxTx({ Course: true, ...span }, texts) : '',
-        days: course ? getTreatmentDays(application.time, span) : 1,
+        days: course ? getTreatmentDays(span) : 1,
         delivered: line && countedIn(groups.get(getGroupKey(line))!).includes(line) ? application.totalQuantity : 0,
         isDelayUnknown: record.UnknownDelay,
         isAgreed: application.isCascade && agreed.has(upper(record.DataEntryID)),

@@ -155,7 +155,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   }
 
   /** A new record counts from when it is saved, unless the user has chosen another day. */
-  const dateNow = (one: Form): void => one.moveTo(recordingDate(one.UseTime))
+  const dateNow = (one: Form): void => one.passTo(recordingDate(one.UseTime))
 
   /** New ones, or the newer state of the one that is being corrected; none when everything was taken out of that. Whoever deleted it meanwhile meant it. */
   function toEntries(): DataEntry[] {

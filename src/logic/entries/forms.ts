@@ -130,8 +130,8 @@ export interface AnimalEntryForm<Form extends AnimalForm> extends Omit<EntryForm
   make?: FormParts<Form>['make']
   /** What an animal's tile says of its entry in a few letters: the score. */
   label: (payload: Readonly<Form>) => string
-  /** Its hour counts, and can be chosen. */
-  isTimed?: boolean
+  /** Its hour counts, and can be chosen: always, or where doses follow from a record. */
+  isTimed?: boolean | ((record: Readonly<Form>) => boolean)
   /** All its records have the day of the visit, which is chosen before the animals. */
   hasOwnDay?: false
   /** An animal may have several in one visit: her number begins another one. */

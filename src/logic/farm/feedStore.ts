@@ -70,7 +70,7 @@ const lookOf = (feeding: PlannedFeeding): EventInput => ({
 
 function timesOn(course: FeedingCourse, from: Dayjs, to: Dayjs): EventInput[] {
   if (!isDaily(course)) return timesBetween(course, from, to).map((time) => ({ start: localText(time), allDay: course.Course_Every_Duration === 'd' }))
-  const [start, end] = [readDate(course.Date), courseEnd(course)]
+  const [start, end] = [readDate(chosenDay(course.Date)), courseEnd(course)]
   if (!start?.isBefore(to) || !end?.isAfter(from)) return []
   // The calendar leaves out the day on which an event ends.
   const lastDay = end.subtract(1, 'millisecond')

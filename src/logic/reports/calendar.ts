@@ -1,4 +1,4 @@
-import { dayjs, dayStart, localText, readDate, startOfToday, type WallTime } from '@/core/dates'
+import { dayjs, dayStart, isWholeDay, localText, readDate, startOfToday, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { groupBy, type Named } from '@/core/values'
@@ -60,14 +60,12 @@ function isGiven(one: Application, due: WallTime, record: Treated, visit: WallTi
   return isAdministered(one, record) && (one.courseDates?.[0] ?? due) === due && isPast(due, record, visit) && isOver
 }
 
-/** A record without an hour of its own stands at one end of its day. */
-const hourless: ReadonlySet<string> = new Set(['00:00', '23:59'])
-
 function dosesOf(record: Treated, visit: WallTime, texts: Texts): Dose[] {
   // Nobody knows yet when it begins.
   if (record.UnknownDelay) return []
-  const begun = readDate(record.EventDate)?.format('HH:mm') ?? ''
-  const hour = (due: WallTime): string => (due.slice(11, 16) === begun && hourless.has(begun) ? '' : due.slice(11, 16))
+  // Some forms know the day alone, and store its start.
+  const isHourless = record.EventDate === dayStart(record.EventDate)
+  const hour = (due: WallTime): string => (isWholeDay(due) || (isHourless && due === dayStart(due)) ? '' : due.slice(11, 16))
   return record.applications.filter(({ kind, time }) => kind === 'product' || !isPast(time, record, visit)).flatMap((one) => {
     const { kind, quantity, Units, Route, showTime, time, day, courseDates = [] } = one
     const much = kind === 'procedure' && !Units ? (quantity === 1 ? '' : `× ${quantity}`) : dosage(quantity, Units, texts)

@@ -1,4 +1,4 @@
-import { convertMonthYearDate, readDate } from '@/core/dates'
+import { convertMonthYearDate, dayAndHour } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { getNameFromId } from '@/data/libraries/names'
 import { animalName } from '@/models/clients/names'
@@ -58,7 +58,7 @@ const treatments = (rows: readonly Given[], texts: Texts): ReportPart => ({
         value: ({ Expiration }) => convertMonthYearDate(Expiration ?? ''),
         text: ({ Expiration }) => Expiration ?? '',
       },
-      { key: 'TreatmentDate', label: texts.StartDate, kind: 'date', text: ({ TreatmentDate }) => readDate(TreatmentDate)?.format('DD/MM/YYYY HH:mm') ?? '' },
+      { key: 'TreatmentDate', label: texts.StartDate, kind: 'date', text: ({ TreatmentDate }) => dayAndHour(TreatmentDate) ?? '' },
       { key: 'Dosage', label: texts.Dosage, value: ({ Dosage, UnitId, Unit }) => `${intlNo(Dosage ?? '')}${getUnitName(UnitId, Unit, texts)}` },
       { key: 'Course', label: texts.Course, value: (given) => getCourseStringFromDxTx({ Course: !!given.Course, ...farmersCourse(given) }, texts) },
       { key: 'Route', label: texts.Route, value: ({ RouteId, Route }) => getRouteName({ ID: RouteId ?? '', Name: Route }, texts) },

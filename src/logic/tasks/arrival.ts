@@ -1,8 +1,8 @@
-import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
+import { dayjs, localText, readDate, type Dayjs, type WallTime } from '@/core/dates'
 import { choose } from '@/core/dialogs'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { res } from '@/core/texts'
-import { estimatedEnd, isOpenForChanges, referenceDate, visitDate } from '@/models/tasks/state'
+import { estimatedEnd, isOpenForChanges, expectedDate, referenceDate } from '@/models/tasks/state'
 import { saveTask } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { openEditTaskModal } from './dialogs'
@@ -10,11 +10,15 @@ import { dayOfVisit, isLately } from './visitDay'
 
 // When the vet was there.
 
-/** Gives a day the time "09:05"; nothing without one. */
-function atTime(day: WallTime, time: string): WallTime {
+/** "09:05" on the day on which that is nearest to what was known, but not later than now; nothing without a time. */
+function atTime(known: WallTime, time: string): WallTime {
   const [hour = 0, minute = 0] = time.split(':').map(Number)
-  const date = readDate(day)
-  return date && time ? localText(date.hour(hour).minute(minute)) : ''
+  const before = readDate(known)
+  if (!before || !time) return ''
+  const days = [0, -1, 1].map((day) => before.add(day, 'day').hour(hour).minute(minute).startOf('minute'))
+  const past = days.filter((date) => !date.isAfter(dayjs()))
+  const away = (date: Dayjs): number => Math.abs(date.diff(before))
+  return localText(past.sort((one, other) => away(one) - away(other))[0] ?? days[0])
 }
 
 export const calcActualStartDateFromTime = (task: Task, time: string): WallTime => atTime(task.ActualStartDate || referenceDate(task), time)
@@ -47,16 +51,19 @@ export async function setStartDate(task: Task): Promise<void> {
 }
 
 /** When an earlier visit ended, as far as it was planned. */
-const plannedEnd = (task: Task): WallTime | null => estimatedEnd({ ...task, Unscheduled: false, ScheduledStartDate: visitDate(task) })
+const plannedEnd = (task: Task): WallTime | null => estimatedEnd({ ...task, Unscheduled: false, ScheduledStartDate: expectedDate(task) })
 
 /** Departs now. A visit that is written up later ends as planned: it didn't last until the hour on the clock. A departure that is there already stays. */
 export async function setEndDate(task: Task): Promise<void> {
   if (task.ActualFinishDate) return
-  const isGoingOn = isLately(visitDate(task)) || (task.Unscheduled && !task.ActualStartDate)
-  await depart(task, isGoingOn ? now() : (plannedEnd(task) ?? calcActualFinishDateFromTime(task, dayjs().format('HH:mm'))))
+  const isGoingOn = isLately(expectedDate(task)) || isAfter(task.ActualStartDate, now()) || (task.Unscheduled && !task.ActualStartDate)
+  await depart(task, isGoingOn ? nowOrLater(task.ActualStartDate) : (plannedEnd(task) ?? calcActualFinishDateFromTime(task, dayjs().format('HH:mm'))))
 }
 
 const now = (): WallTime => localText(dayjs().startOf('minute'))
+
+/** The clock may have gone back since the arrival: at the end of summer, or at a border. */
+const nowOrLater = (arrival: WallTime): WallTime => (isAfter(arrival, now()) ? arrival : now())
 
 /** False when one of them is missing. */
 const isAfter = (one: WallTime, other: WallTime): boolean => !!readDate(one)?.isAfter(readDate(other))

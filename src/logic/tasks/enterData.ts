@@ -1,16 +1,20 @@
+import { dayjs, isLater, localText, sameDay } from '@/core/dates'
 import { toast } from '@/core/dialogs'
 import { sameId } from '@/core/ids'
 import { appRouting } from '@/core/routing'
+import { session } from '@/core/session'
 import { res } from '@/core/texts'
+import { tasksBetween } from '@/data/tasks'
 import type { Client } from '@/models/clients/Client'
 import { taskModel } from '@/models/tasks/current'
 import { openTask, setCurrentCalendarTask } from '@/models/tasks/open'
-import { takesRecords } from '@/models/tasks/state'
-import { findTodaysTask } from '@/models/tasks/store'
+import { _DataEntryCount, referenceDate, takesRecords, visitDate } from '@/models/tasks/state'
 import { Task } from '@/models/tasks/Task'
 import { isBillingOffered } from '../billing/billing'
 import { attachHoldings } from './dialogs'
 import { openSubMenu } from './menu'
+import { presentTask } from './overview'
+import { isLately } from './visitDay'
 
 let opening: Promise<void> | null = null
 
@@ -32,9 +36,29 @@ async function enterData(client: Client | null, asksForHoldings: boolean): Promi
 
 async function continueTask(client: Client): Promise<boolean> {
   const open = taskModel.value
-  if (open && sameId(open.ClientID, client.ID) && takesRecords(open)) return true
-  const today = await findTodaysTask(client.ID)
+  if (open && sameId(open.ClientID, client.ID) && takesRecords(open) && isMeant(open)) return true
+  const today = await findTodaysTask(client)
   return !!today && !!(await openTask(today))
+}
+
+/**
+ * Whether new records go on the open task. One that was only looked at keeps its own day. A vet also writes up there what was done earlier;
+ * farmers do that from the event itself.
+ */
+function isMeant(task: Task): boolean {
+  const isBegun = !task.isStored || !!task.ActualStartDate || _DataEntryCount(task) > 0
+  const day = isBegun ? visitDate(task) : referenceDate(task)
+  if (isLately(day)) return true
+  return session.isBrisvo && (isBegun || (!task.Unscheduled && !isLater(day, localText())))
+}
+
+/** The user's task of a client to which new records belong: the present one, else another one of today. Without an appointment, it has to be due today. */
+async function findTodaysTask(client: Client): Promise<string | undefined> {
+  const now = dayjs()
+  const around = await tasksBetween(localText(now.startOf('day').subtract(1, 'day')), localText(now.startOf('day').add(1, 'day')))
+  const tasks = around.filter((task) => sameId(task.ClientID, client.ID) && takesRecords(task))
+  const ofToday = tasks.filter((task) => sameDay(referenceDate(task), localText(now)))
+  return (presentTask(tasks, now) ?? ofToday.find(({ Complete }) => !Complete) ?? ofToday[0])?.key
 }
 
 export async function createDataEntry(client: Client): Promise<void> {

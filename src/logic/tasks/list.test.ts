@@ -70,6 +70,8 @@ test('the next step is the visit that the vet is at, then the first whose time i
   expect(next(visited('first', at('09:00')), visited('second', at('12:00')), due)).toBe('second')
   expect(next(visited('left', at('09:00'), { ActualFinishDate: at('10:00') }), visited('done', at('12:00'), { Complete: true }), due)).toBe('due')
   expect(next(missed)).toBe('tomorrow')
-  const nextAt = (time: string) => nextTask({ today: [due], coming, overdue: [visited('night', at('23:30', '04'))] }, dayjs(at(time)))?.key
-  expect([nextAt('00:05'), nextAt('07:00')]).toEqual(['night', 'due'])
+  const [planned, arrived] = [{ ScheduledStartDate: at('23:30', '04'), DurationType: 2, DurationValue: 1 }, { ActualStartDate: at('23:30', '04') }]
+  const nextAt = (time: string, fields: object) => nextTask({ today: [due], coming, overdue: [line('night', { ...planned, ...fields })] }, dayjs(at(time)))?.key
+  expect([nextAt('00:05', arrived), nextAt('04:00', arrived), nextAt('07:00', arrived)]).toEqual(['night', 'night', 'due'])
+  expect([nextAt('00:05', {}), nextAt('04:00', {})], 'a call that is due at midnight').toEqual(['night', 'due'])
 })

@@ -1,5 +1,5 @@
 import { onScopeDispose, ref, shallowRef, watch } from 'vue'
-import { dayjs, localText, type Dayjs } from '@/core/dates'
+import { dayjs, localText, sameDay, type Dayjs } from '@/core/dates'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { taskOverview, tasksChanged, type LineClient, type TaskLine, type TaskOverview } from '@/data/tasks'
 import { estimatedEnd, isOpenForChanges } from '@/models/tasks/state'
@@ -7,16 +7,24 @@ import { estimatedEnd, isOpenForChanges } from '@/models/tasks/state'
 /** Hours after which who arrived last evening has left again, also without saying so. */
 const longestVisit = 6
 
-const isLeft = (task: TaskLine): boolean => !task.Unscheduled && !task.Complete && !task.ActualFinishDate && isOpenForChanges(task)
+/** An errand has no time of its own until somebody is there. */
+const isLeft = (task: TaskLine): boolean => (!task.Unscheduled || !!task.ActualStartDate) && !task.Complete && !task.ActualFinishDate && isOpenForChanges(task)
 
-/** The visit that the vet is at, past midnight too, else the first one of today whose time is not over, else the next of all. */
-export function nextTask({ today, coming, overdue }: Pick<TaskOverview, 'today' | 'coming' | 'overdue'>, now: Dayjs): TaskLine | null {
-  const left = today.filter(isLeft)
-  const ofTheNight = overdue.filter((task) => isLeft(task) && task.ActualStartDate > localText(now.subtract(longestVisit, 'hour')))
+/** Of the tasks of today and of last night, the visit that the vet is at, else the first one whose time is not over. */
+export function presentTask(tasks: readonly TaskLine[], now: Dayjs): TaskLine | undefined {
+  const [moment, lately] = [localText(now), localText(now.subtract(longestVisit, 'hour'))]
+  const left = tasks.filter(isLeft)
   // Who forgot to depart from one has arrived at the other.
-  const [visited] = [...left, ...ofTheNight].filter((task) => task.ActualStartDate).sort((one, other) => (one.ActualStartDate < other.ActualStartDate ? 1 : -1))
-  return visited ?? left.find((task) => (estimatedEnd(task) ?? task.ScheduledStartDate) > localText(now)) ?? coming
+  const [visited] = left.filter((task) => task.ActualStartDate && (task.ActualStartDate > lately || sameDay(task.ScheduledStartDate, moment)))
+    .sort((one, other) => (one.ActualStartDate < other.ActualStartDate ? 1 : -1))
+  const isDue = (task: TaskLine): boolean =>
+    (task.ScheduledStartDate > lately || sameDay(task.ScheduledStartDate, moment)) && (estimatedEnd(task) ?? task.ScheduledStartDate) >= moment.slice(0, 16)
+  return visited ?? left.filter(isDue).sort((one, other) => (one.ScheduledStartDate < other.ScheduledStartDate ? -1 : 1))[0]
 }
+
+/** The present one, else the next of all. */
+export const nextTask = ({ today, coming, overdue }: Pick<TaskOverview, 'today' | 'coming' | 'overdue'>, now: Dayjs): TaskLine | null =>
+  presentTask([...overdue, ...today], now) ?? coming
 
 /** Where a visit is, as far as the device knows. */
 export const placeOf = ({ client, ClientAddress }: { client: Pick<LineClient, 'Line1' | 'Postcode'> | null; ClientAddress: string }): string =>

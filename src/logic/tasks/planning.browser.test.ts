@@ -1,5 +1,6 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { localText } from '@/core/dates'
+import { session } from '@/core/session'
 import { read, write } from '@/data/store'
 import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
@@ -8,7 +9,7 @@ import { taskModel } from '@/models/tasks/current'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { refreshOpenTask } from '@/models/tasks/exchange'
-import { closeTask } from '@/models/tasks/open'
+import { closeTask, openTask } from '@/models/tasks/open'
 import { TaskCompleteInFlightMap } from '@/models/tasks/state'
 import { _getTaskModel, addTask, deleteTask, saveTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
@@ -132,4 +133,38 @@ test('a client with several holdings is asked first, unless an animal was chosen
   await navigateToEnterData(farm({ ID: 'other', Holdings: holdings }), false)
   expect(attachHoldings.value).toBeNull()
   expect(taskModel.value).toMatchObject({ ClientID: 'other', HoldingIDs: ['A', 'B'] })
+})
+
+test('new records go on in the visit that is meant now, and an event that was only looked at keeps its day', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(2027, 0, 6, 0, 40) })
+  const at = (day: number, time: string) => `2027-01-0${day}T${time}:00.0000000`
+  const errand = (OverdueDateTime: string) => ({ Unscheduled: true, ScheduledStartDate: at(6, '00:10'), OverdueDateTime })
+  const morning = { Title: 'morning', ScheduledStartDate: at(6, '09:00') }
+  const cases: [what: string, isBrisvo: boolean, planned: Partial<Task>[], opened: string, meant: string][] = [
+    ['an errand for another day', true, [{ Title: 'errand', ...errand(at(8, '09:00')) }], '', 'Data Entry'],
+    ['one for today', true, [{ Title: 'errand', ...errand(at(6, '09:00')) }], '', 'errand'],
+    [
+      'the vet is there since last night',
+      true,
+      [morning, { Title: 'calving', ScheduledStartDate: at(5, '23:00'), ActualStartDate: at(5, '23:20') }],
+      '',
+      'calving',
+    ],
+    ['a visit that is written up later', true, [morning, { Title: 'late', ScheduledStartDate: at(4, '09:00') }], 'late', 'late'],
+    ['tomorrow’s event', false, [{ Title: 'tomorrow', ScheduledStartDate: at(7, '09:00') }], 'tomorrow', 'Data Entry'],
+    ['yesterday’s', false, [morning, { Title: 'yesterday', ScheduledStartDate: at(5, '09:00') }], 'yesterday', 'morning'],
+  ]
+  for (const [what, isBrisvo, planned, opened, meant] of cases) {
+    session.isBrisvo = isBrisvo
+    closeTask()
+    await write([{ sql: 'DELETE FROM Tasks', params: [] }], '')
+    const client = farm()
+    const tasks = planned.map((fields) => Object.assign(new Task(), { ClientID: client.ID, ...fields }))
+    for (const task of tasks) await addTask(task)
+    if (opened) await openTask(tasks.find(({ Title }) => Title === opened)!.getID())
+    await navigateToEnterData(client)
+    expect([what, taskModel.value!.Title]).toEqual([what, meant])
+  }
+  session.isBrisvo = true
+  vi.useRealTimers()
 })

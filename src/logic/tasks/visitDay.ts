@@ -6,7 +6,7 @@ import { format, res } from '@/core/texts'
 import { dayInWords } from '@/core/units'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
-import { visitDate } from '@/models/tasks/state'
+import { expectedDate } from '@/models/tasks/state'
 import { saveTask } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -34,7 +34,7 @@ const answers = new WeakMap<Task, VisitDay>()
 
 /** Which of both it is. Where the dates leave that open, the user is asked once; null when they go back. */
 export async function dayOfVisit(task: Task): Promise<VisitDay | null> {
-  const known = task.Unscheduled ? '' : visitDate(task)
+  const known = task.Unscheduled ? '' : expectedDate(task)
   if (!known || isLately(known)) return 'now'
   const day = answers.get(task) ?? (task.DataEntries.some(tellsNow) ? 'now' : await askDay(task, known))
   if (day) answers.set(task, day)

@@ -188,7 +188,7 @@ export function useTreatment(request: TreatmentRequest) {
 
     /** A new one shares the chosen day with the records after it. */
     moveTo(time: WallTime | null): void {
-      if (!entry.value) updateCurrentDateTime(time)
+      if (!entry.value) updateCurrentDateTime(time, true)
       if (time) record.value.moveTo(time)
     },
 

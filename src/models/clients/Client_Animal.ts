@@ -1,5 +1,5 @@
 import { markRaw } from 'vue'
-import { ageWords, calendarDays, dayjs, localText, long, readDate, utcText } from '@/core/dates'
+import { ageWords, calendarDays, chosenDay, dayjs, localText, long, readDate, utcText } from '@/core/dates'
 import { emptyGuid, upper } from '@/core/ids'
 import { derived, Draft, load, Model } from '@/core/model'
 import { session } from '@/core/session'
@@ -107,7 +107,7 @@ export class Client_Animal extends Model {
   }
 
   get Birthday(): string {
-    return long(this.DOB) ?? ''
+    return long(chosenDay(this.DOB)) ?? ''
   }
 
   get _DateIn(): string {
@@ -117,8 +117,9 @@ export class Client_Animal extends Model {
   get NameWithAge(): string {
     const name = this.AnimalID ? this.Name : res.CurrentAnimal
     const now = localText()
-    const age = ageWords(this.DOB, now)
-    return age ? format(res.FORMATO0FORMATCFORMATO1FORMATCOldFORMATO2FORMATCDays, name, age, calendarDays(this.DOB, now) ?? 0) : name
+    const born = chosenDay(this.DOB)
+    const age = ageWords(born, now)
+    return age ? format(res.FORMATO0FORMATCFORMATO1FORMATCOldFORMATO2FORMATCDays, name, age, calendarDays(born, now) ?? 0) : name
   }
 
   /** The day that the user chose, as the moment at which it begins here. */

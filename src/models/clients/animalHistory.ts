@@ -311,6 +311,6 @@ export const yieldTop = (yields: readonly number[]): number => Math.max(20, (Mat
 export function recheckMessage(stats: AnimalRecord['FertilityStats']): string {
   if (!stats?.IsRecheckFertilityTag || !stats.LastScan) return ''
   const tag = (title: string, key: string | null): string => (key ? ` ${title}: ${named(key)}` : '')
-  return format(res.TaggedForRecheckFORMATO0FORMATCDaysAgo, calendarDays(stats.LastScan, startOfToday()) ?? 0)
+  return format(res.TaggedForRecheckFORMATO0FORMATCDaysAgo, Math.max(0, calendarDays(stats.LastScan, startOfToday()) ?? 0))
     + tag(res.TagAtRecheck, stats.RecheckFertilityTag) + tag(res.Current, stats.IgnoringRecheckFertilityTag)
 }

@@ -1,4 +1,4 @@
-import { calendarDays, localText, startOfToday, type WallTime } from '@/core/dates'
+import { calendarDays, chosenDay, localText, startOfToday, type WallTime } from '@/core/dates'
 import { TryParseInt } from '@/core/values'
 import type { AnimalRecord, AnimalTreatment, FertilityStats } from '@/data/contract/animals'
 import { animalName } from './names'
@@ -63,10 +63,10 @@ export const blankFertility: FertilityStats = {
   FertilityEvents: [],
 }
 
-/** Counted on from the last scan; null for an animal that isn't known to be pregnant. The practice may write numbers as texts. */
+/** Counted on from the last scan; null for an animal that isn't known to be pregnant, or whose scan is dated ahead. The practice may write numbers as texts. */
 export function daysPregnant(stats: AnimalRecord['FertilityStats']): number | null {
   const scanned = calendarDays(stats?.LastScan, startOfToday())
-  return stats && scanned !== null && stats.DaysPregnant > 0 ? Number(stats.DaysPregnant) + scanned : null
+  return stats && scanned !== null && scanned >= 0 && stats.DaysPregnant > 0 ? Number(stats.DaysPregnant) + scanned : null
 }
 
 export function createMGTTag(text: string): string {
@@ -86,6 +86,8 @@ export function addFlatAnimalStats(record: AnimalRecord & Partial<AnimalStats>, 
   const animal = record as Animal
   const fertility = animal.FertilityStats
   const since = (date: string | null | undefined): number => calendarDays(date, now) ?? 0
+  // A correction stores the moment at which the day began where it was made.
+  if (animal.DOB?.endsWith('Z')) animal.DOB = chosenDay(animal.DOB) ?? ''
   animal.Name = animalName(animal)
   animal.MGT = createMGTTag((animal.ManagementID || animal.AnimalID || '').replace(/\s/g, ''))
   animal.Selected = false
@@ -102,7 +104,7 @@ export function addFlatAnimalStats(record: AnimalRecord & Partial<AnimalStats>, 
   animal.LastCalved = since(fertility?.Calved)
   animal.LastService = since(fertility?.LastService)
   animal.LastDry = since(fertility?.DryOff)
-  animal.LastScan = since(fertility?.LastScan)
+  animal.LastScan = Math.max(0, since(fertility?.LastScan))
   animal.Services = TryParseInt(fertility?.Services, 0)
   animal.Result = (fertility?.Result ?? '') + (fertility?.Result === '+' && fertility.Conception ? since(fertility.Conception) : '')
   animal.RecheckRequired = fertility?.RecheckRequired ?? null

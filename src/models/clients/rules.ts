@@ -52,7 +52,8 @@ type Read = (animal: Animal, now: WallTime) => Value
 /** Read of more than one field of the record. */
 const computedFields: Readonly<Record<string, Read>> = {
   'getDaysPregnant($)'({ FertilityStats: stats }, now) {
-    return stats && stats.DaysPregnant > 0 ? Number(stats.DaysPregnant) + countUnits(wallOf(stats.LastScan), wallOf(now), 'days') : null
+    const scanned = countUnits(wallOf(stats?.LastScan), wallOf(now), 'days')
+    return stats && stats.DaysPregnant > 0 && !(scanned < 0) ? Number(stats.DaysPregnant) + scanned : null
   },
   'johnesMap($.Johnes)': ({ Johnes }) => (typeof Johnes === 'string' && { 0: 'Negative', 1: 'Inconclusive', 2: 'Positive' }[Johnes]) || '',
   'getLactationStage($)': getLactationStage,

@@ -160,6 +160,11 @@ export abstract class AnimalForm extends Model {
     this.EventDate = time
   }
 
+  /** Counts from the moment in which it is saved. Since its fields were filled in it may have become midnight: days that stand there stay. */
+  passTo(time: WallTime): void {
+    this.moveTo(time)
+  }
+
   /** Nothing was found, done or noted: it has its animal alone. Treatments that were added to it are records of their own. */
   abstract isBlank(): boolean
 

@@ -143,6 +143,12 @@ export abstract class PartedForm extends AnimalForm {
     this.tellParts()
   }
 
+  override passTo(time: WallTime): void {
+    const dated = this.parts().flatMap((part) => ('Date' in part && part.Date ? [{ part, Date: part.Date }] : []))
+    super.passTo(time)
+    for (const { part, Date } of dated) Object.assign(part, { Date })
+  }
+
   /** A part was complete when it was saved, but another day may have changed that. */
   override problems(): Problems {
     return Object.assign({}, ...this.parts().map((part) => this.problemsIn(part)), super.problems()) as Problems

@@ -1,4 +1,4 @@
-import { readDate, utcText, type UtcTime, type WallTime } from '@/core/dates'
+import { localText, readDate, utcText, type UtcTime, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
 import { numberProblems } from '@/core/limits'
 import { load, Model } from '@/core/model'
@@ -13,7 +13,7 @@ export class Feed extends Model implements FeedRecord {
   Name = ''
   BatchNo = ''
   Expiration: UtcTime | '' = ''
-  Date: UtcTime | '' = utcText()
+  Date: UtcTime | '' = startOfDay(localText())
   StartQuantity = 0
   Quantity = 0
   Unit = ''

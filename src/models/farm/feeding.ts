@@ -1,4 +1,4 @@
-import { calendarDays, dayEnd, dayjs, readDate, utcText, type Dayjs, type UtcTime, type WallTime } from '@/core/dates'
+import { calendarDays, chosenDay, dayEnd, dayjs, readDate, utcText, type Dayjs, type UtcTime, type WallTime } from '@/core/dates'
 import { derived, load, Model } from '@/core/model'
 import { counted, format, res } from '@/core/texts'
 import { rounded, TryParseFloat } from '@/core/values'
@@ -20,21 +20,24 @@ export function timesOf({ Course_Every, Course_Every_Duration, Course_For, Cours
 const laterBy = (date: Dayjs, count: number, unit: keyof typeof minutesIn): Dayjs =>
   unit === 'm' || unit === 'h' ? date.add(count * minutesIn[unit], 'minute') : date.add(Math.round((count * minutesIn[unit]) / minutesIn.d), 'day')
 
+/** Fed by the day, it begins on the day that was chosen, on whichever phone. */
+const startOf = ({ Date, Course_Every_Duration: unit }: FeedingCourse): Dayjs | null => readDate(unit === 'd' ? chosenDay(Date) : Date)
+
 /** Of the last time; null while nobody knows when it begins. */
 export function lastTime(course: FeedingCourse): Dayjs | null {
-  const [start, times, every] = [readDate(course.Date), timesOf(course), TryParseFloat(course.Course_Every, 0)]
+  const [start, times, every] = [startOf(course), timesOf(course), TryParseFloat(course.Course_Every, 0)]
   return start && times > 1 ? laterBy(start, every * (times - 1), course.Course_Every_Duration) : start
 }
 
 /** When the whole course is over. */
 export function courseEnd(course: FeedingCourse): Dayjs | null {
-  const start = readDate(course.Date)
+  const start = startOf(course)
   return start && laterBy(start, TryParseFloat(course.Course_For, 0), course.Course_For_Duration)
 }
 
 /** Each time between two moments, however many there are before and after. */
 export function timesBetween(course: FeedingCourse, from: Dayjs, to: Dayjs): Dayjs[] {
-  const start = readDate(course.Date)
+  const start = startOf(course)
   const count = Math.max(1, Math.ceil(rounded(timesOf(course))))
   const every = TryParseFloat(course.Course_Every, 0)
   if (!start) return []
@@ -53,7 +56,7 @@ export function timesBetween(course: FeedingCourse, from: Dayjs, to: Dayjs): Day
 export function endedOn(course: FeedingCourse, day: WallTime): Pick<FeedingCourse, 'Course_For' | 'Course_For_Duration'> {
   const { Course_For, Course_For_Duration, Course_Every_Duration: unit } = course
   const every = TryParseFloat(course.Course_Every, 0)
-  const passed = unit === 'd' ? (calendarDays(course.Date, day) ?? 0) : (readDate(dayEnd(day))?.diff(course.Date, 'minute') ?? 0) / minutesIn[unit]
+  const passed = unit === 'd' ? (calendarDays(chosenDay(course.Date), day) ?? 0) : (readDate(dayEnd(day))?.diff(course.Date, 'minute') ?? 0) / minutesIn[unit]
   const times = Math.max(0, Math.floor(passed / every)) + 1
   if (!(times < timesOf(course))) return { Course_For, Course_For_Duration }
   // No course is so many minutes long.

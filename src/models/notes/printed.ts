@@ -1,4 +1,4 @@
-import { calendarDays, isLater, localText, long, onTheWall, readDate, utcText, type UtcTime, type WallTime } from '@/core/dates'
+import { calendarDays, dayAndHour, isLater, isWholeDay, localText, long, onTheWall, readDate, utcText, type UtcTime, type WallTime } from '@/core/dates'
 import { sameId, upper } from '@/core/ids'
 import { format, res, withinSentence, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
@@ -234,13 +234,14 @@ function whatIs(dose: NotedDose, texts: Texts): string {
   return [name, given].map((words) => words.filter(Boolean).join(' ')).join('\n')
 }
 
-const dayAndPart = (date: WallTime, texts: Texts): string => `${long(date) ?? ''} (${withinSentence(getDayPeriod(date, texts), texts)})`
+const dayAndPart = (date: WallTime, texts: Texts): string =>
+  `${long(date) ?? ''}${isWholeDay(date) ? '' : ` (${withinSentence(getDayPeriod(date, texts), texts)})`}`
 
 function whenIs({ application, course }: NotedDose, at: WallTime, first: WallTime, isDelayUnknown: boolean, texts: Texts): string {
   const day = isDelayUnknown
     ? withinSentence(format(texts.DayFORMATO0FORMATC, (calendarDays(first, at) ?? 0) + 1), texts)
     : application.showTime
-    ? (readDate(at)?.format('DD/MM/YYYY HH:mm') ?? '')
+    ? (dayAndHour(at) ?? '')
     : dayAndPart(at, texts)
   const span = course && repeating(getCourseStringFromDxTx({ Course: true, ...courseIn(course) }, texts), texts)
   return [texts.At, day, span].filter(Boolean).join(' ')

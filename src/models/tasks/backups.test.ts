@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { utcText } from '@/core/dates'
 import { session } from '@/core/session'
 import { listArchives } from '@/data/archive'
 import { SettingsModel, useSettings } from '@/data/user/settings'
@@ -10,9 +11,9 @@ const phone = scriptedPlatform()
 const visit = (ID: string) => ({ Tasks: [{ ID, Data: JSON.stringify({ Title: ID }) }] })
 const listed = async () => (await listBackups()).map(keyIn)
 
-function logIn(day: number, hour: number): Promise<void> {
-  vi.setSystemTime(new Date(2027, 2, day, hour))
-  useSettings(new SettingsModel())
+function logIn(day: number, hour: number, year = 2027): Promise<void> {
+  vi.setSystemTime(new Date(year, 2, day, hour))
+  useSettings(new SettingsModel({ LastGetTasksDate: utcText(new Date(2027, 2, day, 8)) }))
   return clearHistoricBackups()
 }
 
@@ -33,6 +34,8 @@ test('backups stay for 30 days, those of an older version from their first log-i
   await keepDeleted(visit(old!.ID))
   expect(await listed()).toEqual([old!.ID, 'NEW'])
 
+  await logIn(2, 9, 2028)
+  expect([await listed(), (await listArchives()).length], 'the clock ran a year ahead').toEqual([[old!.ID, 'NEW'], 1])
   for (const [day, visits, copies] of [[30, [old!.ID, 'NEW'], 1], [31, [], 0]] as const) {
     await logIn(day, 9)
     expect([await listed(), (await listArchives()).length]).toEqual([visits, copies])

@@ -1,4 +1,4 @@
-import { localText, type WallTime } from '@/core/dates'
+import { dayjs, localText, minusDays, type WallTime } from '@/core/dates'
 import { RecordError } from '@/core/errors'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
@@ -27,7 +27,11 @@ const file = (): string => `Delete_${session.currentUser}`
 /** A line that breaks off takes no other along. */
 const lineOf = (backup: Backup): string => `\n${JSON.stringify(backup)}`
 
-const backupOf = (rows: OwnedRows): Backup => ({ ID: upper(newGuid()), Deleted: localText(), rows })
+/** Not before the practice last said the time: a clock that is behind would have it deleted at the next log-in. */
+function backupOf(rows: OwnedRows): Backup {
+  const [now, known] = [localText(), dayjs(settings?.LastGetTasksDate ?? 0)]
+  return { ID: upper(newGuid()), Deleted: known.isAfter(now) ? localText(known) : now, rows }
+}
 
 export const keepDeleted = (rows: OwnedRows): Promise<void> => inTurn(turn, () => platform.files.append(file(), lineOf(backupOf(rows))))
 
@@ -68,9 +72,11 @@ export const deleteBackup = ({ ID }: Backup): Promise<void> => keepOnly((backup)
 
 const dayOf = (date: WallTime): string => date.slice(0, 10)
 
-/** Deletes deleted visits, and copies of the database, that are older than the user wants. */
+/** Deletes deleted visits, and copies of the database, that are older than the user wants. By the practice's clock: what a wrong one here deletes would not come again. */
 export async function clearHistoricBackups(): Promise<void> {
-  const last = dayOf(settings.Expiration)
+  const expired = minusDays(settings.LastGetTasksDate, settings.BackupExpiration)
+  if (!expired) return
+  const last = dayOf(expired)
   await keepOnly(({ Deleted }) => dayOf(Deleted) > last)
   await deleteArchives(({ date }) => dayOf(localText(date)) <= last)
 }

@@ -1,6 +1,8 @@
 import { shallowRef, watch } from 'vue'
 import { visitOnScreen as openVisit } from '@/core/entryState'
 import { clientOfTask as openClientTask } from '../clients/current'
+import { visitArrival } from '../treatments/course'
+import { expectedDate, visitDate } from './state'
 import type { Task } from './Task'
 
 /** The open task, with everything that was recorded on it; null while none is open. */
@@ -18,6 +20,10 @@ watch(() => [taskModel.value, taskModel.value?.Client?.FullName] as const, ([tas
     task.ClientName = name + task.ClientName.slice(before.length)
 }, { flush: 'sync' })
 
-openVisit.now = () => taskModel.value
+openVisit.day = () => {
+  const task = taskModel.value
+  return task && (task.Unscheduled || task.DataEntries.length ? visitDate(task) : expectedDate(task))
+}
+visitArrival.now = () => taskModel.value?.ActualStartDate ?? null
 openClientTask.client = () => taskModel.value?.Client ?? null
 openClientTask.recorded = () => taskModel.value?.DataEntries.map(({ UID }) => UID) ?? []

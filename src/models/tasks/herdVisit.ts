@@ -5,6 +5,7 @@ import type { Statement } from '@/data/statements'
 import { VetTechs } from '@/data/tables'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { DataEntry } from './DataEntry'
+import { visitDate, type RecordedVisit } from './state'
 
 /** An animal as a herd visit stores it. */
 export interface VetTech_Animal {
@@ -106,9 +107,8 @@ export async function loadHerdVisit(task: string): Promise<HerdVisit> {
   }
 }
 
-/** When it took place; without animals, when it is planned. */
-export const dayOfHerdVisit = ({ HerdVisit, ScheduledStartDate }: { HerdVisit: HerdVisit; ScheduledStartDate: WallTime }): WallTime =>
-  HerdVisit.EventDate ?? ScheduledStartDate
+/** When it took place. */
+export const dayOfHerdVisit = ({ HerdVisit, ...task }: RecordedVisit & { HerdVisit: HerdVisit }): WallTime => HerdVisit.EventDate ?? visitDate(task)
 
 /** Its animals lie in rows that belong to the visit's own. */
 export const isOfHerdVisit = ({ DataEntryType }: Pick<DataEntry, 'DataEntryType'>): boolean => DataEntryType === DataEntryFormTypes.VetTech

@@ -1,12 +1,14 @@
 import { shallowReactive } from 'vue'
-import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
+import { dayjs, isLater, localText, readDate, sameDay, type UtcTime, type WallTime } from '@/core/dates'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import { countedRows, type RecordCounts } from '@/data/recorded'
 import { taskKey } from '@/data/taskRow'
-import type { TaskFields } from '@/data/contract/tasks'
+import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { settings } from '@/data/user/settings'
+import { DataEntryFormTypes } from '@/static/forms'
+import { payloadOf, type DataEntry } from './DataEntry'
 
 // What state a task is in, for the lines of a list and for the open task alike.
 
@@ -24,9 +26,37 @@ export interface TaskState extends Dated, Sent, Pick<TaskFields, 'Complete' | 'D
 /** The day and time that a task goes by: when it is due, or when it is planned. */
 export const referenceDate = (task: Dated): WallTime => (task.Unscheduled && task.OverdueDateTime) || task.ScheduledStartDate
 
-/** When somebody arrived, or else the planned start. */
-export const visitDate = ({ ActualStartDate, ScheduledStartDate }: Pick<TaskFields, 'ActualStartDate' | 'ScheduledStartDate'>): WallTime =>
-  ActualStartDate || ScheduledStartDate
+/** When somebody arrived, or is expected. What is recorded may say otherwise: see `visitDate`. */
+export const expectedDate = ({ ActualStartDate, ...task }: Dated & Pick<TaskFields, 'ActualStartDate'>): WallTime => ActualStartDate || referenceDate(task)
+
+/** A visit with what was recorded on it, on the device or at the practice. */
+export interface RecordedVisit extends Partial<Pick<TaskRecord, 'ActualStartDate' | 'DateTimeComplete' | 'ScheduledStartDate' | 'Unscheduled'>> {
+  DataEntries: readonly Pick<DataEntry, 'DataEntryType' | 'DateTimeStamp' | 'Payload'>[]
+  Note: { readonly Products: readonly object[] } | null
+}
+
+/** A disease may have been seen before the visit, and a note is begun when it is written. */
+const ownDays: readonly number[] = [DataEntryFormTypes.SyndromicSurveillance, DataEntryFormTypes.Billing]
+
+/**
+ * When a visit took place, for all papers, reports and histories: at the arrival, else on the day of its first record, whenever it was planned or
+ * written down. Today, while there is neither.
+ */
+export function visitDate({ ActualStartDate, ScheduledStartDate, Unscheduled, DateTimeComplete, DataEntries, Note }: RecordedVisit): WallTime {
+  if (ActualStartDate) return ActualStartDate
+  for (const entry of DataEntries) {
+    const { EventDate } = payloadOf<{ EventDate?: WallTime }>(entry as DataEntry)
+    const isVisits = !ownDays.includes(entry.DataEntryType) || (!Unscheduled && sameDay(EventDate, ScheduledStartDate))
+    // What is to be done later was planned on the visit.
+    if (isVisits && readDate(EventDate)) return isLater(EventDate, entry.DateTimeStamp) ? entry.DateTimeStamp : EventDate!
+  }
+  // Added by hand, without any animal.
+  const [added] = ((Note?.Products ?? []) as { CreatedDate?: UtcTime }[]).map(({ CreatedDate }) => readDate(CreatedDate)).filter((date) => !!date).sort((
+    one,
+    other,
+  ) => one.diff(other))
+  return (added && localText(added)) || DataEntries[0]?.DateTimeStamp || DateTimeComplete || localText()
+}
 
 /** The planned end; null without a duration. */
 export function estimatedEnd(task: Dated & Pick<TaskFields, 'DurationType' | 'DurationValue'>): WallTime | null {

@@ -20,7 +20,6 @@ import { finishedElsewhere, taskModel } from './current'
 import { entryKey, storedEntry, type DataEntry, type EntryChange } from './DataEntry'
 import { anotherHerdVisit, isOfHerdVisit, loadHerdVisit, storingHerdVisit } from './herdVisit'
 import { deletion, entryMeant, headsFor, loadFromHomes, storing, withEntries } from './homes'
-import { completesItself, TaskCompleteInFlightDate } from './state'
 import { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
 
@@ -49,16 +48,6 @@ export async function _getTaskModel(id: string | number): Promise<Task | null> {
   task.otherRecords = withEntries({ ...counted.counts, _DataEntries: 0 }, elsewhere, -1)
   Object.assign(task, { lastRecorded: counted.lastRecorded, Client: client, Note: note })
   return task
-}
-
-/** The user's open task of a client today, if there is one: new records go on in it. */
-export async function findTodaysTask(clientID: string): Promise<string | null> {
-  const rows = await read<{ ID: string }>(
-    `SELECT ID FROM Tasks WHERE TaskManagerID = ? AND ClientID = ? AND Scheduled >= ? AND Scheduled < ? AND coalesce(SyncDate, '') = '' AND coalesce(Data ->> 'IsServerCompletePending', 0) = 0
-      AND (Complete = 'false' OR NOT ?) ORDER BY Complete, Scheduled`,
-    [session.currentUser, upper(clientID), localText(dayjs().startOf('day')), localText(dayjs().add(1, 'day').startOf('day')), Number(completesItself())],
-  )
-  return rows.find(({ ID }) => !TaskCompleteInFlightDate({ ID, Brisvo: ID }))?.ID ?? null
 }
 
 // ---------------------------------------------------------------- writing

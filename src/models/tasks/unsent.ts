@@ -12,6 +12,7 @@ import { untilOffline } from '@/data/user/login'
 import { permissions } from '@/data/user/permissions'
 import { encoded } from './completion'
 import { letGo, tasksDownload, turn } from './exchange'
+import { expectedDate } from './state'
 import { _getTaskModel } from './store'
 import type { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
@@ -31,7 +32,7 @@ export async function unsent(): Promise<Unsent[] | null> {
   }
 }
 
-const nameOf = ({ Title, ClientName, ScheduledStartDate }: TaskFields): string => [Title, ClientName, short(ScheduledStartDate)].filter(Boolean).join(', ')
+const nameOf = (task: TaskFields): string => [task.Title, task.ClientName, short(expectedDate(task))].filter(Boolean).join(', ')
 
 /** The user's records, those on open visits too: the next log-in brings them back. */
 export async function sendEverything(): Promise<void> {

@@ -5,6 +5,7 @@ import type { PracticeProductRecord } from '@/data/contract/libraries'
 import { practiceBatchesJSON, practiceProductsJSON, practiceProductsJSONUpperMap } from '@/data/libraries/lookups'
 import { read, type Batch } from '@/data/store'
 import { BatchHistory } from '@/data/tables'
+import { settings } from '@/data/user/settings'
 import { viewModel } from '../user/TaskManager'
 import { hasPracticeProducts } from './mode'
 import { getProductId, type ProductChoice } from './names'
@@ -63,7 +64,7 @@ export function stockedBatches(source: BatchSource, store?: string): KnownBatch[
     .map(({ batchNo, expiryDate, quantity }) => ({ BatchNo: batchNo, Expiration: dayStart(expiryDate) ?? '', quantity }))
 }
 
-/** Those of a product, the last one used first. What has expired is forgotten. */
+/** Those of a product, the last one used first. What has expired is forgotten, by the practice's clock: one that is wrong here would cost them all. */
 export async function knownBatches(productID: string): Promise<KnownBatch[]> {
   if (!productID) return []
   const rows = await read<KnownBatch>(
@@ -71,7 +72,8 @@ export async function knownBatches(productID: string): Promise<KnownBatch[]> {
     [upper(session.currentUser), upper(productID)],
   )
   const expired = rows.filter(({ Expiration }) => Expiration && (dayStart(Expiration) ?? '') < startOfToday())
-  await Promise.all(expired.map(({ BatchNo }) => forgetBatch(productID, BatchNo)))
+  const today = dayStart(settings?.LastGetTasksDate) ?? ''
+  await Promise.all(expired.filter(({ Expiration }) => dayStart(Expiration)! < today).map(({ BatchNo }) => forgetBatch(productID, BatchNo)))
   return rows.filter((row) => !expired.includes(row))
 }
 

@@ -1,4 +1,4 @@
-import { dayjs, localText, readDate, type WallTime } from '@/core/dates'
+import { dayEnd, dayjs, isWholeDay, localText, readDate, sameDay, type WallTime } from '@/core/dates'
 import { res, type TextKey, type Texts } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
 
@@ -34,6 +34,24 @@ export function laterBy(date: WallTime, amount: number, unit: 'Days' | 'Hours' |
   return localText(start.add(days, 'day').add((amount - days) * minutesIn.Days, 'minute'))
 }
 
+/** When the vet of the open visit arrived; set by whoever opens visits. */
+export const visitArrival = { now: (): WallTime | null => null }
+
+/** "12:00": the hour from which doses count on a day whose own nobody knows. The arrival's, on that day. */
+export function hourOn(day: WallTime): string {
+  const arrival = visitArrival.now()
+  return arrival && sameDay(arrival, day) ? arrival.slice(11, 16) : '12:00'
+}
+
+/**
+ * When a later dose is due. Where only the day of the first one is known, only the day of the later one is, too: it counts from a likely hour,
+ * or a dose of the evening would come a day late.
+ */
+export function doseAfter(start: WallTime, later: (start: WallTime) => WallTime): WallTime {
+  if (!isWholeDay(start)) return later(start)
+  return dayEnd(later(`${start.slice(0, 11)}${hourOn(start)}:00.0000000`)) ?? ''
+}
+
 /** A course that lacks something is a single application; one shorter than its interval is none. */
 export function getNumberOfTreatments(course: Course): number {
   if (!isCourseValid(course)) return 1
@@ -43,7 +61,7 @@ export function getNumberOfTreatments(course: Course): number {
 }
 
 export const getTreatmentCourseDate = (start: WallTime, { Course_Every, Course_Every_Duration }: Course, index: number): WallTime =>
-  laterBy(start, index * TryParseFloat(Course_Every, 0), Course_Every_Duration || 'Days')
+  doseAfter(start, (first) => laterBy(first, index * TryParseFloat(Course_Every, 0), Course_Every_Duration || 'Days'))
 
 export const getTreatmentDates = (start: WallTime, course: Course): WallTime[] =>
   Array.from({ length: getNumberOfTreatments(course) }, (_, index) => getTreatmentCourseDate(start, course, index))
@@ -51,9 +69,9 @@ export const getTreatmentDates = (start: WallTime, course: Course): WallTime[] =
 /** The end of the course: one interval after the last application. */
 export const getLastTreatment = (start: WallTime, course: Course): WallTime => getTreatmentCourseDate(start, course, getNumberOfTreatments(course))
 
-/** Days on which an animal is under treatment, begun ones included. */
-export const getTreatmentDays = (start: WallTime, course: Course): number =>
-  Math.ceil(dayjs(getLastTreatment(start, course)).diff(start, 'minute') / minutesIn.Days)
+/** Days on which an animal is under treatment, begun ones included, whatever the clocks do meanwhile. */
+export const getTreatmentDays = (course: Course): number =>
+  Math.ceil((getNumberOfTreatments(course) * TryParseFloat(course.Course_Every, 0) * minutesIn[course.Course_Every_Duration || 'Days']) / minutesIn.Days)
 
 const single: Readonly<Record<string, TextKey>> = { Days: 'Day', Weeks: 'Week', Hours: 'Hour', Minutes: 'Minute' }
 const everySingle: Readonly<Record<string, TextKey>> = { Days: 'EveryDay', Hours: 'EveryHour', Minutes: 'EveryMinute' }

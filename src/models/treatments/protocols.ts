@@ -17,7 +17,7 @@ import {
   type LookupPair,
 } from '@/data/libraries/lookups'
 import { viewModel } from '../user/TaskManager'
-import { laterBy } from './course'
+import { doseAfter, laterBy } from './course'
 import { getProductId, isNullOrEmpty } from './names'
 import { found, ProductApplication, standardProduct, withdrawalFor, type CopiedDown, type OrderType } from './ProductApplication'
 
@@ -307,7 +307,7 @@ export const filterDeletedProtocolGroups = (chosen: readonly Pick<PD_Protocol, '
 
 /** When a step is due, on a record made at that time. */
 export const stepDate = (start: WallTime, { Days, Hours }: Pick<Placed, 'Days' | 'Hours'>): WallTime =>
-  laterBy(laterBy(start, TryParseFloat(Days, 0), 'Days'), TryParseFloat(Hours, 0), 'Hours')
+  doseAfter(start, (first) => laterBy(laterBy(first, TryParseFloat(Days, 0), 'Days'), TryParseFloat(Hours, 0), 'Hours'))
 
 // ---------------------------------------------------------------- copying down
 

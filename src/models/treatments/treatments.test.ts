@@ -24,7 +24,7 @@ import { getCourseStringFromDxTx, getLastTreatment, getNumberOfTreatments, getTr
 import { getDeliveryNoteLevel, getDeliveryNoteMode, getSyndromicMode } from './mode'
 import { getProductName, getUnitName, intlNo, keyify, maxPlaces } from './names'
 import { GetMeatMilkWithdrawalString } from './ProductApplication'
-import { copyDown, moveStep, protocolStepSort, restoreProtocols, updateSelectedProtocolIDs } from './protocols'
+import { copyDown, moveStep, protocolStepSort, restoreProtocols, stepDate, updateSelectedProtocolIDs } from './protocols'
 import { applicationsOf, type Treating } from './treating'
 import { DT_Treatment } from './TreatmentLine'
 
@@ -61,12 +61,20 @@ test.each([
   ['0 Days 2 Days', 1, 0],
   ['1 Days  Days', 1, 1],
 ])('a course of %s has %i applications over %i days', (text, count, days) => {
-  expect([getNumberOfTreatments(course(text)), getTreatmentDays(morning, course(text))]).toEqual([count, days])
+  expect([getNumberOfTreatments(course(text)), getTreatmentDays(course(text))]).toEqual([count, days])
 })
 
 test('a daily course keeps its hour when the clocks change, an hourly one its interval', () => {
   const last = (text: string): string => getTreatmentDates('2027-03-27T08:00:00.0000000', course(text)).at(-1)!.slice(5, 16)
   expect([last('1 Days 3 Days'), last('24 Hours 3 Days')]).toEqual(['03-29T08:00', '03-29T09:00'])
+  // Over the autumn's change of clocks.
+  const atNight = (Hours: number, start = '2027-10-25T23:59:00.0000000') => stepDate(start, { Days: 9, Hours }).slice(0, 16)
+  expect([atNight(0), atNight(8), atNight(12), atNight(8, morning)], 'without an hour, a dose has none either').toEqual([
+    '2027-11-03T23:59',
+    '2027-11-03T23:59',
+    '2027-11-04T23:59',
+    '2027-05-19T18:00',
+  ])
   expect(getLastTreatment(morning, course('12 Hours 3 Days')).slice(0, 13)).toBe('2027-05-13T10')
   const said = ['12 Hours 3 Days', '1 Days 3 Days', '8 Hours 1 Days'].map((text) => getCourseStringFromDxTx({ Course: true, ...course(text) }))
   expect(said).toEqual(['Every 12 Hours for 3 Days', 'Every Day for 3 Days', 'Every 8 Hours for 1 Day'])

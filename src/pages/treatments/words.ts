@@ -1,10 +1,10 @@
-import { dayEnd, long, type WallTime } from '@/core/dates'
+import { isWholeDay, long, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
 import { format, res } from '@/core/texts'
 import { withUnit } from '@/core/units'
 import { TryParseFloat, type Named } from '@/core/values'
 import { emptyPeriod, isSamePair, lengthInBook, type Periods } from '@/models/treatments/book'
-import { getCourseStringFromDxTx, type Course } from '@/models/treatments/course'
+import { getCourseStringFromDxTx, hourOn, type Course } from '@/models/treatments/course'
 import { getPracticeProductName, getProductName, getUnitName, inUnits, isNullOrEmpty, type ProductChoice } from '@/models/treatments/names'
 import type { Period, ProductApplication } from '@/models/treatments/ProductApplication'
 import type { Begun, DT_Treatment } from '@/models/treatments/TreatmentLine'
@@ -71,8 +71,9 @@ export const supplyWords = ({ batchNo, expiration, dispensed, prescription, admi
     administer,
   )
 
-/** Why a treatment of a day that was chosen alone begins so late. */
-export const hourHint = (time: WallTime): string | undefined => (time && time === dayEnd(time) ? res.WithoutATimeTheEndOfTheDayCounts : undefined)
+/** From when a treatment counts, on a day that was chosen alone. */
+export const hourHint = (time: WallTime): string | undefined =>
+  isWholeDay(time) ? format(res.WithoutATimeDosesCountFromFORMATO0FORMATCWithdrawalPeriodsFromTheEndOfTheDay, hourOn(time)) : undefined
 
 /** Nothing for one that begins with its record. */
 export const delayWords = ({ Delay }: DT_Treatment, { UnknownDelay }: Begun): string =>

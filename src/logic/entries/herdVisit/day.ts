@@ -1,16 +1,34 @@
-import { calendarDays, dayEnd, dayStart, minusDays, type WallTime } from '@/core/dates'
+import { calendarDays, dayEnd, dayStart, isLater, long, minusDays, type WallTime } from '@/core/dates'
+import { ask } from '@/core/dialogs'
 import { updateCurrentDateTime } from '@/core/entryState'
+import { format, res } from '@/core/texts'
+import { numberOf } from '@/models/clients/names'
 import { madeFor } from '@/models/entries/AnimalForm'
 import { timeOn } from '@/models/entries/children'
-import { VetTech_Wrap } from '@/models/entries/herdVisit/herdVisit'
+import { VetTech_Wrap, type StoredAnimal } from '@/models/entries/herdVisit/herdVisit'
 import { dataEntry, payloadOf, type DataEntry, type EntryChange } from '@/models/tasks/DataEntry'
 import { changeEntries, inTaskTurn } from '@/models/tasks/entries'
 import { herdVisitEntries } from '@/models/tasks/herdVisitStore'
 import type { Task } from '@/models/tasks/Task'
 import { isHeldNow, isLately } from '@/logic/tasks/visitDay'
 
+const datesIn = ({ CalvingDate = [], HeatService = [], DryOff = [], Scanning = [] }: StoredAnimal): (WallTime | undefined)[] => [
+  ...CalvingDate.map(({ CalveDate }) => CalveDate),
+  ...HeatService.flatMap(({ ServiceDate, HeatDate }) => [ServiceDate, HeatDate]),
+  ...DryOff.map(({ DryOffDate }) => DryOffDate),
+  ...Scanning.flatMap(({ CalvingDates = [], ServiceDates = [], HeatDates = [] }) => [...CalvingDates, ...ServiceDates, ...HeatDates]),
+]
+
+/** Those whose calving or service would come after the visit. The user may know better: nothing is refused. */
+async function agreesToEventsAfter(task: Task, day: WallTime): Promise<boolean> {
+  const cows = herdVisitEntries(task).map((entry) => payloadOf<StoredAnimal>(entry)).filter((cow) => datesIn(cow).some((date) => isLater(date, day)))
+  const names = cows.map(({ Animal: { ManagementID, ID } }) => numberOf({ ManagementID, AnimalID: ID })).join(', ')
+  return !names || ask(format(res.FORMATO0FORMATCHaveEventsAfterFORMATO1FORMATCMoveTheVisitAllTheSame, names, long(day) ?? ''), res.OK, res.Cancel)
+}
+
 /** The visit took place on another day: so did all that was recorded on it, and what follows counts for that day too. What was recorded past midnight stays past midnight. */
 export async function moveHerdVisit(task: Task, day: WallTime): Promise<void> {
+  if (!(await agreesToEventsAfter(task, day))) return
   updateCurrentDateTime(day)
   // What was being entered is stored first.
   await inTaskTurn(async () => {})

@@ -1,7 +1,9 @@
-import { beforeAll, expect, test } from 'vitest'
+import { beforeAll, expect, test, vi } from 'vitest'
 import { dayEnd, localText, minusDays, startOfToday } from '@/core/dates'
+import { speaker } from '@/core/dialogs'
 import { entryState, setCurrentDateTime, updateCurrentDateTime } from '@/core/entryState'
 import { session } from '@/core/session'
+import { _setRes } from '@/core/texts'
 import { openStore } from '@/data/opening'
 import { ownsAnything } from '@/data/owned'
 import { read, write } from '@/data/store'
@@ -68,6 +70,24 @@ test('what was given on another day counts from its end, and the next animals st
   goOnWithDay(again)
   setCurrentDateTime()
   expect(entryState.currentDateTimeExact).toBe(dayEnd(yesterday))
+})
+
+test('a question names the cows whose events would come after a visit that is moved', async () => {
+  await _setRes('en')
+  const task = new Task()
+  await addTask(task)
+  const Animal = { UID: 'B', ID: 'UK 22', ManagementID: '22' }
+  const served = new VetTech_Wrap({ Animal, EventDate: at('04T09:00'), HeatService: [{ ServiceDate: at('04T00:00') }] } as never)
+  await changeEntries(task, [scanned('A', at('04T09:00')), { after: dataEntry(15, served) }])
+  const asked = vi.spyOn(speaker, 'ask').mockResolvedValue(1)
+  const movedTo = async (day: string) => {
+    await moveHerdVisit(task, at(`${day}T00:00`))
+    return task.HerdVisit.EventDate!.slice(8, 10)
+  }
+  expect([await movedTo('05'), asked.mock.calls.length]).toEqual(['05', 0])
+  expect([await movedTo('02'), asked.mock.calls[0]![0]]).toEqual(['05', expect.stringMatching(/: 22\./)])
+  asked.mockResolvedValue(0)
+  expect(await movedTo('02')).toBe('02')
 })
 
 test('a correction on the open visit loses no cow that came with another device’s record of it', async () => {

@@ -62,6 +62,9 @@ it('keeps the days of its events when its own day changes, but for one to which 
   record.EventDate = on('2027-04-12')
   expect(days(record)).toEqual([['2027-04-10', 2], ['2027-04-09', 3], ['2027-04-10', 2], ['2027-04-12', 0]])
 
+  record.passTo(on('2027-04-13'))
+  expect(days(record).at(-1), 'saved past midnight').toEqual(['2027-04-12', 1])
+
   const reopened = new HeatService_Form(JSON.parse(record.toPayload()) as object)
   reopened.EventDate = EventDate
   expect(days(reopened).at(-1)).toEqual(['2027-04-12', -2])

@@ -117,6 +117,11 @@ export class HeatService_Form extends AnimalForm {
     if (this.CurrentData.UID === event.UID) this.CurrentData = this.blank()
   }
 
+  override passTo(time: WallTime): void {
+    for (const event of this.Data) event.setDate(event.Date)
+    super.passTo(time)
+  }
+
   override problems(): Problems {
     const isMissing = this.Data.some(({ Date }) => !Date)
     const isLater = this.Data.some(({ Days }) => (Days ?? 0) < 0)

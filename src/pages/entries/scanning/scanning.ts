@@ -43,6 +43,7 @@ export const scanning = registerAnimalForm<Fertility_Form>({
     ])
     return { make: (payload) => new Fertility_Form(payload), fields, facts }
   },
+  isTimed: ({ Protocols }) => Protocols.length > 0,
   label: shortResult,
   records: {
     ...ownEntries(DataEntryFormTypes.Fertility),

@@ -84,6 +84,11 @@ test('arrival and departure stand in their order on the day of the visit, or are
   const late = await newTask({ ScheduledStartDate: on('22:00'), ActualStartDate: on('23:30') })
   await setEndDate(late)
   expect(await stored(late)).toEqual([on('23:30'), on('00:20', 7)])
+  await setActualFinishTime(late, '23:55')
+  expect(await stored(late), 'an hour of last night, not of the coming one').toEqual([on('23:30'), on('23:55')])
+  const over = await newTask({ ActualStartDate: on('00:50', 7) })
+  await setEndDate(over)
+  expect(await stored(over), 'the clock has gone back').toEqual([on('00:50', 7), on('00:50', 7)])
   vi.useRealTimers()
 })
 
