@@ -1,5 +1,5 @@
 import { convertMonthYearDate, long, monthYear, readDate, utcText } from '@/core/dates'
-import { sameId } from '@/core/ids'
+import { sameId, upper } from '@/core/ids'
 import { load } from '@/core/model'
 import type { BillingRecord, DeliveryNote_Product } from '@/data/contract/billing'
 import type { FarmRecord, MedicineRecord } from '@/data/contract/farm'
@@ -18,7 +18,8 @@ type Purchase = FarmRecord & Partial<MedicineRecord>
 export function purchasesOfVisits(office: Office, user: User, isSeen: (PurchaseID: string) => boolean): Purchase[] {
   const visits = user.clientID ? clientsOf(office, user).flatMap((client) => finishedVisits(office, client)) : []
   return visits.flatMap((visit) => {
-    const left = groupsIn(office, visit.value).filter((group) => leftAtFarm(group) > 0)
+    const herdVisit = new Set(((visit.value.VetTech as { AllVetTechs?: { ID: string }[] } | null | undefined)?.AllVetTechs ?? []).map(({ ID }) => upper(ID)))
+    const left = groupsIn(office, visit.value).map((group) => ({ ...group, left: leftAtFarm(group, herdVisit) })).filter((group) => group.left > 0)
     // Another line may have come first when the farmer saw it.
     return left.filter(({ lines }) => !lines.some((line) => isSeen(nameOf(visit.value, line)))).map((group) => purchaseOf(office, visit, group))
   })
@@ -49,7 +50,7 @@ function supplied({ demo }: Office, { ID, Description, ProductId, Quantity, Oute
 /** The same whenever the visit comes, and whatever was corrected. */
 const nameOf = ({ Brisvo }: TaskRecord, { ID }: DN_Product): string => idOf(`purchase ${Brisvo} ${ID}`.toUpperCase())
 
-function purchaseOf(office: Office, { value: visit, changed }: Held<TaskRecord>, group: Group): Purchase {
+function purchaseOf(office: Office, { value: visit, changed }: Held<TaskRecord>, group: Group & { left: number }): Purchase {
   const [first] = group.lines as [DN_Product]
   const PurchaseID = nameOf(visit, first)
   const Expiration = monthYear(group.expiry)
@@ -61,8 +62,8 @@ function purchaseOf(office: Office, { value: visit, changed }: Held<TaskRecord>,
     BatchNo: group.batch,
     Expiration,
     ExpHolder: long(convertMonthYearDate(Expiration)) ?? '',
-    Quantity: leftAtFarm(group),
-    StartQuantity: leftAtFarm(group),
+    Quantity: group.left,
+    StartQuantity: group.left,
     Unit: group.unit,
     UnitId: first.Units?.ID || null,
     ...productOf(office, first),

@@ -9,6 +9,9 @@ export const sameId = (one: string | null | undefined, other: string | null | un
 /** A practice may send a number where we keep a text. */
 export const upper = (id: string | null | undefined): string => String(id ?? '').toUpperCase()
 
+/** The key of an ID in a record of records: it may have been written in other letters. */
+export const keyIn = (record: object, id: string): string => [id, upper(id), id.toLowerCase()].find((key) => Object.hasOwn(record, key)) ?? id
+
 export const splitByPair = (text: string): string[] => text.match(/../g) ?? []
 
 /** A text that sorts as the practice's database sorts its IDs: last group first, the first three byte by byte from the back. */

@@ -15,6 +15,9 @@ export const notFinal = { Pdf: '', SelfSigned: false, Urgent: false, Lines: null
 /** The key of a plain treatment in the place of a protocol's ID. */
 export const getTreatmentFakeProtocolID = (index: number): string => `treatment${index || ''}`
 
+/** Protocols tell of themselves. */
+export const isOfLine = ({ protocol }: { readonly protocol: string }): boolean => protocol.startsWith(getTreatmentFakeProtocolID(0))
+
 /** That of a procedure recorded with an entry. Its step is its number. */
 export const ofEntry = 'dataEntry'
 

@@ -33,13 +33,21 @@ export interface RecordedRows {
   types?: Readonly<Record<string, number>>
   /** Types that only belong to others: they don't count. */
   within?: readonly string[]
+  /** Types of entries that tell of several things, by the list in which these stand: each counts. */
+  several?: Readonly<Record<number, string>>
   /** Types of entries that are no data by themselves, though they go to the practice like all others. */
   silent?: readonly number[]
 }
 
 /** By their names in uploads. New ones come last: in another order, every copy that a device has sent would look changed. */
 export const recorded = {
-  DataEntries: { counted: '_DataEntries', table: DataEntries, line: 'ID', silent: [DataEntryFormTypes.UdderFarm_Task] },
+  DataEntries: {
+    counted: '_DataEntries',
+    table: DataEntries,
+    line: 'ID',
+    silent: [DataEntryFormTypes.UdderFarm_Task],
+    several: { [DataEntryFormTypes.TreatmentTracker]: 'UpdatedTreatments' },
+  },
   Udder: {
     counted: '_Udder',
     table: Udder_Data,

@@ -31,9 +31,13 @@ const counts: Readonly<Record<string, string>> = {
   _DeliveryNotes: 'FROM DeliveryNote_Products WHERE UPPER(DeliveryNoteID) = Tasks.ID',
 }
 
-/** A deleted service may stay hidden on the note. */
-const shown = { Product: '', Service: " AND iif(json_valid(Data), Data ->> 'IsHidden', 0) IS NOT 1", ClinicalNote: '' }
-const noteLines = Object.entries(shown).map(([kind, only]) => `(SELECT count(*) FROM NewDeliveryNote_${kind} WHERE UPPER(DeliveryNoteID) = Tasks.ID${only})`)
+/** As the note shows them: a product that left the practice in several ways is one row, and a deleted service may stay hidden. */
+const shown = {
+  Product: "count(DISTINCT coalesce(iif(json_valid(Data), Data ->> 'GroupKey', NULL), ID))",
+  Service: "count(iif(json_valid(Data) AND Data ->> 'IsHidden' IS 1, NULL, 1))",
+  ClinicalNote: 'count(*)',
+}
+const noteLines = Object.entries(shown).map(([kind, count]) => `(SELECT ${count} FROM NewDeliveryNote_${kind} WHERE UPPER(DeliveryNoteID) = Tasks.ID)`)
   .join(' + ')
 
 /** Of what still has to go: only that can have been forgotten. */
@@ -41,9 +45,15 @@ const latestRecord = `iif(coalesce(Tasks.SyncDate, '') = '', (SELECT max(DateMod
   Object.values(recorded).map(source).map(({ visits, task }) => `SELECT DateModified FROM ${visits} WHERE UPPER(${task}) = Tasks.ID`).join(' UNION ALL ')
 })), NULL)`
 
+/** What entries tell of beyond the first thing. Only of these the long texts have to be read. */
+const severalInTask = Object.entries(recorded.DataEntries.several).map((
+  [type, list],
+) => ` + coalesce((SELECT sum(iif(json_valid(Data ->> 'Payload'), json_array_length(Data ->> 'Payload', '$.${list}'), 1) - 1)
+    FROM DataEntries WHERE UPPER(TaskID) = Tasks.ID AND ${entryType} = ${type}), 0)`).join('')
+
 /** How much lies in a task's tables, by the names that screens use. */
 const countsJSON = `json_object(${
-  Object.entries(counts).map(([name, from]) => `'${name}', (SELECT count(*) ${from})`).join(', ')
+  Object.entries(counts).map(([name, from]) => `'${name}', (SELECT count(*) ${from})${name === recorded.DataEntries.counted ? severalInTask : ''}`).join(', ')
 }, '_NewDeliveryNotes', ${noteLines}, '_LastRecorded', ${latestRecord})`
 
 /** As the database gives them, with the time of the latest record. */
@@ -169,7 +179,7 @@ export interface UnfinishedTask extends Pick<TaskFields, 'Title' | 'ClientName' 
 const open = "Complete = 'false' AND coalesce(SyncDate, '') = ''"
 /** From the records to their tasks: there are many more tasks than records. */
 const unfinishedTasks =
-  `SELECT Tasks.ID AS key, Tasks.Data ->> 'Title' AS Title, Tasks.Data ->> 'ClientName' AS ClientName, coalesce(Due, Scheduled) AS ScheduledStartDate, sum(records.count) AS count
+  `SELECT Tasks.ID AS key, Tasks.Data ->> 'Title' AS Title, Tasks.Data ->> 'ClientName' AS ClientName, coalesce(Due, Scheduled) AS ScheduledStartDate, sum(records.count)${severalInTask} AS count
   FROM (${
     countedRows().map(source).map(({ visits, others, going, isData }) =>
       `SELECT UPPER(${visits}.TaskID) AS task, sum(${isData}) AS count FROM ${visits} ${others} WHERE TRUE ${going} GROUP BY 1`

@@ -1,5 +1,5 @@
 import type { DeliveryNoteRecord, NoteLine } from '../contract/tasks'
-import { newGuid, upper } from '@/core/ids'
+import { keyIn, newGuid, upper } from '@/core/ids'
 import { groupBy, rounded } from '@/core/values'
 import { isDelivered } from '../noteKeys'
 import { changed, isRecord, type Json } from './changes'
@@ -187,10 +187,12 @@ function withParts(line: NoteLine, states: States<readonly NoteLine[]>, records:
 }
 
 function countedMap([held, sent, base]: States<Json>, records: Records): Json {
-  const counted = Object.keys({ ...held, ...sent }).map((entry) => {
+  const partIn = (map: Json, entry: string): unknown => map[keyIn(map, entry)]
+  const entries = new Map(Object.keys({ ...held, ...sent }).map((entry) => [upper(entry), entry]))
+  const counted = [...entries.values()].map((entry) => {
     const telling = tellingOf({ entry, teller: whole }, records)
-    const isSent = telling === 'sent' || (telling === 'both' && JSON.stringify(sent[entry]) !== JSON.stringify(base[entry]))
-    return [entry, telling === 'none' ? undefined : (isSent ? sent : held)[entry]] as const
+    const isSent = telling === 'sent' || (telling === 'both' && JSON.stringify(partIn(sent, entry)) !== JSON.stringify(partIn(base, entry)))
+    return [entry, telling === 'none' ? undefined : partIn(isSent ? sent : held, entry)] as const
   })
   return Object.fromEntries(counted.filter(([, part]) => part !== undefined))
 }

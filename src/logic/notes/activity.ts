@@ -1,4 +1,4 @@
-import { sameId } from '@/core/ids'
+import { sameId, upper } from '@/core/ids'
 import { res } from '@/core/texts'
 import type { LookupPair } from '@/data/libraries/lookups'
 import { rewritten } from '@/models/entries/children'
@@ -35,7 +35,7 @@ export function chooseActivity(task: Task, items: readonly ActivityItem[], choic
 }
 
 function corrections(task: Task, items: readonly ActivityItem[], type: string): EntryChange[] {
-  return [...new Set(items.map(({ DataEntryID }) => DataEntryID))].flatMap((id) => {
+  return [...new Set(items.map(({ DataEntryID }) => upper(DataEntryID)))].flatMap((id) => {
     const entry = findDataEntry(task, id)
     if (!entry) return []
     const payload = payloadOf<Parameters<typeof rewritten>[1]>(entry)

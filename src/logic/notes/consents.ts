@@ -1,9 +1,9 @@
-import { emptyGuid, sameId, upper } from '@/core/ids'
+import { emptyGuid, sameId } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
 import { getAnimalIDString } from '@/models/clients/names'
 import { hasAgreed } from '@/models/notes/consent'
-import { sum, type DN_Service, type Note } from '@/models/notes/note'
+import { partIn, sum, type DN_Service, type Note } from '@/models/notes/note'
 import type { Task } from '@/models/tasks/Task'
 import { getProductId } from '@/models/treatments/names'
 import { applicationName, applicationsOf, type Application } from '@/models/treatments/treating'
@@ -79,6 +79,7 @@ function idOf({ Product, PracticeProduct }: Application): string {
 /** The line that holds a procedure. */
 const serviceOf = (note: Note | null, { entry, protocol, step }: Application): DN_Service | undefined =>
   note?.Services.find(({ AnimalServiceMap }) => {
-    const part = AnimalServiceMap[upper(entry)] ?? AnimalServiceMap[entry]
-    return !!(part?.[protocol] as Record<string, unknown> | undefined)?.[step]
+    const part = partIn(AnimalServiceMap, entry)
+    const steps = part && (partIn(part, protocol) as Record<string, unknown> | undefined)
+    return !!steps && !!partIn(steps, step)
   })

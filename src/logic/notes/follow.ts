@@ -9,7 +9,8 @@ import { applicationsOfCase } from '@/models/notes/cases'
 import { withoutOldDocuments, type Told } from '@/models/notes/consent'
 import { listsFor } from '@/models/notes/lists'
 import { migrated } from '@/models/notes/migration'
-import { newNote, sum, type Header, type Note } from '@/models/notes/note'
+import { countRows, newNote, sum, type Header, type Note } from '@/models/notes/note'
+import { withPacks } from '@/models/notes/packs'
 import { place } from '@/models/notes/place'
 import { hasFinalised, isFrench, prescribe } from '@/models/notes/prescriptions'
 import { rulesOf, type NoteRules } from '@/models/notes/rules'
@@ -37,6 +38,7 @@ export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undef
   const [treating] = treatingOf(entry)
   return {
     ID: entry.ID,
+    DataType: treating?.DataType,
     DateTimeStamp: entry.DateTimeStamp,
     AnimalID: treating?.ID ?? entry.Name,
     ManagementID: treating?.ManagementID ?? '',
@@ -178,15 +180,12 @@ export function changeNote(task: Task, changed: Note, batch: Batch, made: readon
     after: () => made.flatMap(({ after }) => toldOf(after, changed)),
   })
   const last = viewModel.PrescriptionRev
-  const note = begin(task, prescribed(task, current, made, batch), batch)
+  const note = begin(task, prescribed(task, withPacks(current), made, batch), batch)
   const isNumbered = viewModel.PrescriptionRev !== last
   for (const statement of changes(task.getID(), task.Note, note)) batch.add(statement)
   return () => {
     task.Note = freeze(note)
-    task.otherRecords = {
-      ...task.otherRecords,
-      _NewDeliveryNotes: note.Products.length + note.Services.filter(({ IsHidden }) => !IsHidden).length + note.ClinicalNotes.length,
-    }
+    task.otherRecords = { ...task.otherRecords, _NewDeliveryNotes: countRows(note) }
     // The user's other devices go on from this number.
     if (isNumbered) void syncAndGetUserDetails().catch(RecordError)
   }

@@ -8,11 +8,14 @@ import { _getAnimal, type Animal } from '@/models/clients/animals'
 import { getCurrentClient } from '@/models/clients/current'
 import { getAnimalIDString } from '@/models/clients/names'
 import { speciesOf } from '@/models/clients/species'
-import { groupsOf, leftAtFarm, lineOf, type DN_Product, type Group } from '@/models/notes/note'
+import { groupsOf, isUsed, leftAtFarm, lineOf, type DN_Product, type Group } from '@/models/notes/note'
+import { entryKey } from '@/models/tasks/DataEntry'
+import { entriesOf } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 import { getRouteName, getUnitName } from '@/models/treatments/names'
 import { daysFromFirst, type Application } from '@/models/treatments/treating'
 import { viewModel } from '@/models/user/TaskManager'
+import { DataEntryFormTypes } from '@/static/forms'
 import { ZplLabelTemplate, ZplRecallWithVariables } from '../devices/zpl'
 import { applicationsIn, treatingOf } from '../entries/findings'
 
@@ -33,6 +36,9 @@ interface Dose extends Application, Treated {
   dayOf?: (time: WallTime) => number
 }
 
+/** Their animals were treated there and then. */
+const herdVisitOf = (task: Task): ReadonlySet<string> => new Set(entriesOf(task, DataEntryFormTypes.VetTech).map(entryKey))
+
 const isDispensed = ({ Dispensed }: DN_Product): boolean => Dispensed === 'Dispensed'
 
 const treated = (known: Animal | null, AnimalID: string, ManagementID = known?.ManagementID): Treated => ({
@@ -43,8 +49,8 @@ const treated = (known: Animal | null, AnimalID: string, ManagementID = known?.M
 /** A record about many animals names them in the place of its protocols. */
 const treatedOf = ({ animal, protocol }: Application): Treated | null => animal ? treated(_getAnimal(protocol), animal.AnimalID, animal.ManagementID) : null
 
-/** What these lines hold, by the ID of the line. */
-function dosesOf(task: Task, lines: readonly DN_Product[]): Map<string, Dose[]> {
+/** What is left of these lines for somebody to give, by the ID of the line. */
+function dosesOf(task: Task, lines: readonly DN_Product[], herdVisit: ReadonlySet<string>): Map<string, Dose[]> {
   // Thousands of them are looked up: what screens watch is ten times as slow.
   const Products = lines.map(toRaw)
   const held = new Map<string, Dose[]>(lines.map(({ ID }) => [ID, []]))
@@ -54,7 +60,7 @@ function dosesOf(task: Task, lines: readonly DN_Product[]): Map<string, Dose[]> 
     const dayOf = treatingOf(entry).some(({ UnknownDelay }) => UnknownDelay) ? daysFromFirst(applications) : undefined
     for (const dose of applications) {
       const line = dose.kind === 'product' && lineOf({ Products }, dose)
-      if (line) held.get(line.ID)!.push({ ...dose, dayOf, ...(treatedOf(dose) ?? one) })
+      if (line && !isUsed(line, dose, herdVisit)) held.get(line.ID)!.push({ ...dose, dayOf, ...(treatedOf(dose) ?? one) })
     }
   }
   return held
@@ -102,7 +108,7 @@ function prescriptionLink(prescription: string | null, product: string): string 
   return `${server}/prescriptions/${encodeURIComponent(prescription)}?P=${product}`.replaceAll('~', '%7E')
 }
 
-function labelOf(task: Task, group: Group, doses: ReadonlyMap<string, Dose[]>): string {
+function labelOf(task: Task, group: Group, doses: ReadonlyMap<string, Dose[]>, left: number): string {
   const prescription = task.Note!.header.PrescriptionNo
   const client = getCurrentClient()
   const dispensed = group.lines.filter(isDispensed)
@@ -113,11 +119,12 @@ function labelOf(task: Task, group: Group, doses: ReadonlyMap<string, Dose[]>): 
     .WithVariable(3, `${res.PrescriptionNo}: ${prescription ?? ''}`, 32)
     .WithVariable(4, vetWords(), 180)
     .WithVariable(12, group.name, 140)
-    .WithVariable(5, `${res.Qty}: ${leftAtFarm(group)} ${group.unit}`, 36)
+    .WithVariable(5, `${res.Qty}: ${left} ${group.unit}`, 36)
     .WithVariable(8, `${res.Batch}: ${group.batch}`, 36)
     .WithVariable(9, `${res.Expiry}: ${long(group.expiry) ?? ''}`, 29)
     .WithVariable(13, long(startOfToday())!)
-  if (dispensed.some(({ DataEntries }) => DataEntries.length)) addTreatments(label, dispensed.flatMap(({ ID }) => doses.get(ID) ?? []))
+  const given = dispensed.flatMap(({ ID }) => doses.get(ID) ?? [])
+  if (given.length) addTreatments(label, given)
   else addAdvice(label, group.advice)
   return label
     .WithVariable(15, res.Dispensed.toUpperCase())
@@ -126,7 +133,6 @@ function labelOf(task: Task, group: Group, doses: ReadonlyMap<string, Dose[]>): 
 }
 
 function addTreatments(label: ZplRecallWithVariables, doses: readonly Dose[]): void {
-  if (!doses.length) return
   const { heading, text } = treatmentWords(doses)
   const meat = withholding(doses.map(({ WithdrawalMeat }) => WithdrawalMeat), res.Days)
   const milk = withholding(doses.map(({ WithdrawalMilk }) => WithdrawalMilk), res.Hours)
@@ -146,14 +152,15 @@ const addPeriods = (label: ZplRecallWithVariables, cascade: string, meat: string
     .WithVariable(7, `${res.WithholdMeat}: ${meat}`, 40)
     .WithVariable(16, `${res.WithholdMilk}: ${milk}`, 40)
 
-function labelsOf(task: Task, groups: readonly Group[]): string {
-  const doses = dosesOf(task, groups.flatMap(({ lines }) => lines.filter(isDispensed)))
-  return groups.map((group) => labelOf(task, group, doses)).join('\r\n')
+function labelsOf(task: Task, isWanted: (group: Group, left: number) => boolean): string {
+  const herdVisit = herdVisitOf(task)
+  const wanted = groupsOf(task.Note!).map((group) => ({ group, left: leftAtFarm(group, herdVisit) })).filter(({ group, left }) => isWanted(group, left))
+  const doses = dosesOf(task, wanted.flatMap(({ group }) => group.lines.filter(isDispensed)), herdVisit)
+  return wanted.map(({ group, left }) => labelOf(task, group, doses, left)).join('\r\n')
 }
 
 /** Of the product to which the line belongs. */
-export const generateZPLLabel = (task: Task, line: string): string =>
-  labelsOf(task, groupsOf(task.Note!).filter(({ lines }) => lines.some(({ ID }) => ID === line)))
+export const generateZPLLabel = (task: Task, line: string): string => labelsOf(task, ({ lines }) => lines.some(({ ID }) => ID === line))
 
 /** Of all products of which something stays at the farm; empty when there are none. */
-export const generateMultipleZPLLabels = (task: Task): string => labelsOf(task, groupsOf(task.Note!).filter((group) => leftAtFarm(group) > 0))
+export const generateMultipleZPLLabels = (task: Task): string => labelsOf(task, (_, left) => left > 0)

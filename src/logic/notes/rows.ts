@@ -7,7 +7,7 @@ import { _getAnimal } from '@/models/clients/animals'
 import { animalName, getAnimalIDString } from '@/models/clients/names'
 import { ofCases, productsOfCase, sharesAmong } from '@/models/notes/cases'
 import { inOrder, isFormService } from '@/models/notes/edits'
-import { groupsOf, productName, sum, type DN_Product, type DN_Service, type Note, type TreatMap } from '@/models/notes/note'
+import { groupsOf, partIn, productName, sum, type DN_Product, type DN_Service, type Note, type TreatMap } from '@/models/notes/note'
 import { entryKey, type DataEntry } from '@/models/tasks/DataEntry'
 import type { Task } from '@/models/tasks/Task'
 import { amount, getServiceName, getUnitName, keyify } from '@/models/treatments/names'
@@ -212,14 +212,14 @@ interface Share {
 
 /** How much a record has of a line. One about several animals names them in the place of its protocols: then each has its own share. */
 function sharesOf(line: Line, entry: string): Share[] {
-  const map = (isProduct(line) ? line.AnimalTreatMap[entry] : (line.AnimalServiceMap[entry] as TreatMap[string] | undefined)) ?? {}
+  const map = (isProduct(line) ? partIn(line.AnimalTreatMap, entry) : (partIn(line.AnimalServiceMap, entry) as TreatMap[string] | undefined)) ?? {}
   const quantityIn = (protocol: string): number => sum(Object.values(map[protocol]!).map(({ quantity }) => quantity))
   const shares = Object.keys(map).flatMap((id): Share[] => {
     const animal = _getAnimal(id)
     return animal ? [{ animal: labelOf(animal.AnimalID, animal), quantity: quantityIn(id) }] : []
   })
   if (shares.length) return shares
-  return [{ quantity: isProduct(line) ? sum(Object.keys(map).map(quantityIn)) : (line.AnimalServiceMap[entry]?.quantity ?? 1) }]
+  return [{ quantity: isProduct(line) ? sum(Object.keys(map).map(quantityIn)) : (partIn(line.AnimalServiceMap, entry)?.quantity ?? 1) }]
 }
 
 /** How many animals stand behind lines, one that was recorded twice counted twice. */

@@ -5,9 +5,10 @@ import { groupBy, type Named } from '@/core/values'
 import type { ScheduledTreatment } from '@/data/contract/animals'
 import type { LookupPair } from '@/data/libraries/lookups'
 import { getNameFromId, getNameFromName } from '@/data/libraries/names'
+import { isOfLine } from '@/data/noteKeys'
 import { _getAnimal, animalsLookup } from '@/models/clients/animals'
 import { getAnimalIDString } from '@/models/clients/names'
-import { trackerEntries } from '@/models/treatments/tracker'
+import { saidElsewhere, trackerEntries } from '@/models/treatments/tracker'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -16,7 +17,7 @@ import { latestUpdates, updatesIn } from '@/models/treatments/scheduled'
 import { applicationName, type Application } from '@/models/treatments/treating'
 import { whole } from '@/ui/tableRows'
 import type { ReportPart } from './report'
-import { isOfLine, type Treated } from './treated'
+import type { Treated } from './treated'
 
 export const dayKey = 'YYYY-MM-DD'
 
@@ -83,15 +84,26 @@ function dosesOf(record: Treated, visit: WallTime, texts: Texts): Dose[] {
   })
 }
 
-/** What a visit has given stands on the day of the visit, the rest when it is due. What was missed is no longer planned. */
+/**
+ * What a visit has given stands on the day of the visit, the rest when it is due. What was missed is no longer planned, unless the
+ * visit says something else of it: then it is still to be done, from that day on.
+ */
 function scheduledDoses(task: Task, texts: Texts): Dose[] {
-  const said = latestUpdates(trackerEntries(task).flatMap(updatesIn))
+  const [said, elsewhere] = [latestUpdates(trackerEntries(task).flatMap(updatesIn)), saidElsewhere(task)]
   const given = [...said.values()].filter(({ Confirmed }) => Confirmed)
   const today = dayjs().startOf('day')
   const open = animalsLookup.value.flatMap(({ TrackedTreatments = [] }) => TrackedTreatments).flatMap((planned) => {
-    const update = said.get(upper(planned.TreatmentID))
-    if (planned.confirmed || update?.Confirmed || readDate(planned.StartDate)?.isBefore(today)) return []
-    return { ...planned, Route: update?.Route || planned.Route, VolumeType: update?.VolumeType ?? planned.VolumeType }
+    const id = upper(planned.TreatmentID)
+    const [own, other] = [said.get(id), elsewhere.get(id)]
+    const isMissed = readDate(planned.StartDate)?.isBefore(today)
+    if (planned.confirmed || own?.Confirmed || other?.Confirmed || (isMissed && !own)) return []
+    const update = own ?? other
+    return {
+      ...planned,
+      StartDate: isMissed ? own!.StartDate : planned.StartDate,
+      Route: update?.Route || planned.Route,
+      VolumeType: update?.VolumeType ?? planned.VolumeType,
+    }
   })
   return [
     ...open.flatMap((treatment) => scheduledDose(treatment, texts) ?? []),

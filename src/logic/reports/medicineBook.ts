@@ -85,6 +85,7 @@ export const medicineBook = defineReport<object>({
     return country().isBookALetter || undefined
   },
   rows: (task) => (task.Note ? [...deliveredIn(task.Note), ...treatedIn(task), ...givenTogether(task)] : []),
+  hasCalendar: true,
   load: async () => ({ parts }),
   onNote: (MedicineBookPdf, isSent) => ({ MedicineBookPdf, ...(isSent && { IsMedicineBookSent: true }) }),
 })

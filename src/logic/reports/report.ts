@@ -1,8 +1,10 @@
 import type { WallTime } from '@/core/dates'
+import { RecordError } from '@/core/errors'
 import { upper } from '@/core/ids'
 import { format, type TextKey, type Texts } from '@/core/texts'
 import { groupBy, pause, type Named } from '@/core/values'
 import type { Task } from '@/models/tasks/Task'
+import { readElsewhere } from '@/models/treatments/tracker'
 import { chartPicture, isEmptyDrawing, type Drawing } from '@/ui/chart'
 import { arrange, groupKeyOf, groupLines, whole, type Arrangement, type Colour, type Column, type Line } from '@/ui/tableRows'
 import { paint, paperTable, type Section } from '../documents/content'
@@ -19,6 +21,8 @@ export interface Report<Row extends object = object> extends Omit<DocumentKind, 
   dayOf?: (task: Task) => WallTime
   /** What the menu counts, where one record gives several rows. */
   count?: (task: Task) => number
+  /** It tells what the practice has planned, too. */
+  hasCalendar?: true
   /** Loaded when the report is first opened: most visits open few. */
   load: () => Promise<{ parts: Parts<Row> }>
 }
@@ -150,9 +154,15 @@ function withoutBlanks(part: ReportPart): ReportPart {
   return { ...part, above: above?.filter((one) => one.kind !== 'charts' || one.charts.length), tables: part.tables?.filter(({ rows }) => rows.length) }
 }
 
+/** Reads what a report's parts need. What other visits have given of the planned treatments is not to be given again. */
+export async function partsFor(report: Report, task: Task): Promise<Parts> {
+  const [{ parts }] = await Promise.all([report.load(), report.hasCalendar && readElsewhere(task).catch(RecordError)])
+  return parts
+}
+
 /** The report as a document, its tables as they stand on the screen. */
 export const documentOf = (report: Report, task: Task, shown?: Shown): DocumentKind =>
-  documentFrom(report, async (texts) => partsOf(report, (await report.load()).parts, task, texts), shown)
+  documentFrom(report, async (texts) => partsOf(report, await partsFor(report, task), task, texts), shown)
 
 /** Parts as a document, one below the other. */
 export const documentFrom = (

@@ -20,9 +20,6 @@ export interface Treated extends Treating {
   PrescriptionNo?: string
 }
 
-/** Protocols tell of themselves. */
-export const isOfLine = ({ protocol }: Application): boolean => protocol.startsWith(getTreatmentFakeProtocolID(0))
-
 /** A record with what counts of its doses; its protocols repeat that in their steps. */
 export function withDoses(record: Treated, applications: readonly Application[], stepOf: (dose: Application) => Partial<StoredProtocolStep>): Treated {
   const doses = new Map(applications.filter(({ kind }) => kind === 'product').map((one) => [doseKey(one), one]))
@@ -36,26 +33,38 @@ export function withDoses(record: Treated, applications: readonly Application[],
   return { ...record, applications, Protocols }
 }
 
-/** Under its batch on the delivery note, where somebody may have corrected it. */
-function batched({ DataEntries, Note }: Task): (one: Application) => Application {
+/** With its batch and its order type on the delivery note, where somebody may have corrected them. What isn't charged has no line there. */
+function noted({ DataEntries, Note }: Task): (one: Application) => Application {
   const withoutBatch = dosesWithoutBatch({ DataEntries, Note })
+  const uncharged = new Map(
+    (Note?.ActivityItems ?? []).filter(({ Type }) => Type === 'Product').map((
+      { DataEntryID: entry, TreatmentProtocolID: protocol, StepID: step, Delivery },
+    ) => [doseKey({ entry, protocol, step }), Delivery]),
+  )
   return (one) => {
-    const line = Note && !withoutBatch.has(doseKey(one)) && lineOf(Note, one)
-    return line ? { ...one, BatchNo: line.BatchNo || one.BatchNo, Expiration: line.Expiration || one.Expiration } : one
+    if (one.kind !== 'product') return one
+    const line = Note && lineOf(Note, one)
+    const type = line ? line.Dispensed : uncharged.get(doseKey(one))
+    return {
+      ...one,
+      ...(line && !withoutBatch.has(doseKey(one)) && { BatchNo: line.BatchNo || one.BatchNo, Expiration: line.Expiration || one.Expiration }),
+      // A record that says none may mean more than the note, which has it as dispensed.
+      Dispensed: !type || type === (one.Dispensed || 'Dispensed') ? one.Dispensed : type,
+    }
   }
 }
 
 export function treatedIn(task: Task): Treated[] {
-  const withBatch = batched(task)
+  const asNoted = noted(task)
   return treatingRecords(task).filter(({ DataEntryType }) => !farmersForms.has(DataEntryType)).map((record) => {
     const treated = { ...record, applications: applicationsOf(record) }
-    return withDoses(treated, treated.applications.map(withBatch), ({ BatchNo, Expiration }) => ({ BN: BatchNo, Exp: Expiration }))
+    return withDoses(treated, treated.applications.map(asNoted), ({ BatchNo, Expiration }) => ({ BN: BatchNo, Exp: Expiration }))
   })
 }
 
 /** What the practice had planned and the visit has given, and what was delivered for its disease cases: each dose as if it had been recorded for its animal alone. */
 export const givenTogether = (task: Task, texts: Texts = res, told = (one: Application): Application => one): Treated[] => [
-  ...trackerEntries(task).flatMap(applicationsOfTracker).filter(({ kind, Dispensed }) => kind === 'product' && isDelivered({ Dispensed })).map(batched(task))
+  ...trackerEntries(task).flatMap(applicationsOfTracker).filter(({ kind, Dispensed }) => kind === 'product' && isDelivered({ Dispensed })).map(noted(task))
     .map((given) => alone(told(given), DataEntryFormTypes.TreatmentTracker, texts)),
   ...givenToCases(task).map((given) => alone(given, DataEntryFormTypes.SyndromicSurveillance, texts)),
 ]

@@ -1,4 +1,4 @@
-import { getTreatmentFakeProtocolID } from '@/data/noteKeys'
+import { getTreatmentFakeProtocolID, isOfLine } from '@/data/noteKeys'
 import { long, readDate, sameDay, type WallTime } from '@/core/dates'
 import type { Texts } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
@@ -12,7 +12,7 @@ import { filledColumns, whole } from '@/ui/tableRows'
 import { calendarPart } from './calendar'
 import { getDxTxProtocolAdmins, getReason, protocolsPart } from './protocols'
 import { animalColumns, byAnimal, tableOf, type Parts, type ReportPart } from './report'
-import { givenTogether, isOfLine, treatedIn, type Treated } from './treated'
+import { givenTogether, treatedIn, type Treated } from './treated'
 
 const diagnosesOf = ({ Diagnoses }: Treating, texts: Texts): string =>
   Diagnoses.map(({ data, value }) => getNameFromId('DxTx_Diagnoses', data, texts) ?? value).join(', ')

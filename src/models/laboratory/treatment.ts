@@ -29,6 +29,7 @@ export function treatingOfResult(entry: DataEntry): Treating[] {
   const { UID, ID } = result
   const record = {
     DataEntryType: entry.DataEntryType,
+    DataType: 'TREAT' as const,
     DataEntryID: entry.ID,
     UID,
     ID,

@@ -1,6 +1,6 @@
 import { ofEntry } from '@/data/noteKeys'
 import { readDate, type WallTime } from '@/core/dates'
-import { emptyGuid, newGuid, sameId } from '@/core/ids'
+import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
 import { groupBy, type Named } from '@/core/values'
 import type { LibraryStep, LookupPair } from '@/data/libraries/lookups'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -25,6 +25,8 @@ export interface ActivityItem {
   readonly Type: ActivityType
   readonly DataEntryID: string
   readonly DataEntryType: number
+  /** "WRAP", "DRY" or "TREAT", where the form has records of several kinds. */
+  readonly DataType: string
   readonly AnimalID: string
   readonly ManagementID: string
   /** Together with the record, the keys of the application. */
@@ -56,6 +58,7 @@ export const blankItem: ActivityItem = {
   Type: 'Product',
   DataEntryID: '',
   DataEntryType: 0,
+  DataType: '',
   AnimalID: '',
   ManagementID: '',
   TreatmentProtocolID: '',
@@ -104,6 +107,7 @@ export const showsActivity = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, { 
 /** A record, with all that was given and done in it. */
 export interface ActivityRecord extends Brought {
   ID: string
+  DataType?: string
   DateTimeStamp: WallTime
   AnimalID: string
   ManagementID: string
@@ -131,7 +135,7 @@ export function decide(record: ActivityRecord, held: readonly ActivityItem[], li
   const known = withTodaysKeys(held, record)
   const fresh = record.applications.map((application) => itemOf(record, application, lists))
   const isThere = (one: ActivityItem, other: ActivityItem): boolean =>
-    one.Type === other.Type && one.TreatmentProtocolID === other.TreatmentProtocolID && one.StepID === other.StepID
+    one.Type === other.Type && sameId(one.TreatmentProtocolID, other.TreatmentProtocolID) && sameId(one.StepID, other.StepID)
   const isAsMuch = (one: ActivityItem, other: ActivityItem): boolean => one.Quantity === other.Quantity && one.BatchNo === other.BatchNo
   const isSame = (one: ActivityItem, other: ActivityItem): boolean => one.Type === other.Type && !!renewed(other, one)
   const were = pairsOf(
@@ -154,7 +158,7 @@ export function decide(record: ActivityRecord, held: readonly ActivityItem[], li
 const typeOf = ({ kind }: Application): ActivityType => (kind === 'product' ? 'Product' : 'Procedure')
 
 const isFor = ({ Type, TreatmentProtocolID, StepID }: ActivityItem, application: Application): boolean =>
-  Type === typeOf(application) && TreatmentProtocolID === application.protocol && StepID === application.step
+  Type === typeOf(application) && sameId(TreatmentProtocolID, application.protocol) && sameId(StepID, application.step)
 
 /** Procedures once went by their name and place. */
 function withTodaysKeys(held: readonly ActivityItem[], { applications }: ActivityRecord): readonly ActivityItem[] {
@@ -172,12 +176,13 @@ function withSubServices(item: ActivityItem, { form: { subServices = [] } }: Act
   return JSON.stringify(item.SubServices) === JSON.stringify(subServices) ? item : { ...item, SubServices: subServices }
 }
 
-const formItem = ({ ID, DateTimeStamp, form }: ActivityRecord): ActivityItem => ({
+const formItem = ({ ID, DataType = '', DateTimeStamp, form }: ActivityRecord): ActivityItem => ({
   ...blankItem,
   ID: newGuid(),
   Type: 'DataEntry',
   DataEntryID: ID,
   DataEntryType: form.type,
+  DataType,
   Name: form.name,
   Date: DateTimeStamp,
   SubServices: form.subServices ?? [],
@@ -191,6 +196,7 @@ function itemOf(record: ActivityRecord, application: Application, lists: Lists):
     Type: typeOf(application),
     DataEntryID: record.ID,
     DataEntryType: record.form.type,
+    DataType: record.DataType ?? '',
     AnimalID: record.AnimalID,
     ManagementID: record.ManagementID,
     ...application.animal,
@@ -319,8 +325,9 @@ export function choose(
   ): ActivityItem => (chosen.has(item.ID)
     ? { ...item, Override: choice.practice === undefined ? item.Override : choice.practice, Delivery: choice.delivery ?? item.Delivery }
     : item)
-  const touched = [...groupBy(note.ActivityItems, ({ DataEntryID }) => DataEntryID)].filter(([, held]) => held.some(({ ID }) => chosen.has(ID)))
-  const placed = touched.reduce((now, [entry, held]) => {
+  const touched = [...groupBy(note.ActivityItems, ({ DataEntryID }) => upper(DataEntryID)).values()].filter((held) => held.some(({ ID }) => chosen.has(ID)))
+  const placed = touched.reduce((now, held) => {
+    const entry = held[0]!.DataEntryID
     const record = recordOf(entry)
     return record ? place(now, entry, chargedOf(record, held), chargedOf(record, held.map(changed)), rules) : now
   }, note)

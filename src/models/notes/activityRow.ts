@@ -18,8 +18,9 @@ function sourceOf({ TreatmentProtocolID, Practice, Standard }: ActivityItem): nu
 
 /** An item as its row holds it. Each choice stands there twice: once as it was made, once as it is edited. */
 export function storedItem(item: ActivityItem): object {
-  const { ID, Type, DataEntryID, DataEntryType, Name, Date, Standard, Practice, Override, Delivery, BatchNo, Expiration, SubServices, ...given } = item
-  const common = { ID, Type, DataEntryID, DataEntryType, DataType: '', Name, Status: statusOf(item), History: [] }
+  const { ID, Type, DataEntryID, DataEntryType, DataType, Name, Date, Standard, Practice, Override, Delivery, BatchNo, Expiration, SubServices, ...given } =
+    item
+  const common = { ID, Type, DataEntryID, DataEntryType, DataType, Name, Status: statusOf(item), History: [] }
   if (Type === 'DataEntry') return { ...common, DateTimeStamp: Date, SubServices }
   if (Type === 'Product') {
     return {

@@ -1,10 +1,20 @@
 import { sameId } from '@/core/ids'
-import { sum, type Allotted, type Note } from './note'
+import { sum, type Allotted, type DN_Product, type DN_Service, type Note } from './note'
 
 // Ten tubes are put on the note by hand, and later somebody says which cows got them: those are the same ten tubes.
 
-/** Says of records that they tell who got what was added to these lines by hand. */
+/** What was added by hand, with its animals or still without. */
+const byHand = (line: DN_Product | DN_Service): number =>
+  !line.Manual
+    ? 0
+    : sum([
+      line.Allotted,
+      ...('AnimalTreatMap' in line ? [line.GroupDeliveredQuantity, -line.AutoFullPackGroupDeliveredQuantity] : [line.Quantity, -line.AutoQuantity]),
+    ])
+
+/** Says of records that they tell who got what was added to these lines by hand. Where nothing was, they are about goods of their own. */
 export function allot(note: Note, lines: readonly string[], records: readonly string[]): Note {
+  if (![...note.Products, ...note.Services].some((line) => lines.includes(line.ID) && byHand(line) > 0)) return note
   const told = <Line extends Allotted & { readonly ID: string }>(
     line: Line,
   ): Line => (lines.includes(line.ID) ? { ...line, AllottedBy: [...new Set([...line.AllottedBy, ...records])] } : line)

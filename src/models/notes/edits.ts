@@ -1,8 +1,8 @@
 import type { Problems } from '@/core/editing'
-import { emptyGuid, sameId } from '@/core/ids'
+import { emptyGuid, sameId, upper } from '@/core/ids'
 import { format, missing, res } from '@/core/texts'
 import { pick } from '@/core/values'
-import type { LookupPair } from '@/data/libraries/lookups'
+import { serviceUnitsJSON, type LookupPair } from '@/data/libraries/lookups'
 import { country } from '@/static/countries'
 import { isNullOrEmpty } from '../treatments/names'
 import {
@@ -121,7 +121,7 @@ export const removeProducts = (note: Note, lines: readonly string[], mode: Mode)
 /** The line that charges for the same already. Only a practice's own services come together on one. */
 export const twinService = (note: Note, { ID, Service, CaseID }: DN_Service, { isPractice }: Mode): DN_Service | undefined =>
   isPractice && Service
-    ? note.Services.find((line) => line.ID !== ID && line.Service && line.CaseID === CaseID && !line.IsHidden && isSameService(line.Service, Service))
+    ? note.Services.find((line) => line.ID !== ID && line.Service && sameId(line.CaseID, CaseID) && !line.IsHidden && isSameService(line.Service, Service))
     : undefined
 
 export function saveService(note: Note, service: DN_Service): Note {
@@ -220,7 +220,9 @@ const afterRemoval = (note: Note, { isPractice }: Mode): Note => (isPractice ? n
 // ---------------------------------------------------------------- what goes with a line
 
 /** The records behind lines, each once. */
-export const entriesOf = (lines: readonly Pick<DN_Product, 'DataEntries'>[]): string[] => [...new Set(lines.flatMap(({ DataEntries }) => DataEntries))]
+export const entriesOf = (lines: readonly Pick<DN_Product, 'DataEntries'>[]): string[] => [
+  ...new Map(lines.flatMap(({ DataEntries }) => DataEntries.map((id) => [upper(id), id]))).values(),
+]
 
 /** The other products and procedures that lose something when records are deleted. */
 export function alsoHolding(note: Note, entries: readonly string[], except: string): { groups: Group[]; procedures: DN_Service[] } {
@@ -250,10 +252,11 @@ export function productProblems(
 }
 
 /** Outside a practice's own services, what was recorded says how much is charged. */
-export function serviceProblems({ Service, Quantity, AnimalServiceMap }: DN_Service, { isPractice }: Mode): Problems {
+export function serviceProblems({ Service, Quantity, AnimalServiceMap, Manual, DataEntries, Units }: DN_Service, { isPractice }: Mode): Problems {
   const least = isPractice ? sum(Object.values(AnimalServiceMap).map(({ quantity }) => quantity)) : 0
   return {
     ...(!Service?.value && { Service: missing(res.DeliveryNoteService) }),
+    ...(!isPractice && isByHand([{ Manual, DataEntries }]) && !Units && serviceUnitsJSON.value.length > 0 && { Units: res.UnitsIsRequired }),
     ...(isNullOrEmpty(Quantity) ? { Quantity: res.QuantityIsRequired } : quantityProblem(Number(Quantity), least, res.CannotBeLessThanDeliveredProcedures)),
   }
 }

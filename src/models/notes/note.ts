@@ -1,11 +1,13 @@
 import { dayStart, utcText, type UtcTime, type WallTime } from '@/core/dates'
-import { newGuid, upper } from '@/core/ids'
+import { keyIn, newGuid, upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { groupBy, rounded, type Named } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
 import { getPracticeProductName, getProductName, getUnitName, keyify, keyifyProducts, type ProductChoice } from '../treatments/names'
 import type { ActivityItem } from './activity'
 import type { DN_Prescription } from './prescriptions'
+
+import { isOfLine } from '@/data/noteKeys'
 
 export { isDelivered } from '@/data/noteKeys'
 
@@ -268,6 +270,9 @@ export const newService = (fields: Partial<DN_Service> = {}): DN_Service => ({
 export const sum = (numbers: readonly (number | string | null | undefined)[]): number =>
   rounded(numbers.reduce<number>((all, one) => all + (Number(one) || 0), 0))
 
+/** What a line holds of a record, or of a protocol or a step in it. */
+export const partIn = <Part>(map: Readonly<Record<string, Part>>, id: string): Part | undefined => map[keyIn(map, id)]
+
 export const quantityOf = ({ AnimalTreatMap }: Pick<DN_Product, 'AnimalTreatMap'>): number =>
   sum(Object.values(AnimalTreatMap).flatMap((entry) => Object.values(entry).flatMap((protocol) => Object.values(protocol).map(({ quantity }) => quantity))))
 
@@ -324,6 +329,10 @@ export interface Group {
 
 export const inGroups = (lines: readonly DN_Product[]): Map<string, DN_Product[]> => groupBy(lines, getGroupKey)
 
+/** How many rows the note shows. */
+export const countRows = ({ Products, Services, ClinicalNotes }: Pick<Note, 'Products' | 'Services' | 'ClinicalNotes'>): number =>
+  inGroups(Products).size + Services.filter(({ IsHidden }) => !IsHidden).length + ClinicalNotes.length
+
 /** The rows of products, in the order in which they first stand on the note. Tables, documents, checks and labels read these. */
 export const groupsOf = ({ Products }: Pick<Note, 'Products'>, texts: Texts = res): Group[] =>
   [...inGroups(Products)].map(([key, lines]) => groupOf(key, lines, texts)).sort((one, other) => one.position - other.position)
@@ -349,15 +358,33 @@ function groupOf(key: string, lines: readonly DN_Product[], texts: Texts): Group
   }
 }
 
-/** What the vet hasn't used up: it has a label, and becomes a purchase of the farmer's. */
-export const leftAtFarm = ({ delivered, quantities }: Pick<Group, 'delivered' | 'quantities'>): number =>
-  Math.max(0, rounded(delivered - (quantities.Administered ?? 0)))
+/**
+ * Whether the vet has used it up. What the animals of a herd visit got there stands on the note as dispensed: `herdVisit` has
+ * the IDs of their records.
+ */
+export const isUsed = ({ Dispensed }: Pick<DN_Product, 'Dispensed'>, one: { entry: string; protocol: string }, herdVisit: ReadonlySet<string>): boolean =>
+  Dispensed === 'Administered' || (Dispensed === 'Dispensed' && isOfLine(one) && herdVisit.has(upper(one.entry)))
+
+/** What is charged and wasn't used up: it has a label, and becomes a purchase of the farmer's. */
+export function leftAtFarm({ delivered, lines }: Pick<Group, 'delivered' | 'lines'>, herdVisit: ReadonlySet<string>): number {
+  const used = lines.flatMap((line) =>
+    Object.entries(line.AnimalTreatMap).flatMap(([entry, protocols]) =>
+      Object.entries(protocols).flatMap(([protocol, steps]) =>
+        isUsed(line, { entry, protocol }, herdVisit) ? Object.values(steps).map(({ quantity }) => quantity) : []
+      )
+    )
+  )
+  return Math.max(0, sum([delivered, -sum(used)]))
+}
 
 /** The line that holds an application: its batch and name are what the client is charged for. */
 export function lineOf(
   { Products }: Pick<Note, 'Products'>,
   { entry, protocol, step }: { entry: string; protocol: string; step: string },
 ): DN_Product | undefined {
-  const key = upper(entry)
-  return Products.find(({ AnimalTreatMap }) => AnimalTreatMap[key]?.[protocol]?.[step] ?? AnimalTreatMap[entry]?.[protocol]?.[step])
+  return Products.find(({ AnimalTreatMap }) => {
+    const part = partIn(AnimalTreatMap, entry)
+    const steps = part && partIn(part, protocol)
+    return steps && partIn(steps, step)
+  })
 }

@@ -5,7 +5,7 @@ import { groupBy, TryParseFloat } from '@/core/values'
 import { practiceBatchesJSON, practiceProductsJSONUpperMap, stdProductsPresentationsJSON, type LookupPair } from '@/data/libraries/lookups'
 import { country } from '@/static/countries'
 import { getProductId, getUnitName, intlNo, maxPlaces, type ProductChoice } from '../treatments/names'
-import type { DN_Product } from './note'
+import { inGroups, isDelivered, quantityOf, sum, type DN_Product, type Note } from './note'
 
 // What the lists say of the packs in which a product is sold.
 
@@ -26,6 +26,25 @@ export const contentOf = (pack: LookupPair | null | undefined): number | null =>
 export function inPacks(pack: LookupPair | null, quantity: number): string {
   const size = country().sellsByPack ? contentOf(pack) : null
   return size ? `${intlNo(quantity / size, 2)} × ${presentationOf(pack)!.Name}` : ''
+}
+
+/** French practices hear of each line in how many packs it left; of what was sold besides, the first line of the group tells. */
+export function withPacks(note: Note): Note {
+  if (!country().sellsByPack) return note
+  const packs = new Map([...inGroups(note.Products).values()].flatMap((lines) => {
+    const [first] = lines as [DN_Product]
+    const size = contentOf(first.PackSize)
+    const besides = sum([first.GroupDeliveredQuantity, ...lines.filter(isDelivered).map((line) => -quantityOf(line))])
+    return size ? lines.map((line) => [line, Number(maxPlaces(sum([quantityOf(line), line === first ? Math.max(0, besides) : 0]) / size, 3))] as const) : []
+  }))
+  const Products = note.Products.map((line) => {
+    const DeliveredQuantity = packs.get(line) ?? null
+    const AutoDeliveredQuantity = line.GroupDeliveredQuantity === line.AutoFullPackGroupDeliveredQuantity ? (DeliveredQuantity ?? 0) : 0
+    return DeliveredQuantity === line.DeliveredQuantity && AutoDeliveredQuantity === line.AutoDeliveredQuantity
+      ? line
+      : { ...line, DeliveredQuantity, AutoDeliveredQuantity }
+  })
+  return Products.every((line, index) => line === note.Products[index]) ? note : { ...note, Products }
 }
 
 const positive = (value: unknown): number | null => {

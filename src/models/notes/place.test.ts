@@ -84,7 +84,7 @@ test.each([
     'Iodine C1: 20, 25 in 2',
   ]],
   ['the treatment before it taken out', record('treatment Iodine 10 B7'), ['Iodine C1: 20, 25']],
-  ['a new batch in the record', record('treatment Salt 1', 'treatment1 Iodine 10 B9'), ['Salt : 1, 1', 'Iodine C1: 10, 25', 'Iodine B9: 10, 10']],
+  ['a new batch in the record', record('treatment Salt 1', 'treatment1 Iodine 10 B9'), ['Salt : 1, 1', 'Iodine C1: 10, 15', 'Iodine B9: 10, 10']],
   ['its fields stored in another order', record('treatment Salt 1', dose('treatment1 Iodine 12 B7', { Product: { value: 'Iodine', data: 'Iodine' } })), [
     'Salt : 1, 1',
     'Iodine C1: 22, 25',
@@ -155,6 +155,34 @@ test.each<[string, Parameters<typeof visit>, string[]]>([
   const note = visit(...steps)
   expect(rows(note)).toEqual(expected)
   expect(groupsOf(note)[0]).toMatchObject({ advice: 'Keep cool', position: 1, lines: [{ ID: 'tubes' }] })
+})
+
+const sold = (text: string, more: Partial<Application> = {}): Brought => record(dose(text, { PracticeProduct: { data: 'BOTTLE', value: 'Iodine' }, ...more }))
+test.each<[string, Brought, string[]]>([
+  ['gets another batch', sold('treatment Iodine 10 B1'), ['Iodine A1: 10, 15', 'Iodine B1: 20, 20']],
+  [
+    'is charged as a pack',
+    sold('treatment Iodine 10 A1', { PracticeProduct: { data: 'PACK', value: 'Pack' } }),
+    ['Iodine A1: 10, 15', 'Iodine B1: 10, 10', 'Pack A1: 10, 10'],
+  ],
+  ['is not delivered yet', sold('treatment Iodine 10 A1', { Dispensed: 'ToBeDelivered' }), ['Iodine A1: 20, 15 in 2', 'Iodine B1: 10, 10']],
+  ['isn’t charged', { ...sold('treatment Iodine 10 A1'), charged: [] }, ['Iodine A1: 10, 15', 'Iodine B1: 10, 10']],
+])('a dose leaves what somebody has sold besides, and finds it again: it %s', (_, after, expected) => {
+  const first = sold('treatment Iodine 10 A1')
+  const all = [['a', first], ['b', first], ['c', sold('treatment Iodine 10 B1')]] as const
+  const given = all.reduce((note, [entry, doses]) => place(note, entry, undefined, doses, standard), newNote())
+  const typed = { ...given, Products: given.Products.map((line) => (line.BatchNo === 'A1' ? { ...line, GroupDeliveredQuantity: 25 } : line)) }
+  const moved = place(typed, 'a', first, after, standard)
+  const back = place(moved, 'a', after, first, standard)
+  expect([moved, back, place(place(back, 'a', first, after, standard), 'a', after, first, standard)].map(rows)).toEqual([expected, rows(typed), rows(typed)])
+})
+
+test('who got the same before something was added by hand tells nothing of that', () => {
+  const one = place(newNote(), 'a', undefined, record('treatment Iodine 10'), standard)
+  const lines = one.Products.map(({ ID }) => ID)
+  const two = place(allot(one, lines, ['b']), 'b', undefined, record('treatment Iodine 10'), standard)
+  const more = edit(two, { Manual: true, GroupDeliveredQuantity: 70 })
+  expect(rows(place(more, 'b', record('treatment Iodine 10'), record('treatment Iodine 30'), standard))).toEqual(['Iodine : 40, 90'])
 })
 
 test('a procedure that was added by hand is charged once, too', () => {

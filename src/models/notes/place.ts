@@ -1,5 +1,5 @@
 import { dayStart } from '@/core/dates'
-import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
+import { emptyGuid, keyIn, newGuid, sameId, upper } from '@/core/ids'
 import { groupBy, pick, type Named } from '@/core/values'
 import { practiceProductsLookupUpperMap } from '@/data/libraries/lookups'
 import { keyOfService, ofEntry } from '@/data/noteKeys'
@@ -14,6 +14,7 @@ import {
   newProduct,
   newService,
   nextPosition,
+  partIn,
   sum,
   type DN_Product,
   type DN_Service,
@@ -52,7 +53,7 @@ const nothing: Brought = { applications: [] }
  * Applications that the change left as they were stay where they are, with whatever the user has corrected there.
  */
 export function place(note: Note, entry: string, before: Brought = nothing, after: Brought = nothing, rules: Pick<NoteRules, 'isPractice'>): Note {
-  const Products = placeProducts(note, entry, productsOf(before), productsOf(after))
+  const Products = placeProducts(note, entry, before, after)
   return {
     ...note,
     header: withConsents(note.header, entry, before, after),
@@ -126,7 +127,8 @@ const fieldsOf = (one: Application): string => keyify(...Object.values(correctab
 /** All that decides about its line. The quantity doesn't. */
 const identityOf = (one: Application): string => keyify(fieldsOf(one), one.Dispensed, one.ChildPrescription)
 
-function placeProducts(note: Note, entry: string, before: readonly Application[], after: readonly Application[]): readonly DN_Product[] {
+function placeProducts(note: Note, entry: string, was: Brought, is: Brought): readonly DN_Product[] {
+  const [before, after] = [productsOf(was), productsOf(is)]
   const lines = new Lines(note, entry)
   const isSame = (one: Application, other: Application): boolean => identityOf(one) === identityOf(other)
   const isThere = (one: Application, other: Application): boolean => keyOf(one) === keyOf(other)
@@ -147,11 +149,17 @@ function placeProducts(note: Note, entry: string, before: readonly Application[]
   for (const line of holders) lines.keep(line, staying)
   const moving = after.filter((one) => !lines.placed.has(keyOf(one)))
   for (const one of moving) {
-    const was = were.get(one)
-    const line = was && lineOf({ Products: holders }, { ...was, entry })
-    lines.add(one, line ? corrected(one, was!, line) : lineFor(one), line)
+    const former = were.get(one)
+    const line = former && lineOf({ Products: holders }, { ...former, entry })
+    lines.add(one, line ? corrected(one, former!, line) : lineFor(one), line)
   }
-  return lines.finish()
+  return lines.finish([...were, ...pairsOf(besides(is, after, [...were.keys()]), besides(was, before, [...were.values()]), isThere)])
+}
+
+/** What is recorded and not charged, or charged as something else than before. */
+const besides = ({ applications }: Brought, charged: readonly Application[], paired: readonly Application[]): Application[] => {
+  const places = new Set(charged.map(keyOf))
+  return [...charged.filter((one) => !paired.includes(one)), ...applications.filter((one) => one.kind === 'product' && !places.has(keyOf(one)))]
 }
 
 /** What was corrected on its line stays, except where the record says something else than before. */
@@ -247,15 +255,16 @@ function withItems(line: DN_Service, entry: string, items: readonly Item[] | und
   const part = items && partOf(items)
   const Units = (!line.Manual && items?.find(({ unit }) => unit)?.unit) || line.Units
   const SubServices = placeSubServices(line, entry, items?.flatMap(({ subServices = [] }) => subServices) ?? [])
-  if (part && JSON.stringify(part) === JSON.stringify(line.AnimalServiceMap[entry]))
+  if (part && JSON.stringify(part) === JSON.stringify(partIn(line.AnimalServiceMap, entry)))
     return SubServices === line.SubServices && sameId(Units?.ID, line.Units?.ID) ? line : { ...line, SubServices, Units }
   const AnimalServiceMap: ServiceMap = withPart(line.AnimalServiceMap, entry, part)
   return { ...line, AnimalServiceMap, SubServices, Units, DataEntries: Object.keys(AnimalServiceMap), ...chargeOf(line, AnimalServiceMap) }
 }
 
 const withPart = <Part>(map: Readonly<Record<string, Part>>, entry: string, part: Part | undefined): Readonly<Record<string, Part>> => {
-  const others = Object.fromEntries(Object.entries(map).filter(([one]) => one !== entry))
-  return part ? { ...others, [entry]: part } : others
+  const key = keyIn(map, entry)
+  const others = Object.fromEntries(Object.entries(map).filter(([one]) => one !== key))
+  return part ? { ...others, [key]: part } : others
 }
 
 const keyOfSubService = ({ Service, ChildService }: Pick<SubService, 'Service' | 'ChildService'>): string => upper(keyify(Service.ID, ChildService?.ID))
@@ -269,7 +278,7 @@ function placeSubServices({ ID, SubServices }: DN_Service, entry: string, given:
     return quantity
   }
   const withEntry = (one: DN_SubService, quantity: number): DN_SubService => {
-    if (quantity === (one.AnimalServiceMap[entry]?.quantity ?? 0)) return one
+    if (quantity === (partIn(one.AnimalServiceMap, entry)?.quantity ?? 0)) return one
     const AnimalServiceMap = withPart(one.AnimalServiceMap, entry, quantity ? { quantity } : undefined)
     return { ...one, AnimalServiceMap, Quantity: sum(Object.values(AnimalServiceMap).map((part) => part.quantity)) }
   }

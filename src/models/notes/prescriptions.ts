@@ -237,7 +237,7 @@ export function treatedOn(note: Note, records: readonly Treating[]): Treated[] {
     const given = parts.map((part) => [part, applicationsOf(part)] as const)
     const doses = given.flatMap(([part, applications]) => dosesOf(part, applications))
     if (!doses.length) return []
-    const [{ DataEntryID: id, ID, UID, ManagementID, DataEntryType, IsBulk }] = parts as [Treating]
+    const [{ DataEntryID: id, ID, UID, ManagementID, DataEntryType, DataType = '', IsBulk }] = parts as [Treating]
     const Diagnoses = parts.flatMap((part) => part.Diagnoses)
     const about = { Diagnoses, Procedures: proceduresIn(given.flatMap(([, applications]) => applications)) }
     const sorted = doses.map((dose) => ({ dose, key: keyOf(dose, about) })).map((one) => ({ ...one, text: textOf(one.key) })).sort((one, other) =>
@@ -246,7 +246,7 @@ export function treatedOn(note: Note, records: readonly Treating[]): Treated[] {
     return [{
       id,
       parts,
-      animal: { ID, UID, ManagementID, DataEntryType, DataType: '', Diagnoses: Diagnoses.length ? Diagnoses : null, IsBulk },
+      animal: { ID, UID, ManagementID, DataEntryType, DataType, Diagnoses: Diagnoses.length ? Diagnoses : null, IsBulk },
       doses: sorted.map(({ dose }) => dose),
       keys: sorted.map(({ key }) => key),
       text: sorted.map(({ text }) => text).join('\n'),

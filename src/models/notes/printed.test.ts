@@ -7,7 +7,8 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { solutions } from '@/static/modules'
 import { applicationsOf, untreated, type StoredLine, type Treating } from '../treatments/treating'
-import { newNote, type Note } from './note'
+import { newNote, newProduct, type Note } from './note'
+import { withPacks } from './packs'
 import { place } from './place'
 import { prescribe } from './prescriptions'
 import { printed, type Printed } from './printed'
@@ -85,6 +86,14 @@ test('what is left of a bottle is shared by those for whom something was left', 
     [[0.55, [55]]],
   ])
   expect(papers[0]!.batches).toBe('Batch delivered the 10/06/2027 by \n0,45 Oxytetracycline 100 ml [Batch: Not specified]')
+})
+
+test('the practice hears in packs how much of a line was delivered', () => {
+  const AnimalTreatMap = { a: { treatment: { treatment: { quantity: 25 } } } }
+  const line = newProduct({ PackSize: pack, Dispensed: 'Dispensed', AnimalTreatMap, GroupDeliveredQuantity: 25, AutoFullPackGroupDeliveredQuantity: 25 })
+  const packs = (more: object) =>
+    withPacks({ ...newNote(), Products: [{ ...line, ...more }] }).Products.map((one) => [one.DeliveredQuantity, one.AutoDeliveredQuantity])
+  expect([packs({}), packs({ GroupDeliveredQuantity: 100 }), packs({ PackSize: null })]).toEqual([[[0.25, 0.25]], [[1, 0]], [[null, 0]]])
 })
 
 test('a batch stands on the prescription of those who got it, though others are charged on its line', () => {

@@ -1,12 +1,12 @@
 import { dayStart } from '@/core/dates'
-import { sameId } from '@/core/ids'
+import { keyIn, sameId, upper } from '@/core/ids'
 import { getPracticeProductName, getProductName, getUnitName, isNullOrEmpty, isSameProduct } from '../treatments/names'
 import type { Application } from '../treatments/treating'
 import { isAllottedBy, withAllotted } from './allotted'
-import { getGroupKey, inGroups, isDelivered, lineOf, nextPosition, quantityOf, sum, type DN_Product, type Note, type TreatMap } from './note'
+import { getGroupKey, inGroups, isDelivered, lineOf, nextPosition, partIn, quantityOf, sum, type DN_Product, type Note, type TreatMap } from './note'
 
 /** Where a record holds an application. */
-export const keyOf = ({ protocol, step }: Pick<Application, 'protocol' | 'step'>): string => `${protocol}|${step}`
+export const keyOf = ({ protocol, step }: Pick<Application, 'protocol' | 'step'>): string => upper(`${protocol}|${step}`)
 
 /** A note's products while the applications of one record find their lines. Those that change become others; the rest stay the same objects. */
 export class Lines {
@@ -31,7 +31,7 @@ export class Lines {
   /** Leaves the record's unchanged applications on a line, with their quantities of today, and takes its others away. */
   keep(line: DN_Product, staying: ReadonlyMap<string, Application>): void {
     this.wasHolding.add(line.ID)
-    const id = Object.keys(line.AnimalTreatMap).find((one) => sameId(one, this.entry)) ?? this.entry
+    const id = keyIn(line.AnimalTreatMap, this.entry)
     const left = Object.entries(line.AnimalTreatMap[id] ?? {}).flatMap(([protocol, steps]) =>
       Object.keys(steps).flatMap((step) => staying.get(keyOf({ protocol, step })) ?? [])
     )
@@ -55,10 +55,11 @@ export class Lines {
         rank(a) - rank(b) || Number(b.CreatedDate > a.CreatedDate) - Number(b.CreatedDate < a.CreatedDate)
       )[0]
     const line = fitting ?? this.begin(candidate)
-    const map = line.AnimalTreatMap[entry] ?? {}
+    const key = keyIn(line.AnimalTreatMap, entry)
+    const map = line.AnimalTreatMap[key] ?? {}
     const held = this.replace(line, {
       ...blanksOf(line, candidate),
-      AnimalTreatMap: { ...line.AnimalTreatMap, [entry]: { ...map, [one.protocol]: { ...map[one.protocol], [one.step]: { quantity: one.totalQuantity } } } },
+      AnimalTreatMap: { ...line.AnimalTreatMap, [key]: { ...map, [one.protocol]: { ...map[one.protocol], [one.step]: { quantity: one.totalQuantity } } } },
       DataEntries: line.DataEntries.some((id) => sameId(id, entry)) ? line.DataEntries : [...line.DataEntries, entry],
     })
     this.fillGroup(getGroupKey(line), held)
@@ -129,9 +130,37 @@ export class Lines {
     return { GroupDeliveredQuantity: isTyped ? now : delivered, AutoFullPackGroupDeliveredQuantity: isTyped ? auto : delivered, Allotted }
   }
 
-  /** Lines without applications go, unless somebody added them. Each group that has changed shares its quantity. */
-  finish(): readonly DN_Product[] {
+  /**
+   * What a dose takes along to another line, or off the note, leaves the total that somebody has typed on its old one, and comes
+   * to that of the new one: what was sold besides the doses stays the same there.
+   */
+  private carry(doses: Iterable<readonly [now: Application, before: Application]>): void {
+    const carried = new Map<string, number>()
+    const count = (line: DN_Product, quantity: number): void => void carried.set(getGroupKey(line), sum([carried.get(getGroupKey(line)), quantity]))
+    for (const [now, before] of doses) {
+      const stoodOn = lineOf(this.note, { ...before, entry: this.entry })
+      // What is left of it has the same ID, and may have learnt its batch since.
+      const from = stoodOn && isDelivered(stoodOn) && this.list.find(({ ID }) => ID === stoodOn.ID)
+      const line = lineOf({ Products: this.list }, { ...now, entry: this.entry })
+      const to = line && isDelivered(line) && line
+      if (from && to && getGroupKey(from) === getGroupKey(to)) continue
+      const { quantity } = (stoodOn && partIn(partIn(partIn(stoodOn.AnimalTreatMap, this.entry)!, before.protocol)!, before.step))
+        ?? { quantity: now.totalQuantity }
+      if (from) count(from, -quantity)
+      if (to) count(to, quantity)
+    }
+    this.list = this.list.map((line) => {
+      const quantity = carried.get(getGroupKey(line))
+      if (!quantity) return line
+      const { GroupDeliveredQuantity: charged, AutoFullPackGroupDeliveredQuantity: recorded } = line
+      return { ...line, GroupDeliveredQuantity: sum([charged, quantity]), AutoFullPackGroupDeliveredQuantity: sum([recorded, quantity]) }
+    })
+  }
+
+  /** Lines without applications go, unless somebody added them. Each group that has changed shares its quantity. `doses` are as they are now and were before. */
+  finish(doses: Iterable<readonly [now: Application, before: Application]>): readonly DN_Product[] {
     if (!this.touched.size) return this.note.Products
+    this.carry(doses)
     for (const { from, one } of this.moved) {
       const line = this.list.find(({ ID }) => ID === from)
       if (line) this.handOn(line, lineOf({ Products: this.list }, { ...one, entry: this.entry })!)
@@ -180,7 +209,7 @@ const agree = (one: string | null | undefined, other: string | null | undefined)
 
 /** Whether two lines are of one product, counted in the same. */
 function isAlike(line: DN_Product, other: DN_Product): boolean {
-  if (line.CaseID !== other.CaseID || line.IsStandardMap !== other.IsStandardMap) return false
+  if (!sameId(line.CaseID, other.CaseID) || line.IsStandardMap !== other.IsStandardMap) return false
   const lacksStandard = !line.Product || !other.Product
   const lacksPractice = !line.PracticeProduct || !other.PracticeProduct
   if (!lacksStandard && !isSameProduct(line.Product, other.Product, getProductName)) return false

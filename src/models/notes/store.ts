@@ -1,6 +1,6 @@
 import { localText } from '@/core/dates'
 import { RecordError } from '@/core/errors'
-import { sameId } from '@/core/ids'
+import { keyIn, sameId } from '@/core/ids'
 import { load } from '@/core/model'
 import {
   NewDeliveryNote,
@@ -22,10 +22,12 @@ import {
   quantityOf,
   sum,
   type DN_ClinicalNote,
+  type DN_Product,
   type DN_Service,
   type DN_SubService,
   type Header,
   type Note,
+  type TreatMap,
 } from './note'
 import { packSizesOf } from './packs'
 import { readPrescription } from './prescriptions'
@@ -51,11 +53,39 @@ interface OlderService extends Partial<DN_Service> {
   _Quantity?: number
 }
 
+type Parts = Readonly<Record<string, object>>
+
+/** A record that was opened again once came onto its line a second time, under its ID in capitals. */
+function withOneOfEach<Map extends Parts>(map: Map, joined: (one: Map[string], other: Map[string]) => Map[string]): Map {
+  const single: Record<string, object> = {}
+  for (const [id, part] of Object.entries(map) as [string, Map[string]][]) {
+    const key = keyIn(single, id)
+    single[key] = single[key] ? joined(single[key] as Map[string], part) : part
+  }
+  return single as Map
+}
+
+/** Steps of one protocol may have come under either. */
+const together = (one: TreatMap[string], other: TreatMap[string]): TreatMap[string] => ({
+  ...one,
+  ...Object.fromEntries(Object.entries(other).map(([protocol, steps]) => [protocol, { ...one[protocol], ...steps }])),
+})
+
+function readProduct(stored: object): DN_Product {
+  const line = load(newProduct({ MigrationNo: 0 }), stored)
+  return { ...line, AnimalTreatMap: withOneOfEach(line.AnimalTreatMap, together) }
+}
+
 /** The quantity that counts is the edited one. Once a service named its records alone: each was for one. */
 function readService(stored: OlderService): DN_Service {
   const { DataEntries = [], AnimalServiceMap = Object.fromEntries(DataEntries.map((id) => [id, { quantity: 1 }])) } = stored
   const AutoQuantity = stored.AutoQuantity ?? sum(Object.values(AnimalServiceMap).map(({ quantity }) => quantity))
-  return load(newService(), { ...stored, AnimalServiceMap, AutoQuantity, Quantity: stored._Quantity ?? stored.Quantity })
+  return load(newService(), {
+    ...stored,
+    AnimalServiceMap: withOneOfEach(AnimalServiceMap, (_, later) => later),
+    AutoQuantity,
+    Quantity: stored._Quantity ?? stored.Quantity,
+  })
 }
 
 /** What the practice alone reads was once all that there was. */
@@ -79,7 +109,7 @@ const lists: {
 } = {
   Products: {
     table: NewDeliveryNote_Product,
-    read: (stored) => load(newProduct({ MigrationNo: 0 }), stored),
+    read: readProduct,
     stored: (line) => ({
       ...twice({ ...line, PackSizes: packSizesOf(line.Product) }),
       GroupKey: getGroupKey(line),

@@ -57,12 +57,18 @@ export function headsFor(added: readonly DataEntry[], all: readonly DataEntry[])
   return [...heads.values()].filter(({ type }) => !all.some(({ DataEntryType }) => DataEntryType === type)).map(({ make }) => make())
 }
 
+/** Of how many things it tells. */
+function sizeOf(entry: DataEntry): number {
+  const list = !homes.has(entry.DataEntryType) && recorded.DataEntries.several[entry.DataEntryType as keyof typeof recorded.DataEntries.several]
+  return list ? (payloadOf<Record<string, readonly unknown[] | undefined>>(entry)[list]?.length ?? 1) : 1
+}
+
 /** Adds up entries where they count. */
 export function withEntries(others: RecordCounts, entries: readonly DataEntry[], sign: 1 | -1 = 1): RecordCounts {
   const counts = { ...others }
   for (const entry of entries) {
     const name = countOf(entry)
-    if (name) counts[name] += sign
+    if (name) counts[name] += sign * sizeOf(entry)
   }
   return counts
 }

@@ -24,6 +24,8 @@ export interface BatchSource {
   Product?: ProductChoice
   PracticeProduct?: ProductChoice
   Location?: string
+  /** Two branches may call their stores the same. */
+  StockLocationID?: string | null
   /** Taken from whatever store has it. */
   anyStore?: boolean
 }
@@ -39,7 +41,7 @@ export const offeredBatches = async (source: BatchSource): Promise<readonly Know
   isFromStock(source) ? batchesFor(source) : knownBatches(batchProduct(source))
 
 /** In stock, without those that the user has chosen to hide. */
-export const batchesFor = (source: BatchSource): KnownBatch[] => stockedBatches(source, source.Location || undefined).filter(isWanted)
+export const batchesFor = (source: BatchSource): KnownBatch[] => stockedBatches(source, source).filter(isWanted)
 
 /** What the user has chosen to hide isn't offered. One that expires today counts as expired. */
 const isWanted = ({ quantity = 0, Expiration }: KnownBatch): boolean =>
@@ -57,10 +59,12 @@ export function stockCodes({ Product, PracticeProduct }: BatchSource): string[] 
 }
 
 /** Everywhere, or in one store. */
-export function stockedBatches(source: BatchSource, store?: string): KnownBatch[] {
+export function stockedBatches(source: BatchSource, { Location = '', StockLocationID }: Pick<BatchSource, 'Location' | 'StockLocationID'> = {}): KnownBatch[] {
   const codes = stockCodes(source)
+  const isThere = ({ location, batchLocationID }: (typeof practiceBatchesJSON.value)[number]): boolean =>
+    StockLocationID ? sameId(batchLocationID, StockLocationID) : !Location || location.trim() === Location.trim()
   return practiceBatchesJSON.value
-    .filter(({ productCode, location }) => codes.includes(productCode) && (store === undefined || location.trim() === store.trim()))
+    .filter((batch) => codes.includes(batch.productCode) && isThere(batch))
     .map(({ batchNo, expiryDate, quantity }) => ({ BatchNo: batchNo, Expiration: dayStart(expiryDate) ?? '', quantity }))
 }
 

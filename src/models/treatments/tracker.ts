@@ -1,3 +1,4 @@
+import { toRaw } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import type { TrackedTreatmentDTO, TreatmentTrackerRecord } from '@/data/contract/animals'
@@ -18,6 +19,12 @@ export const trackerEntries = (task: Task): DataEntry[] => entriesOf(task, DataE
 /** What other recent visits to the client have said: the practice may not have heard of it yet, and nobody is to treat an animal twice. */
 export const updatesElsewhere = async (task: Task): Promise<readonly TrackedTreatmentDTO[]> =>
   (await entriesElsewhere(task, DataEntryFormTypes.TreatmentTracker)).flatMap(updatesIn)
+
+const elsewhere = new WeakMap<Task, ReturnType<typeof latestUpdates>>()
+
+/** The same for a report, which has read it before. */
+export const saidElsewhere = (task: Task): ReturnType<typeof latestUpdates> => elsewhere.get(toRaw(task)) ?? new Map()
+export const readElsewhere = async (task: Task): Promise<void> => void elsewhere.set(toRaw(task), latestUpdates(await updatesElsewhere(task)))
 
 /** An emptied record goes. */
 const changeTo = (before: DataEntry, UpdatedTreatments: TrackedTreatmentDTO[]): EntryChange =>

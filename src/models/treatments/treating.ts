@@ -1,5 +1,5 @@
 import { calendarDays, dayStart, onTheWall, type WallTime } from '@/core/dates'
-import { upper } from '@/core/ids'
+import { sameId, upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { rounded, TryParseFloat, type Named } from '@/core/values'
 import type { LookupPair } from '@/data/libraries/lookups'
@@ -59,6 +59,8 @@ type Purpose = Partial<Pick<DiagnosisTreatment, 'TreatmentMode' | 'Reason' | 'Ad
  */
 export interface Treating extends ClinicalNotes, Purpose {
   DataEntryType: number
+  /** What the practice calls it, where the form has records of several kinds. */
+  DataType?: 'WRAP' | 'DRY' | 'TREAT'
   DataEntryID: string
   UID: string
   /** The official ID, or what was typed for an unknown animal. */
@@ -342,12 +344,13 @@ export function withOrderType<Payload extends object>(payload: Payload, protocol
   const line = MultiTreatments.filter(isTreatment).find((_, index) => getTreatmentFakeProtocolID(index) === protocol)
   if (step === 'treatment' && line)
     return line.Dispensed === type ? payload : { ...payload, MultiTreatments: MultiTreatments.map((one) => (one === line ? { ...one, Dispensed: type } : one)) }
-  const held = Protocols.find(({ ID }) => ID === protocol)?.Steps.find(({ ID }) => ID === step)
+  // Older records name the protocol alone.
+  const held = Protocols.flatMap(({ ID, Steps = [] }) => (sameId(ID, protocol) ? Steps : [])).find(({ ID }) => sameId(ID, step))
   if (!held || held.Dispensed === type) return payload
   return {
     ...payload,
     Protocols: Protocols.map((
       one,
-    ) => (one.ID === protocol ? { ...one, Steps: one.Steps.map((other) => (other === held ? { ...held, Dispensed: type } : other)) } : one)),
+    ) => (one.Steps?.includes(held) ? { ...one, Steps: one.Steps.map((other) => (other === held ? { ...held, Dispensed: type } : other)) } : one)),
   }
 }

@@ -154,7 +154,7 @@ test('a product brings its unit and withdrawal periods, and takes them along whe
 test('a batch comes from the store that was chosen, for a standard product as for the practice’s own', () => {
   const Product = product('Penethamate')
   const everywhere = stockedBatches({ Product })
-  const stores = ['Main store', 'Car 1 ', 'East store'].map((store) => stockedBatches({ Product }, store))
+  const stores = ['Main store', 'Car 1 ', 'East store'].map((store) => stockedBatches({ Product }, { Location: store }))
   expect([everywhere.length > 0, stores.flat().length, everywhere[0]!.Expiration]).toEqual([
     true,
     everywhere.length,
@@ -168,7 +168,7 @@ test('a store says what it has of a product, and what is used up or expired can 
   const [productCode] = stockCodes({ Product }) as [string]
   const [store] = stockLocationsBranchLocationsJSON.value as [StockLocation]
   const batches = practiceBatchesJSON.value
-  const held = [['used', 0, '11/05/2027'], ['today', 2.5, '10/05/2027'], ['good', 5, '11/05/2027']] as const
+  const held = [['used', 0, '11/05/2027'], ['today', 2.5, '10/05/2027'], ['good', 5, '11/05/2027'], ['elsewhere', 5, '11/05/2027']] as const
   mapLibrary(
     staticData.PracticeProducts_Batches,
     held.map(([batchNo, quantity, expiryDate]) => ({
@@ -178,7 +178,8 @@ test('a store says what it has of a product, and what is used up or expired can 
       expiryDate,
       quantity,
       location: store.location,
-      batchLocationID: store.stockLocationID,
+      // Another branch calls its store the same.
+      batchLocationID: batchNo === 'elsewhere' ? 'OTHER' : store.stockLocationID,
     })),
   )
   onTestFinished(() => {
@@ -189,7 +190,7 @@ test('a store says what it has of a product, and what is used up or expired can 
   const offered: string[] = []
   for (const [InStockSaved, UnexpiredStockSaved] of [[false, false], [true, false], [false, true]]) {
     Object.assign(viewModel, { InStockSaved, UnexpiredStockSaved })
-    offered.push((await offeredBatches({ Product, Location: store.location })).map(({ BatchNo }) => BatchNo).join())
+    offered.push((await offeredBatches({ Product, Location: store.location, StockLocationID: store.stockLocationID })).map(({ BatchNo }) => BatchNo).join())
   }
   expect(offered).toEqual(['used,today,good', 'today,good', 'used,good'])
 })

@@ -302,6 +302,19 @@ test('what was added by hand is charged once, whichever animals are said to have
   treatmentDialog.value = null
 })
 
+test('all animals of a product stay in sight, however it was left for them', async () => {
+  session.myAccessibleSolutions = standard
+  const one = treated('UK 1', 10)
+  const task = await begin(one)
+  await tapRow('Iodine')
+  await tap(/^Treated animals/)
+  const left = { MultiTreatments: [{ Product: 'Iodine', Quantity: 10, Units: ml, BatchNo: 'B7', Dispensed: 'Dispensed' }] }
+  await changeEntries(task, [{ before: one, after: treated('UK 1', 10, left, one.ID) }, { after: treated('UK 2', 10) }])
+  const shown = page.getByRole('dialog')
+  await expect.element(shown.getByRole('row', { name: 'UK 1' })).toBeVisible()
+  await expect.element(shown.getByRole('row', { name: 'UK 2' })).toBeVisible()
+})
+
 test('what was delivered for a disease case goes to its animals, and can be moved to another case', async () => {
   session.myAccessibleSolutions = [solutions.CommunicatorDeliveryNote, solutions.SyndromicSurveillance]
   mapLibrary(staticData.PracticeProducts_Library, [{ productId: 'OWN', itemName: 'Own iodine', StdProductID: 'IODINE', code: 'own' }])

@@ -57,7 +57,7 @@ export const namesIn = (list: readonly Named[], held: string): Named[] =>
 interface Supply {
   batchNo?: string
   expiration?: WallTime
-  dispensed: string | null
+  dispensed?: string | null
   prescription?: string
   administer: string
 }

@@ -157,7 +157,12 @@ export function treatingOfHerdVisit(entry: DataEntry): Treating[] {
   const animal = payloadOf<StoredAnimal>(entry)
   const about = { ...found(animal), EventDate: animal.EventDate || entry.DateTimeStamp }
   const given = givenOn(animal, about.EventDate)
-  const protocols = toldApart(scans.flatMap((list) => animal[list] ?? []).flatMap((scan) => treatingOfProtocols(entry, scan as Planned, about)))
+  const protocols = toldApart(scans.flatMap((list) => animal[list] ?? []).flatMap((scan) => treatingOfProtocols(entry, scan as Planned, about))).map((
+    one,
+  ): Treating => ({ ...one, DataType: 'WRAP' }))
   if (!given.MultiTreatments.length && !given.Services.length) return protocols
-  return [{ ...untreated, DataEntryType: entry.DataEntryType, DataEntryID: entry.ID, ...about, ProtocolStartDate: about.EventDate, ...given }, ...protocols]
+  return [
+    { ...untreated, DataEntryType: entry.DataEntryType, DataType: 'WRAP', DataEntryID: entry.ID, ...about, ProtocolStartDate: about.EventDate, ...given },
+    ...protocols,
+  ]
 }

@@ -1,5 +1,6 @@
 import { calendarDays, dayEnd, type WallTime } from '@/core/dates'
 import { res, type Texts } from '@/core/texts'
+import { recorded } from '@/data/recorded'
 import { country } from '@/static/countries'
 import { payloadOf, type DataEntry } from '../../tasks/DataEntry'
 import type { UdderTreatment } from '../../treatments/choice'
@@ -28,10 +29,11 @@ export const dryOffStart = ({ Date, EventDate }: { Date: WallTime; EventDate: Wa
   ((calendarDays(EventDate, Date) ?? 0) > 0 && dayEnd(Date)) || EventDate
 
 /** Which record it is, about which animal and when. */
-export function recordIn(entry: DataEntry): Pick<Treating, 'DataEntryType' | 'DataEntryID' | 'UID' | 'ID' | 'ManagementID' | 'EventDate'> {
+export function recordIn(entry: DataEntry): Pick<Treating, 'DataEntryType' | 'DataType' | 'DataEntryID' | 'UID' | 'ID' | 'ManagementID' | 'EventDate'> {
   const { ManagementID = '', EventDate } = payloadOf<Partial<Pick<Treating, 'ManagementID' | 'EventDate'>>>(entry)
   return {
     DataEntryType: entry.DataEntryType,
+    DataType: entry.Row === recorded.Udder.types.DryOff ? 'DRY' : 'TREAT',
     DataEntryID: entry.ID,
     UID: entry.UID,
     ID: entry.Name,

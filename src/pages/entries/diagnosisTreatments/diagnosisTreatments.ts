@@ -74,6 +74,7 @@ export const diagnosisTreatments = registerAnimalForm<DiagnosisTreatment>({
         && (entry.DataEntryType === DataEntryFormTypes.TreatmentTracker || treatingOf(entry).length || cases.has(entry.ID))
       )
     },
+    hasCalendar: true,
     load: () => import('@/logic/reports/treatments'),
   }),
 })

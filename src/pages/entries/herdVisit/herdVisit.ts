@@ -52,6 +52,7 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
     orientation: 'p',
     dayOf: dayOfHerdVisit,
     title: (texts) => texts.VetTechReport,
+    hasCalendar: true,
     load: () => import('@/logic/reports/herdVisit'),
   }),
 })

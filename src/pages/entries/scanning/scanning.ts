@@ -61,6 +61,7 @@ export const scanning = registerAnimalForm<Fertility_Form>({
     orientation: 'p',
     title: (texts) => texts.ScanningAndPDReport,
     rows: (task) => findings(task, 'scans'),
+    hasCalendar: true,
     load: () => import('@/logic/reports/scanning'),
   }),
   tells: {
