@@ -645,22 +645,30 @@ test('the next visit finds on its animals what the last ones have recorded', asy
     // Told in the wrong order, and the calving by two forms.
     entry(DataEntryFormTypes.Fertility, calved, { ...none, Pregnant: null, ServiceDates: [day(2)], CalvingDates: [day(60)], RecheckRequired: true }),
     entry(DataEntryFormTypes.HeatService, calved, { Data: [{ Type: 'Calving', Date: day(60) }] }),
-    entry(DataEntryFormTypes.DiagnosisTreatments, scored, {
-      Diagnoses: [{ value: 'Mastitis', data: 'm' }],
-      Temp: true,
-      Celsius: true,
-      Temperature: 39.8,
-      MultiTreatments: [{
-        Product: { value: 'Udderol', data: 'u' },
-        Quantity: 1,
-        Dispensed: 'Administered',
-        Course: true,
-        Course_Every: 1,
-        Course_Every_Duration: 'Days',
-        Course_For: 3,
-        Course_For_Duration: 'Days',
-      }],
-    }),
+    // At night, her number was typed without the herd on the device.
+    Object.assign(
+      entry(
+        DataEntryFormTypes.DiagnosisTreatments,
+        { ...scored, ID: emptyGuid() },
+        {
+          Diagnoses: [{ value: 'Mastitis', data: 'm' }],
+          Temp: true,
+          Celsius: true,
+          Temperature: 39.8,
+          MultiTreatments: [{
+            Product: { value: 'Udderol', data: 'u' },
+            Quantity: 1,
+            Dispensed: 'Administered',
+            Course: true,
+            Course_Every: 1,
+            Course_Every_Duration: 'Days',
+            Course_For: 3,
+            Course_For_Duration: 'Days',
+          }],
+        },
+      ),
+      { Name: `0${scored.ManagementID}` },
+    ),
     entry(DataEntryFormTypes.Lameness, scored, {
       Score: '1',
       CowComments: [],

@@ -66,3 +66,39 @@ export function faultsOnPage(): string[] {
   }
   return [...found]
 }
+
+/**
+ * Runs in the page, too: chooses one animal after the other, and tells which of a form's controls stand somewhere else for her than
+ * without an animal. Whoever taps the same place twice would record something else.
+ */
+export async function movedOnPage(): Promise<string[]> {
+  const selector = [...document.querySelectorAll('.selector')].at(-1)
+  const found = new Set<string>()
+
+  function places(): Map<string, number> {
+    const named = new Map<string, number>()
+    for (const control of selector!.querySelectorAll<HTMLElement>(':scope > .form :is(button, input, textarea)')) {
+      const name = control.getAttribute('aria-label') ?? control.closest('label')?.innerText ?? control.innerText
+      if (name && !named.has(name) && control.checkVisibility({ visibilityProperty: true })) named.set(name, control.getBoundingClientRect().top + scrollY)
+    }
+    return named
+  }
+
+  async function choose(tile: HTMLElement | null | undefined): Promise<void> {
+    if (!tile) return
+    const number = tile.querySelector<HTMLElement>('.number')?.innerText
+    tile.click()
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+    for (const [name, top] of places()) {
+      const by = Math.round(top - (before.get(name) ?? top))
+      if (Math.abs(by) > 1) found.add(`"${name.trim()}" moves by ${by} px for ${number}`)
+    }
+  }
+
+  if (!selector) return []
+  const before = places()
+  const tiles = (): NodeListOf<HTMLElement> => selector.querySelectorAll('.tiles .tile')
+  for (let place = 0; place < Math.min(tiles().length, 8); place++) await choose(tiles()[place])
+  await choose(selector.querySelector<HTMLElement>('.tile.last'))
+  return [...found]
+}

@@ -14,7 +14,7 @@ import type { Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
 import type { Device } from './browser'
 import { enterAll, nextCow, tap } from './entries'
-import { faultsOnPage } from './faults'
+import { faultsOnPage, movedOnPage } from './faults'
 import { forms } from './forms'
 import { atHome, folder, inStore, logIn, openDevice, openPractice } from './harness'
 
@@ -79,7 +79,7 @@ async function reach(app: Page, address: string, visit: string): Promise<void> {
   if (!(await isAt(app, address))) throw new Error('leads elsewhere')
 }
 
-/** The faults of a screen as it opens, with an animal, and on each of its tabs. */
+/** The faults of a screen as it opens, with one animal after the other, and on each of its tabs. */
 async function faultsOf(app: Page, address: string, visit: string): Promise<string[]> {
   await reach(app, address, visit)
   const faults = await app.evaluate(faultsOnPage)
@@ -89,6 +89,7 @@ async function faultsOf(app: Page, address: string, visit: string): Promise<stri
   }
   const tile = app.locator('.tiles .tile').first()
   if (await tile.isVisible()) {
+    faults.push(...(await app.evaluate(movedOnPage)))
     await tile.dispatchEvent('click')
     await look()
   }

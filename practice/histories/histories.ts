@@ -4,6 +4,7 @@ import type { ClientRecord } from '@/data/contract/clients'
 import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
 import type { WallTime } from '@/core/dates'
 import { emptyGuid, sameId, upper } from '@/core/ids'
+import { wearersIn } from '@/models/clients/wearers'
 import { visitDate } from '@/models/tasks/state'
 import { visitArrival } from '@/models/treatments/course'
 import { DataEntryFormTypes as types } from '@/static/forms'
@@ -110,9 +111,13 @@ export function recordedOn(office: Office, client: ClientRecord): ReadonlyMap<st
   })
   for (const { changed, ...recorded } of [...ofVisits, ...decidedBy(office, client)]) {
     const { UID, Name } = recorded.entry
-    const typed = !UID || sameId(UID, emptyGuid()) ? Name || '' : undefined
-    if (typed === '') continue
-    const id = typed ? calfID(client, typed) : upper(UID)
+    const number = !UID || sameId(UID, emptyGuid()) ? Name || '' : undefined
+    if (number === '') continue
+    // The device didn't have the herd yet.
+    const [hers, ...others] = number ? wearersIn(office.demo.herd(client, 'en'), number) : []
+    const isHers = !!hers && !others.length
+    const typed = isHers ? undefined : number
+    const id = isHers ? upper(hers.ID) : typed ? calfID(client, typed) : upper(UID)
     const told = animals.get(id) ?? { records: [], changed }
     animals.set(id, { records: [...told.records, { ...recorded, typed }], changed: Math.max(told.changed, changed) })
   }

@@ -32,3 +32,5 @@ import '@/pages/entries/udder/treatment'
 import '@/pages/entries/udder/dryingOff'
 import '@/pages/entries/ownProtocols/ownProtocols'
 import '@/pages/entries/farmUdder/farmUdder'
+// What was recorded of their animals before the herd was there.
+import '@/logic/entries/strangers'

@@ -22,6 +22,9 @@ export const entryState = reactive({
   currentDateTimeExact: null as WallTime | null,
 })
 
+/** Only what records more about the same animal keeps her for the next form. */
+export const forgetAnimal = (): void => void Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null })
+
 /** The day of the task that is open, if any; set by whoever opens tasks. */
 export const visitOnScreen = { day: (): WallTime | null => null }
 

@@ -5,6 +5,9 @@ import { animalKey, isSameAnimal, isSomebody, nobody, type Chosen } from './anim
 export function useAnimalQueue(animal: Ref<Chosen>, isCorrection: () => boolean) {
   const queue = shallowRef<readonly Chosen[]>([])
 
+  /** Who waited before the number that is being typed: she stays, also when her number is the beginning of this one. */
+  let before: readonly Chosen[] = []
+
   function lineUp(animals: readonly Chosen[]): Chosen {
     queue.value = animals
     return (animal.value = animals.at(-1) ?? nobody)
@@ -21,7 +24,10 @@ export function useAnimalQueue(animal: Ref<Chosen>, isCorrection: () => boolean)
     lineUp,
 
     /** Joins those that get the same. A number that is still growing takes the place of its beginning. */
-    enqueue: (next: Chosen, typedOn: boolean): Chosen => lineUp([...without([next], queue.value.slice(0, typedOn ? -1 : undefined)), next]),
+    enqueue(next: Chosen, typedOn: boolean): Chosen {
+      if (!typedOn) before = queue.value
+      return lineUp([...without([next], before), next])
+    },
 
     /** Adds animals to those that get the same. */
     addAll: (animals: readonly Chosen[]): void => void lineUp([...without(animals), ...animals]),

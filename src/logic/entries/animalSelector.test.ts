@@ -1,15 +1,16 @@
-import { beforeEach, expect, it } from 'vitest'
+import { beforeEach, expect, it, vi } from 'vitest'
 import { computed, effectScope, nextTick, ref } from 'vue'
 import { speaker } from '@/core/dialogs'
 import { emptyGuid } from '@/core/ids'
 import { layout, layoutFor } from '@/core/screen'
 import { res } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
-import { _getAnimal, updateLookup } from '@/models/clients/animals'
+import { _getAnimal, animalsLookup, updateLookup } from '@/models/clients/animals'
 import { closeLookup, expectAnimals, lookupOwner } from '@/models/clients/animalStore'
 import { groupingOf } from '../clients/groups'
 import { blankAnimal } from '../../../practice/demo/herds'
-import { nobody, numberOf, tileRows, useAnimalSelector, type Chosen, type RecordedAnimal } from './animalSelector'
+import { useAnimalQueue } from './animalQueue'
+import { nobody, numberFor, numberOf, tileRows, useAnimalSelector, type Chosen, type RecordedAnimal } from './animalSelector'
 
 const phone = layoutFor(412, 915)
 const tablet = layoutFor(1280, 800)
@@ -170,4 +171,43 @@ it('a number that was typed last counts as tapped by Done, and one that nobody w
   type('905')
   expect(settle()).toBe(false)
   expect(told).toEqual(['UK 1 700001', `${res.UnknownAnimal}: 905`])
+})
+
+it.each([
+  { why: 'a typed number is a cow of its own', steps: ['7', 'tap 8', 'tap 9'], waiting: '7 8 9' },
+  { why: 'it may be the beginning of the one that is tapped', steps: ['1', 'tap 12'], waiting: '12' },
+  { why: 'who waits stays when a number begins like hers', steps: ['1', 'end', 'tap 8', '1', '12'], waiting: '1 8 12' },
+  { why: 'a number is corrected', steps: ['tap 8', '2', '22', 'end', 'over 2', '23'], waiting: '8 23' },
+  { why: 'a number is deleted, and another one begun', steps: ['tap 8', 'tap 22', 'over ', '9'], waiting: '8 9' },
+])('of several animals that get the same, $why', ({ steps, waiting: expected }) => {
+  enterHerd(1, 2, 7, 8, 9, 12, 22, 23)
+  const { enqueue, takeOut, waiting } = useAnimalQueue(ref(nobody), () => false)
+  const { animals, type, take, goOn } = effectScope().run(() => useAnimalSelector(current, group, () => [], { ask: enqueue, takeOut }))!
+  for (const step of steps) {
+    const [act, number = ''] = step.split(' ')
+    if (act === 'tap') take(animals.value.find(({ ManagementID }) => ManagementID === number)!)
+    else if (act === 'end') goOn()
+    else type(act === 'over' ? number : step, act === 'over')
+  }
+  expect(waiting.value.map(numberFor).join(' ')).toBe(expected)
+})
+
+it.each([
+  { answer: '17', asked: ['17', '18, settled'] },
+  { answer: '7', asked: ['17'] },
+])('whose a long form is gets settled with the typed number, before the next cow follows: answer $answer', async ({ answer, asked }) => {
+  enterHerd(7, 17, 18)
+  const herd = new Map(animalsLookup.value.map(({ ID: UID, AnimalID: ID, ManagementID }) => [ManagementID, { UID, ID }]))
+  current.value = herd.get('7')!
+  const told: string[] = []
+  async function ask(next: Chosen, _typedOn: boolean, isSettled?: boolean): Promise<Chosen> {
+    told.push(numberFor(next) + (isSettled ? ', settled' : ''))
+    return told.length > 1 ? next : herd.get(answer)!
+  }
+  const { type, take } = effectScope().run(() => useAnimalSelector(current, group, () => [], { ask, whole: true }))!
+  type('1')
+  type('17')
+  take(animalsLookup.value.find(({ ManagementID }) => ManagementID === '18')!)
+  await vi.waitFor(() => expect(told).toEqual(asked))
+  expect(numberFor(current.value)).toBe(asked[1] ? '18' : '7')
 })

@@ -61,11 +61,13 @@ export interface Picking {
   queue?: readonly { UID: string }[]
   /** Where animals wait, whose tag was read joins their end, and nothing else changes. */
   join?: (next: Chosen) => void
+  /** Where animals wait, what is typed over a number takes the place of its animal. */
+  takeOut?: (one: Chosen) => void
   /**
    * Asked before the animal changes. Gives who is chosen then: the same as before where the form has to keep it.
-   * `typedOn`: the number before was only the beginning of this one.
+   * `typedOn`: the number before was only the beginning of this one. `isSettled`: for whom the record is was said just now.
    */
-  ask?: (next: Chosen, typedOn: boolean) => Chosen | Promise<Chosen>
+  ask?: (next: Chosen, typedOn: boolean, isSettled?: boolean) => Chosen | Promise<Chosen>
 }
 
 const offered = 10
@@ -77,6 +79,10 @@ export const shownAs = ({ UID, ID }: Chosen): Pick<Animal, 'ManagementID' | 'Ani
 /** What one calls it by. */
 export const numberFor = (animal: Chosen): string => numberOf(shownAs(animal))
 
+/** "12", "12, 14", "24 animals". */
+export const numbersFor = (animals: readonly Chosen[]): string =>
+  animals.length > offered ? format(res.FORMATO0FORMATCAnimals, animals.length) : animals.map(numberFor).join(', ')
+
 /** On the day of the record. A phone has room for the figures alone. */
 export function ageOf(DOB: WallTime, day: WallTime): string {
   const age = ageWords(DOB, day)
@@ -84,6 +90,13 @@ export function ageOf(DOB: WallTime, day: WallTime): string {
   const days = withUnit(calendarDays(DOB, day)!, 'day')
   const words = isPhone() ? age : format(res.FORMATO0FORMATCOld, age)
   return age === days ? words : `${words} (${days})`
+}
+
+/** Digits may be the beginning of her number, as she wears it or as it is written in full. */
+export function mayBegin(typed: string, animal: Pick<Animal, 'ManagementID' | 'AnimalID'>): boolean {
+  const digits = plain(typed)
+  const bare = digits.replace(/^0+/, '')
+  return [numberOf(animal), animal.AnimalID].map(plain).some((number) => number.startsWith(digits) || (!!bare && number.replace(/^0+/, '').startsWith(bare)))
 }
 
 export const chosenBy = ({ ID, AnimalID }: Animal): Chosen => ({ UID: ID, ID: AnimalID })
@@ -129,16 +142,18 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   const isRefused = computed(() => !!text.value && text.value === refused.value)
   let answered = chosen.value
 
-  function choose(next: Chosen, typedOn = false): void {
-    const answer = picking.ask?.(next, typedOn) ?? next
-    if (answer instanceof Promise) void answer.then((now) => accept(now, next)).catch(BrisvoErrorHandler)
-    else accept(answer, next)
+  /** False when the form keeps the animal that it has. */
+  function choose(next: Chosen, typedOn = false, isSettled = false): boolean | Promise<boolean> {
+    const answer = picking.ask?.(next, typedOn, isSettled) ?? next
+    return answer instanceof Promise ? answer.then((now) => accept(now, next)).catch((error) => (BrisvoErrorHandler(error), false)) : accept(answer, next)
   }
 
-  function accept(now: Chosen, wanted: Chosen): void {
+  function accept(now: Chosen, wanted: Chosen): boolean {
+    const isTaken = isSameAnimal(now, wanted)
     answered = now
-    if (isSomebody(now) && !isSameAnimal(now, wanted)) text.value = ''
+    if (isSomebody(now) && !isTaken) text.value = ''
     chosen.value = now
+    return isTaken
   }
 
   /** Where no animals can be had, every ID is taken as it is typed. */
@@ -149,7 +164,7 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
   }
 
   function identify(typedOn: boolean): void {
-    if (!picking.byTap && !isWhole.value) choose(typed.value ? named() : before, typedOn)
+    if (!picking.byTap && !isWhole.value) void choose(typed.value ? named() : before, typedOn)
   }
 
   /** Whom the card shows: the typed number's animal before it is chosen, too. */
@@ -208,14 +223,28 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
     }
     const isOpen = !isSameAnimal(next, chosen.value)
     text.value = ''
-    if (isOpen && isSomebody(next)) choose(next)
+    if (isOpen && isSomebody(next)) void choose(next)
     return isOpen
+  }
+
+  /**
+   * Somebody comes by a tap, or by her tag. Typed digits that may be the beginning of her number were meant for her. Others name an
+   * animal of their own: whose the sheet is gets settled before she follows.
+   */
+  function turnTo(tapped: Pick<Animal, 'ManagementID' | 'AnimalID'>, go: (typedOn: boolean, isSettled: boolean) => void, isRead = false): void {
+    const typedOn = !!typed.value && !isRead && (!!picking.byTap || tapped === animal.value || mayBegin(typed.value, tapped))
+    const next = named()
+    const isOpen = !picking.byTap && isWhole.value && !typedOn && isSomebody(next) && !isSameAnimal(next, chosen.value)
+    text.value = ''
+    const isSettled = !isOpen || choose(next)
+    if (isSettled instanceof Promise) void isSettled.then((isFree) => isFree && go(false, true)).catch(BrisvoErrorHandler)
+    else if (isSettled) go(typedOn && !isWhole.value, isOpen)
   }
 
   /** Takes the animal that a typed search names. False when the form refuses it. */
   function takeNamed(next: Chosen): boolean {
     text.value = ''
-    choose(next)
+    void choose(next)
     return isSameAnimal(answered, next)
   }
 
@@ -236,26 +265,27 @@ export function useAnimalSelector(chosen: Ref<Chosen>, group: Readonly<Ref<strin
     isUnknownRefused: computed(() => isUnknownOffered.value && doesUnknownIDMatchExistingAnimal(typed.value)),
     recordOf,
 
-    type(typedText: string): void {
+    /** `isOver`: in place of the number that stood there. */
+    type(typedText: string, isOver = false): void {
       const isAnother = isRefused.value && typedText.startsWith(text.value)
       const now = isAnother ? typedText.slice(text.value.length) : typedText
       const typedOn = !!text.value && !isAnother
-      if (!typedOn) [before, isWhole.value] = [chosen.value, !!picking.whole]
+      const isReplaced = isOver && !typedOn && !!picking.takeOut
+      if (isReplaced) picking.takeOut!(chosen.value)
+      if (!typedOn) [before, isWhole.value] = [isReplaced ? nobody : chosen.value, !!picking.whole]
       text.value = now
       identify(typedOn)
     },
 
-    take(tapped: Animal): void {
-      const typedOn = !!text.value
-      text.value = ''
-      choose(chosenBy(tapped), typedOn && !isWhole.value)
-    },
+    turnTo,
+
+    take: (next: Animal, isRead = false): void => turnTo(next, (typedOn, isSettled) => void choose(chosenBy(next), typedOn, isSettled), isRead),
 
     takeUnknown(): void {
       const id = typed.value
       if (doesUnknownIDMatchExistingAnimal(id)) return toast.again('warning', res.UnknownAnimalIDCannotMatchExistingAnimalManagementIDOrAnimalID)
       text.value = ''
-      choose({ ...nobody, ID: id }, !isWhole.value)
+      void choose({ ...nobody, ID: id }, !isWhole.value)
     },
 
     goOn,

@@ -13,7 +13,7 @@ import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry, type EntrySource } from '@/models/tasks/DataEntry'
 import { findDataEntry } from '@/models/tasks/entries'
 import { useAnimalQueue } from './animalQueue'
-import { isSameAnimal, isSomebody, nobody, numberFor, type Chosen, type RecordedAnimal } from './animalSelector'
+import { isSameAnimal, isSomebody, nobody, numberFor, numbersFor, type Chosen, type RecordedAnimal } from './animalSelector'
 import { useEntriesAtOnce } from './atOnce'
 import { useClaim } from './claim'
 import { menuOf, openedFrom, removeEntry, type AnimalEntryForm, type FormParts } from './forms'
@@ -149,6 +149,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
 
   function isValid(): boolean {
     if (isFinal() && !isPartlyFinal()) throw refusal()
+    closeUp()
     const isReady = (joinPart() && isEmptied()) || isComplete()
     if (isReady && isPartlyFinal() && isFixedChanged()) throw refusal()
     return isReady && (isEmptied() || registered.mayStore?.(record.value, waiting.value.length || 1, [...unsaved.value.values()]) !== false)
@@ -201,6 +202,9 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     return dataEntry(type, record.value, stored?.ID)
   }
 
+  /** The number of the one who stood large was deleted: whoever still waits takes her place. */
+  const closeUp = (): void => void (isSomebody(animal.value) || !waiting.value.length || lineUp(waiting.value))
+
   // ---------------------------------------------------------------- another animal
 
   /** What an animal has already, where it can't have several. */
@@ -217,7 +221,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
       const saved = toEntries()
       if (saved[0]) {
         put(...saved)
-        left = { entry: saved[0], isNew: !edited.value && saved.length === 1 }
+        left = { saved, isNew: !edited.value && saved.length === 1 }
       } else if (edited.value) {
         void remove(edited.value).catch(BrisvoErrorHandler)
         tellRemoved(edited.value)
@@ -271,7 +275,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   })
 
   /** What was saved because another animal was chosen. */
-  let left: { entry: DataEntry; isNew: boolean } | null = null
+  let left: { saved: readonly DataEntry[]; isNew: boolean } | null = null
   /** What wasn't, because nothing was entered for its animal alone. */
   let skipped: DataEntry | null = null
   const { tell, tellSkipped, withdraw } = useClaim(hasContent)
@@ -279,11 +283,11 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   /** It may have been meant for the animal on screen, as long as that one has nothing. */
   function tellLeft(): void {
     if (!left) return skipped ? tellUnconfirmed(skipped) : withdraw()
-    const { entry, isNew } = left
+    const { saved, isNew } = left
     const isFree = isNew && !edited.value && isSomebody(animal.value) && !record.value.isToldByChoice
     tell(
-      format(res.SavedForFORMATO0FORMATC, numberFor(animalOf(entry))),
-      isFree ? { label: format(res.ItWasForFORMATO0FORMATC, numberFor(animal.value)), go: () => claim(entry) } : null,
+      format(res.SavedForFORMATO0FORMATC, numbersFor(saved.map(animalOf))),
+      isFree ? { label: format(res.ItWasForFORMATO0FORMATC, numberFor(animal.value)), go: () => claim(saved[0]!) } : null,
     )
   }
 
@@ -354,9 +358,9 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     }),
 
     /** What was entered stays with its animal. Gives the one on screen then. `typedOn`: the one before was only the beginning of a number. */
-    choose(next: Chosen, typedOn: boolean): Chosen | Promise<Chosen> {
-      if (!typedOn) left = null
-      return takesSeveral && !edited.value ? enqueue(next, typedOn) : chooseNext(next, typedOn)
+    choose(next: Chosen, typedOn: boolean, isSettled?: boolean): Chosen | Promise<Chosen> {
+      if (!typedOn && !isSettled) left = null
+      return takesSeveral && !edited.value ? enqueue(next, typedOn) : chooseNext(next, typedOn, isSettled)
     },
 
     waiting,
@@ -380,6 +384,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
 
     /** Moves on at once: on a slow device the next animal is tapped while this one is being stored. */
     next(): void {
+      closeUp()
       const offered = part.value?.offered
       let saved: DataEntry[] = []
       if (isWorthKeeping()) {
@@ -429,11 +434,15 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
       await leave(openedFrom())
     },
 
-    async cancel(): Promise<void> {
+    /** Only More Data keeps the animal for the next form. `back`: to where something was chosen on the same form before the animals. */
+    async cancel(back?: () => void): Promise<void> {
       if (isMoving.value) return void (isMoving.value = false)
-      if (id) return appRouting.run(openedFrom())
-      if (!edited.value) return appRouting.run(menu)
-      if (await mayLeave([edits])) free()
+      if (!id && edited.value) return void ((await mayLeave([edits])) && free())
+      if (!(await mayLeave())) return
+      passOn(nobody)
+      if (!back || id) return leave(id ? openedFrom() : menu)
+      begin({})
+      back()
     },
   }
 }

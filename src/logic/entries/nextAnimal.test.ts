@@ -1,6 +1,7 @@
 import { expect, it } from 'vitest'
 import { shallowRef } from 'vue'
 import { speaker } from '@/core/dialogs'
+import { res } from '@/core/texts'
 import { nobody, type Chosen } from './animalSelector'
 import { fateOf, useNextAnimal, type Fate, type Next, type Sheet } from './nextAnimal'
 
@@ -60,7 +61,7 @@ it.each([
 ])('asks whose a long form is: answer $answer shows $shown', async ({ answer, shown, saved }) => {
   const animal = shallowRef(cow('1'))
   let savedFor = ''
-  speaker.ask = async (_text, buttons) => (expect(buttons).toEqual(['2', '1']), answer)
+  speaker.ask = async (_text, buttons) => (expect(buttons).toEqual(['2', '1', res.Cancel]), answer)
   const choose = useNextAnimal({
     animal,
     sheet: () => ({ ...filled, asks: true }),

@@ -85,7 +85,7 @@ export function useNextAnimal(host: Host): NonNullable<Picking['ask']> {
   }
 
   async function askWhose(next: Chosen): Promise<Chosen> {
-    const answer = await choose(res.WhichAnimalIsThisFor, [next, animal.value].map(numberFor))
+    const answer = await choose(res.WhichAnimalIsThisFor, [...[next, animal.value].map(numberFor), res.Cancel])
     if (answer === 0) return turnTo(next, false)
     return answer === 1 ? saveFirst(next, false) : animal.value
   }
@@ -97,8 +97,9 @@ export function useNextAnimal(host: Host): NonNullable<Picking['ask']> {
     return animal.value
   }
 
-  function decide(next: Chosen, typedOn: boolean): Chosen | Promise<Chosen> {
+  function decide(next: Chosen, typedOn: boolean, isSettled: boolean): Chosen | Promise<Chosen> {
     const sheet = host.sheet(typedOn)
+    if (isSettled) sheet.asks = false
     const fate = fateOf(sheet, { isSame: isSameAnimal(next, animal.value), isRecorded: !!host.isRecorded?.(next), typedOn })
     if (fate === 'goesAlong') return turnTo(next, typedOn)
     if (fate === 'saved') return saveFirst(next, typedOn)
@@ -106,10 +107,10 @@ export function useNextAnimal(host: Host): NonNullable<Picking['ask']> {
     return fate === 'asked' && host.isReady?.() !== false ? askWhose(next) : animal.value
   }
 
-  return function ask(next, typedOn): Chosen | Promise<Chosen> {
+  return function ask(next, typedOn, isSettled = false): Chosen | Promise<Chosen> {
     const first = turning ?? host.saving?.()
-    if (first) return first.catch(() => {}).then(() => ask(next, typedOn))
-    const answer = decide(next, typedOn)
+    if (first) return first.catch(() => {}).then(() => ask(next, typedOn, isSettled))
+    const answer = decide(next, typedOn, isSettled)
     return answer instanceof Promise ? (turning = answer.finally(() => (turning = null))) : answer
   }
 }

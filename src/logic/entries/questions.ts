@@ -2,7 +2,7 @@ import type { Ref } from 'vue'
 import { ask, choose } from '@/core/dialogs'
 import { format, res } from '@/core/texts'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
-import { isSomebody, numberFor, type Chosen } from './animalSelector'
+import { isSomebody, numberFor, numbersFor, type Chosen } from './animalSelector'
 import { wordsOf, type AnimalEntryForm } from './forms'
 import type { useRecord } from './record'
 
@@ -33,11 +33,7 @@ export function useQuestions<Form extends AnimalForm>(
   /** In View Data's words. */
   const words = (labelled: boolean): string => wordsOf(registered, JSON.parse(record.value.toPayload()) as Form, labelled)
 
-  /** "12", "12, 14", "24 animals". */
-  function theirNumbers(): string {
-    const whose = waiting.value.length ? waiting.value : [animal.value]
-    return whose.length > 3 ? format(res.FORMATO0FORMATCAnimals, whose.length) : whose.map(numberFor).join(', ')
-  }
+  const theirNumbers = (): string => numbersFor(waiting.value.length ? waiting.value : [animal.value])
 
   /** "12: Score 3.25". */
   function told(): string {

@@ -31,7 +31,7 @@ export function consentsOf(
 ): Consented[] {
   const found = new Map<string, Consented>()
   for (const treating of DataEntries.flatMap(treatingOf)) {
-    const animal = getAnimalIDString(treating.ID, treating.ManagementID)
+    const animal = getAnimalIDString(treating.ID, treating.ManagementID, texts)
     for (const one of applicationsOf(treating).filter(needsConsent)) {
       const id = idOf(one)
       const known = found.get(id || one.name) ?? { name: applicationName(one, texts), isTyped: !id, animals: [] }
@@ -54,7 +54,7 @@ export interface Done {
 /** Every procedure of a visit, by record and animal. What is still to be delivered isn't done. */
 export function proceduresOf({ DataEntries, Note }: Pick<Task, 'DataEntries' | 'Note'>, texts: Texts = res): Done[] {
   return DataEntries.flatMap((entry) => {
-    const animal = ({ animal: own }: Application): string => (own ? getAnimalIDString(own.AnimalID, own.ManagementID) : animalOf(entry))
+    const animal = ({ animal: own }: Application): string => (own ? getAnimalIDString(own.AnimalID, own.ManagementID, texts) : animalOf(entry, texts))
     const done = applicationsIn(entry).filter(({ kind, Dispensed }) => kind === 'procedure' && Dispensed !== 'ToBeDelivered')
     return [...groupBy(done, (one) => `${animal(one)}|${idOf(one) || one.name}`).values()].map((same): Done => {
       const [first] = same as [Application]

@@ -66,7 +66,7 @@ function refusal(records: readonly DataEntry[]): string {
 
 function sideEffects(note: Note, id: string, records: readonly DataEntry[]): string[] {
   if (!records.length) return []
-  const animals = [...new Set(records.map(animalOf))].join(', ')
+  const animals = [...new Set(records.map((one) => animalOf(one)))].join(', ')
   const { groups, procedures } = alsoHolding(note, records.map(({ ID }) => ID), id)
   const lines = [...groups.map(groupWords), ...procedures.map((line) => `- ${serviceName(line)}`)]
   return [

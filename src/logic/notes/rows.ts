@@ -147,7 +147,7 @@ export interface AnimalRow {
 }
 
 /** For a sentence: the official ID, and the number that it wears. */
-export const animalOf = ({ Name, UID }: Pick<DataEntry, 'Name' | 'UID'>): string => getAnimalIDString(Name, _getAnimal(UID)?.ManagementID)
+export const animalOf = ({ Name, UID }: Pick<DataEntry, 'Name' | 'UID'>, texts?: Texts): string => getAnimalIDString(Name, _getAnimal(UID)?.ManagementID, texts)
 
 type Line = DN_Product | DN_Service
 const isProduct = (line: Line): line is DN_Product => 'AnimalTreatMap' in line

@@ -137,17 +137,17 @@ function scheduledDose({ AnimalID, TreatmentText, StandardProductID, StartDate, 
 
 const inOrder = new Intl.Collator(undefined, { numeric: true }).compare
 
-function together(doses: readonly Dose[]): Due {
+function together(doses: readonly Dose[], texts: Texts): Due {
   const { time, name, dose, given } = doses[0]!
   const animals = doses.map(({ animal }) => animal).sort((one, other) => inOrder(one.ManagementID, other.ManagementID) || inOrder(one.ID, other.ID))
-  return { time, name, dose, animals: animals.map(({ ID, ManagementID }) => whole(getAnimalIDString(ID, ManagementID))), given }
+  return { time, name, dose, animals: animals.map(({ ID, ManagementID }) => whole(getAnimalIDString(ID, ManagementID, texts))), given }
 }
 
 /** What is given on which day, the first day first. */
-function calendarOf(doses: readonly Dose[]): CalendarDay[] {
+function calendarOf(doses: readonly Dose[], texts: Texts): CalendarDay[] {
   const days = groupBy(doses, ({ day }) => day)
   return [...days].sort(([one], [other]) => inOrder(one, other)).map(([day, ofDay]) => {
-    const due = [...groupBy(ofDay, ({ time, name, dose, given }) => [time, name, dose, given].join('\n')).values()].map(together)
+    const due = [...groupBy(ofDay, ({ time, name, dose, given }) => [time, name, dose, given].join('\n')).values()].map((alike) => together(alike, texts))
     return { day, due: due.sort((one, other) => inOrder(one.time, other.time)) }
   })
 }
@@ -158,6 +158,6 @@ export function calendarPart(records: readonly Treated[], task: Task, texts: Tex
   return {
     title: 'Calendar',
     orientation: 'l',
-    calendar: calendarOf([...records.flatMap((record) => dosesOf(record, visit, texts)), ...scheduledDoses(task, texts)]),
+    calendar: calendarOf([...records.flatMap((record) => dosesOf(record, visit, texts)), ...scheduledDoses(task, texts)], texts),
   }
 }

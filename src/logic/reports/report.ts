@@ -3,6 +3,7 @@ import { RecordError } from '@/core/errors'
 import { upper } from '@/core/ids'
 import { format, type TextKey, type Texts } from '@/core/texts'
 import { groupBy, pause, type Named } from '@/core/values'
+import { inWords } from '@/models/clients/names'
 import type { Task } from '@/models/tasks/Task'
 import { readElsewhere } from '@/models/treatments/tracker'
 import { chartPicture, isEmptyDrawing, type Drawing } from '@/ui/chart'
@@ -105,7 +106,7 @@ interface Identified {
 export const animalColumns = (texts: Texts) =>
   [
     { key: 'ManagementID', label: texts.ManagementID },
-    { key: 'ID', label: texts.AnimalID, text: ({ ID }: Identified) => whole(ID ?? '') },
+    { key: 'ID', label: texts.AnimalID, text: ({ ID }: Identified) => whole(inWords(ID ?? '', texts)) },
   ] as const satisfies readonly Column<Identified>[]
 
 export const byAnimal = [{ key: 'ManagementID' }, { key: 'ID' }] as const

@@ -1,12 +1,8 @@
 import { isPhone } from '@/core/screen'
 import { format, res } from '@/core/texts'
 import { removeHyphensSpacesAndLowerCase } from '@/core/values'
-import { type Animal, animalsWithIDs } from './animals'
-
-const withoutZeros = (text: string): string => text.replace(/^0+/, '')
-
-/** Official IDs are told apart by their ends: a whole herd shares the beginning. */
-const shortestEnding = 5
+import { type Animal, animalsLookup, animalsWithIDs } from './animals'
+import { shortestEnding, wearersIn, withoutZeros } from './wearers'
 
 /** Whether an animal that isn't in the lookup has the typed text as its management ID, leading zeros apart, or at the end of its official one. */
 export function wears({ ManagementID, AnimalID }: { [Field in 'ManagementID' | 'AnimalID']: unknown }, typed: string): boolean {
@@ -40,15 +36,5 @@ export function findTypedAnimal(typed: string): Animal | null {
   return withManagementID(text) ?? onlyOne(withOfficialID(text))
 }
 
-/**
- * Whether an animal that is about to be recorded as unknown is a known one; tablets refuse it then. The beginning of a
- * typed official ID is dropped until one fits: countries are written in many ways.
- */
-export function doesUnknownIDMatchExistingAnimal(typed: string): boolean {
-  if (isPhone()) return false
-  const text = removeHyphensSpacesAndLowerCase(typed)
-  if (withManagementID(text)) return true
-  let found = withOfficialID(text)
-  for (let start = 1; !found.length && text.length - start >= shortestEnding; start++) found = withOfficialID(text.slice(start))
-  return found.length === 1
-}
+/** Whether an animal that is about to be recorded as unknown is a known one; tablets refuse it then. */
+export const doesUnknownIDMatchExistingAnimal = (typed: string): boolean => !isPhone() && wearersIn(animalsLookup.value, typed).length === 1

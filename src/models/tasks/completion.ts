@@ -1,14 +1,14 @@
 import { watch } from 'vue'
 import { localText } from '@/core/dates'
 import type { Edits } from '@/core/edits'
-import { tryAddBreadcrumb } from '@/core/errors'
+import { RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { session } from '@/core/session'
 import { resCode } from '@/core/texts'
 import type { TaskRecord } from '@/data/contract/tasks'
 import { download, fetchKind, registerOutgoing } from '@/data/exchange'
 import { drain, waitingRows, type Selection } from '@/data/outbox'
 import { postEncoded } from '@/data/server'
-import { work, write, type Statement } from '@/data/store'
+import { read, work, write, type Statement } from '@/data/store'
 import { Tasks } from '@/data/tables'
 import { tasksChanged } from '@/data/tasks'
 import { permissionByHand, refreshOpenTask, tasksDownload, turn } from './exchange'
@@ -25,6 +25,18 @@ const ready = (): Selection => ({
   params: [session.currentUser],
 })
 
+const preparations: ((keys: readonly string[]) => Promise<void>)[] = []
+
+/** Told which tasks are about to go up, with what came down before them. What fails keeps none of them here. */
+export const prepareSending = (prepare: (typeof preparations)[number]): void => void preparations.push(prepare)
+
+async function prepared(): Promise<void> {
+  await fetchKind(tasksDownload)
+  const { sql, params } = ready()
+  const waiting = await read<{ ID: string }>(`SELECT ID FROM Tasks WHERE ${sql}`, params)
+  for (const prepare of preparations) await prepare(waiting.map(({ ID }) => ID)).catch(RecordError)
+}
+
 /** Completed tasks with all that was recorded on them, one for each request. */
 export const completedTasks = registerOutgoing<TaskRow>({
   operation: 'SyncAllCompleted',
@@ -33,7 +45,7 @@ export const completedTasks = registerOutgoing<TaskRow>({
   text: 'SyncingTask',
   turn,
   gather: completeRecordedEvents,
-  news: () => fetchKind(tasksDownload),
+  news: prepared,
   ...waitingRows(Tasks, ready),
   async send([row]) {
     const task = await taskToSend(row!)

@@ -38,6 +38,9 @@ export const inTaskTurn = <T>(work: () => Promise<T>): Promise<T> => inTurn('ent
 export const changeEntries = (task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> =>
   inTaskTurn(() => store(task, changes, editNote))
 
+/** The same for what is only told better now, such as whose a typed number is. A task that was complete stays so. */
+export const tellBetter = (task: Task, changes: readonly EntryChange[]): Promise<void> => inTaskTurn(() => commit(task, withLinks(task, changes), false))
+
 async function store(task: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
   const key = finishedVisits.get(toRaw(task))
   const idOf = ({ before, after }: EntryChange): string | undefined => before?.ID ?? entryMeant(after!)

@@ -6,6 +6,7 @@ import { res } from '@/core/texts'
 import { pick, TryParseFloat, type Named } from '@/core/values'
 import { DxTxDiagnosisJSON, routeJSONUpperMap, treatDiagnoses, type LookupPair } from '@/data/libraries/lookups'
 import type { Animal } from '../clients/animals'
+import { unknownID } from '../clients/names'
 import type { EntrySource } from '../tasks/DataEntry'
 import { getCourseStringFromDxTx } from './course'
 import { getUnitName, isNullOrEmpty } from './names'
@@ -100,9 +101,6 @@ const copied = [
   'Administer',
   'TreatmentMode',
 ] as const satisfies readonly (keyof DiagnosisTreatment)[]
-
-/** The unknown animals of a batch are numbered from 1. */
-const unknownID = (number: number): string => `${res.Unknown}${number}`
 
 /** What ails an animal, what was done about it, and what it is given. */
 export class DiagnosisTreatment extends AnimalForm {

@@ -1,7 +1,7 @@
 import { computed, shallowRef, toRef, watch } from 'vue'
 import type { WallTime } from '@/core/dates'
 import { askToDelete, toast } from '@/core/dialogs'
-import { entryState, recordingDate, updateCurrentDateTime } from '@/core/entryState'
+import { entryState, forgetAnimal, recordingDate, updateCurrentDateTime } from '@/core/entryState'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import { mayLeave } from '@/core/leaving'
@@ -111,7 +111,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
   function scoreAgain(entry: DataEntry, Score: string): void {
     change(entry, { Score })
     scored.value = entry.ID
-    if (id && sameId(entry.ID, id)) return void appRouting.run(openedFrom())
+    if (id && sameId(entry.ID, id)) return void leave(openedFrom())
     if (corrected.value) opened.value = null
     else queue.value = queue.value.slice(1)
   }
@@ -143,6 +143,13 @@ export function useMobility(form: MobilityForm, id: string | null) {
     const changes = now.DataEntries.filter(({ ID, Payload }) => untouched.get(ID) === Payload).map((before) => ({ before }))
     await during(res.Saving, () => changeEntries(now, changes))
     if (!queue.value.length) queue.value = waited
+  }
+
+  /** The next form starts on no cow that nobody has chosen there. Those that wait go on waiting. */
+  async function leave(hash: string): Promise<void> {
+    if (!(await mayLeave())) return
+    forgetAnimal()
+    await appRouting.run(hash)
   }
 
   // A phone starts on the animal of the form before. A queue begins with the cow that comes first.
@@ -238,7 +245,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
     },
 
     async done(): Promise<void> {
-      if (id) return appRouting.run(openedFrom())
+      if (id) return leave(openedFrom())
       if (isParlour.value && !(await mayMiss(queue.value, res.Done))) return
       if (!(await mayLeave())) return
       // The next form starts on no cow that nobody chose.
@@ -250,8 +257,8 @@ export function useMobility(form: MobilityForm, id: string | null) {
 
     /** Closes a correction first. */
     async cancel(): Promise<void> {
-      if (id) return appRouting.run(openedFrom())
-      if (!corrected.value) return appRouting.run('#EnterData')
+      if (id) return leave(openedFrom())
+      if (!corrected.value) return leave('#EnterData')
       opened.value = null
     },
   }
