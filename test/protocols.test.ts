@@ -26,7 +26,7 @@ const inVisit = (kind: string, ...taps: readonly string[]): Offer => ({ form: 'H
 const ofUdder = (kind: string, ...taps: readonly string[]): Offer => ({ form: 'Udder Health Management', begin: (app) => tap(app, kind), taps })
 
 /** A new form that offers protocols joins with a line. */
-const offers: readonly Offer[] = [
+const ofVets: readonly Offer[] = [
   { form: 'Scanning & PD', taps: ['Not pregnant'] },
   inVisit(scans[0]!, 'Not pregnant'),
   inVisit(scans[1]!),
@@ -38,11 +38,18 @@ const offers: readonly Offer[] = [
   { form: 'Body Condition Scoring', taps: ['3.00', 'Add Treatment', 'Protocols'], next: 'Next animal' },
 ]
 
-test('a protocol can be chosen wherever one is offered, and is stored with the animal', async () => {
+const ofFarmers: readonly Offer[] = [{ form: 'Udder Health Management', taps: ['Treatment'] }]
+
+test.each(
+  [
+    ['vet', demoLogins.vet, ofVets],
+    ['farm', demoLogins.farmer, ofFarmers],
+  ] as const,
+)('a protocol can be chosen wherever one is offered in the %s edition, and is stored with the animal', async (edition, login, offers) => {
   const practice = await openPractice()
-  const visits = offers.map(() => practice.tasks.create(demoLogins.vet.username, practice.held('client')[0]!.ID))
-  const { page: app } = await openDevice(`${practice.url}/vet/`, { screen: screens.tablet })
-  await logIn(app)
+  const visits = offers.map(() => practice.tasks.create(login.username, practice.held('client')[0]!.ID))
+  const { page: app } = await openDevice(`${practice.url}/${edition}/`, { screen: screens.tablet })
+  await logIn(app, login)
   // Whether a cow that was served is treated all the same.
   await app.addLocatorHandler(app.getByRole('alertdialog'), (question) => question.getByRole('button', { name: 'OK' }).click())
   for (const [place, { form, begin, taps, next = 'Next' }] of offers.entries()) {

@@ -44,7 +44,7 @@ export const mastitisScores: readonly Option[] = [
 /** "0" and nothing both say none. */
 export const scoreOf = ({ MastitisScore }: { MastitisScore: string }): string => (MastitisScore === '0' ? '' : MastitisScore)
 
-/** The number stays in the record when the sample is taken back. Older records don't say whether there was one. */
+/** Some records still have the number of a sample that was taken back; older ones don't say whether there was one. */
 export const sampleOf = ({ Sample, SampleID }: { Sample?: boolean; SampleID: string }): string => (Sample === false ? '' : SampleID)
 
 export const milkSigns: readonly Option[] = [

@@ -144,8 +144,8 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
 
   const refusal = (): Error => new PlatformError(res.CannotAddDataWhileTheDeliveryNoteHasFinalisedPrescriptions)
 
-  /** Everything was taken out of a stored record. One that had its animal alone from the start was meant so. */
-  const isEmptied = (): boolean => !!edited.value && isBlank() && !recordIn(edited.value.Payload).isBlank()
+  /** Everything was taken out of a stored record. One that had its animal alone from the start was meant so, and one with a treatment stays with that. */
+  const isEmptied = (): boolean => !!edited.value && isBlank() && !treatmentIn(task, record.value) && !recordIn(edited.value.Payload).isBlank()
 
   function isValid(): boolean {
     if (isFinal() && !isPartlyFinal()) throw refusal()

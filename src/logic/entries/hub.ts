@@ -138,7 +138,7 @@ export class OpenKind implements OpenPart {
     this.part = kind.listOf ? (listed ?? (first ?? new kind.listOf()).tell(record)) : (valueOf(record, kind) as Part)
     this.draft = new Draft(this.part)
     this.pending.tell(record)
-    if ((!kind.listOf || this.isListed) && isWrong(this.part)) this.checked.attempts.value++
+    if (this.isHeld && isWrong(this.part)) this.checked.attempts.value++
   }
 
   get pending(): Part {
@@ -160,8 +160,14 @@ export class OpenKind implements OpenPart {
     return eventsOf(this.record, this.kind).includes(this.part)
   }
 
+  /** Where neither it nor what the record holds says anything, nothing was entered. */
   isChanged(): boolean {
-    return this.draft.isChanged()
+    return this.draft.isChanged() && !(this.pending.isEmptied() && (!this.isHeld || this.part.isEmptied()))
+  }
+
+  /** The record has it already. */
+  private get isHeld(): boolean {
+    return !this.kind.listOf || this.isListed
   }
 
   /** A default counts once somebody has agreed to it. */
@@ -185,7 +191,7 @@ export class OpenKind implements OpenPart {
 
   join(): boolean {
     const isValid = this.checked.isValid()
-    const isEmptied = (!this.kind.listOf || this.isListed) && this.pending.isEmptied()
+    const isEmptied = this.isHeld && this.pending.isEmptied()
     if (!isEmptied && !(isValid && this.isDayFree())) return false
     this.draft.commit()
     if (this.kind.listOf) this.put([...this.others, ...this.alongside.value, ...(isEmptied ? [] : [this.part])])

@@ -28,7 +28,8 @@ export function useRecord<Form extends AnimalForm>(make: () => Form, find: (reco
 
   const isPartChanged = (): boolean => !!part.value?.isChanged()
   const isBlank = (): boolean => record.value.isBlank() && !isPartChanged()
-  const hasContent = (): boolean => content.value !== blank.value || isPartChanged()
+  /** What was taken back leaves a difference at most, such as a date that came along. */
+  const hasContent = (): boolean => content.value !== blank.value && !isBlank() || isPartChanged()
 
   /** False when what is open can't be saved as it is. */
   const joinPart = (): boolean => !isPartChanged() || part.value!.join()

@@ -86,7 +86,7 @@ export const parts: Parts<Beef> = (records, texts) => {
       { key: 'Reason', label: texts.ReasonForTreatment, wide: true, value: ({ TREATMENT }) => TREATMENT?.Reason },
     ], texts),
     eventPart('Weaning', 'Dry Off', events, [], texts),
-    perAnimal('Weight', records.filter(({ HW }) => !new BF_HW(HW).isBlank()), [
+    perAnimal('Weight', records.filter((record) => !new BF_HW(record.HW).tell(record).isBlank()), [
       { key: 'DOB', label: texts.Dob, kind: 'date', value: ({ HW }) => HW?.DOB },
       { key: 'BirthWeight', label: texts.BirthWeight, kind: 'number', value: ({ HW }) => HW?.BirthWeight },
       { key: 'Weight', label: texts.WeightKg, kind: 'number', main: true, value: ({ HW }) => HW?.Weight },

@@ -78,9 +78,9 @@ export function figures(calves: readonly Calf[], texts: Texts, tell: Share): Abo
 
 type Disease = (typeof calfDiseases)[number]['value']
 
-/** The disease that a record names in English, of death or of treatment, and the day. Of calves that were sold, an earlier answer may be left. */
+/** The disease that a record names in English, of death or of treatment, and the day. Of calves that left in another way, or live, an earlier answer may be left. */
 export function diseaseOf({ TREATMENT, DEATHS }: Calf): { disease: Disease; date: WallTime } | null {
-  const death = ['Sold', 'Unknown'].includes(DEATHS.Method) ? '' : DEATHS.Reason
+  const death = DEATHS.Method === 'Dead' ? DEATHS.Reason : ''
   const found = calfDiseases.find(({ value }) => value === TREATMENT.Reason || value === death)
   return found ? { disease: found.value, date: death === found.value ? DEATHS.DateOut : TREATMENT.Date } : null
 }

@@ -60,7 +60,7 @@ test.each([
   expect(given(throughStorage(again), wednesday)).toEqual(['Meloxicam,5,12T08,120', 'Meloxicam,4,12T20,120'])
 
   const [mastitis] = labTestMastitisProtocols.value
-  again.IsProtocol = true
+  again.setProtocol(true)
   expect([again.problems(), given(throughStorage(again))]).toEqual([{ Protocols: res.AtLeastOneProtocolIsRequired }, []])
   again.chooseProtocols([mastitis!.ID], { delay: 0 })
   again.Protocols[0]!.Steps[0]!.Quantity = 2

@@ -1,7 +1,7 @@
 import { calendarDays, localText, minusDays, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
 import { sameId } from '@/core/ids'
-import { load, Model } from '@/core/model'
+import { Model } from '@/core/model'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import type { Named } from '@/core/values'
@@ -28,18 +28,29 @@ export interface Chosen {
 }
 
 export class TreatmentChoice extends Model {
-  /** Which of the two counts. The other one stays as it was entered. */
+  /** Which of the two counts. Nothing of the other one is stored. */
   IsProtocol = false
   Protocols: PD_Protocol[] = []
   Line: DT_Treatment
   /** Older records say the withdrawal periods in words. */
   Withdrawal = ''
+  /** The other one, until the record is saved. */
+  #hidden: Pick<TreatmentChoice, 'Protocols' | 'Line' | 'Withdrawal'> | null = null
 
-  constructor({ Protocols = [], Line = {}, ...fields }: Partial<Chosen> = {}) {
+  constructor({ IsProtocol = false, Protocols = [], Line = {}, Withdrawal = '' }: Partial<Chosen> = {}) {
     super()
-    load(this, fields)
-    this.Protocols = Protocols.map((protocol) => new PD_Protocol(protocol))
-    this.Line = new DT_Treatment(Line)
+    this.IsProtocol = IsProtocol
+    this.Protocols = IsProtocol ? Protocols.map((protocol) => new PD_Protocol(protocol)) : []
+    this.Line = new DT_Treatment(IsProtocol ? {} : Line)
+    this.Withdrawal = IsProtocol ? '' : Withdrawal
+  }
+
+  /** What was entered in the other one before comes back with it. */
+  setProtocol(isProtocol: boolean): void {
+    if (isProtocol === this.IsProtocol) return
+    const { Protocols, Line, Withdrawal } = this
+    Object.assign(this, this.#hidden ?? { Protocols: [], Line: new DT_Treatment(), Withdrawal: '' }, { IsProtocol: isProtocol })
+    this.#hidden = { Protocols, Line, Withdrawal }
   }
 
   chooseProtocols(ids: readonly string[], host: ProtocolHost): void {

@@ -134,6 +134,8 @@ test('lists every calf of calf watch, with the disease of which it died', async 
   Object.assign(ill.TREATMENT, { Date: on('05-02'), Reason: 'Scour' })
   Object.assign(ill.DEATHS, { Method: 'Dead', DateOut: on('05-10'), Reason: 'Pneumonia' })
   tested.ZST.Result = '25'
+  // Left from a disposal that was taken back.
+  tested.DEATHS.Reason = 'Scour'
   const parts = await report(
     types.CalfWatch,
     [ill, blank, tested].map((record) => ({ type: types.CalfWatch, payload: JSON.parse(record.toPayload()) as object })),

@@ -101,9 +101,11 @@ export class HeatService_Form extends AnimalForm {
     return dateInForce(date, toldDates(this.ToldElsewhere, type), this.EventDate).days
   }
 
-  setType(type: BreedingEventType): void {
-    this.CurrentData.Type = type
-    if (!this.Data.includes(this.CurrentData)) this.Data.push(this.CurrentData)
+  /** Without one it is no event, and its answers wait for another one. */
+  setType(type: BreedingEventType | null): void {
+    this.CurrentData.Type = type ?? ''
+    if (!type) this.Data = this.Data.filter(({ UID }) => UID !== this.CurrentData.UID)
+    else if (!this.Data.includes(this.CurrentData)) this.Data.push(this.CurrentData)
   }
 
   /** Goes on to another event, a new one when none is given. The one before is settled, and with it its day. */

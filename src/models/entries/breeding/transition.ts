@@ -97,8 +97,18 @@ export class TCM_Form extends CalvingForm {
     if (this[name] !== now) this.Told = { ...others, [name]: now }
   }
 
+  /** The one that she has anyway, nobody has to have told. */
   setLactation(number: number | null): void {
-    this.Told = { ...this.Told, Lactation: number ?? '' }
+    const others = { ...this.Told }
+    delete others.Lactation
+    this.Told = others
+    if (this.Lactation !== (number ?? '')) this.Told = { ...others, Lactation: number ?? '' }
+  }
+
+  /** What was read of one sample says nothing of another one. */
+  setSampleType(type: TCM_Form['SampleType']): void {
+    if (type !== this.SampleType) this.Threshold = this.BHBA = this.Result = ''
+    this.SampleType = type
   }
 
   addPrevention(name: string, day: WallTime): void {
@@ -121,9 +131,17 @@ export class TCM_Form extends CalvingForm {
     }
   }
 
+  /** Whether it differs from what her history said then. */
+  #isNews(): boolean {
+    const stats = this.asStored().Animal?.TCMStats ?? this.Stats
+    const { Lactation, ...diseases } = this.Told
+    return (Lactation !== undefined && Lactation !== '' && Lactation !== stats?.Lactation)
+      || diseaseNames.some((name) => (diseases[name] ?? hadBefore(stats, name)) !== hadBefore(stats, name))
+  }
+
   override isBlank(): boolean {
     const isTested = !!(this.SampleType || this.Threshold || this.BHBA !== '' || this.Result)
-    return super.isBlank() && !isTested && !this.BCS && !this.Comments && !this.Preventions.length && !Object.keys(this.Told).length
+    return super.isBlank() && !isTested && !this.BCS && !this.Comments && !this.Preventions.length && !this.#isNews()
   }
 
   toPayload(): string {

@@ -22,12 +22,18 @@ export class CH_DEATHS extends Part {
   readonly Methods = derived(() => named(disposalMethods))
   Method = ''
   DateOut: WallTime = ''
-  /** Of a calf that died. It stays when something else is chosen, and no report tells it then. */
+  /** Of a calf that died. It stays when she left in another way, and no report tells it then. */
   Reason = ''
 
   constructor(stored?: object) {
     super()
     load(this, stored)
+  }
+
+  /** A calf that lives has died of nothing. */
+  setMethod(method: string | null): void {
+    this.Method = method ?? ''
+    if (!method) this.Reason = ''
   }
 
   override isBlank(): boolean {
@@ -97,6 +103,19 @@ function diagnosisFor(reason: string): Named | undefined {
 
 abstract class TreatedPart extends Part {
   Date: WallTime = ''
+  #isDayChosen = false
+
+  chooseDay(day: WallTime | null): void {
+    this.Date = day ?? ''
+    this.#isDayChosen = !!day
+  }
+
+  /** What ails it. The day of the recording comes along, and goes with it again. */
+  protected say(answer: object, isAnswered: boolean): void {
+    Object.assign(this, answer)
+    if (isAnswered) this.Date ||= dayStart(this.Recorded) ?? ''
+    else if (!this.#isDayChosen && sameDay(this.Date, this.Recorded)) this.Date = ''
+  }
 
   /** Given on the day of the recording, it goes along when that is corrected. */
   override tell(record: Pick<AnimalForm, 'EventDate' | 'UID'>): this {
@@ -118,6 +137,10 @@ export class CH_TREATMENT extends TreatedPart {
     this.Diagnosis = calfDiagnoses().find(({ ID }) => sameId(ID, known?.ID)) ?? known
   }
 
+  setDiagnosis(Diagnosis: Named | undefined): void {
+    this.say({ Diagnosis }, !!Diagnosis)
+  }
+
   override isBlank(): boolean {
     return !this.Date && !this.Diagnosis
   }
@@ -131,6 +154,10 @@ export class BF_TREATMENT extends TreatedPart {
   constructor(stored?: object) {
     super()
     load(this, stored)
+  }
+
+  setReason(Reason: string): void {
+    this.say({ Reason }, !!Reason)
   }
 
   override isBlank(): boolean {

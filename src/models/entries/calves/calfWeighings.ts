@@ -10,6 +10,7 @@ import type { Animal } from '@/models/clients/animals'
 import { birthWeightOf, isNewborn, stageID, stageName, weighed, weightIn, type Growth, type Weighing } from '@/models/clients/growth'
 import type { AnimalForm } from '../AnimalForm'
 import { Part } from '../parts'
+import { isBornOtherwise } from './weight'
 
 type KnownWeighing = AnimalRecord['HeightWeights'][number]
 
@@ -165,7 +166,7 @@ export class CH_HW extends Part {
   }
 
   override isBlank(): boolean {
-    return !this.hasOwnBirthWeight() && !this.Notes
+    return !this.hasOwnBirthWeight() && !this.Notes && !isBornOtherwise(this)
       && [...this.HistoricWeighings.filter((weighing) => !this.isOfBirth(weighing)), ...this.NewWeighings].every((weighing) => weighing.isBlank())
   }
 

@@ -1,11 +1,18 @@
 import { sameDay, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
+import { emptyGuid, sameId } from '@/core/ids'
 import { numberProblems } from '@/core/limits'
 import { derived, load } from '@/core/model'
 import { isEntered, type Typed } from '@/core/values'
 import { _getAnimal, type Animal } from '@/models/clients/animals'
 import { firstWeightOf, weighed, type Weighing } from '@/models/clients/growth'
 import { Part } from '../parts'
+
+/** A day of birth that came from nobody's list. */
+export function isBornOtherwise({ DOB, Whose }: Pick<Part, 'Whose'> & { DOB: WallTime }): boolean {
+  const listed = _getAnimal(Whose)
+  return !!DOB && (listed ? !sameDay(DOB, listed.DOB) : sameId(Whose, emptyGuid()))
+}
 
 /** What an animal weighs now, and has weighed at birth. */
 export class BF_HW extends Part {
@@ -54,7 +61,7 @@ export class BF_HW extends Part {
   }
 
   override isBlank(): boolean {
-    return (!this.EditBW || !isEntered(this.BirthWeight)) && !isEntered(this.Weight) && !this.Stage && !this.Notes
+    return (!this.EditBW || !isEntered(this.BirthWeight)) && !isEntered(this.Weight) && !this.Stage && !this.Notes && !isBornOtherwise(this)
   }
 
   override problems(): Problems {

@@ -60,6 +60,10 @@ export class Dermatitis_Hoof extends Model {
     return !!this.Score || !!this.Details.length || (!session.isBrisvo && (!!this.DD || !!this.ActualSize)) || !!this.Comments
   }
 
+  isOnlyHealthy(): boolean {
+    return this.Score === 'M0' && !this.Details.length && !this.ActualSize && !this.Comments
+  }
+
   /** A second time takes it back. Size and comment stay. */
   chooseStage(name: string): void {
     const stage = this.Score === name ? undefined : stageNamed(name)

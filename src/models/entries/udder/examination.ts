@@ -14,7 +14,7 @@ export class Udder_Examination extends UdderForm implements Record<Limb, boolean
   Diagnosis = ''
   /** Left from an earlier form; the practice knows the field. */
   Weight = ''
-  /** Whether milk was sampled. Its number stays when that is taken back. */
+  /** Whether milk was sampled. */
   Sample = false
   SampleID = ''
   FL = false
@@ -33,9 +33,16 @@ export class Udder_Examination extends UdderForm implements Record<Limb, boolean
     this.restore(payload)
   }
 
+  /** Without a sample there is no number. */
+  setSample(isTaken: boolean): void {
+    this.Sample = isTaken
+    if (!isTaken) this.SampleID = ''
+  }
+
   isBlank(): boolean {
-    const { Diagnosis, Weight, SampleID, Notes, MilkSigns, Temperature } = this
-    return !Diagnosis && !Weight && !SampleID && !Notes && !MilkSigns && Temperature === null && !scoreOf(this) && !limbs.some((quarter) => this[quarter])
+    const { Diagnosis, Weight, Sample, SampleID, Notes, MilkSigns, Temperature } = this
+    return !Diagnosis && !Weight && !Sample && !SampleID && !Notes && !MilkSigns && Temperature === null && !scoreOf(this)
+      && !limbs.some((quarter) => this[quarter])
   }
 
   override problems(): Problems {
