@@ -15,15 +15,15 @@ export function withUnit(value: number, unit: 'hour' | 'day' | 'week' | 'month' 
 /** "2.5" as the language on screen writes it: "2,5". */
 export const withItsPoint = (digits: string): string => digits.replace('.', (0.5).toLocaleString(resCode).charAt(1))
 
-/** The time since a date, "351 days"; null without one, and for one that is still to come. */
-export function daysSince(date: string | null | undefined): string | null {
-  const days = calendarDays(date, startOfToday())
+/** The time from a date to a day, "351 days"; null without one, and for one that is still to come then. */
+export function daysSince(date: string | null | undefined, day = startOfToday()): string | null {
+  const days = calendarDays(date, day)
   return days === null || days < 0 ? null : withUnit(days, 'day')
 }
 
-/** "today", "yesterday", "12 days ago", "in 3 days"; empty without a date. */
-export function daysAgo(date: string | null | undefined): string {
-  const days = calendarDays(startOfToday(), date)
+/** "today", "yesterday", "12 days ago", "in 3 days"; seen from a day; empty without a date. */
+export function daysAgo(date: string | null | undefined, day = startOfToday()): string {
+  const days = calendarDays(day, date)
   return days === null ? '' : new Intl.RelativeTimeFormat(resCode, { numeric: 'auto' }).format(days, 'day')
 }
 

@@ -129,6 +129,9 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     if (treatment) toast.offer(res.TheTreatmentStaysRecorded, { label: res.Delete, go: () => void removeEntry(task, treatment).catch(BrisvoErrorHandler) })
   }
 
+  // Another day was chosen for the whole visit: its records have moved, and that is nothing to be saved.
+  watch(() => entries.value.find(({ ID }) => ID === edited.value?.ID), (now) => now && now.Payload !== edited.value?.Payload && !isChanged() && show(now))
+
   watch(() => dayOf(record.value), (day) => edited.value || adjust((one) => one.moveTo(day)))
 
   /** Asked at every turn: a document may have become final since the form was opened. */

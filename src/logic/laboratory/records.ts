@@ -8,6 +8,7 @@ import { entriesOf } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
 import { ownEntries, type Records } from '../entries/forms'
 import { Laboratory, type LaboratorySetup } from './laboratory'
+import { labName } from './results'
 
 /** A sample as View Data lists it. */
 export interface TakenSample extends LabResult {
@@ -40,6 +41,6 @@ export const sampleRecords = (setup: LaboratorySetup): Records<TakenSample> => (
   },
   columns: () => [
     { key: 'SampleID', label: res.SampleId, value: ({ payload }) => payload.SampleID },
-    { key: 'Test', label: res.Test, value: ({ payload }) => payload.Test?.Name },
+    { key: 'Test', label: res.Test, value: ({ payload }) => labName(payload.Test, res) },
   ],
 })

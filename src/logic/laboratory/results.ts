@@ -68,7 +68,7 @@ const lostWith = (laboratory: Laboratory, gone: readonly LabResult[]): string[] 
   gone.filter(isTreated).filter((result) => !heirOf(without(laboratory, gone), result)).map(({ Treatment }) => treatmentText(Treatment))
 
 export async function deleteResult(laboratory: Laboratory, result: LabResult): Promise<void> {
-  const gone = [[animalName(result), result.SampleID, result.Test?.Name].filter(Boolean).join(' · '), ...lostWith(laboratory, [result])]
+  const gone = [[animalName(result), result.SampleID, labName(result.Test, res)].filter(Boolean).join(' · '), ...lostWith(laboratory, [result])]
   const question = [...gone, res.AreYouSureYouWantToDeleteThis].join('\n')
   if (await askToDelete(question)) await removeResult(laboratory, result)
 }
@@ -81,6 +81,6 @@ export async function deleteTest(laboratory: Laboratory, test: RequestedTest): P
   if (!gone.length) return laboratory.change({ Tests: others() })
   if (gone.some((result) => isFinal(laboratory, result))) return refuseTreatment()
   const samples = gone.map((result) => [animalName(result), result.SampleID].join(' · '))
-  if (await askToDelete([test.Test?.Name, ...samples, ...lostWith(laboratory, gone), res.AreYouSureYouWantToDeleteThis].join('\n')))
+  if (await askToDelete([labName(test.Test, res), ...samples, ...lostWith(laboratory, gone), res.AreYouSureYouWantToDeleteThis].join('\n')))
     await removeResults(laboratory, gone, others())
 }

@@ -4,7 +4,7 @@ import { sameId } from '@/core/ids'
 import type { Named } from '@/core/values'
 import { animalName } from '@/models/clients/names'
 import type { Lesion, TrimmedFoot, Trimming } from '@/models/entries/findings'
-import { advices } from '@/models/entries/feet/sessionRecords'
+import { adviceIn, advices } from '@/models/entries/feet/sessionRecords'
 import { getlameColor } from '@/static/claws'
 import { fd_bandage, footAreaResMap } from '@/static/hoof'
 import { limbs } from '@/static/limbs'
@@ -206,9 +206,9 @@ const details = (cows: readonly Trimming[], kind: TrimmingKind, texts: Texts): R
 
 // ---------------------------------------------------------------- what to do next
 
-/** In the reader's language, or in that of who wrote it. */
-const says = ({ comment }: Trimming, keys: readonly TextKey[], texts: Texts): boolean =>
-  [texts, res].some((words) => keys.some((key) => comment(words).toLowerCase().includes(words[key].toLowerCase())))
+/** The practice's own comments have names in the reader's language. */
+const says = ({ comment }: Trimming, keys: readonly Parameters<typeof adviceIn>[1][], texts: Texts): boolean =>
+  [texts, res].some((words) => keys.some((key) => adviceIn(comment(words), key)))
 
 const inWeeks = (weeks: number) => ({
   title: (texts: Texts) => format(texts.CowsToReExamineInFORMATO0FORMATCWeeks, weeks),

@@ -64,8 +64,8 @@ export const blankFertility: FertilityStats = {
 }
 
 /** Counted on from the last scan; null for an animal that isn't known to be pregnant, or whose scan is dated ahead. The practice may write numbers as texts. */
-export function daysPregnant(stats: AnimalRecord['FertilityStats']): number | null {
-  const scanned = calendarDays(stats?.LastScan, startOfToday())
+export function daysPregnant(stats: AnimalRecord['FertilityStats'], day = startOfToday()): number | null {
+  const scanned = calendarDays(stats?.LastScan, day)
   return stats && scanned !== null && scanned >= 0 && stats.DaysPregnant > 0 ? Number(stats.DaysPregnant) + scanned : null
 }
 

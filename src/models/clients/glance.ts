@@ -1,5 +1,5 @@
 // What a vet wants to know of an animal at first sight.
-import { isLater, localText, minusDays, short, type WallTime } from '@/core/dates'
+import { dayEnd, isLater, localText, minusDays, short, sameDay, startOfToday, type WallTime } from '@/core/dates'
 import { format, res } from '@/core/texts'
 import { daysAgo, daysSince, withUnit } from '@/core/units'
 import { compare, groupBy } from '@/core/values'
@@ -16,7 +16,7 @@ export interface Figure {
 
 type Limits = Pick<Client, 'AGP' | 'SCC_Threshold'>
 
-const dated = (caption: string, date: string): string => `${caption}, ${daysAgo(date)}`
+const dated = (caption: string, date: string, day?: WallTime): string => `${caption}, ${daysAgo(date, day)}`
 
 /** Where the animal stands, then its last scores. What was never recorded is left out. */
 export const figuresOf = (animal: Animal, limits: Limits): Figure[] =>
@@ -29,34 +29,34 @@ interface Dose {
   time: WallTime
 }
 
-/** What decides which medicine she may be given, and how much of it. `given`: what the practice hasn't heard of yet. */
-export const dosingFigures = (animal: Animal, limits: Limits, given: readonly Dose[] = []): Figure[] =>
-  [weight(animal), pregnancy(animal, limits), lactation(animal), ...givenLately(animal, given)].filter((figure) => figure !== null)
+/** What decides which medicine she may be given on a day, and how much of it. `given`: what the practice hasn't heard of yet. */
+export const dosingFigures = (animal: Animal, limits: Limits, given: readonly Dose[] = [], day = startOfToday()): Figure[] =>
+  [weight(animal, day), pregnancy(animal, limits, day), lactation(animal, day), ...givenLately(animal, given, day)].filter((figure) => figure !== null)
 
 /** The last dose of each medicine in a week: more of the same could be too much. */
-function givenLately({ Treatments }: Animal, given: readonly Dose[]): Figure[] {
-  const now = localText()
+function givenLately({ Treatments }: Animal, given: readonly Dose[], day: WallTime): Figure[] {
+  const now = sameDay(day, startOfToday()) ? localText() : dayEnd(day)!
   const begin = minusDays(now, 7)
   const known = (Treatments ?? []).map((treatment): Dose => ({ name: treatment.Treatment, time: givenOn(treatment, now) ?? '' }))
   const recent = [...known, ...given].filter(({ time }) => time && !isLater(begin, time)).sort((one, other) => compare(other.time, one.time))
-  return [...groupBy(recent, ({ name }) => name).values()].flatMap(([last]) => (last ? { figure: last.name, caption: daysAgo(last.time) } : []))
+  return [...groupBy(recent, ({ name }) => name).values()].flatMap(([last]) => (last ? { figure: last.name, caption: daysAgo(last.time, day) } : []))
 }
 
-function lactation({ FertilityStats: stats, TCMStats }: Animal): Figure | null {
-  const milked = daysSince(stats?.Calved)
+function lactation({ FertilityStats: stats, TCMStats }: Animal, day?: WallTime): Figure | null {
+  const milked = daysSince(stats?.Calved, day)
   if (!stats?.Calved || !milked) return null
-  const dry = daysSince(stats.DryOff)
+  const dry = daysSince(stats.DryOff, day)
   if (dry && stats.DryOff! > stats.Calved) return { figure: dry, caption: res.Dry }
   const number = TCMStats?.Lactation
   return { figure: milked, caption: number ? format(res.InMilkLactationFORMATO0FORMATC, number) : res.InMilk }
 }
 
 /** What happened last says most: a service after a scan without a calf starts anew. */
-function pregnancy({ FertilityStats: stats }: Animal, { AGP }: Limits): Figure | null {
+function pregnancy({ FertilityStats: stats }: Animal, { AGP }: Limits, day?: WallTime): Figure | null {
   if (!stats) return null
   const { Calved, LastService, LastScan, Result, Conception, RecheckRequired } = stats
   if (Result === '+') {
-    const days = daysPregnant(stats)
+    const days = daysPregnant(stats, day)
     const due = short(minusDays(Conception, -AGP))
     return {
       figure: days === null ? res.Pregnant : withUnit(days, 'day'),
@@ -64,10 +64,10 @@ function pregnancy({ FertilityStats: stats }: Animal, { AGP }: Limits): Figure |
       look: 'good',
     }
   }
-  if (RecheckRequired && LastScan) return { figure: res.RecheckRequired, caption: format(res.ScannedFORMATO0FORMATC, daysAgo(LastScan)), look: 'due' }
-  const served = daysSince(LastService)
+  if (RecheckRequired && LastScan) return { figure: res.RecheckRequired, caption: format(res.ScannedFORMATO0FORMATC, daysAgo(LastScan, day)), look: 'due' }
+  const served = daysSince(LastService, day)
   if (served && [LastScan, Calved].every((date) => LastService! > (date ?? ''))) return { figure: served, caption: res.SinceTheLastService }
-  if (Result === '-' && LastScan) return { figure: res.NotPregnant, caption: format(res.ScannedFORMATO0FORMATC, daysAgo(LastScan)) }
+  if (Result === '-' && LastScan) return { figure: res.NotPregnant, caption: format(res.ScannedFORMATO0FORMATC, daysAgo(LastScan, day)) }
   return Calved ? { figure: res.NotServed, caption: res.SinceTheLastCalving } : null
 }
 
@@ -91,8 +91,8 @@ const mobility = ({ LastMobilityDate, LastMobilityScore }: Animal): Figure | nul
     ? { figure: LastMobilityScore, caption: dated(res.MobilityScore, LastMobilityDate), look: parseInt(LastMobilityScore) >= 2 ? 'due' : undefined }
     : null
 
-const weight = ({ LastWeighDate, LastWeight }: Animal): Figure | null =>
-  LastWeighDate && LastWeight ? { figure: withUnit(LastWeight, 'kilogram'), caption: dated(res.Weight, LastWeighDate) } : null
+const weight = ({ LastWeighDate, LastWeight }: Animal, day?: WallTime): Figure | null =>
+  LastWeighDate && LastWeight ? { figure: withUnit(LastWeight, 'kilogram'), caption: dated(res.Weight, LastWeighDate, day) } : null
 
 // ---------------------------------------------------------------- events
 

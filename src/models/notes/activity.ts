@@ -226,7 +226,7 @@ function serviceOf({ form }: ActivityRecord, { Product, name, protocol, Dispense
   const isRecorded = protocol === ofEntry
   const isOwn = isRecorded && !isTyped(service) && !lists.standardService(service.data)
   // What a vet notes beside a diagnosis was done there and then.
-  const isDone = Dispensed === 'Delivered' || (isRecorded && form.type === DataEntryFormTypes.DiagnosisTreatments)
+  const isDone = Dispensed === 'Delivered' || Dispensed === 'Administered' || (isRecorded && form.type === DataEntryFormTypes.DiagnosisTreatments)
   return {
     Name: name,
     Standard: isOwn ? (lists.standardFor(service.data) ?? null) : service,
@@ -253,7 +253,7 @@ function renewed(item: ActivityItem, fresh: ActivityItem): ActivityItem | null {
     && readDate(item.Date)?.valueOf() === readDate(fresh.Date)?.valueOf()
   const isCorrected = fresh.Dispensed !== item.Dispensed && fresh.Dispensed !== item.Delivery
   if (!isSame || (item.Type === 'Product' && isCorrected)) return null
-  const isTurned = isCorrected && (fresh.Dispensed === 'Delivered' || fresh.Dispensed === 'ToBeDelivered')
+  const isTurned = isCorrected && !!fresh.Dispensed
   return { ...fresh, ID: item.ID, Override: item.Override, Delivery: isTurned ? fresh.Delivery : item.Delivery }
 }
 

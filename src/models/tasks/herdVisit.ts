@@ -73,6 +73,8 @@ export interface HerdVisit {
   readonly TaskTemplate: VetTech_Template
   /** The user's own selection that is in use, by its name; empty for that of the visit. */
   readonly CurrentTemplateID: string
+  /** That of the visit, while one of the user's is in use. */
+  readonly OwnTemplate?: VetTech_Template
 }
 
 export const newTemplate = (): VetTech_Template => ({ ID: '', Name: '', Wrap: null, TechSelectionGroup: [], DataSelectionProducts: [], DataSelectionGroup: [] })

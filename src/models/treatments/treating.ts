@@ -71,7 +71,12 @@ export interface Treating extends ClinicalNotes, Purpose {
   Protocols: readonly StoredProtocol[]
   ProtocolStartDate: WallTime
   MultiTreatments: readonly StoredLine[]
-  Services: readonly Readonly<Pick<Note_Service, 'data' | 'value' | 'Quantity' | 'IsConsentRequired'> & { Units?: Named }>[]
+  Services: readonly Readonly<
+    Pick<Note_Service, 'data' | 'value' | 'Quantity' | 'IsConsentRequired'> & {
+      Units?: Named /** The order type, where the form says it. */
+      Dispensed?: string
+    }
+  >[]
   Diagnoses: readonly LookupPair[]
   IsCascadeWithdrawal: boolean
   /** Nobody knows yet when it begins. */
@@ -312,7 +317,7 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
 
 function ofService(
   { DataEntryID, EventDate }: Treating,
-  { data, value, Quantity, Units, IsConsentRequired }: Treating['Services'][number],
+  { data, value, Quantity, Units, IsConsentRequired, Dispensed }: Treating['Services'][number],
   step: string,
 ): Application {
   const day = dayStart(EventDate) ?? ''
@@ -328,6 +333,7 @@ function ofService(
     Product: { data, value },
     name: value,
     Units: Units ?? null,
+    Dispensed: Dispensed ?? null,
     time: EventDate,
     day,
     lastDay: day,

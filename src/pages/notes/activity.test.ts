@@ -84,6 +84,11 @@ const record = (text: string, more: object = {}): DataEntry =>
 const inProtocol = (step: object) => ({
   Protocols: [{ ID: 'P', Name: 'Three days', Steps: [{ ID: 'A', Days: 0, Hours: 0, Volume: 2, Unit: '', UnitID: '', Dispensed: 'Dispensed', ...step }] }],
 })
+const onVisit = (given: object): DataEntry => {
+  const Treatments = [{ ProductId: 'SCAN', Description: 'Scan', IsProduct: false, Quantity: '1', ...given }]
+  const animal = { Animal: { UID: 'U', ID: 'UK 1', ManagementID: '' }, EventDate: noon, Treatments }
+  return dataEntry(DataEntryFormTypes.VetTech, { UID: 'U', ID: 'UK 1', toPayload: () => JSON.stringify(animal) }, 'E')
+}
 const service = (name: string) => ({ Services: [{ ...pair(name), Quantity: 1 }] })
 
 const rows = ({ Products, Services }: Note): string =>
@@ -129,6 +134,12 @@ test.each<[string, ...[DataEntry | ActivityChoice, string][]]>([
     [record('', inProtocol({ StandardServiceID: 'SCAN', Name: 'Scan', Volume: 3 })), 'Own scan 3'],
     [record('', inProtocol({ StandardServiceID: 'SCAN', Name: 'Scan', Dispensed: 'ToBeDelivered' })), ''],
   ],
+  [
+    'or where its record says that it was',
+    [record('', inProtocol({ StandardServiceID: 'SCAN', Name: 'Scan', Dispensed: 'Administered' })), 'Own scan 2'],
+    [record('', inProtocol({ StandardServiceID: 'SCAN', Name: 'Scan', Dispensed: 'Dispensed' })), ''],
+  ],
+  ['and so was what a cow got on a herd visit', [onVisit({ IsTreated: true }), 'Own scan 1'], [onVisit({ IsTreated: false }), '']],
   [
     'one beside the diagnosis was done there',
     [record('', service('Own scan')), 'Own scan 1'],

@@ -102,4 +102,7 @@ test('a visit has a map of every foot and a list of what to do next', async () =
 test('a report in another language still knows who is to be referred', async () => {
   const told = await tables([cow('UK 2', (form) => void (form.CowComments = ['V']))], await textsOf('de-de'))
   expect(told.ActionList![1]).toBe('Dem Tierarzt vorstellen (1)')
+  // It was written on a Dutch screen.
+  const dutch = await tables([cow('UK 3', (form) => form.comment({ CommentNote: 'Naar de dierenarts.' }))], await textsOf('de-de'))
+  expect(dutch.ActionList![1]).toBe('Dem Tierarzt vorstellen (1)')
 })

@@ -1,14 +1,26 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { backCloses } from '@/core/back'
 import { ask } from '@/core/dialogs'
+import { BrisvoErrorHandler } from '@/core/errors'
+import { sameId } from '@/core/ids'
 import { format, res } from '@/core/texts'
 import type { Named } from '@/core/values'
+import { registerSettings } from '@/data/user/settings'
 import type { Lameness_Form, Lameness_Hoof } from '@/models/entries/feet/claws'
+import { taskModel } from '@/models/tasks/current'
 import { isLamenessUnknownClaw, zoneText } from '@/static/claws'
 import { isLimbGroup, limbsIn, type Limb, type LimbGroup } from '@/static/limbs'
 
 /** Looking at the history, trimming as a routine, or working on what was found. */
 export type Mode = 'H' | 'P' | 'T'
+
+/** The visit on which every cow gets a preventative trim. */
+export const trimming = registerSettings(() => ({ DefaultTrimVisit: '' }))
+
+/** With what a new record begins. */
+export const byDefault = (): Pick<Lameness_Form, 'DefaultPreventative'> => ({
+  DefaultPreventative: !!taskModel.value && sameId(trimming.now.DefaultTrimVisit, taskModel.value.getID()),
+})
 
 /** In which a cow begins, until the app is closed. */
 const startMode = ref<Mode>('T')
@@ -124,6 +136,8 @@ export function useClaws(record: () => Lameness_Form) {
 
     /** Turned off, it leaves a chosen cow as she is, and the next one untrimmed. */
     async trimAllByDefault(isOn: boolean): Promise<void> {
+      // A look at another form or a restart doesn't end it: the next cows are only tapped.
+      trimming.change({ DefaultTrimVisit: isOn ? taskModel.value!.getID() : '' }).catch(BrisvoErrorHandler)
       record().DefaultPreventative = isOn
       if (!isOn && !record().hasAnimal()) { for (const { Name, Preventative } of record().feet) if (Preventative) record().deletePreventativeHoof(Name) }
       if (isOn) { for (const one of limbsIn('ALL').toReversed()) if (!record().foot(one).Preventative) await trim(one) }

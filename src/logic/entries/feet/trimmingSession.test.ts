@@ -67,11 +67,25 @@ it('writes the advice that follows from a lesion once, as long as a foot needs i
   expect(record.CowComment).toBe('Slow. Refer to vet.')
   record.tapLesion('BR', lesion('Joint Sepsis'))
   expect(record.CowComment).toBe('Slow.')
+  const german = new FarmDynamic({ CowComment: 'Dem Tierarzt vorstellen.' })
+  find(german, 'BL', 'Joint Sepsis', 2)
+  expect([german.CowComment, (german.tapLesion('BL', lesion('Joint Sepsis')), german.CowComment)]).toEqual(['Dem Tierarzt vorstellen.', ''])
 
   find(record, 'FL', 'Foul', 4)
   find(record, 'FL', 'Sole Ulcer', 4)
   find(record, 'FR', 'Sole Ulcer', 4)
   expect(record.CowComment).toBe('Slow. Requires injection, consult vet. Seek Vet Advice.')
+})
+
+it('keeps a typed comment whole, whatever it begins with', () => {
+  const { FL } = new FarmDynamic()
+  FL.comment({ CommentIDs: ['Existing Block'] })
+  for (const CommentNote of ['Injury', 'Injury ', 'Injury to the toe']) {
+    FL.comment({ CommentNote })
+    expect(FL.comments).toEqual({ CommentIDs: ['Existing Block'], CommentNote })
+  }
+  FL.comment({ CommentIDs: [] })
+  expect(FL.LimbComment).toBe('Injury to the toe')
 })
 
 it('keeps a lesion without its score from being lost', () => {

@@ -95,22 +95,26 @@ const givenIn = ({ ProductId = '', Description = '', IsProduct }: Given, texts: 
 const unitIn = ({ UnitID, Outer }: Given, texts: Texts): string => getUnitName(UnitID, Outer, texts)
 
 type Scanned = Entry<'Scanning'>
+/** As far as the scan has told. */
+const sexesOf = ({ Sex = [] }: Scanned): string => (Sex.some(({ ID }) => ID !== 'U') ? ` (${Sex.map(({ ID }) => ID).join('')})` : '')
 function scanWords({ one }: VisitRow<Scanned>, texts: Texts): readonly [string, string] {
-  const { Pregnant = null, Days, Status, Multiple, SampleType, Threshold, TestResult, Delay } = one
+  const { Pregnant = null, Days, Status, Multiple, SampleType, Threshold, TestResult, Delay, RecheckRequired } = one
   const protocols = said(texts.Protocols, chosenOn(one, 'TreatmentProtocol', texts))
   const results = joined(
     Pregnant && `${texts.Pregnant} (${counted(Days ?? '', 'Day', texts)})`,
-    Pregnant && said(texts.Foetuses, Multiple),
+    Pregnant && said(texts.Foetuses, Multiple) + sexesOf(one),
     Pregnant === false && texts.NotPregnant,
     Pregnant === false && Status && (texts[Status as TextKey] ?? Status),
     protocols && protocols + (Delay ? ` (${format(texts.DelayFORMATO0FORMATCDays, Delay)})` : ''),
     said(texts.LeftOvary, chosenOn(one, 'LeftOvary', texts)),
     said(texts.RightOvary, chosenOn(one, 'RightOvary', texts)),
     said(texts.UterusVaginalExam, chosenOn(one, 'UterusVagina', texts)),
-    one.RecheckRequired && texts.RecheckRequired,
+    RecheckRequired && texts.RecheckRequired,
     SampleType && said(texts[SampleType] + (Threshold && ` (${Threshold})`), TestResult),
   )
-  return [results, joined(chosenOn(one, 'CowComment', texts), one.Comments)]
+  const noted = joined(chosenOn(one, 'CowComment', texts), one.Comments)
+  // That she needn't be looked at again may be all that was said.
+  return [results || (!noted && RecheckRequired === false ? said(texts.RecheckRequired, texts.No) : ''), noted]
 }
 
 /** All kinds, in the order in which they stand everywhere. */
@@ -279,6 +283,16 @@ export const kindsIn = (animal: StoredAnimal): VisitKind[] => [productKind, ...v
 
 /** All that an animal's record holds, a line for each thing. */
 export const summaryOf = (animal: StoredAnimal): string =>
-  kindsIn(animal).flatMap((one) => allOf(one, animal).map((row) => [res[one.title], one.words(row, res)[0]].filter(Boolean).join(' · '))).join('\n')
+  kindsIn(animal).flatMap((one) => allOf(one, animal).map((row) => [res[one.title], ...one.words(row, res)].filter(Boolean).join(' · '))).join('\n')
+
+const scored = ['VetTechBCS', 'Mobility', 'Cleanliness', 'HairLossAndLesions', 'RumenFillScore', 'ManureScoring'] as const
+
+/** Her score in a few letters, else what the scan has found. */
+export function shortResult(animal: StoredAnimal): string {
+  const score = scored.flatMap((list) => animal[list]?.at(-1)?.Score || [])[0]
+  if (score) return score
+  const scan = animal.Scanning?.findLast(({ Pregnant }) => typeof Pregnant === 'boolean')
+  return scan ? (scan.Pregnant ? `+${scan.Days || ''}` : 'PD−') : '✓'
+}
 
 export const offeredKinds = (): VisitKind[] => visitKinds.filter(({ isOffered }) => isOffered?.() ?? true)

@@ -30,6 +30,7 @@ test('a selection with its defaults serves on every visit, and no change of it i
   const second = await visit()
   const other = useTemplates(second)
   await other.load()
+  await changeHerdVisit(second, (now) => withKind(now, 'Scanning')!)
   await other.choose(other.saved.value[0]!.ID)
   const again = (await _getTaskModel(second.getID()))!
   expect(again.HerdVisit.TaskTemplate.TechSelectionGroup).toEqual(['Ketosis Blood'])
@@ -40,7 +41,7 @@ test('a selection with its defaults serves on every visit, and no change of it i
   const asked: string[] = []
   speaker.ask = async (text) => (asked.push(text), 0)
   await other.choose(null)
-  expect([asked, second.HerdVisit.TaskTemplate.TechSelectionGroup]).toEqual([['Do you wish to save changes to the template Fresh cows?'], []])
+  expect([asked, second.HerdVisit.TaskTemplate.TechSelectionGroup]).toEqual([['Do you wish to save changes to the template Fresh cows?'], ['Scanning']])
   expect(other.saved.value.map(({ TechSelectionGroup }) => TechSelectionGroup)).toEqual([['Ketosis Blood', 'Mobility']])
 })
 

@@ -39,9 +39,11 @@ export function withProduct(visit: HerdVisit, product: StoredProduct): HerdVisit
   const before = products.find(({ ID }) => ID === product.ID)
   if (before) {
     const place = all.indexOf(labelOf(before))
+    // Something else in its place is another thing: animals that got the one before keep it beside this one.
+    const now = sameId(before.ProductId, product.ProductId) ? product : { ...product, ID: newGuid() }
     const corrected = {
       TechSelectionGroup: all.map((name, index) => (index === place ? labelOf(product) : name)),
-      DataSelectionProducts: products.map((one) => (one === before ? product : one)),
+      DataSelectionProducts: products.map((one) => (one === before ? now : one)),
     }
     return { ...visit, TaskTemplate: { ...template, ...corrected } }
   }
@@ -114,6 +116,18 @@ export function useTemplates(task: Task) {
   const take = (template: VetTech_Template): Promise<void> =>
     changeHerdVisit(task, (visit) => ({ ...visit, TaskTemplate: template, CurrentTemplateID: template.ID }))
 
+  /** In place of the visit's own, which comes back afterwards. */
+  const use = (template: VetTech_Template): Promise<void> =>
+    changeHerdVisit(task, (visit) => ({
+      ...visit,
+      TaskTemplate: template,
+      CurrentTemplateID: template.ID,
+      OwnTemplate: inUse.value ? visit.OwnTemplate : visit.TaskTemplate,
+    }))
+
+  const useOwn = (otherwise: VetTech_Template): Promise<void> =>
+    changeHerdVisit(task, ({ OwnTemplate = otherwise, ...visit }) => ({ ...visit, TaskTemplate: OwnTemplate, CurrentTemplateID: '' }))
+
   async function store(ID: string): Promise<boolean> {
     const Name = name.value.trim()
     if (!Name) return refuse(missing(res.TemplateName))
@@ -128,8 +142,7 @@ export function useTemplates(task: Task) {
 
   /** False when the user stays with the one in use. */
   async function mayLeave(): Promise<boolean> {
-    if (!inUse.value) return !selection.value.TechSelectionGroup.length || ask(res.ThisReplacesTheCurrentSelection, res.OK, res.Cancel)
-    if (contentOf(inUse.value) === contentOf(selection.value)) return true
+    if (!inUse.value || contentOf(inUse.value) === contentOf(selection.value)) return true
     const answer = await choose(format(res.DoYouWishToSaveChangesToTheTemplateFORMATO0FORMATC, inUse.value.Name), [res.Yes, res.No, res.Cancel])
     return answer === 0 ? store(inUse.value.ID) : answer === 1
   }
@@ -139,9 +152,11 @@ export function useTemplates(task: Task) {
     inUse,
     name,
     load,
-    /** Without an ID, nothing is selected. */
+    /** Without an ID, the visit's own. */
     async choose(id: string | null): Promise<void> {
-      if (await mayLeave()) await take(saved.value.find(({ ID }) => sameId(ID, id)) ?? newTemplate())
+      if (!(await mayLeave())) return
+      const template = saved.value.find(({ ID }) => sameId(ID, id))
+      await (template ? use(template) : inUse.value && useOwn(newTemplate()))
     },
     save: () => store(inUse.value?.ID ?? upper(newGuid())),
     async saveAsNew(): Promise<boolean> {
@@ -151,8 +166,8 @@ export function useTemplates(task: Task) {
       const template = inUse.value
       if (!template || !(await ask(res.AreYouSureYouWishToDeleteThisTemplate, res.Yes, res.No))) return
       await VetTechs_Templates.remove([template.ID])
-      // What was chosen stays with the visit.
-      await take({ ...selection.value, ID: '', Name: '' })
+      // Where the visit has none of its own, what was chosen stays with it.
+      await useOwn({ ...selection.value, ID: '', Name: '' })
       await load()
     },
   }

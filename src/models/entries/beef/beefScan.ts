@@ -77,6 +77,7 @@ export class BF_SCAN extends ScanForm implements Part {
   readonly Whose = derived(() => this.UID)
   /** What the record knows of a cow who isn't in the herd's list. */
   readonly #unlisted = shallowRef<Known>()
+  readonly #calved = shallowRef<WallTime>()
   readonly Known = derived((): Known => (!this.Animal && this.#unlisted.value) || known(this.Animal ?? {}, this.EventDate, this.ToldElsewhere))
   readonly FertilityTag = derived(() => this.Known.FertilityTag)
   /** The service before the last one, or before the one from which she is pregnant. */
@@ -98,8 +99,13 @@ export class BF_SCAN extends ScanForm implements Part {
     if (EventDate !== this.EventDate) this.moveTo(EventDate)
     this.UID = UID
     this.#unlisted.value = cow.Known
+    this.#calved.value = cow.CalvedDate
     this.#usualStatus = statusByDates({ CalvedDate: cow.CalvedDate ?? '', Calved: cow.LastCalved ?? 0, Services: cow.Services ?? 0 })
     return this
+  }
+
+  protected override lastCalving(): WallTime {
+    return this.#calved.value ?? super.lastCalving()
   }
 
   changeAnimal(now: Animal | null): void {

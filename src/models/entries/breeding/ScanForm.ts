@@ -1,9 +1,9 @@
-import { calendarDays, dayStart, minusDays, minusMonths, wholeDays, type WallTime } from '@/core/dates'
+import { calendarDays, dayStart, minusDays, minusMonths, sameDay, wholeDays, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
 import { numberProblems } from '@/core/limits'
 import { derived } from '@/core/model'
 import { session } from '@/core/session'
-import { format, res } from '@/core/texts'
+import { format, res, type TextKey } from '@/core/texts'
 import type { Animal } from '@/models/clients/animals'
 import { clientOfTask } from '@/models/clients/current'
 import { problemsOf, restoreProtocols, startOtherwise, updateSelectedProtocolIDs, type PD_Protocol } from '@/models/treatments/protocols'
@@ -26,6 +26,8 @@ export type DurationUnit = 'days' | 'weeks' | 'months'
 /** In days, what a scan can tell. */
 const shortest = 10
 const longest = 300
+/** For so many days after a service, none can. */
+const unseen = 28
 
 /** What is entered for a pregnancy, and what for every other result. */
 export const pregnancyDetails = ['PregnantDuration', 'Viability', 'Multiple', 'Sex'] as const
@@ -119,6 +121,25 @@ export abstract class ScanForm extends AnimalForm {
   readonly LastOrPriorServiceAvailable = derived((): boolean => this.NextService > 0)
   /** Since the last scan. */
   readonly ServedCow = derived(() => this.LastService > 0 && this.Known.LastScan > this.LastService)
+  /** Asked before a protocol that would end a pregnancy: why she may have one. */
+  readonly Doubt = derived((): TextKey | null => {
+    if (this.ServedCow) return 'ServedCowProceed'
+    if (this.isKnownPregnant()) return 'ThisCowIsRecordedAsPregnantTreatHerAllTheSame'
+    const days = [...this.Known.Served, ...this.allServices()].map((date) => calendarDays(date, this.EventDate) ?? -1)
+    return days.some((count) => count >= 0 && count <= unseen) ? 'ThisCowWasServedLatelyTreatHerAllTheSame' : null
+  })
+
+  /** With what was noted on this record. */
+  protected lastCalving(): WallTime {
+    return this.Known.LastCalvedDate
+  }
+
+  /** As long as she hasn't calved, and nobody has found her empty today. */
+  protected isKnownPregnant(): boolean {
+    const { Known, ScannedElsewhere: told } = this
+    const isSameLactation = this.lastCalving() === Known.LastCalvedDate || sameDay(this.lastCalving(), Known.LastCalvedDate)
+    return this.Pregnant !== false && isSameLactation && (told ? told.Pregnant : Known.Result.startsWith('+'))
+  }
 
   readonly Days = derived((): number => {
     if (!this.Pregnant) return 0

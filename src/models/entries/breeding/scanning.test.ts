@@ -67,6 +67,8 @@ it('is stored as the practice knows it, and stays so when the cow has left the h
   expect(stored(new Fertility_Form(payload))).toEqual(payload)
 })
 
+const pregnant = 'ThisCowIsRecordedAsPregnantTreatHerAllTheSame'
+const served28 = 'ThisCowWasServedLatelyTreatHerAllTheSame'
 it.each<{ cow: string; stats?: Partial<FertilityStats>; calved?: number; inseminated?: number; VWP?: number; expected: Partial<Fertility_Form> }>([
   { cow: 'within the waiting period', stats: { Calved: ago(41) }, expected: { Status: 'FreshCow', Calved: 41, Stage: 'FreshCalved' } },
   { cow: 'after it, not served', stats: { Calved: ago(42) }, expected: { Status: 'NotSeenBulling' } },
@@ -93,8 +95,16 @@ it.each<{ cow: string; stats?: Partial<FertilityStats>; calved?: number; insemin
     cow: 'served again',
     stats: { Calved: ago(90), ...served(30), LastScan: ago(10) },
     inseminated: 3,
-    expected: { Services: 2, LastService: 3, ServedCow: true },
+    expected: { Services: 2, LastService: 3, ServedCow: true, Doubt: 'ServedCowProceed' },
   },
+  {
+    cow: 'known to be pregnant',
+    stats: { Result: '+', Calved: ago(340), Conception: ago(261), ...served(261), LastScan: ago(200) },
+    expected: { Doubt: pregnant },
+  },
+  { cow: 'that has calved since', stats: { Result: '+', Conception: ago(281), LastScan: ago(200) }, calved: 1, expected: { Doubt: null } },
+  { cow: 'served too lately for a scan', stats: { Result: '-', ...served(28), LastScan: ago(0) }, expected: { Doubt: served28 } },
+  { cow: 'whose last scan found her empty', stats: { Result: '-', ...served(29), LastScan: ago(0) }, expected: { Doubt: null } },
 ])('a cow $cow', ({ stats, calved, inseminated, VWP, expected }) => {
   if (VWP) clientOfTask.client = () => new Client({ Holdings: [{ ID: 'h', VWP }] } as never)
   const record = scan(stats)

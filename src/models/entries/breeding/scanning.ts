@@ -98,6 +98,10 @@ export class Fertility_Form extends ScanForm {
     return (isAsStored && Stage) || stageByDay(this.EventDate, this.CalvedDate, this.DryDate, this.Animal?.BCSStats?.PredictedCalving, this.Animal)
   })
 
+  protected override lastCalving(): WallTime {
+    return this.CalvedDate
+  }
+
   readonly LastHeatDate = derived(() => this.Known.LastHeatDate)
   readonly Heat = derived(() => dateInForce(this.LastHeatDate, this.allHeats(), this.EventDate))
   readonly HeatDate = derived(() => this.Heat.date)
@@ -214,11 +218,14 @@ export class Fertility_Form extends ScanForm {
 
   // ---------------------------------------------------------------- saving
 
+  /** Otherwise than the practice has it. Stored records hold that, too. */
+  protected isRecheckSaid(): boolean {
+    return this.Recheck !== null && this.Recheck !== !!this.Animal?.FertilityStats?.RecheckRequired
+  }
+
   isBlank(): boolean {
-    // Stored records hold what the practice has noted, too.
-    const isRecheckSaid = this.Recheck !== null && this.Recheck !== !!this.Animal?.FertilityStats?.RecheckRequired
     const isTested = !!(this.SampleType || this.Threshold || this.TestResult !== '')
-    return this.CurrentSection === undefined && !isTested && !isRecheckSaid && !this.BCS && !this.Comments && !this.CowCommentIDs.some(isChosen)
+    return this.CurrentSection === undefined && !isTested && !this.isRecheckSaid() && !this.BCS && !this.Comments && !this.CowCommentIDs.some(isChosen)
       && !this.addedDates().length
   }
 

@@ -183,6 +183,11 @@ export class Lameness_Form extends AnimalForm {
     return this[limbFields[limb]]
   }
 
+  /** Where choosing a cow says that she was trimmed, that of another form doesn't: nobody has chosen her here. */
+  override takeOver(uid: string, id: string | null): this {
+    return this.DefaultPreventative ? this : super.takeOver(uid, id)
+  }
+
   private trimAll(): void {
     for (const limb of limbs.toReversed()) this.addPreventiveHoof(limb)
   }

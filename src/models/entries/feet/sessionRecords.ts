@@ -1,11 +1,12 @@
 // What the stored record of a cow in a trimming session says, without making a record of it: lists and reports read hundreds.
 import { dayStart, minusDays } from '@/core/dates'
 import { sameId } from '@/core/ids'
-import { res, type TextKey, type Texts } from '@/core/texts'
+import { res, type Texts } from '@/core/texts'
 import type { Named } from '@/core/values'
 import { getlameColor } from '@/static/claws'
 import { fd_lameTrim, fd_routineTrim, hoofText } from '@/static/hoof'
 import { limbs, type Limb } from '@/static/limbs'
+import adviceWords from '../../../../locale/advices.json'
 import { foundIn, type Found, type Lesion, type TrimmedFoot, type Trimming } from '../findings'
 
 export type SessionTrim = 'Routine' | 'Lame'
@@ -73,10 +74,22 @@ const trimmedFoot = (foot: SessionFoot): TrimmedFoot => ({
     [foot.LimbComment.split(', ').map((comment) => hoofText(comment, texts)).join(', '), foot.DDS ? `DDS: ${hoofText(foot.DDS, texts)}` : ''].filter(Boolean),
 })
 
-/** What a lesion brings into the comment by itself, as it reads on the screen. */
-export const advices = ['RequiresInjectionConsultVet', 'ReferToVet', 'SeekVetAdvice'] as const satisfies readonly TextKey[]
+type Advice = keyof typeof adviceWords
 
-const advised = (comment: string, texts: Texts): string => advices.reduce((words, key) => words.replace(res[key], texts[key]), comment)
+/** What a lesion brings into the comment by itself, as it reads on the screen. */
+export const advices = ['RequiresInjectionConsultVet', 'ReferToVet', 'SeekVetAdvice'] as const satisfies readonly Advice[]
+
+/** An advice as a comment has it, in whatever language that was written. */
+export function adviceIn(comment: string, key: Advice): string | undefined {
+  const said = comment.toLowerCase()
+  const place = [res[key], ...Object.values(adviceWords[key])].map((words) => [said.indexOf(words.toLowerCase()), words.length] as const).find(([at]) =>
+    at >= 0
+  )
+  return place && comment.slice(place[0], place[0] + place[1])
+}
+
+const advised = (comment: string, texts: Texts): string =>
+  advices.reduce((words, key) => words.replace(adviceIn(words, key) ?? texts[key], texts[key]), comment)
 
 export const trimmingIn = (cow: Readonly<SessionCow>): Trimming => ({
   ...foundIn(cow),

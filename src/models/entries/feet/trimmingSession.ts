@@ -6,7 +6,7 @@ import type { Named } from '@/core/values'
 import { fd_LimbComments, hoofText } from '@/static/hoof'
 import { limbs, type Limb } from '@/static/limbs'
 import { AnimalForm, type Mapping } from '../AnimalForm'
-import { trimOn, trims, type SessionFoot, type SessionTrim } from './sessionRecords'
+import { adviceIn, advices, trimOn, trims, type SessionFoot, type SessionTrim } from './sessionRecords'
 
 const lesionIDs = {
   dermatitis: '2202E61F-D949-4C23-A52C-D0F37A71ECAA',
@@ -69,13 +69,20 @@ export class FarmDynamic_Hoof extends Model implements SessionFoot {
     return this.Diagnoses.find(({ Score }) => !Score)
   }
 
+  /** What was typed here stays one comment, though it may begin like one that is offered. */
+  #typed = ''
+
   /** Of the comments that are offered, and in somebody's own words. */
   get comments(): { CommentIDs: string[]; CommentNote: string } {
+    const typed = this.#typed
+    if (typed && this.LimbComment.endsWith(typed))
+      return { CommentIDs: this.LimbComment.slice(0, -typed.length).split(', ').filter(Boolean), CommentNote: typed }
     const all = this.LimbComment.split(', ')
     return { CommentIDs: all.filter((one) => fixedComments.includes(one)), CommentNote: all.filter((one) => !fixedComments.includes(one)).join(', ') }
   }
 
   comment({ CommentIDs = this.comments.CommentIDs, CommentNote = this.comments.CommentNote }: { CommentIDs?: readonly string[]; CommentNote?: string }): void {
+    this.#typed = CommentNote
     this.LimbComment = [...CommentIDs, CommentNote].filter(Boolean).join(', ')
   }
 }
@@ -135,17 +142,21 @@ export class FarmDynamic extends AnimalForm {
     return isDermatitis(lesion)
   }
 
-  private advise(advice: string): void {
+  private advise(key: Advice | null): void {
     const said = this.CowComment.trim()
-    if (!advice || said.includes(advice)) return
+    if (!key || adviceIn(said, key)) return
+    const advice = key === 'ReferToVet' ? `${res[key]}.` : res[key]
     this.CowComment = `${said}${said && !/[!;,.:?]$/.test(said) ? '.' : ''} ${advice}`.trim()
   }
 
   /** As long as another foot has the lesion, the advice holds. */
   private withdrawAdvice({ ID }: Named): void {
     const isElsewhere = limbs.some((limb) => this[limb].getDiagnosis(ID)?.Score)
-    const advice = adviceOn({ ID }, 0)
-    if (advice && !isElsewhere) this.CowComment = this.CowComment.replace(advice, '').replace('  ', ' ').trim()
+    const key = adviceOn({ ID }, 0)
+    const advice = key && adviceIn(this.CowComment, key)
+    if (!advice || isElsewhere) return
+    const withStop = this.CowComment.includes(`${advice}.`) ? `${advice}.` : advice
+    this.CowComment = this.CowComment.replace(withStop, '').replace('  ', ' ').trim()
   }
 
   toPayload(): string {
@@ -153,11 +164,13 @@ export class FarmDynamic extends AnimalForm {
   }
 }
 
-/** In the language of who trims: the farmer reads it. */
-function adviceOn({ ID }: Pick<Named, 'ID'>, score: number): string {
-  if (sameId(ID, lesionIDs.foul)) return res.RequiresInjectionConsultVet
-  if (sameId(ID, lesionIDs.jointSepsis)) return `${res.ReferToVet}.`
-  return score === 4 ? res.SeekVetAdvice : ''
+type Advice = (typeof advices)[number]
+
+/** It is written in the language of who trims: the farmer reads it. */
+function adviceOn({ ID }: Pick<Named, 'ID'>, score: number): Advice | null {
+  if (sameId(ID, lesionIDs.foul)) return 'RequiresInjectionConsultVet'
+  if (sameId(ID, lesionIDs.jointSepsis)) return 'ReferToVet'
+  return score === 4 ? 'SeekVetAdvice' : null
 }
 
 export const FarmDynamic_FormMapping: Mapping<FarmDynamic> = {

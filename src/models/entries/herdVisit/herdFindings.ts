@@ -136,7 +136,7 @@ export function givenOn({ Treatments = [] }: StoredAnimal, StartDate: WallTime):
     }),
     Services: given.filter((service) => !isProduct(service)).map((service) => {
       const { ProductId = '', Description = '', Quantity = '' } = service
-      return { data: ProductId, value: Description, Quantity, Units: unitOf(service), IsConsentRequired: false }
+      return { data: ProductId, value: Description, Quantity, Units: unitOf(service), IsConsentRequired: false, Dispensed: 'Delivered' }
     }),
   }
 }

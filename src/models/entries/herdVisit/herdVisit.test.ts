@@ -100,6 +100,18 @@ it('keeps nothing of an animal on which nothing was found, and asks for what a f
   expect(lacking.slice(2).map(([one]) => one.isEmptied()), 'a remark isn’t dropped without a word').toEqual([false, false, false, false, false, false, true])
 })
 
+test('whether she has to be looked at again is stored as it stands on the screen, and a “no” against the practice’s “yes” is worth a record', () => {
+  updateLookup([{ ..._getAnimal('C0')!, FertilityStats: { RecheckRequired: true } as FertilityStats }])
+  const record = new VetTech_Wrap()
+  record.addAnimal(_getAnimal('C0'))
+  const scan = new VisitScan().tell(record)
+  const said = () => [scan.isBlank(), (JSON.parse(JSON.stringify(scan)) as VisitScan).RecheckRequired]
+  expect(said()).toEqual([true, true])
+  scan.Recheck = false
+  expect(said()).toEqual([false, false])
+  expect('RecheckRequired' in (JSON.parse(JSON.stringify(new VisitScan())) as object), 'a default says nothing against it').toBe(false)
+})
+
 test('a reading of 0.0 is a result, and a service keeps its unit on the delivery note', () => {
   const record = new VetTech_Wrap({
     ...stored(),

@@ -29,6 +29,7 @@ import { Fertility_Form } from '../breeding/scanning'
 type Told = Pick<AnimalForm, 'EventDate' | 'UID'> & Partial<Pick<AnimalForm, 'ID' | 'FormType'>> & {
   CalvingDate?: readonly { CalveDate: WallTime }[]
   HeatService?: readonly { ServiceDate: WallTime; HeatDate: WallTime }[]
+  Scanning?: readonly Pick<Fertility_Form, 'Pregnant'>[]
 }
 
 abstract class VisitPart extends Part {
@@ -258,6 +259,8 @@ export class VisitScan extends Fertility_Form implements Part {
   readonly Whose = derived(() => this.UID)
   /** What was noted beside the scan. */
   Noted: { calvings: WallTime[]; services: WallTime[]; heats: WallTime[] } | null = null
+  /** By the scan beside it. */
+  IsFoundEmpty = false
 
   protected override allCalvings(): readonly WallTime[] {
     return [...this.CalvingDates, ...(this.Noted?.calvings ?? [])]
@@ -271,6 +274,10 @@ export class VisitScan extends Fertility_Form implements Part {
     return [...this.HeatDates, ...(this.Noted?.heats ?? [])]
   }
 
+  protected override isKnownPregnant(): boolean {
+    return !this.IsFoundEmpty && super.isKnownPregnant()
+  }
+
   #note(noted: NonNullable<VisitScan['Noted']>): void {
     if (JSON.stringify(noted) === JSON.stringify(this.Noted)) return
     // Her status follows what is noted now, and not what the practice has learned since.
@@ -278,8 +285,9 @@ export class VisitScan extends Fertility_Form implements Part {
     this.Noted = noted
   }
 
-  tell({ EventDate, UID, ID = this.ID, FormType, CalvingDate = [], HeatService = [] }: Told): this {
+  tell({ EventDate, UID, ID = this.ID, FormType, CalvingDate = [], HeatService = [], Scanning = [] }: Told): this {
     this.FormType = FormType
+    this.IsFoundEmpty = Scanning.some(({ Pregnant }) => Pregnant === false)
     this.#note({
       calvings: CalvingDate.map(({ CalveDate }) => CalveDate).filter(Boolean),
       services: HeatService.map(({ ServiceDate }) => ServiceDate).filter(Boolean),
@@ -300,7 +308,7 @@ export class VisitScan extends Fertility_Form implements Part {
 
   override isBlank(): boolean {
     const chosen = [this.LeftOvaryIDs, this.RightOvaryIDs, this.UterusVaginaIDs, this.TreatmentProtocolIDs, this.CowCommentIDs]
-    return this.Pregnant === null && this.TestResult === '' && !this.Comments && !this.Recheck && !chosen.some((ids) => ids.some(isChosen))
+    return this.Pregnant === null && this.TestResult === '' && !this.Comments && !this.isRecheckSaid() && !chosen.some((ids) => ids.some(isChosen))
   }
 
   isEmptied(): boolean {
@@ -310,8 +318,8 @@ export class VisitScan extends Fertility_Form implements Part {
   toJSON(): object {
     // Whoever reads it adds the services that were noted beside it.
     const stored = { ...(JSON.parse(this.toPayload()) as Partial<Fertility_Form>), Services: this.servicesWith(this.ServiceDates) }
-    // What the practice knows isn't the vet's word.
-    return this.Recheck === null ? { ...stored, RecheckRequired: undefined } : stored
+    // With what each animal begins says nothing against what the practice knows of her.
+    return this.hasAnimal() ? stored : { ...stored, RecheckRequired: this.Recheck || undefined }
   }
 }
 

@@ -11,12 +11,15 @@ import { pause } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { staticData } from '@/data/libraries/list'
 import { _addEntryToUsersStatic } from '@/data/libraries/load'
+import { _getSettings } from '@/data/user/settings'
+import { trimming } from '@/logic/entries/feet/claws'
 import { updateLookup } from '@/models/clients/animals'
 import { marksOf, feetOf, type StoredTrimming } from '@/models/entries/feet/clawRecords'
 import { taskModel } from '@/models/tasks/current'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
 import { openApp, showScreens } from '../../../../test/fixtures/app'
+import '../bodyCondition/bodyCondition'
 import './claws'
 
 /** What the app asks. Every question is answered with its first button, unless the test wants another. */
@@ -25,6 +28,7 @@ let answer = 0
 
 beforeAll(async () => {
   await openApp()
+  await _getSettings()
   speaker.ask = async (text) => (asked.push(text), answer)
   speaker.toast = () => {}
   outlets.showError = (text) => void asked.push(text)
@@ -112,6 +116,28 @@ test('with Default Trim on, every chosen cow is trimmed, and one on the way to h
   await expect.poll(recorded).toEqual(['07 P P P P', '08 P P P P', '41 P P P P'])
   expect(asked).toEqual([])
 })
+
+test('a morning with Default Trim, a look at another form and a restart: every cow that was tapped has her record', async () => {
+  await tap(page.getByText('Default Trim'), page.getByRole('switch'))
+  const trim = async (from: number, to: number): Promise<void> => {
+    for (let cow = from; cow <= to; cow++) {
+      for (const digit of String(cow)) await userEvent.click(button(digit))
+      await userEvent.click(button('Next'))
+    }
+  }
+  await trim(11, 25)
+  await appRouting.run('#BCS')
+  await tap(/^7\s/)
+  await appRouting.run('#Lameness')
+  await trim(26, 40)
+  await appRouting.run('#nowhere')
+  trimming.now.DefaultTrimVisit = ''
+  await _getSettings()
+  taskModel.value = await _getTaskModel(taskModel.value!.getID())
+  await appRouting.run('#Lameness')
+  await trim(41, 50)
+  await expect.poll(recorded).toEqual(Array.from({ length: 40 }, (_, place) => `${place + 11} P P P P`))
+}, 120_000)
 
 test('with Default Trim on, a number that nobody wears is named, and the next digit begins another one', async () => {
   await tap(page.getByText('Default Trim'), page.getByRole('switch'), '9', '0', '5', 'Next')

@@ -11,6 +11,8 @@ import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
 import { registerAnimalForm } from '../animalForm'
 
+const isStored = (payload: object = {}): boolean => 'LF' in payload
+
 export const claws = registerAnimalForm<Lameness_Form>({
   type: DataEntryFormTypes.Lameness,
   title: 'HoofTrimming',
@@ -19,12 +21,13 @@ export const claws = registerAnimalForm<Lameness_Form>({
   // Who trims in sessions does so only.
   isAvailable: () => isAccessible(solutions.Lameness) && !isAccessible(solutions.FarmDynamic),
   async load() {
-    const [{ Lameness_Form }, { default: fields }, { default: soFar }] = await Promise.all([
+    const [{ Lameness_Form }, { byDefault }, { default: fields }, { default: soFar }] = await Promise.all([
       import('@/models/entries/feet/claws'),
+      import('@/logic/entries/feet/claws'),
       import('./Claws.vue'),
       import('./LastCows.vue'),
     ])
-    return { make: (payload) => new Lameness_Form(payload), fields, soFar }
+    return { make: (payload) => new Lameness_Form(isStored(payload) ? payload : { ...byDefault(), ...payload }), fields, soFar }
   },
   label: (payload) => String(Math.max(...feetOf(payload).map(worstOn)) || '✓'),
   records: {

@@ -2,27 +2,42 @@ import 'quasar/dist/quasar.css'
 import '@/ui/theme.css'
 import { page, userEvent } from 'vitest/browser'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { long, minusDays, startOfToday } from '@/core/dates'
 import { speaker, type ToastOffer } from '@/core/dialogs'
 import { outlets } from '@/core/errors'
 import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
+import { session } from '@/core/session'
 import type { AnimalRecord } from '@/data/contract/animals'
+import { res } from '@/core/texts'
+import { moveHerdVisit } from '@/logic/entries/herdVisit/day'
 import { withDefaults, withKind, withProduct } from '@/logic/entries/herdVisit/templates'
+import { partsOf } from '@/logic/reports/report'
+import { followWithNote } from '@/logic/notes/follow'
 import { updateLookup } from '@/models/clients/animals'
-import type { StoredAnimal } from '@/models/entries/herdVisit/herdVisit'
+import { visitLists, type StoredAnimal, type VisitList } from '@/models/entries/herdVisit/herdVisit'
 import { FreshCow, VetTech_BCS, VetTech_Diagnosis } from '@/models/entries/herdVisit/herdVisitParts'
+import { groupsOf } from '@/models/notes/note'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { changeHerdVisit, herdVisitEntries } from '@/models/tasks/herdVisitStore'
 import { _getTaskModel, addTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
+import { solutions } from '@/static/modules'
+import { cellText, type Column } from '@/ui/tableRows'
 import { openApp, showScreens } from '../../../../test/fixtures/app'
-import './herdVisit'
+import { herdVisit } from './herdVisit'
 
 const asked: string[] = []
 let answers: number[] = []
 /** What the last message offers. */
 let offer: ToastOffer | undefined
+
+const ovsynch = {
+  ID: 'PR',
+  Name: 'Ovsynch',
+  Steps: [{ ID: 'S', Name: 'GnRH', StandardProductID: 'G', Volume: 2, Days: 0, Hours: 0, RouteID: 'IM', Route: 'Intramuscular', UnitID: 'ML', Unit: 'ml' }],
+}
 
 beforeAll(async () => {
   await openApp({ currentPractice: 'P' })
@@ -55,13 +70,11 @@ const stored = async (): Promise<StoredAnimal[]> =>
   herdVisitEntries((await _getTaskModel(taskModel.value!.getID()))!).map((entry) => payloadOf<StoredAnimal>(entry))
 
 test('a protocol and two diagnoses as defaults: the visit opens after a restart, and a cow gets all of them by Save', async () => {
-  const Protocols = [{
-    ID: 'PR',
-    Name: 'Ovsynch',
-    Steps: [{ ID: 'S', Name: 'GnRH', StandardProductID: 'G', Volume: 2, Days: 0, Hours: 0, RouteID: 'IM', Route: 'Intramuscular', UnitID: 'ML', Unit: 'ml' }],
-  }]
   await choose('FreshCow', 'Diagnosis')
-  await changeHerdVisit(taskModel.value!, (visit) => withDefaults(visit, 'FreshCow', [new FreshCow({ Protocols, TreatmentProtocolIDs: ['PR'] } as never)]))
+  await changeHerdVisit(
+    taskModel.value!,
+    (visit) => withDefaults(visit, 'FreshCow', [new FreshCow({ Protocols: [ovsynch], TreatmentProtocolIDs: ['PR'] } as never)]),
+  )
   await changeHerdVisit(
     taskModel.value!,
     (visit) => withDefaults(visit, 'VTDiagnosis', ['Lame', 'Thin'].map((vtDiagnosis) => new VetTech_Diagnosis({ vtDiagnosis }))),
@@ -156,3 +169,85 @@ test('a visit that was planned for some animals offers these first', async () =>
   const offered = (): string[] => [...document.querySelectorAll('.tiles .tile')].map(({ textContent }) => textContent.trim().slice(0, 1))
   await expect.poll(offered).toEqual(['2'])
 })
+
+const calved = minusDays(startOfToday(), 90)!
+/** What a visit offers on each cow, and with what each begins. */
+const offered: Partial<Record<VisitList, [name: string, defaults: object]>> = {
+  VTDiagnosis: ['Diagnosis', { vtDiagnosis: 'Lame' }],
+  KetoMilk: ['Ketosis Milk', { Result: '100' }],
+  Mobility: ['Mobility', { Score: '2' }],
+  VetTechBCS: ['Body Condition', { Score: '3.0' }],
+  HeightWeight: ['Height & Weight', { Weight: '600' }],
+  ExamNotes: ['Examination Notes', { ExaminationNotes: 'Bright' }],
+  CalvingDate: ['Calving Date', { CalveDate: calved }],
+  Scanning: ['Scanning', { Pregnant: false, RecheckRequired: true, Protocols: [ovsynch], TreatmentProtocolIDs: ['PR'], TreatmentProtocolNames: ['Ovsynch'] }],
+}
+
+test('ten things with defaults, and another product half-way: records, note, report and calendar tell the same', async () => {
+  session.myAccessibleSolutions = [solutions.NewDeliveryNotes, solutions.VetTech]
+  followWithNote()
+  const task = taskModel.value!
+  const given = { UnitID: 'ML', Outer: 'ml', IsTreated: true, OriginalIsTreated: true }
+  const meloxicam = { ...given, ID: 'M', Description: 'Meloxicam', ProductId: 'MELOXICAM', IsProduct: true, Quantity: '30', BN: 'B1', ExpDate: '12/30' }
+  const trim = { ...given, UnitID: 'H', Outer: 'half hours', ID: 'T', Description: 'Foot trim', ProductId: 'TRIM', IsProduct: false, Quantity: '1' }
+  await choose(...Object.values(offered).map(([name]) => name))
+  for (const [list, [, defaults]] of Object.entries(offered) as [VisitList, [string, object]][])
+    await changeHerdVisit(task, (visit) => withDefaults(visit, list, [new visitLists[list](defaults)]))
+  for (const product of [meloxicam, trim]) await changeHerdVisit(task, (visit) => withProduct(visit, product)!)
+  const day = minusDays(startOfToday(), 7)!
+  await moveHerdVisit(task, day)
+
+  await appRouting.run('#VetTech')
+  await tap('Record')
+  const strip = () => page.getByRole('group', { name: 'Data Selection' }).last().getByRole('button').all()
+  async function agree(cow: RegExp): Promise<void> {
+    await tap(cow)
+    for (const thing of await strip()) {
+      await userEvent.click(thing)
+      await tap('Save')
+    }
+    await tap('Next')
+  }
+  await agree(/^1\s/)
+  const ketoprofen = { ...meloxicam, Description: 'Ketoprofen', ProductId: 'KETOPROFEN', Quantity: '20', BN: 'K7' }
+  await changeHerdVisit(task, (visit) => withProduct(visit, ketoprofen)!)
+  await tap(/^2\s/)
+  await kind('Ketoprofen')
+  await tap('Save')
+  await tap('Next')
+
+  const rows = async () => (await stored()).map(({ Treatments = [] }) => Treatments.map(({ Description, Quantity }) => `${Description} ${Quantity}`))
+  await expect.poll(rows).toEqual([['Meloxicam 30', 'Foot trim 1'], ['Ketoprofen 20']])
+  await tap(/^1\s/)
+  expect((await strip()).map((one) => one.element().textContent!.trim()).slice(8)).toEqual(['Ketoprofen', 'Foot trim', 'Meloxicam'])
+  const note = task.Note!
+  expect([...groupsOf(note).map(({ name, total }) => `${name} ${total}`), ...note.Services.map(({ Service }) => Service!.value)]).toEqual([
+    'Meloxicam 30',
+    'GnRH 2',
+    'Ketoprofen 20',
+    'Foot trim',
+  ])
+
+  const parts = partsOf(herdVisit.report!, (await herdVisit.report!.load()).parts, task, res)
+  const told = (title: string): string[] => {
+    const { rows: lines, columns } = parts.find((part) => part.title === title)!.tables![0]!
+    return lines.map((row) => (columns as readonly Column<object>[]).map((column) => cellText(column, row)).join('|').replaceAll('\u00a0', ' '))
+  }
+  expect(told('Treatments')).toEqual([
+    '1|UK 1 700001|Foot trim|||1|half hours',
+    '1|UK 1 700001|Meloxicam|12/30|B1|30|ml',
+    '2|UK 1 700002|Ketoprofen|12/30|K7|20|ml',
+  ])
+  expect(told('Overview').filter((line) => !line.includes('Treatments')).map((line) => line.split('|').slice(1, 3).join(': '))).toEqual([
+    'Diagnosis: Lame',
+    `Calving Date: ${long(calved)} (83 Days)`,
+    'Ketosis Milk: Result: 100',
+    'Mobility Scoring: Score: 2',
+    'Body Condition Scoring: Score: 3.0',
+    'Heights & Weights: Weight: 600 kg',
+    'Examination Notes: Bright',
+    'Scanning & PD: Not pregnant, Not Seen Bulling, Protocols: Ovsynch, Recheck Required',
+  ])
+  const calendar = parts.flatMap((part) => part.calendar ?? []).map((one) => [one.day, one.due.map(({ name }) => name).join()])
+  expect(calendar).toEqual([[day.slice(0, 10), 'Meloxicam,GnRH,Ketoprofen']])
+}, 120_000)

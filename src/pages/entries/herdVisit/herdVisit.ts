@@ -2,7 +2,7 @@ import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { ownEntries, type Tells } from '@/logic/entries/forms'
 import { joinHerdVisit } from '@/logic/entries/herdVisit/join'
-import { kindsIn, summaryOf } from '@/logic/entries/herdVisit/kinds'
+import { shortResult, summaryOf } from '@/logic/entries/herdVisit/kinds'
 import { defineReport } from '@/logic/reports/report'
 import { herdFindings, treatingOfHerdVisit } from '@/models/entries/herdVisit/herdFindings'
 import type { StoredAnimal, VetTech_Wrap } from '@/models/entries/herdVisit/herdVisit'
@@ -43,7 +43,7 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
     columns: () => [{ key: 'Kinds', label: res.DataTypes, wide: true, value: ({ payload }) => summaryOf(stored(payload)) }],
   },
   tells: { findings: herdFindings as unknown as Tells<VetTech_Wrap>['findings'], treating: treatingOfHerdVisit },
-  label: (payload) => String(kindsIn(stored(payload)).length),
+  label: (payload) => shortResult(stored(payload)),
   report: defineReport<StoredAnimal>({
     type: reportType.VetTech,
     name: 'VetTechReport',
