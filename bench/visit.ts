@@ -147,7 +147,7 @@ async function mergeTwice({ tasks, blank }: { tasks: TaskRecord[]; blank: TaskFi
     await page.work(
       'mergeTasks',
       { Tasks, DeletedTasks: [], ReassignedTasks: [] },
-      { user: 'VET', deleted: [], open: null, blank, marks: { reassigned: '', completed: '' }, now: '' },
+      { user: 'VET', deleted: [], blank, marks: { reassigned: '', completed: '' }, now: '' },
     )
     times.push((performance.now() - start) / 1000)
   }

@@ -5,6 +5,7 @@ import { utcText } from '@/core/dates'
 import type { Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
 import type { User } from './accounts'
+import { dosesOfDecision, settledDoses } from './doses'
 import { postPrescription } from './emails'
 import type { Fields } from './http'
 import { fail, forbid, hasItem, object, records, userNamed, type Office } from './office'
@@ -106,7 +107,9 @@ export async function syncTreatments(office: Office, user: User, fields: Fields)
     }))
     const isMeant = ({ TreatmentID }: AskedTreatment): boolean => decided.has(upper(TreatmentID))
     const changed = lists.filter(({ value }) => treatmentsOf(value).some(isMeant))
+    const given = (known: Iterable<Partial<AskedTreatment> | undefined>) => new Map([...known].flatMap((decision) => [...dosesOfDecision(decision)]))
     return [
+      ...settledDoses(office, user, given([...decided.keys()].map((id) => store.get('treatment', id)?.value)), given(decided.values())),
       ...[...decided].map(([id, value]): Change => ({ kind: 'treatment', id, value, owner: user.id, saves: savesOf(value) })),
       ...changed.map(({ value, owner }): Change => ({
         kind: 'alert',

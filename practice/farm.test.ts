@@ -6,6 +6,7 @@ import type { TaskRecord } from '@/data/contract/tasks'
 import { withQuantities, type FarmList } from '@/data/farmLists'
 import { withDose, withMovesOf } from '@/models/farm/stock'
 import { newProduct } from '@/models/notes/note'
+import { DataEntryFormTypes } from '@/static/forms'
 import { Accounts, type User } from './accounts'
 import { makeDemo } from './demo'
 import { cupboardLists, farmDownload, syncStore } from './farm'
@@ -36,6 +37,8 @@ type Upload = [record: MedicineRecord, before?: MedicineRecord | null, list?: Fa
 const gone = (record: MedicineRecord, PartOf?: string): Upload => [{ ...record, PartOf }, null, 'DeletedMedicines']
 const both = withMovesOf(other, one)
 const dosed = given(one)
+/** Two corrections of the same dose, by the clocks of their phones. */
+const [earlier, later] = [given(dosed, 3), given(given(dosed, 1), 5)]
 
 test.each<[string, Upload[], Record<string, number>]>([
   ['each gives from the same bottle', [[given(one), one], [withMovesOf(one, bought), one]], { ONE: 17, OTHER: 3 }],
@@ -58,6 +61,8 @@ test.each<[string, Upload[], Record<string, number>]>([
   ['one makes another bottle of the same, and gives less', [[dosed, one], [withMovesOf(other, dosed), other], gone(dosed, 'OTHER'), [
     withMovesOf(bought, given(dosed, 1)),
   ], gone(dosed, 'BOUGHT')], { OTHER: 9, BOUGHT: 12 }],
+  ['both correct the same dose, and the last to arrive counts', [[dosed, one], [earlier, dosed], [later, dosed]], { ONE: 2, OTHER: 3 }],
+  ['the same, the other way round', [[dosed, one], [later, dosed], [earlier, dosed]], { ONE: 4, OTHER: 3 }],
   ['one gives from what the other has thrown away', [gone(other), [given(other), other]], { ONE: 7 }],
 ])('two phones without a signal: %s', async (_, uploads, left) => {
   const [own, user] = [{ ...office, store: new Store() }, { id: 'FARMER', username: '', fullName: '' }]
@@ -72,6 +77,40 @@ test.each<[string, Upload[], Record<string, number>]>([
   for (const upload of uploads) await send(upload)
   expect(Object.fromEntries(cupboardOf(own, user).Medicines.map(({ ID, Quantity }) => [ID, Quantity]))).toEqual(left)
 })
+
+test.each([[0, 1], [1, 0]])(
+  'two phones correct a dose of the same event at the same time: the cupboard lacks what the record says (%i before %i)',
+  async (first, second) => {
+    const farmer = office.accounts.byName(demoLogins.farmer.username)!
+    const [key, own] = [newGuid(), { ...bottle(newGuid(), 100), Name: `Bottle ${first}` }]
+    const event = (Dosage: number) => {
+      const Payload = JSON.stringify({ TreatedAnimalResults: [{ TID: key, MedicineID: own.ID, Dosage }] })
+      const DataEntries = [{ ID: key, DataEntryType: DataEntryFormTypes.Treatments, Name: 'UK 1', UID: '', Known: false, DateTimeStamp: '', Payload }]
+      return {
+        ID: key,
+        Brisvo: key,
+        ClientID: farmer.clientID!,
+        ScheduledStartDate: '2027-01-04T09:00:00.0000000',
+        Complete: true,
+        DataEntries,
+      } as unknown as TaskRecord
+    }
+    const give = async (record: MedicineRecord, before?: MedicineRecord): Promise<void> => {
+      const edits = Object.fromEntries((before ? changedParts(before, record) : ['']).map((part) => [part, newGuid()]))
+      await syncStore(office, farmer, { store: { Medicines: [record] }, edits: { [own.ID]: edits } })
+    }
+    const tell = (dose: number, name: string, follows: string[]) =>
+      syncEnvelope(office, farmer, { taskList: { Tasks: [event(dose)] }, copies: { [key.toUpperCase()]: { name, follows } } })
+    const given10 = given(own, 10, key.toUpperCase())
+    await give(given10)
+    await tell(10, 'common', [])
+
+    const phones = [15, 20].map((dose) => ({ dose, record: given(given10, dose, key.toUpperCase()) }))
+    for (const { record } of phones) await give(record, given10)
+    for (const place of [first, second]) await tell(phones[place]!.dose, `phone ${place}`, ['common'])
+    expect(cupboardOf(office, farmer).Medicines.find(({ ID }) => ID === own.ID)!.Quantity).toBe(100 - phones[second]!.dose)
+  },
+)
 
 // ---------------------------------------------------------------- visits
 

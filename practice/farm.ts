@@ -75,8 +75,25 @@ const partOf = ({ ID }: Move): string => `Moves.${upper(ID)}`
 
 function merged(before: Held<Kinds['farmRecord']> | undefined, sent: FarmRecord, edits: Edits): FarmRecord {
   const known = before && { ...before, value: withQuantities(before.value.record) }
-  const record = edited(known, withQuantities(sent), partsOf(sent, edits))
-  return stamped(known ? withLater(record, movesOf(known.value)) : withQuantities(record), before?.value.record, sent)
+  const parts = partsOf(sent, edits)
+  const record = edited(known, withQuantities(sent), parts)
+  return stamped(known ? withLater(withEdited(record, known, parts), movesOf(known.value)) : withQuantities(record), before?.value.record, sent)
+}
+
+/**
+ * Two phones may have corrected the same dose. The one that arrives last counts, as with the record that says what was given: its move
+ * is the later one from now on, whatever their clocks say. What came along from another record is as old as it says.
+ */
+function withEdited(record: FarmRecord, { value, saves = [] }: Held<FarmRecord>, parts: Edits): FarmRecord {
+  const moves = movesOf(record)
+  const isJoined = ({ ID, start }: Move): boolean => !!start && !sameId(ID, getID(record)) && !hasMove(value, ID)
+  const savesOf = (move: Move): string[] => Object.entries(parts).flatMap(([part, save]) => (`${part}.`.startsWith(`${partOf(move)}.`) ? [save] : []))
+  const known = new Set([...saves, ...moves.filter(isJoined).flatMap(savesOf)])
+  const latest = (move: Move): Move => {
+    const before = movesOf(value).find(({ ID }) => sameId(ID, move.ID))
+    return before && savesOf(move).some((save) => !known.has(save)) ? { ...move, at: Math.max(move.at ?? 0, (before.at ?? 0) + 1) } : move
+  }
+  return moves.length ? ({ ...record, Moves: moves.map(latest) } as FarmRecord) : record
 }
 
 /** A phone that makes one of two records sends all their moves, also those that another one has corrected since. */

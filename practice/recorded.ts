@@ -31,13 +31,15 @@ export function unite(held: Copy, theirs: Copy, before: Copy = {}): Copy {
   const kinds = recordedKinds.filter(({ slot }) => slot !== 'DeliveryNotes')
   const united: Copy = Object.fromEntries(kinds.map(({ slot, lists, settle }) => {
     const left = sent[slot] ?? (isSame(held[slot], base[slot]) ? sent[slot] : emptied(base[slot]))
-    const found = changed(held[slot], left, base[slot], lists, slot) ?? sent[slot]
+    // What others have emptied stays empty, though this device still has it.
+    const there = held[slot] ?? (isSame(left, base[slot]) ? undefined : emptied(base[slot]))
+    const found = changed(there, left, base[slot], lists, slot) ?? (isSame(sent[slot], null) ? sent[slot] : undefined)
     return [slot, found && settle ? settle(found as never) : found]
   }))
   return { ...united, DeliveryNotes: uniteNotes(held, sent, base, united) ?? sent.DeliveryNotes }
 }
 
-/** A device on which the last record of a kind was deleted sends nothing of it. What others have added meanwhile stays. */
+/** Once the last record of a kind was deleted, nothing is left of it. What others have added meanwhile stays. */
 const emptied = (before: unknown): unknown =>
   isRecord(before) ? Object.fromEntries(Object.entries(before).map(([name, value]) => [name, Array.isArray(value) ? [] : emptied(value)])) : before
 

@@ -10,6 +10,7 @@ import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { taskKey } from '@/data/taskRow'
 import { hashPassword, passwordFits, type User } from './accounts'
+import { dosesOfEvent, settledDoses } from './doses'
 import { forbidUnknownClients, takeFarmEvents } from './farmEvents'
 import { listedHerd, recordedOn } from './histories/histories'
 import { Refused, type Fields } from './http'
@@ -174,7 +175,9 @@ export const syncGroups: Upload = async (office, user, fields) => {
     // Its ID stands in everybody's answers.
     forbid(!held || held.value.Visible || held.maker === user.id)
     const edits = editsIn(fields, group.id)
-    const value = edited(held, group, edits)
+    const merged = edited(held, group, edits)
+    // Two devices may have added animals at the same time.
+    const value = merged.animals.length ? { ...merged, total: merged.animals.length } : merged
     return { kind: 'group', id: group.id, value, owner: upper(group.UserID), saves: Object.values(edits), maker: value.Visible ? undefined : user.id }
   }))
 }
@@ -198,18 +201,28 @@ export async function syncEnvelope(office: Office, user: User, fields: Fields): 
   const copies = object(fields.copies ?? {}, 'copies')
   const known = object(fields.known ?? {}, 'known')
   await office.store.save(() => [
-    ...tasks.flatMap((task, index) => takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)), copyName(copies[taskKey(task)], task))),
+    ...tasks.flatMap((task, index) => {
+      const taken = takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)), copyName(copies[taskKey(task)], task))
+      return [...taken, ...(user.clientID && task.Complete ? taken.flatMap((change) => dosesSettled(office, user, change)) : [])]
+    }),
     ...deleted.flatMap((id) => deleteTask(office.store, user, id, list(known[id] ?? [], 'known'))),
     ...takeFarmEvents(office, user, events),
   ])
   return { KeptTasks: deleted.filter((id) => findTask(office.store, id)?.owner === user.id && !findTask(office.store, id)?.deleted) }
 }
 
+/** What was given on a farmer's event has left the cupboard. */
+const dosesSettled = (office: Office, user: User, { id, value }: Change): Change[] =>
+  settledDoses(office, user, dosesOfEvent(office.store.get('task', id)?.value), dosesOfEvent(value as TaskRecord))
+
 /** An older device names no copies: then the time of completion tells them apart. */
 function copyName(sent: unknown, { DateTimeComplete }: TaskRecord): CopyName {
   const { name, follows } = object(sent ?? {}, 'copies')
   return { name: String(name ?? DateTimeComplete ?? newGuid()), follows: list(follows ?? [], 'follows') }
 }
+
+/** The name of a copy as the practice has it, whatever letters a device writes it in. */
+const asHeld = (held: Held<TaskRecord> | undefined, copy: string): string => Object.keys(held?.copies ?? {}).find((name) => sameId(name, copy)) ?? copy
 
 /** What a device sends of a task, beside what the practice holds. */
 interface Sent {
@@ -226,8 +239,9 @@ interface Sent {
 }
 
 /** What a device knows of a task. One that comes with all that was recorded is a copy with a name. */
-function takeTask(store: Store, user: User, incoming: TaskRecord, index: number, edits: Edits, copy?: CopyName): Change[] {
+function takeTask(store: Store, user: User, incoming: TaskRecord, index: number, edits: Edits, named?: CopyName): Change[] {
   const held = findTask(store, incoming.Brisvo) ?? findTask(store, incoming.ID)
+  const copy = named && { name: asHeld(held, named.name), follows: named.follows.map((name) => asHeld(held, name)) }
   const before = held?.value
   const isOwn = !held || held.owner === user.id
   forbid(isOwn || hadTask(user, held))
@@ -328,7 +342,8 @@ function takeCopy(held: Held<TaskRecord> | undefined, incoming: TaskRecord, { na
 function deleteTask(store: Store, user: User, id: string, known: readonly string[]): Change[] {
   const held = findTask(store, id)
   if (!held || held.deleted || held.owner !== user.id) return []
-  const last = held.copies?.[known.findLast((name) => held.copies?.[name]) ?? ''] ?? {}
+  const names = known.map((name) => asHeld(held, name))
+  const last = held.copies?.[names.findLast((name) => held.copies?.[name]) ?? ''] ?? {}
   const isMeant = isSameCopy(last, held.value) && (!held.value.SyncDate || !!last.Complete)
   return [{ kind: 'task', id: held.value.Brisvo, value: held.value, owner: held.owner, deleted: isMeant }]
 }

@@ -6,6 +6,8 @@ export type FailureKind =
   /** Another window has it. */
   | 'elsewhere'
   | 'failed'
+  /** What it would have belonged to has gone, or is something else by now. */
+  | 'outdated'
   /** The device has no space left. */
   | 'full'
   /** Another window has it and doesn't answer. */

@@ -39,6 +39,8 @@ export interface Queue<Row extends SentRow = SentRow> {
   accepted(rows: Row[]): Promise<void>
   /** What the user calls a record that the practice doesn't accept. */
   name?(row: Row): string
+  /** Takes back on the device what the practice will never take, where the next download doesn't. */
+  givenUp?(row: Row): Promise<void>
   /** What waits of everybody who uses this device: a reset would lose it. */
   everybodys?(): Promise<Owned<Row>[]>
   /** Once, after a run that sent something. */
@@ -168,7 +170,9 @@ async function sendRows<Row extends SentRow>(queue: Queue<Row>, line: Line, run:
       if (failure) {
         // The others must not wait for what the practice can't take. The next run tries it again.
         for (const { ID } of unsent) refused.add(ID)
-        if (queue.name && isFinal(failure.cause)) noteRefusals(queue.operation, unsent.map(queue.name))
+        const { name } = queue
+        const giveUp = async (row: Row): Promise<void> => (await queue.accepted([row]), await queue.givenUp?.(row))
+        if (name && isFinal(failure.cause)) noteRefusals(queue.operation, unsent.map((row) => ({ name: name(row), giveUp: () => giveUp(row) })))
         // One that may still pass is worth another run.
         if (!run.failure || isPassing(failure.cause)) Object.assign(run, { stopped: 'failure', failure: failure.cause })
         continue

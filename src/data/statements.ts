@@ -6,6 +6,8 @@ export type Value = string | number | boolean | null | undefined
 export interface Statement {
   sql: string
   params: readonly Value[]
+  /** A query that has to find something, or nothing of what it is written with counts. */
+  isNeeded?: boolean
 }
 
 /** Statements that will be written together, or not at all. */

@@ -102,7 +102,7 @@ export async function write(statements: readonly Statement[], text: string = res
     await whileSaving(text, call('write', pack(statements)))
     for (const told of afterWrite) told(statements)
   } catch (failure) {
-    keepForSupport(statements)
+    if ((failure as StoreFailure).kind !== 'outdated') keepForSupport(statements)
     if (text && (failure as StoreFailure).kind === 'full') toast.error(res.NothingWasSavedBecauseTheDeviceIsFull)
     throw failure
   }
@@ -137,11 +137,11 @@ export function work<Name extends keyof WorkerTasks>(name: Name, ...args: TaskAr
 
 function pack(statements: readonly Statement[]): PackedStatements {
   const texts = new Map<string, number>()
-  const packed = statements.map(({ sql, params }): [number, readonly Value[]] => {
+  const packed = statements.map(({ sql, params, isNeeded }): PackedStatements['statements'][number] => {
     const known = texts.get(sql)
     const text = known ?? texts.size
     if (known === undefined) texts.set(sql, text)
-    return [text, params]
+    return [text, params, isNeeded]
   })
   return { texts: [...texts.keys()], statements: packed }
 }

@@ -123,7 +123,7 @@ export const Medicines = new Table('Medicines', ofFarm, userRecord)
 export const Deleted_Medicines = new Table('Deleted_Medicines', ofFarm, userRecord)
 export const Disposed_Medicines = new Table('Disposed_Medicines', ofFarm, userRecord)
 
-/** `Copies`: which states of the task the practice may know, see `copiesIn`. `Withdrawn`: the office has deleted it, and it is still here for what was recorded on it; or the copies that the practice had when it gave the open one to somebody else. */
+/** `Copies`: which states of the task the practice may know, see `copiesIn`. `Withdrawn`: why it is still here though the office has taken it away, see `worker/visits.ts`. */
 export const Tasks = new Table(
   'Tasks',
   ['TaskManagerID', 'ID', 'Data', 'DateModified', 'Scheduled', 'Complete', 'SyncDate', 'TaskID', 'ClientID', 'Dirty', 'Due', 'Edited', 'Copies', 'Withdrawn'],

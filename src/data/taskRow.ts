@@ -1,5 +1,5 @@
 import type { WallTime } from '@/core/dates'
-import { upper } from '@/core/ids'
+import { sameId, upper } from '@/core/ids'
 import type { TaskFields, TaskRecord } from './contract/tasks'
 
 // Plain functions of the stored record: the worker fills the rows of thousands of tasks with them.
@@ -54,8 +54,9 @@ export interface TaskCopy {
 /** The copies of a task that the device has sent or received, by their names; the latest comes last. */
 export const copiesIn = (column: unknown): Readonly<Record<string, TaskCopy>> => JSON.parse(String(column ?? '{}')) as Record<string, TaskCopy>
 
+/** Whether a copy is among these, however the practice writes its name. */
+export const isAmong = (names: readonly string[], copy: string): boolean => names.some((name) => sameId(name, copy))
+
 /** The `DateModified` of those that were complete, or of these among them. */
-export function completedCopies(column: unknown, names?: readonly string[]): WallTime[] {
-  const copies = copiesIn(column)
-  return (names ?? Object.keys(copies)).flatMap((name) => copies[name]?.completed ?? [])
-}
+export const completedCopies = (column: unknown, names?: readonly string[]): WallTime[] =>
+  Object.entries(copiesIn(column)).flatMap(([name, { completed }]) => (completed && (!names || isAmong(names, name)) ? [completed] : []))

@@ -14,6 +14,7 @@ import { Batch, write } from '@/data/store'
 import { Breadcrumbs, Emails, Errors, Treatments, type Row } from '@/data/tables'
 import { settings } from '@/data/user/settings'
 import { platform } from '@/platform'
+import { sendStockFirst } from './farm/cupboard'
 import { envelope } from './user/envelope'
 import { viewModel } from './user/TaskManager'
 
@@ -152,6 +153,7 @@ export const treatmentQueue = registerOutgoing<Row<typeof Treatments.columns>>({
   turn: 'alerts',
   ...waitingTreatments,
   async send(rows) {
+    await sendStockFirst()
     tryAddBreadcrumb('AutoSyncTreatments', rows.map(({ ID }) => ID).join())
     const decisions = rows.map(({ ID, Data }) => ({ TreatmentID: String(ID), ...(JSON.parse(Data) as object) }) as TreatmentDecision)
     const edits = Object.fromEntries(decisions.map(({ TreatmentID }, place) => [TreatmentID, { '': String(rows[place]!.DateModified) }]))

@@ -116,7 +116,7 @@ const oldQueues = new Map<unknown, (row: [user: string, id: string, data: string
 /** Loads the module lists, and moves what still waits in an old list into its queue. */
 export async function _getUsersData(): Promise<void> {
   const rows = await Users_Data.load(session.currentUser)
-  const listOf = (id: number): number[] => JSON.parse(rows.find((row) => Number(row.ID) === id)?.Data ?? '[]') as number[]
+  const listOf = (id: number): number[] => numbersIn(JSON.parse(rows.find((row) => Number(row.ID) === id)?.Data ?? '[]') as unknown[]) ?? []
   session.mySolutions = listOf(userData.Solutions)
   session.myAccessibleSolutions = listOf(userData.AccessibleSolutions)
   await inBatch('', (batch) => {
@@ -130,13 +130,19 @@ export async function _getUsersData(): Promise<void> {
 }
 
 /** The practice has changed what the user may use. */
-export async function saveModules(modules: ModuleLists): Promise<void> {
+export async function saveModules(modules: Partial<ModuleLists>): Promise<void> {
   await inBatch('', (batch) => putModules(session.currentUser, modules, batch))
-  session.mySolutions = modules.Solutions
-  session.myAccessibleSolutions = modules.AccessibleSolutions
+  session.mySolutions = numbersIn(modules.Solutions) ?? session.mySolutions
+  session.myAccessibleSolutions = numbersIn(modules.AccessibleSolutions) ?? session.myAccessibleSolutions
 }
 
-function putModules(user: string, { Solutions, AccessibleSolutions }: ModuleLists, batch: Batch): void {
-  Users_Data.put([user, userData.Solutions, JSON.stringify(Solutions), localText()], batch)
-  Users_Data.put([user, userData.AccessibleSolutions, JSON.stringify(AccessibleSolutions), localText()], batch)
+/** A list that the practice leaves out stays as it is. */
+function putModules(user: string, modules: Partial<ModuleLists>, batch: Batch): void {
+  for (const name of ['Solutions', 'AccessibleSolutions'] as const) {
+    const numbers = numbersIn(modules[name])
+    if (numbers) Users_Data.put([user, userData[name], JSON.stringify(numbers), localText()], batch)
+  }
 }
+
+/** Some practices write them as texts. */
+const numbersIn = (list: readonly unknown[] | null | undefined): number[] | undefined => list?.map(Number)

@@ -87,9 +87,13 @@ export function* cleanAlerts(database: TaskDatabase, user: string, { sent, oldes
   // Of a treatment list, only what was decided goes up.
   const isSent = `(IsTre = 'false' OR NOT EXISTS (SELECT 1 FROM Alerts_Data AS list, json_each(list.Data) AS asked, Treatments
     WHERE list.ID = Alerts.ID AND Treatments.UserID = Alerts.TaskManagerID AND Treatments.ID = UPPER(asked.value ->> 'TreatmentID')))`
+  // What was rejected here alone would come back with the next change of the item.
+  const isKnown = "(IsArchive IS NOT 'true' OR Edited ->> 'IsArchive' IS NULL)"
   const gone = database.query<{ ID: string }>(
     `SELECT ID FROM Alerts WHERE TaskManagerID = ? AND Dirty IS NOT 'true' AND ${isSent} AND (
-      ((IsArchive = 'true' OR Complete = 'true') AND DateModified < ? AND NOT ${unread}) OR ${expired.map(({ sql }) => sql).join(' OR ') || 'FALSE'})`,
+      ((IsArchive = 'true' OR Complete = 'true') AND DateModified < ? AND ${isKnown} AND NOT ${unread}) OR ${
+        expired.map(({ sql }) => sql).join(' OR ') || 'FALSE'
+      })`,
     [user, sent, ...expired.map(({ date }) => date)],
   )
   for (const { ID } of gone) database.run('DELETE FROM Alerts WHERE TaskManagerID = ? AND ID = ?', [user, ID])

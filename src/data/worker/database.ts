@@ -110,7 +110,10 @@ export class Database {
 
   write(statements: Iterable<Statement>): void {
     this.transaction(() => {
-      for (const { sql, params } of statements) this.run(sql, params)
+      for (const { sql, params, isNeeded } of statements) {
+        if (!isNeeded) this.run(sql, params)
+        else if (!this.query(sql, params).length) throw new StoreFailure('outdated', `Not there any more: ${params.join(', ')}`)
+      }
     })
   }
 

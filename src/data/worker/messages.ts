@@ -7,7 +7,7 @@ export type Edition = 'vet' | 'farm'
 /** Statements with each text sent once: a bulk write repeats the same one thousands of times. */
 export interface PackedStatements {
   texts: string[]
-  statements: [text: number, params: readonly Value[]][]
+  statements: [text: number, params: readonly Value[], isNeeded?: boolean][]
 }
 
 export interface OpenSettings {

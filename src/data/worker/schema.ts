@@ -30,6 +30,8 @@ function createIndexes(table: Table): string[] {
 
 /** Brings the file up to date. Changes nothing in one that is. */
 export function applySchema(database: Database, settings: OpenSettings): void {
+  // In memory alone: which visit is on the screen, for jobs that find out long after they were asked for.
+  database.run('CREATE TEMP TABLE IF NOT EXISTS OpenTask AS SELECT NULL AS ID')
   database.transaction(() => {
     const changed = tables.filter((table) => bringUpToDate(database, table, settings))
     for (const { name } of changed.filter((table) => table.options.copies)) setInfo(database, rewriteMark(name), 0)

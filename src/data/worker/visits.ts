@@ -8,7 +8,19 @@ import type { InParts } from '../server'
 import { deletionWithOwned, moveOwned, ownsAnything } from '../owned'
 import type { Statement, Value } from '../statements'
 import { Tasks, type Row, type Table } from '../tables'
-import { completedCopies, copiesIn, hostMark, moveMark, ofNote, restoredMark, taskColumns, taskKey, type CorrectedHost, type TaskCopy } from '../taskRow'
+import {
+  completedCopies,
+  copiesIn,
+  hostMark,
+  isAmong,
+  moveMark,
+  ofNote,
+  restoredMark,
+  taskColumns,
+  taskKey,
+  type CorrectedHost,
+  type TaskCopy,
+} from '../taskRow'
 import { leaveCorrections } from './corrections'
 import { itemsOf } from './cut'
 import { replaceNote } from './notes'
@@ -17,7 +29,20 @@ import type { Entries } from './tellers'
 import { unitedNote } from './unitedNotes'
 import type { TaskDatabase } from './jobs'
 
-// The user's tasks, as the practice sends them. (What the worker itself has to do is in `jobs.ts`.)
+// The user's visits, as the practice sends them. (What the worker itself has to do is in `jobs.ts`.)
+//
+// What the columns of `Tasks` say of one that is here:
+//
+// | State                     | Complete | SyncDate | Copies               | Withdrawn | What an answer of the practice does to it
+// | Open                      | false    | -        | as received, or none | -         | the office's fields change; records stay
+// | Complete, still here      | true     | -        | sent, without answer | -         | the same; settled once the practice has this very copy
+// | Settled                   | true     | a date   | names alone          | -         | it is the practice's: all of it changes
+// | Corrected once settled    | true     | -        | names, and what went | -         | goes up again, and is united there
+// | Deleted by the office     | either   | -        | any                  | true      | stays for records that the practice lacks, and goes up once complete
+// | Given to a colleague      | either   | -        | any                  | [names]   | stays while it is on the screen; then its new records go on in another
+//
+// All others that the office takes away go at once: with them what the practice has, while the rest goes on in a visit of its own. What was
+// open on the screen hears of that in `catchUp` (`models/tasks/store.ts`). `Edited` and `Dirty` are about the visit's own fields alone.
 
 const slice = 50
 const decoder = new TextDecoder()
@@ -29,13 +54,30 @@ export interface TasksMerge {
   user: string
   /** Deleted here, which the practice may not know yet: they don't come back. */
   deleted: readonly (string | number)[]
-  /** The task that is open: a form may be about to save into it. */
-  open: string | null
   /** What is stored has exactly its fields. */
   blank: TaskFields
   /** Stand before the title of a task in which records of this device go on, and say why. */
   marks: { reassigned: string; completed: string }
   now: WallTime
+}
+
+/** Why a visit is still here though the office has taken it away. */
+type Withdrawn =
+  /** It was deleted, and holds what the practice lacks. */
+  | true
+  /** It went to a colleague while it was on the screen: the copies that the practice had of it then. */
+  | string[]
+
+const setWithdrawn = (database: TaskDatabase, { ID }: TaskRow, why: Withdrawn): void =>
+  database.run('UPDATE Tasks SET Withdrawn = ? WHERE ID = ?', [JSON.stringify(why), ID])
+
+const withdrawnIn = ({ Withdrawn }: TaskRow): Withdrawn | null => JSON.parse(String(Withdrawn ?? null)) as Withdrawn | null
+
+interface Merge extends TasksMerge {
+  /** The task on the screen at this moment: a form may be about to save into it. */
+  readonly open: string | null
+  /** Says where the records of a task go on. */
+  follow: (row: TaskRow, key: string, why: Reason) => void
 }
 
 export interface MergedTasks {
@@ -48,8 +90,8 @@ export interface MergedTasks {
   kept: string[]
   /** Tasks that another device has completed, of those that are open on the screen or were complete here too. */
   finished: string[]
-  /** The open task was given to somebody else. It stays until it is closed: a form may be correcting what the practice has of it. */
-  isLeaving: boolean
+  /** The open task, if it was given to somebody else. It stays until it is closed: a form may be correcting what the practice has of it. */
+  leaving: string | null
   /** Tasks that were restored here, and gave way to their former ones, which are back: the practice has to let go of them, too. */
   replaced: { ID: TaskFields['ID']; copies: string[] }[]
   /** Those that the practice has complete, too: what both hold counts twice. */
@@ -60,23 +102,33 @@ export interface MergedTasks {
  * Takes over the practice's copies. What was edited here stays, and so does every record that the practice doesn't have:
  * if its task went to somebody else meanwhile, it gets a task of its own.
  */
-export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayload, 'Tasks'>, merge: TasksMerge): Generator<void, MergedTasks> {
+export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayload, 'Tasks'>, wanted: TasksMerge): Generator<void, MergedTasks> {
   const result = {
     changed: 0,
     moved: {} as Record<string, { key: string; why: Reason }>,
     planned: null as WallTime | null,
     kept: [] as string[],
     finished: [] as string[],
-    isLeaving: false,
+    leaving: null as string | null,
     replaced: [] as MergedTasks['replaced'],
     doubled: [] as string[],
   }
-  const copiesOf = (key: string): string[] => payload.Copies?.[key] ?? []
+  const merge: Merge = {
+    ...wanted,
+    // Others may open a task after each slice.
+    get open() {
+      return database.query<{ ID: string | null }>('SELECT ID FROM OpenTask')[0]!.ID
+    },
+    follow(row, key, why) {
+      result.moved[row.ID as string] = { key, why }
+      database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [moveMark + row.ID, key])
+    },
+  }
+  const copiesByKey = new Map(Object.entries(payload.Copies ?? {}).map(([key, names]) => [upper(key), names]))
+  const copiesOf = (key: string): string[] => copiesByKey.get(upper(key)) ?? []
   const move: Move = (row, why = 'reassigned', copies = copiesOf(String(row.ID))) => {
     const key = giveOwnTask(database, row, merge, copies, why)
-    if (!key) return
-    result.moved[row.ID as string] = { key, why }
-    if (row.ID === merge.open) database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [moveMark + row.ID, key])
+    if (key) merge.follow(row, key, why)
   }
   /** What is new in the restored one goes on. The user has to hear when the practice has it complete: nothing can be taken out of it any more. */
   const restored = new Set(database.query<{ ID: string }>('SELECT ID FROM GlobalInfo WHERE ID LIKE ?', [`${restoredMark}%`]).map(({ ID }) => ID))
@@ -84,7 +136,7 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
     const row = restored.has(restoredMark + taskKey(task)) && restoredOf(database, task)
     if (!row) return
     const known = Object.keys(copiesIn(row.Copies))
-    if (!known.some((name) => copies.includes(name))) return
+    if (!known.some((name) => isAmong(copies, name))) return
     if (isAccepted(row, copiesOf(row.ID))) return void result.doubled.push(row.ID)
     // The practice may have given it a number by now.
     result.replaced.push({ ID: (JSON.parse(row.Data) as TaskFields).ID, copies: known })
@@ -99,30 +151,36 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
     if (taskKey(task) === merge.open) result.planned = task.ScheduledStartDate
     if (++result.changed % slice === 0) yield
   }
-  const holdsNews = (row: TaskRow, copies = copiesOf(String(row.ID))): boolean => holdsUnsent(database, row, merge, copies)
+  const holdsNews = (row: TaskRow, copies = copiesOf(String(row.ID))): boolean => holdsUnsent(database, row, copies)
   for (const id of payload.ReassignedTasks ?? []) {
     for (const row of rowsNamed(database, id, merge.user)) {
       const copies = copiesOf(String(row.ID))
       if (row.ID === merge.open && sharedRecords(row, copies)) {
-        database.run('UPDATE Tasks SET Withdrawn = ? WHERE ID = ?', [JSON.stringify(copies), row.ID])
-        result.isLeaving = true
+        setWithdrawn(database, row, copies)
+        result.leaving = String(row.ID)
       } else if (holdsNews(row)) move(row)
       else remove(database, row)
       result.changed++
     }
   }
-  for (const row of database.query<TaskRow>("SELECT * FROM Tasks WHERE TaskManagerID = ? AND ID IS NOT ? AND Withdrawn LIKE '[%'", [merge.user, merge.open])) {
+  for (
+    const row of database.query<TaskRow>('SELECT * FROM Tasks WHERE TaskManagerID = ? AND ID IS NOT ? AND Withdrawn IS NOT NULL', [merge.user, merge.open])
+  ) {
+    const copies = withdrawnIn(row)
+    if (!Array.isArray(copies)) continue
     // The practice may take it back from the other one, once it is complete here: only an answer after that tells.
     if (row.Complete === 'true' && !(payload.Copies && completedCopies(row.Copies).length)) continue
-    const copies = JSON.parse(String(row.Withdrawn)) as string[]
     if (holdsNews(row, copies)) move(row, 'reassigned', copies)
     else remove(database, row)
     result.changed++
   }
   for (const id of payload.DeletedTasks ?? []) {
     for (const row of rowsNamed(database, id, merge.user)) {
-      if (holdsNews(row)) result.kept.push(withdraw(database, row))
-      else remove(database, row)
+      if (holdsNews(row)) {
+        // The practice says so once, and takes no open copy of it from then on.
+        setWithdrawn(database, row, true)
+        result.kept.push(String(row.ID))
+      } else remove(database, row)
       result.changed++
     }
   }
@@ -143,13 +201,13 @@ const isAccepted = ({ SyncDate, Copies, Data }: TaskRow, copies: string[]): bool
   !!SyncDate || completedCopies(Copies, copies).length > 0 || (JSON.parse(Data) as TaskFields).IsServerCompletePending
 
 /** Somebody may have done the visit without recording anything else: the practice has to hear of it once. */
-const holdsUnsent = (database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[]): boolean =>
+const holdsUnsent = (database: TaskDatabase, row: TaskRow, copies: string[]): boolean =>
   !row.SyncDate && !isTaken(row, copies)
-  && (row.ID === merge.open || holdsOwnRecords(database, row, copies) || (row.Complete === 'true' && !completedCopies(row.Copies, copies).length))
+  && (holdsOwnRecords(database, row, copies) || (row.Complete === 'true' && !completedCopies(row.Copies, copies).length))
 
 /** What was recorded when device and practice last had the same of a task. */
 function sharedRecords({ Copies }: TaskRow, copies: string[]): Recorded | null {
-  const known = Object.entries(copiesIn(Copies)).filter(([name]) => copies.includes(name))
+  const known = Object.entries(copiesIn(Copies)).filter(([name]) => isAmong(copies, name))
   return known.findLast(([, { recorded }]) => recorded)?.[1].recorded ?? null
 }
 
@@ -162,14 +220,8 @@ function holdsOwnRecords(database: TaskDatabase, row: TaskRow, copies: string[])
 
 const remove = (database: TaskDatabase, { ID }: TaskRow): void => deletionWithOwned(table, String(ID)).forEach(({ sql, params }) => database.run(sql, params))
 
-/** The practice says so once, and takes no open copy of it from then on. */
-function withdraw(database: TaskDatabase, { ID }: TaskRow): string {
-  database.run("UPDATE Tasks SET Withdrawn = 'true' WHERE ID = ?", [ID])
-  return String(ID)
-}
-
 /** True when another device has completed a task that is open on the screen, or was complete here too. */
-function mergeTask(database: TaskDatabase, incoming: TaskRecord, copies: string[], merge: TasksMerge, move: Move): boolean {
+function mergeTask(database: TaskDatabase, incoming: TaskRecord, copies: string[], merge: Merge, move: Move): boolean {
   const key = taskKey(incoming)
   const rows = database.query<TaskRow>('SELECT * FROM Tasks WHERE UPPER(TaskID) = ?1 OR ID = ?2 ORDER BY UPPER(TaskID) = ?1 DESC', [
     upper(String(incoming.ID)),
@@ -178,7 +230,7 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, copies: string[
   const row = rows.find(({ TaskManagerID }) => TaskManagerID === merge.user)
   // Another user of this device had it before.
   const former = rows.find(({ ID }) => ID === key && ID !== row?.ID)
-  if (former) (holdsUnsent(database, former, merge, copies) ? move : (one: TaskRow) => remove(database, one))(former)
+  if (former) (holdsUnsent(database, former, copies) ? move : (one: TaskRow) => remove(database, one))(former)
 
   if (row) return meet(database, row, incoming, copies, merge, move)
   add(database, key, incoming, copies, merge)
@@ -186,7 +238,7 @@ function mergeTask(database: TaskDatabase, incoming: TaskRecord, copies: string[
 }
 
 /** The device has the task too. */
-function meet(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: TasksMerge, move: Move): boolean {
+function meet(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: Merge, move: Move): boolean {
   const word = completionOf(row, incoming, copies)
   // Two devices have completed the visit, each without a signal: the practice makes one of both.
   if (word === 'others' && row.Complete === 'true' && holdsOwnRecords(database, row, copies)) {
@@ -208,10 +260,10 @@ function meet(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies
 }
 
 /** Others have changed what the practice had given to this device, too. Where something was changed here as well, its next copy is united with theirs. */
-function isCorrectedElsewhere(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], { open }: TasksMerge): boolean {
-  const known = copiesIn(row.Copies)
+function isCorrectedElsewhere(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], { open }: Merge): boolean {
+  const known = Object.keys(copiesIn(row.Copies))
   const shared = sharedRecords(row, copies)
-  return !!shared && !incoming.SyncDate && row.Complete === 'false' && row.ID !== open && copies.some((name) => !(name in known))
+  return !!shared && !incoming.SyncDate && row.Complete === 'false' && row.ID !== open && copies.some((name) => !isAmong(known, name))
     && isSameRecorded(shared, readRecorded(database, String(row.ID)))
 }
 
@@ -237,9 +289,10 @@ function asFormer(database: TaskDatabase, row: TaskRow, { ID, Brisvo }: TaskReco
 }
 
 /** Another device has completed it, and has all that lies here but for what was changed since. */
-function takeOver(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: TasksMerge): boolean {
+function takeOver(database: TaskDatabase, row: TaskRow, incoming: TaskRecord, copies: string[], merge: Merge): boolean {
   const shared = sharedRecords(row, copies)
-  if (shared) moveNew(database, row, shared, merge, 'completed')
+  const own = shared && moveNew(database, row, shared, merge, 'completed')
+  if (own) merge.follow(row, own, 'completed')
   const isCorrected = holdsOwnRecords(database, row, copies)
   // An open form may still correct what it shows.
   if (!isCorrected && row.ID !== merge.open) remove(database, row)
@@ -427,7 +480,7 @@ function theirs(own: TaskFields, incoming: TaskRecord): TaskFields {
 }
 
 /** What was recorded for a task that isn't the user's any more goes on in a new one. Gives its key; null when nothing does. */
-function giveOwnTask(database: TaskDatabase, row: TaskRow, merge: TasksMerge, copies: string[], why: Reason): string | null {
+function giveOwnTask(database: TaskDatabase, row: TaskRow, merge: Merge, copies: string[], why: Reason): string | null {
   const shared = sharedRecords(row, copies)
   if (!shared) {
     const key = putOwnTask(database, JSON.parse(row.Data) as TaskFields, merge, why)

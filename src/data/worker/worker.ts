@@ -131,12 +131,12 @@ const calls = {
   },
 
   write({ texts, statements }: PackedStatements): void {
-    const all = statements.map(([text, params]) => ({ sql: texts[text]!, params }))
+    const all = statements.map(([text, params, isNeeded]) => ({ sql: texts[text]!, params, isNeeded }))
     const current = opened()
     try {
       current.write(all)
     } catch (failure) {
-      if (describe(failure).kind === 'damaged') throw failure
+      if (['damaged', 'outdated'].includes(describe(failure).kind)) throw failure
       current.write(all)
     }
   },

@@ -11,12 +11,18 @@ import { _getClient } from '@/models/clients/store'
 import { offerToTakeBack, tellTakenBack } from '@/models/queues'
 import { reportType } from '@/static/reports'
 import type { About } from '../documents/about'
-import { email, keepAddresses, openEmailModal, recipients } from '../documents/email'
+import { email, isStillFor, keepAddresses, openEmailModal, recipients } from '../documents/email'
 import { branchSubject, type DocumentKind } from '../documents/kinds'
 
 /** What a document about an item of the inbox is about: its client, whatever visit is open. */
 export async function aboutAlert(alert: AlertModel, ref = alert.ID): Promise<About> {
-  return { client: alert.ClientID ? await _getClient(alert.ClientID) : null, date: localText(readDate(alert.Date) ?? undefined), ref, task: null }
+  return {
+    client: alert.ClientID ? await _getClient(alert.ClientID) : null,
+    date: localText(readDate(alert.Date) ?? undefined),
+    ref,
+    task: null,
+    now: async () => aboutAlert((await findAlert(alert.ID)) ?? alert, ref),
+  }
 }
 
 /** For a document about an item: with its e-mail, the item counts as reported. Then the user is asked whether that was all. */
@@ -82,12 +88,12 @@ export async function sendAlertDocument(alert: AlertModel): Promise<boolean> {
   return true
 }
 
-/** Has the practice send a signed prescription: with that, it is done. False when an address has to be corrected first. */
-export async function sendPrescription(alert: AlertModel): Promise<boolean> {
+/** Has the practice send a signed prescription: with that, it is done. False when an address has to be corrected or read first. */
+export async function sendPrescription(alert: AlertModel, about: About): Promise<boolean> {
   email.tries++
   const addresses = recipients()
-  if (addresses === null) return false
-  await keepAddresses(await aboutAlert(alert))
+  if (addresses === null || !(await isStillFor(about))) return false
+  await keepAddresses(about)
   await changeAlert(alert, {
     PrescriptionSubject: email.subject,
     PrescriptionBody: email.notes,

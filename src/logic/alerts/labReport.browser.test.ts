@@ -15,7 +15,7 @@ import { documentDialog, email, emailDataReport } from '../documents/email'
 import { draw } from '../documents/paper/draw'
 import { receiveAlerts } from '../../../test/fixtures/alerts'
 import { openApp } from '../../../test/fixtures/app'
-import { sendPrescription } from './documents'
+import { aboutAlert, sendPrescription } from './documents'
 import { CompleteAlert } from './item'
 import { writeReport } from './labReport'
 
@@ -85,6 +85,14 @@ test('during a visit, another client gets their report: the item counts as repor
   expect([await reported(), sent.mock.calls.length, questions.length]).toEqual([[true, false], 1, 1])
 })
 
+test('a letter goes to nobody whose item it is no more: the new address is read first', async () => {
+  await writeReport((await findAlert('LAB'))!, framed)
+  await receiveAlerts([{ ID: 'LAB', IsLabResult: true, Title: 'Milk', ClientID: 'HILL', LabResultGroupID: 'GROUP', Date: '2027-01-02T07:00:00.000Z' }])
+  const send = async () => [await emailDataReport(documentDialog.value!.kind), (await outbox()).map(({ emails, clientID }) => [emails, clientID])]
+  expect([await send(), questions.length]).toEqual([[false, []], 1])
+  expect(await send()).toEqual([true, [['hill@example.org', 'HILL']]])
+})
+
 test('without a frame the whole report goes along, unless the user says otherwise, also without any address', async () => {
   const alert = (await findAlert('LAB'))!
   const open = async (part: string | null): Promise<boolean> => {
@@ -115,7 +123,7 @@ test('opened again before it has gone, an item takes its e-mail back: a letter i
 
   await receiveAlerts([{ ID: 'TUBES', IsPrescription: true, ClientID: 'DALE', SignatureImage: 'data:image/png;base64,AAAA', Date: '2027-01-02T07:00:00.000Z' }])
   const prescription = (await findAlert('TUBES'))!
-  expect(await sendPrescription(prescription)).toBe(true)
+  expect(await sendPrescription(prescription, await aboutAlert(prescription))).toBe(true)
   await CompleteAlert(prescription)
   expect(await findAlert('TUBES')).toMatchObject({ IsComplete: false, EmailPrescription: false, IsReported: false })
 })

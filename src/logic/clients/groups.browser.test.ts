@@ -1,10 +1,11 @@
 import { beforeAll, expect, test } from 'vitest'
 import { session } from '@/core/session'
+import { libraryCulture } from '@/core/texts'
 import type { GroupRecord } from '@/data/contract/groups'
 import { openStore } from '@/data/opening'
 import { read, write } from '@/data/store'
 import { Animals, Management_Groups } from '@/data/tables'
-import { loadLookup } from '@/models/clients/animalStore'
+import { closeLookup, loadLookup } from '@/models/clients/animalStore'
 import { Client } from '@/models/clients/Client'
 import { currentClient } from '@/models/clients/current'
 import { groupRecord, groups, loadGroups, membersOf, readWholeHerd } from '@/models/clients/groups'
@@ -12,7 +13,7 @@ import { ruleOn } from '@/models/clients/rules'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { conditionFields } from '@/static/conditions'
-import { GroupEditor } from './groups'
+import { GroupEditor, groupsDialog, openGroups } from './groups'
 
 const cow = (number: number): string => `00000000-0000-4000-8000-0000000000${String(number).padStart(2, '0')}`
 const cows = Array.from({ length: 13 }, (_, index) => cow(index + 1))
@@ -68,4 +69,16 @@ test('a group keeps its animals on all farms, whoever edits it on a visit to one
   const editor = new GroupEditor(groups.value.find(({ ID }) => ID === 'ruled')!.record)
   editor.pending.children = [...children, ruleOn(conditionFields.find(({ Type }) => Type === 'int')!, '<', NaN)]
   expect([editor.members.length, await editor.save()]).toEqual([13, null])
+})
+
+test('groups open with their whole herd, though it is still being read', async () => {
+  await write([{ sql: "UPDATE Animals SET DateModified = '2027-01-02T00:00:00.0000000', Culture = ?", params: [libraryCulture()] }])
+  const shown = new Promise<number>((resolve) => {
+    // Only the animals know who belongs to it.
+    groupsDialog.show = () => resolve(new GroupEditor(groupRecord({ id: 'named', UserID: 'FARMER' })).members.length)
+  })
+  await write([{ sql: "UPDATE Animals SET Data = json_set(Data, '$.Groups', json('[\"named\"]'))", params: [] }])
+  closeLookup()
+  await openGroups()
+  expect(await shown).toBe(13)
 })

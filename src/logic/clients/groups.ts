@@ -8,9 +8,9 @@ import { Draft } from '@/core/model'
 import { isPhone } from '@/core/screen'
 import { res } from '@/core/texts'
 import type { GroupRecord } from '@/data/contract/groups'
-import { getAnimalsAndWaitIfFullLoad, mergedAnimals } from '@/models/clients/animalExchange'
+import { getAnimalsAndWaitIfFullLoad, GetAnimalsForClientsQueue, mergedAnimals } from '@/models/clients/animalExchange'
 import type { Animal } from '@/models/clients/animals'
-import { lookupOwner } from '@/models/clients/animalStore'
+import { getAnimalsLastModifiedDate, loadLookup, lookupLoaded, lookupOwner } from '@/models/clients/animalStore'
 import type { Client } from '@/models/clients/Client'
 import { getCurrentClient } from '@/models/clients/current'
 import { deleteGroup, storeGroup } from '@/models/clients/groupExchange'
@@ -30,17 +30,22 @@ import {
 import { fieldOf, fits, isUnread, operatorOf, readField, ruleOn, valueText } from '@/models/clients/rules'
 import { taskModel } from '@/models/tasks/current'
 import { closeTask } from '@/models/tasks/open'
+import { ANIMALLOAD } from '@/static/clients'
 import { conditionFields } from '@/static/conditions'
 import type { Column } from '@/ui/tableRows'
 
 /** Shows the groups over any screen, one of them opened; set by the page that does. */
 export const groupsDialog = { show: (_group: string): void => {} }
 
-/** Opens the groups of the client open now. The herd may not be at hand yet: on the animals screen nobody needed it. */
+/** Opens the groups of the client open now, with their whole herd: a member that isn't read yet would leave the group as soon as another joins it. */
 export async function openGroups(group = ''): Promise<void> {
   const client = getCurrentClient()
   if (!client) return
   if (lookupOwner.clientID !== upper(client.ID)) await getAnimalsAndWaitIfFullLoad(client.ID)
+  else if (!(await getAnimalsLastModifiedDate(client.ID))) await GetAnimalsForClientsQueue.add(client.ID, ANIMALLOAD.AFTER_WITH_SPINNER)
+  await lookupLoaded()
+  // Reading it has failed: the second time, the user hears why.
+  if (lookupOwner.clientID !== upper(client.ID)) await loadLookup(client.ID)
   await Promise.all([loadGroups(), readWholeHerd()])
   groupsDialog.show(group)
 }

@@ -14,6 +14,8 @@ export interface About {
   ref: string | null
   /** The visit, if it is about one. */
   task: Task | null
+  /** The same as it stands by now, where somebody else may change whom it is about. */
+  now?: () => Promise<About>
 }
 
 export const aboutOpenTask = (): About => aboutClient(getCurrentClient(), taskModel.value)

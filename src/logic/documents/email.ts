@@ -1,7 +1,8 @@
-import { reactive, shallowRef, toRaw } from 'vue'
-import { toast } from '@/core/dialogs'
+import { reactive, shallowRef, toRaw, triggerRef } from 'vue'
+import { tell, toast } from '@/core/dialogs'
+import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
-import { res, textsOf, type TextKey } from '@/core/texts'
+import { format, res, textsOf, type TextKey } from '@/core/texts'
 import { convertBlobToBase64, validateEmails } from '@/core/values'
 import { Batch } from '@/data/store'
 import { reportLanguages } from '@/data/user/reportLanguages'
@@ -12,7 +13,7 @@ import type { Header, Note } from '@/models/notes/note'
 import { queueEmail } from '@/models/queues'
 import { finishedElsewhere } from '@/models/tasks/current'
 import { inTaskTurn } from '@/models/tasks/entries'
-import { markReported, storeBegun } from '@/models/tasks/store'
+import { isAsKnown, markReported, savingOn, storeBegun } from '@/models/tasks/store'
 import { viewModel } from '@/models/user/TaskManager'
 import { changeNote, editNote } from '../notes/follow'
 import { aboutOpenTask, type About } from './about'
@@ -169,6 +170,7 @@ const areOfferedTogether = (kinds: readonly DocumentKind[]): boolean => kinds.le
 async function sendTyped(kinds: readonly DocumentKind[]): Promise<Blob[] | null> {
   const message: Message = { about: aboutNow(), emails: recipients()!, ...typed() }
   const isForClient = !kinds.some(({ recipient }) => recipient)
+  if (isForClient && !(await isStillFor(message.about))) return null
   const sendToClient = isForClient && !kinds.some(({ unpublished }) => unpublished) && (!areOfferedTogether(kinds) || email.client.ticked)
   if (isForClient) await keepAddresses(message.about)
   const files = await send(kinds, message, sendToClient)
@@ -196,10 +198,11 @@ async function send(kinds: readonly DocumentKind[], { about, emails, subject, no
     incOriginal: kinds.some(({ original }) => original) && email.original,
     reportType: oneOrAll(kinds.map(({ name }) => name)),
   }
-  const isSent = await inTaskTurn(async () => {
+  const queue = async (): Promise<boolean> => {
     if (task) await storeBegun(task)
     for (const { holds } of kinds) if (holds && !(await holds())) return false
     const batch = new Batch()
+    if (task) batch.add(isAsKnown(task))
     const noted = notedOf(kinds, attachments, true)
     const finish = task && kinds.some(({ queued }) => !queued) && markReported(task, batch, Object.keys(noted))
     const others = await Promise.all(kinds.map(({ queued }, index) => queued?.(about, batch, attachments[index]!)))
@@ -209,13 +212,26 @@ async function send(kinds: readonly DocumentKind[], { about, emails, subject, no
     for (const follow of others) follow?.()
     if (finish) await finish()
     return true
-  })
+  }
+  const isSent = await inTaskTurn(() => (task ? savingOn(task, queue) : queue()))
   if (!isSent) toast.again('warning', res.TreatmentsHaveChangedMeanwhileNothingWasSent)
   return isSent ? files : null
 }
 
 /** A single one doesn't travel in a list. */
 const oneOrAll = (texts: string[]): string | string[] => (texts.length === 1 ? texts[0]! : texts)
+
+/** A colleague may have given the item or the visit to another client while somebody was writing. Nothing goes before the user has read the new address. */
+export async function isStillFor(about: About): Promise<boolean> {
+  const now = about.now ? await about.now() : { ...about, client: about.task?.Client ?? about.client }
+  const [before, client] = [about.client, now.client]
+  if (!before || !client || sameId(before.ID, client.ID)) return true
+  Object.assign(about, now)
+  triggerRef(documentDialog)
+  email.client = { ...email.client, address: client.Email }
+  await tell(format(res.ThisIsNowForFORMATO0FORMATCNotFORMATO1FORMATCNothingWasSentYet, client.FullName, before.FullName), res.OK)
+  return false
+}
 
 /** The next document goes to the same addresses. */
 export async function keepAddresses({ client }: About): Promise<void> {

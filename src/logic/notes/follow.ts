@@ -21,7 +21,7 @@ import { syncAndGetUserDetails } from '@/models/tasks/downloads'
 import { applied, followEntries, inTaskTurn, type EntryChange } from '@/models/tasks/entries'
 import { isCounted } from '@/models/tasks/homes'
 import { registerLock } from '@/models/tasks/locks'
-import { goOnAlone, storeBegun } from '@/models/tasks/store'
+import { goOnAlone, isAsKnown, savingOn, storeBegun } from '@/models/tasks/store'
 import type { Task } from '@/models/tasks/Task'
 import { viewModel } from '@/models/user/TaskManager'
 import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
@@ -198,6 +198,7 @@ async function saveNote(task: Task, note: Note, text = '', along?: Along): Promi
   await storeBegun(task)
   let finish = (): void => {}
   await inBatch(text, async (batch) => {
+    batch.add(isAsKnown(task))
     finish = changeNote(task, note, batch)
     await along?.(batch)
   })
@@ -206,21 +207,21 @@ async function saveNote(task: Task, note: Note, text = '', along?: Along): Promi
 
 /** Every edit of a note is a function of it. It counts once it is on disk. */
 export const editNote = (task: Task, edit: (note: Note) => Note, text?: string, along?: Along): Promise<void> =>
-  inTaskTurn(async () => {
+  inTaskTurn(() => savingOn(task, async () => {
     if (!task.Note) return
     const { ProcessMode } = task.Note.header
     if (isFrench(task.Note)) await readLists()
     const before = (await goOnAlone(task)) ? (task.Note ?? newNote(headerFor(ProcessMode))) : task.Note
     const note = edit(before)
     if (note !== before) await saveNote(task, note, text, along)
-  })
+  }))
 
 /** The task's note, made of everything recorded so far when there is none yet, and with what could not be worked out before. Null where notes are of another kind. */
 export async function openNote(task: Task): Promise<Note | null> {
   const rules = rulesOf()
   if (!rules || !session.isBrisvo) return null
   await readLists()
-  return inTaskTurn(async () => {
+  return inTaskTurn(() => savingOn(task, async () => {
     const current = currentNote(task, rules)
     const known = task.SyncDate ? current : migrated(current, rules)
     const stale = task.DataEntries.filter(({ ID }) => known.header.Stale.some((id) => sameId(id, ID)))
@@ -232,7 +233,7 @@ export async function openNote(task: Task): Promise<Note | null> {
     const Prescriptions = isFrench(known) ? [...known.Prescriptions] : known.Prescriptions
     await saveNote(task, placeEntries({ ...known, header, Prescriptions }, stale.map((after) => ({ after })), rules))
     return task.Note
-  })
+  }))
 }
 
 /** Its animals share what stands on the note, however the practice works with it. */

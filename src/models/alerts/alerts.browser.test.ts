@@ -87,12 +87,18 @@ test('what is done or old makes room, but not before it is sent, nor a new repor
     item({ ID: 'list', DateModified: done.DateModified, ...list }),
   ])
   await changeAlert((await findAlert('old and changed'))!, { IsComplete: true })
+  // A farmer's own rejection goes nowhere: the next answer of another phone would bring the list back.
+  await receiveAlerts([item({ ID: 'rejected', DateModified: done.DateModified, ...list, Data: [{ TreatmentID: 'open' }] })])
+  session.isBrisvo = false
+  await changeAlert((await findAlert('rejected'))!, { IsArchive: true })
+  session.isBrisvo = true
   await work('cleanAlerts', session.currentUser, { sent: '2027-01-03T00:00:00.000Z', oldest: { IsLabResult: '2026-01-01T00:00:00.000Z' } })
   expect((await read<{ ID: string }>("SELECT ID FROM Alerts WHERE ID <> 'LAB' ORDER BY ID")).map(({ ID }) => ID)).toEqual([
     'LIST',
     'NEW',
     'NEW REPORT',
     'OLD AND CHANGED',
+    'REJECTED',
   ])
 })
 

@@ -1,16 +1,19 @@
 import { watch } from 'vue'
 import { utcText } from '@/core/dates'
+import { toast } from '@/core/dialogs'
 import { changedParts, type Edits } from '@/core/edits'
 import { BrisvoErrorHandler, tryAddBreadcrumb } from '@/core/errors'
 import { newGuid, upper } from '@/core/ids'
 import { session } from '@/core/session'
+import { format, res } from '@/core/texts'
 import type { GroupRecord } from '@/data/contract/groups'
 import { registerOutgoing } from '@/data/exchange'
 import { editsAccepted, queueEdits } from '@/data/fields'
 import { drain, ownRows, waitingRows } from '@/data/outbox'
-import { post } from '@/data/server'
+import { post, ServerFailure } from '@/data/server'
 import { read, write } from '@/data/store'
 import { Management_Groups, Sync_Management_Groups, type Row } from '@/data/tables'
+import { groupsMark } from '@/data/worker/animals'
 import { mergedAnimals, updateHerd } from './animalExchange'
 import { loadGroups } from './groups'
 
@@ -38,15 +41,23 @@ export const groupQueue = registerOutgoing<Row<(typeof Sync_Management_Groups)['
     const saved = JSON.parse(row!.Data) as GroupRecord
     // A colleague may have added animals too.
     const group = { ...saved, total: saved.animals.length }
+    const edits = JSON.parse(String(row!.Edited)) as Edits
     tryAddBreadcrumb('SyncManagementGroups', group.id)
-    await post('SyncManagementGroups', {
-      groups: { Groups: [group] },
-      edits: { [group.id]: JSON.parse(String(row!.Edited)) as Edits },
-      userID: session.currentUser,
-    })
+    try {
+      await post('SyncManagementGroups', { groups: { Groups: [group] }, edits: { [group.id]: edits }, userID: session.currentUser })
+    } catch (failure) {
+      // A colleague keeps it to themselves by now. One that is new here has been refused for another reason.
+      if ('' in edits || !(failure instanceof ServerFailure && failure.reason === 'forbidden')) throw failure
+      await makeOwn(saved)
+    }
   },
   accepted: ([row]) => write(editsAccepted(Sync_Management_Groups, row!), ''),
   name: ({ Data }) => (JSON.parse(Data) as GroupRecord).name,
+  // With the next animals, all groups come as the practice has them.
+  async givenUp({ ID }) {
+    await write([Management_Groups.deletion(['ID'], [ID]), { sql: 'DELETE FROM GlobalInfo WHERE ID LIKE ?', params: [groupsMark('%')] }])
+    await loadGroups()
+  },
   everybodys: () => read(`SELECT *, CASE WHEN ${shared()} THEN '' ELSE UPPER(UserID) END AS Owner FROM Sync_Management_Groups ORDER BY rowid`),
 })
 
@@ -77,6 +88,14 @@ export async function storeGroup(group: GroupRecord, before: GroupRecord): Promi
   await loadGroups()
   void drain(groupQueue)
   return id
+}
+
+/** What somebody has changed on a group that they may no longer see goes on in one of their own. */
+async function makeOwn(group: GroupRecord): Promise<void> {
+  await write([Management_Groups.deletion(['ID'], [upper(group.id)])], '')
+  if (group.Historic) return loadGroups()
+  await storeGroup({ ...group, id: '', Visible: false }, group)
+  toast.info(format(res.FORMATO0FORMATCBelongsToAColleagueAloneNowYouGoOnInAGroupOfYourOwn, group.name))
 }
 
 export const deleteGroup = (group: GroupRecord): Promise<string> => storeGroup({ ...group, Historic: true }, group)

@@ -1,11 +1,15 @@
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
+import { speaker } from '@/core/dialogs'
 import { session } from '@/core/session'
 import type { AnimalRecord } from '@/data/contract/animals'
 import type { GroupRecord } from '@/data/contract/groups'
 import { openStore } from '@/data/opening'
+import { refusals, tellRefusals } from '@/data/refusals'
 import { write } from '@/data/store'
 import { Management_Groups, Sync_Management_Groups } from '@/data/tables'
+import { _getPermissions } from '@/data/user/permissions'
+import { SettingsModel, useSettings } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { conditionFields } from '@/static/conditions'
@@ -109,4 +113,34 @@ test('a group that a vet keeps to themselves goes up with their own log-in alone
   expect(await read()).toEqual(['ours'])
   expect([await groupQueue.count!(), await waiting()]).toEqual([1, ['ours']])
   session.currentUser = 'VET'
+})
+
+test('a change of a group that a colleague keeps to themselves by now goes on in one of the vet’s own, and what is refused for good can be given up', async () => {
+  await _getPermissions()
+  useSettings(new SettingsModel())
+  const theirs = groupRecord({ id: cow(8), name: 'Lame', UserID: 'farmer', animals: [cow(1)], Visible: true })
+  await Management_Groups.put(['FARMER', cow(8), JSON.stringify(theirs), '', null])
+  const sent: GroupRecord[] = []
+  let isClosed = false
+  const fetching = vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, request) => {
+    if (!String(address).endsWith('SyncManagementGroups')) throw new TypeError('offline')
+    const body = new URLSearchParams(await new Response(request!.body).text())
+    const { Groups: [group] } = JSON.parse(decodeURIComponent(body.get('groups')!)) as { Groups: [GroupRecord] }
+    const isRefused = isClosed || group.id === theirs.id
+    if (!isRefused) sent.push(group)
+    return Response.json({ practice: 1, ...(isRefused ? { refused: 'forbidden', message: '' } : { accepted: true }) }, { status: isRefused ? 403 : 200 })
+  })
+  await storeGroup({ ...theirs, name: 'Lame cows' }, theirs)
+  await expect.poll(() => sent.map(({ name, animals, Visible }) => [name, animals, Visible])).toEqual([['Lame cows', [cow(1)], false]])
+  await expect.poll(() => groupQueue.count!()).toBe(0)
+  expect(groups.value.filter(({ isSystem }) => !isSystem).map(({ ID }) => ID)).toEqual([sent[0]!.id])
+
+  isClosed = true
+  await storeGroup(groupRecord({ name: 'Calves', UserID: 'farmer', animals: [cow(1)] }), groupRecord({}))
+  await expect.poll(() => refusals.value).toEqual(['Calves'])
+  const answers = [1, 0]
+  speaker.ask = async () => answers.shift()!
+  await tellRefusals()
+  expect([refusals.value, await groupQueue.count!(), groups.value.some(({ Name }) => Name === 'Calves')]).toEqual([[], 0, false])
+  fetching.mockRestore()
 })

@@ -2,6 +2,7 @@ import { localText } from '@/core/dates'
 import { changedParts, type Edits } from '@/core/edits'
 import { tryAddBreadcrumb } from '@/core/errors'
 import { upper } from '@/core/ids'
+import { load } from '@/core/model'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
 import { clientColumns, fullName, renameOnVisits } from '@/data/clientRow'
@@ -37,6 +38,12 @@ const held = new Map<string, WeakRef<Client>>()
 /** The client's record, if anybody holds it. */
 export const heldClient = (id: string): Client | undefined => held.get(upper(id))?.deref()
 
+/** A practice may leave out lists that are empty. */
+const noFigures = (): HerdData => ({
+  ...{ LatestSCC: [], SCCRanges: [], Chronics: [], Pathogens: [], MastitisCasesPer100CowsLastYear: 0 },
+  Tubes: { LactatingTubes: 0, DryCowTubes: 0, TeatSealant: 0 },
+})
+
 async function openClient(condition: string, params: string[]): Promise<Client | null> {
   const version = clientsChanged.value
   const [row] = await read<Opened>(
@@ -47,7 +54,7 @@ async function openClient(condition: string, params: string[]): Promise<Client |
   )
   if (!row) return null
   const stored = new Client(await openPasswords(JSON.parse(row.Data) as ClientRecord))
-  if (row.Figures) stored.Data = JSON.parse(row.Figures) as HerdData
+  if (row.Figures) stored.Data = load(noFigures(), JSON.parse(row.Figures) as HerdData)
   stored.Events = withWaiting(stored.Events, JSON.parse(row.Events) as FarmEventRecord[])
   // Something was saved in between: what was read is old.
   if (version !== clientsChanged.value) return openClient(condition, params)

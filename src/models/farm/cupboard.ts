@@ -5,7 +5,7 @@ import { isOn, session } from '@/core/session'
 import { res } from '@/core/texts'
 import type { MedicineCupboardPayload, MedicineRecord } from '@/data/contract/farm'
 import { getID, withQuantities } from '@/data/farmLists'
-import { drain } from '@/data/outbox'
+import { drain, drainQuietly } from '@/data/outbox'
 import { post, postInParts } from '@/data/server'
 import { inBatch } from '@/data/store'
 import { solutions } from '@/static/modules'
@@ -42,6 +42,9 @@ export const medicineQueue = exchangeStore<MedicineCupboardPayload>({
     post: (fields) => post('SyncMedicineCupboard', fields),
   },
 })
+
+/** What was given leaves the cupboard at the practice before the record of it arrives: of two phones' doses, that says which one stands. */
+export const sendStockFirst = async (): Promise<void> => void (session.isBrisvo || (await drainQuietly(medicineQueue, false)))
 
 class MedicineCupboard extends StockStore<MedicineRecord> {
   /**

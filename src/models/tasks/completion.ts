@@ -11,6 +11,7 @@ import { postEncoded } from '@/data/server'
 import { read, work, write, type Statement } from '@/data/store'
 import { Tasks } from '@/data/tables'
 import { tasksChanged } from '@/data/tasks'
+import { sendStockFirst } from '../farm/cupboard'
 import { permissionByHand, refreshOpenTask, tasksDownload, turn } from './exchange'
 import { completeRecordedEvents } from './farmEvents'
 import { taskToSend, type TaskRow } from './sending'
@@ -48,6 +49,7 @@ export const completedTasks = registerOutgoing<TaskRow>({
   news: prepared,
   ...waitingRows(Tasks, ready),
   async send([row]) {
+    await sendStockFirst()
     const task = await taskToSend(row!)
     tryAddBreadcrumb('SyncAllCompleted', task.getID())
     await whileInFlight(task.getID(), async () => postEncoded('SyncAllCompleted', await encoded([task], { [task.getID()]: editsOf(row!) })))

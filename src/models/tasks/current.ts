@@ -8,8 +8,8 @@ import type { Task } from './Task'
 /** The open task, with everything that was recorded on it; null while none is open. */
 export const taskModel = shallowRef<Task | null>(null)
 
-/** Open tasks that another device has completed, with what they held when this one heard of it. What is new after that goes on in a task of its own. */
-export const finishedElsewhere = new WeakMap<Task, Pick<Task, 'DataEntries' | 'Note'>>()
+/** Open tasks that another device has completed. What is new after that goes on in a task of its own. */
+export const finishedElsewhere = new WeakSet<Task>()
 
 /** The keys of these visits, also once the open task is one of its own: corrections still go to the records there. */
 export const finishedVisits = new WeakMap<Task, string>()

@@ -12,7 +12,7 @@ import { finishedElsewhere, finishedVisits } from './current'
 import { entryKey, findDataEntry, type DataEntry, type EntryChange } from './DataEntry'
 import { deletion, entryMeant, headsFor, storing } from './homes'
 import { completesItself, isOpenForChanges, takesRecords } from './state'
-import { _getTaskModel, beginAnew, changeTask, goOnAlone, sendAgain, storeBegun } from './store'
+import { _getTaskModel, beginAnew, changeTask, goOnAlone, isAsKnown, savingOn, sendAgain, storeBegun } from './store'
 import type { Task } from './Task'
 
 export { entriesOf, findDataEntry, type EntryChange } from './DataEntry'
@@ -36,7 +36,7 @@ export const inTaskTurn = <T>(work: () => Promise<T>): Promise<T> => inTurn('ent
  * failure leaves nothing behind. A task that was complete is open again afterwards.
  */
 export const changeEntries = (task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> =>
-  inTaskTurn(() => store(task, changes, editNote))
+  inTaskTurn(() => savingOn(task, () => store(task, changes, editNote)))
 
 /** The same for what is only told better now, such as whose a typed number is. A task that was complete stays so. */
 export const tellBetter = (task: Task, changes: readonly EntryChange[]): Promise<void> => inTaskTurn(() => commit(task, withLinks(task, changes), false))
@@ -58,7 +58,7 @@ async function correctFinished(task: Task, visit: Task, wanted: readonly EntryCh
   if (task.getID() !== visit.getID()) return
   const { DataEntries, Note, HerdVisit, otherRecords } = visit
   Object.assign(task, { DataEntries, Note, HerdVisit, otherRecords })
-  finishedElsewhere.set(toRaw(task), { DataEntries: task.DataEntries, Note: task.Note })
+  finishedElsewhere.add(toRaw(task))
 }
 
 async function storeHere(task: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
@@ -91,6 +91,7 @@ async function commit(task: Task, changes: readonly EntryChange[], reopened: boo
  * up to date then.
  */
 export async function addEntryChanges(task: Task, wanted: readonly EntryChange[], batch: Batch, editNote?: NoteEdit): Promise<() => void> {
+  batch.add(isAsKnown(task))
   const changes = withHeads(task, wanted)
   for (const { before, after } of changes) {
     if (after) batch.add(storing(task, after))

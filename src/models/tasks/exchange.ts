@@ -1,32 +1,34 @@
 import { toRaw, watch } from 'vue'
-import { localText, readDate, type WallTime } from '@/core/dates'
+import { localText, readDate } from '@/core/dates'
 import { tell, toast } from '@/core/dialogs'
 import type { Edits } from '@/core/edits'
 import { BrisvoErrorHandler, RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { sameId } from '@/core/ids'
+import { hasEdits } from '@/core/leaving'
+import { appRouting } from '@/core/routing'
 import { session } from '@/core/session'
 import { format, res, resCode } from '@/core/texts'
 import type { DeliveryNoteRecord, TaskFields, TaskRecord, TasksPayload } from '@/data/contract/tasks'
 import { download, fetchKind, registerIncoming, registerLoader, registerOutgoing } from '@/data/exchange'
 import { editsAccepted } from '@/data/fields'
 import { drain, inTurn, waitingRows, type Selection } from '@/data/outbox'
-import { moveOwned, ownsAnything } from '@/data/owned'
+import { ownsAnything } from '@/data/owned'
 import { post, postInParts, type InParts } from '@/data/server'
-import { read, work, write, type Statement } from '@/data/store'
-import { GlobalInfo, Tasks } from '@/data/tables'
+import { work, write, type Statement } from '@/data/store'
+import { Tasks } from '@/data/tables'
 import { completedCopies, moveMark, ofNote } from '@/data/taskRow'
 import { tasksChanged } from '@/data/tasks'
 import type { MergedTasks } from '@/data/worker/visits'
 import type { PermissionField } from '@/data/user/permissions'
 import { settings } from '@/data/user/settings'
 import { fetchMissingHerds } from '../clients/animalExchange'
-import { headerInsertion, loadNote } from '../notes/store'
-import { finishedElsewhere, finishedVisits, taskModel } from './current'
+import { loadNote } from '../notes/store'
+import { taskModel } from './current'
 import { inTaskTurn } from './entries'
 import { closeTask } from './open'
 import { followClient, hostOf, notePlanned } from './otherClient'
 import { taskToSend, type TaskRow } from './sending'
-import { _getTaskModel, goOnAlone, newEntries, tasksWereStored } from './store'
+import { _getTaskModel, catchUp, tasksWereStored } from './store'
 import { Task } from './Task'
 import { envelope } from '../user/envelope'
 import { viewModel } from '../user/TaskManager'
@@ -48,31 +50,21 @@ export const tasksDownload = registerIncoming<InParts<TasksPayload, 'Tasks'>>({
   fetch: (since) => postInParts('GetTasks', { since }, ['Tasks']),
   fromLogin: ({ MyTasks }) => MyTasks,
   async store(payload) {
-    const open = taskModel.value
-    const held = open && { DataEntries: open.DataEntries, Note: open.Note }
     const merged = await work('mergeTasks', payload, {
       user: session.currentUser,
       deleted: [...viewModel.DeletedTasks],
-      open: open?.getID() ?? null,
       blank: blankTask(),
       marks: { reassigned: res.OriginalTaskReassigned, completed: res.OriginalTaskAlreadyCompleted },
       now: localText(),
     })
-    if (open && merged.finished.includes(open.getID())) {
-      finishedElsewhere.set(toRaw(open), held!)
-      finishedVisits.set(toRaw(open), open.getID())
-    }
     if (merged.replaced.length) await forget(merged.replaced)
     for (const key of merged.kept) tryAddBreadcrumb('BrisvoAttemptedDeleteTask', key)
     for (const [from, { key }] of Object.entries(merged.moved)) tryAddBreadcrumb('Reassign Task', `${from} ${key}`)
     await tasksWereStored()
-    await refreshOpenTask(merged.moved, merged.planned)
-    await finishMoves()
-    if (open) await inTaskTurn(() => keepLateRecords(open))
-    if (open && merged.isLeaving) {
-      leaving.add(toRaw(open))
-      toast.info(`${res.OriginalTaskReassigned}: ${open.Title}`)
-    }
+    await refreshOpenTask(merged)
+    // What was being saved has found its new place.
+    await forgetMoves()
+    if (merged.leaving) stayUntilClosed(merged.leaving)
     for (const key of merged.doubled)
       void tell(
         format(
@@ -112,59 +104,53 @@ watch(taskModel, (_, closed) => {
   if (closed && leaving.delete(toRaw(closed))) void leave().catch(RecordError)
 })
 
+function stayUntilClosed(key: string): void {
+  const open = taskModel.value
+  if (open?.getID() !== key) return void leave().catch(RecordError)
+  leaving.add(toRaw(open))
+  toast.info(`${res.OriginalTaskReassigned}: ${open.Title}`)
+}
+
+// A download that was asked for before decides by this what becomes of it.
+watch(() => taskModel.value?.getID() ?? null, (key) => void write([{ sql: 'UPDATE OpenTask SET ID = ?', params: [key] }], '').catch(RecordError), {
+  flush: 'sync',
+})
+
 /** As plain data, for the worker. */
 const blankTask = (): TaskFields => ({ ...(JSON.parse(new Task({})._JSONify()) as TaskFields), ScheduledStartDate: '' })
 
-/** What was saved into a task while the device was hearing that another one has completed it. */
-async function keepLateRecords(task: Task): Promise<void> {
-  const held = finishedElsewhere.get(toRaw(task))
-  if (!held) return
-  const { DataEntries, Note } = task
-  // Corrections are where they belong.
-  if (newEntries(task, held).length || (DataEntries === held.DataEntries && Note !== held.Note)) await goOnAlone(task)
-  else finishedElsewhere.set(toRaw(task), { DataEntries, Note })
-}
-
-/** Brings the open task to what is stored. `planned`: the day that the practice has for it. */
-export async function refreshOpenTask(moved: MergedTasks['moved'] = {}, planned: WallTime | null = null): Promise<void> {
+/** Brings the open task to what is stored. `merged`: what a download has done. */
+export async function refreshOpenTask({ moved, planned, finished }: Pick<MergedTasks, 'moved' | 'planned' | 'finished'> = noNews): Promise<void> {
   const open = taskModel.value
   if (!open?.isStored) return
   const before = open.getID()
-  const { key, why } = moved[before] ?? {}
-  const stored = await _getTaskModel(key ?? before)
+  const stored = await _getTaskModel(before)
   // A save meanwhile has let it go on as a task of its own.
   if (open.getID() !== before) return
+  const isFinished = finished.includes(before) || undefined
+  if (!stored || isFinished || moved[before]) return inTaskTurn(() => leaveBehind(open, before, !stored && !moved[before], isFinished))
   const former = hostOf(open)
-  const { Title } = open
   // In place: forms and dialogs over the task keep what is being typed.
-  if (stored) Object.assign(open, stored.stored(), { Client: stored.Client })
+  Object.assign(open, stored.stored(), { Client: stored.Client })
   notePlanned(open, planned)
-  // What was saved into it meanwhile went to its old key, where the note had left no row to change.
-  if (key)
-    await inTaskTurn(async () => {
-      await write([...moveOwned(table, before, key), ...(open.Note ? [headerInsertion(key, open.Note.header)] : [])], '')
-      // What the practice has already stays with the former one.
-      const own = await _getTaskModel(key)
-      if (own) Object.assign(open, { DataEntries: own.DataEntries, Note: own.Note, HerdVisit: own.HerdVisit, otherRecords: own.otherRecords })
-    })
-  if (open !== taskModel.value) return
-  if (stored && !sameId(former.ClientID, open.ClientID)) void followClient(open, former).catch(BrisvoErrorHandler)
-  if (!stored) closeTask()
-  else if (why === 'completed') void tell(format(res.FORMATO0FORMATCWasCompletedOnAnotherDeviceYouGoOnInATaskOfYourOwn, Title), res.OK)
-  else if (key)
-    void tell(
-      res
-        .TheCurrentlySelectedTaskHasBeenReassignedToAnotherUserItHasBeenReplacedWithADedicatedTaskForYouPleaseCheckAnyScreenThatIsOpenWithUnsavedDataToEnsureItHasNotBeenLostInTheProcess,
-      res.OK,
-    )
+  if (open === taskModel.value && !sameId(former.ClientID, open.ClientID)) void followClient(open, former).catch(BrisvoErrorHandler)
 }
 
-/** What was saved under the former key of a task that has moved. The app may have ended before it could follow. */
-const finishMoves = (): Promise<void> =>
-  inTaskTurn(async () => {
-    const moves = await read<{ ID: string; Value: string }>('SELECT ID, Value FROM GlobalInfo WHERE ID LIKE ?', [`${moveMark}%`])
-    await write(moves.flatMap(({ ID, Value }) => [...moveOwned(table, ID.slice(moveMark.length), Value), GlobalInfo.deletion(['ID'], [ID])]), '')
-  })
+const noNews: Pick<MergedTasks, 'moved' | 'planned' | 'finished'> = { moved: {}, planned: null, finished: [] }
+
+/** The open task is somebody else's now, or complete. Whoever has only looked at one that is gone needs none in its place. */
+async function leaveBehind(open: Task, before: string, isGone: boolean, isFinished?: true): Promise<void> {
+  if (open.getID() !== before) return
+  if (!isGone || hasEdits()) return catchUp(open, isFinished)
+  if (open !== taskModel.value) return
+  closeTask()
+  toast.info(format(res.FORMATO0FORMATCIsNoLongerYoursThePracticeHasReassignedOrCancelledIt, open.Title))
+  // The screen may have been about it.
+  void appRouting.refresh()
+}
+
+/** Where the records of tasks have gone, for what was being saved on them meanwhile. */
+const forgetMoves = (): Promise<void> => inTaskTurn(() => write([{ sql: 'DELETE FROM GlobalInfo WHERE ID LIKE ?', params: [`${moveMark}%`] }], ''))
 
 /** For as many whole days as the user's settings say; at every log-in. By the practice's clock: what a wrong one here deletes would not come again. */
 async function deleteExpiredTasks(): Promise<void> {
@@ -181,7 +167,7 @@ async function deleteExpiredTasks(): Promise<void> {
 }
 
 registerLoader(async () => {
-  await finishMoves()
+  await forgetMoves()
   await tasksWereStored()
   void deleteExpiredTasks().catch(RecordError)
 })

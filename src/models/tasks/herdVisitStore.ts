@@ -8,7 +8,7 @@ import { payloadOf, type DataEntry } from './DataEntry'
 import { entriesOf, followEntries, inTaskTurn } from './entries'
 import { storingHerdVisit, type HerdVisit, type VetTech_Animal } from './herdVisit'
 import { registerHome } from './homes'
-import { storeBegun } from './store'
+import { isAsKnown, savingOn, storeBegun } from './store'
 import type { Task } from './Task'
 
 const type = DataEntryFormTypes.VetTech
@@ -37,14 +37,14 @@ followEntries((task, changes, batch) => {
 
 /** Each change starts from what the one before has left, however fast they come. */
 export const changeHerdVisit = (task: Task, change: (visit: HerdVisit) => HerdVisit): Promise<void> =>
-  inTaskTurn(async () => {
+  inTaskTurn(() => savingOn(task, async () => {
     const visit = change(task.HerdVisit)
     if (visit === task.HerdVisit) return
     await storeBegun(task)
     // What another device has completed stays as it is: the choice is stored with the next animal, on a task of its own.
-    if (!finishedElsewhere.has(toRaw(task))) await write([storingHerdVisit(task.getID(), visit)])
+    if (!finishedElsewhere.has(toRaw(task))) await write([isAsKnown(task), storingHerdVisit(task.getID(), visit)])
     task.HerdVisit = visit
-  })
+  }))
 
 /** One for each of its animals. */
 export const herdVisitEntries = (task: Task): DataEntry[] => entriesOf(task, type)

@@ -1,25 +1,26 @@
 import { toRaw } from 'vue'
 import { dayjs, localText, type WallTime } from '@/core/dates'
+import { tell } from '@/core/dialogs'
 import { changedParts } from '@/core/edits'
 import { RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { newGuid, upper } from '@/core/ids'
-import { res } from '@/core/texts'
+import { format, res } from '@/core/texts'
 import { session } from '@/core/session'
+import { pick } from '@/core/values'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
 import { editRecord, editsOf } from '@/data/fields'
 import { deletionWithOwned, readWithOwned, restoringOwned, type OwnedRows } from '@/data/owned'
-import { Batch, inBatch, read, work, write, type Statement, type Value } from '@/data/store'
-import { DataEntries, Tasks, type Table } from '@/data/tables'
+import { Batch, inBatch, read, work, write, type Statement, type StoreFailure, type Value } from '@/data/store'
+import { DataEntries, GlobalInfo, Tasks, type Table } from '@/data/tables'
 import { countRecords, tasksChanged } from '@/data/tasks'
-import { copiesIn, ofNote, taskColumns } from '@/data/taskRow'
+import { copiesIn, moveMark, ofNote, taskColumns } from '@/data/taskRow'
 import { _getClient } from '../clients/store'
-import { newNote, type Note } from '../notes/note'
-import { changes as noteChanges, loadNote } from '../notes/store'
+import { loadNote } from '../notes/store'
 import { fieldsIn, keepDeleted, keyIn, type Backup } from './backups'
-import { finishedElsewhere, taskModel } from './current'
-import { entryKey, storedEntry, type DataEntry, type EntryChange } from './DataEntry'
-import { anotherHerdVisit, isOfHerdVisit, loadHerdVisit, storingHerdVisit } from './herdVisit'
-import { deletion, entryMeant, headsFor, loadFromHomes, storing, withEntries } from './homes'
+import { finishedElsewhere, finishedVisits, taskModel } from './current'
+import { storedEntry, type DataEntry, type EntryChange } from './DataEntry'
+import { anotherHerdVisit, loadHerdVisit, storingHerdVisit } from './herdVisit'
+import { loadFromHomes, withEntries } from './homes'
 import { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
 
@@ -71,49 +72,74 @@ export async function beginAnew(task: Task): Promise<void> {
 
 /** What is saved into a visit that another device has completed meanwhile lies on one of its own, which is then the open one. */
 export async function goOnAlone(task: Task): Promise<boolean> {
-  const before = finishedElsewhere.get(toRaw(task))
-  if (!before) return false
+  if (!finishedElsewhere.has(toRaw(task))) return false
+  await beginOwn(task, res.OriginalTaskAlreadyCompleted)
+  return finishedElsewhere.delete(toRaw(task))
+}
+
+/** What is recorded from now on lies on a task like this one, which is the user's own. `mark` stands before its title, and says why. */
+async function beginOwn(task: Task, mark: string): Promise<void> {
   const ID = newGuid()
   const own = new Task({
     ...task.stored(),
     ID,
     Brisvo: ID,
-    Title: `(${res.OriginalTaskAlreadyCompleted}) ${task.Title}`,
+    Title: `(${mark}) ${task.Title}`,
     Complete: false,
     DateTimeComplete: null,
     SyncDate: null,
     IsServerCompletePending: false,
     IsReported: false,
-    DateModified: localText(),
-    Dirty: true,
   })
   own.HerdVisit = anotherHerdVisit(task.HerdVisit)
-  // Saved while the device was just hearing of it.
-  const late = newEntries(task, before)
-  const Note = task.Note && task.Note !== before.Note ? addedTo(before.Note, task.Note) : null
-  const heads = headsFor(late, late)
-  const moved = [
-    ...heads.map((entry) => storing(own, entry)),
-    ...(late.some(isOfHerdVisit) ? [storingHerdVisit(own.getID(), own.HerdVisit)] : []),
-    ...late.flatMap((entry) => [deletion(entry), storing(own, entry)]),
-  ]
-  await write([
-    insertionOf(own),
-    ...moved,
-    ...(Note
-      ? [...noteChanges(task.getID(), task.Note, withoutTaken(before.Note, task.Note) ?? newNote(Note.header)), ...noteChanges(own.getID(), null, Note)]
-      : []),
-  ])
-  finishedElsewhere.delete(toRaw(task))
-  Object.assign(task, own.stored(), { DataEntries: [...late, ...heads], Note, HerdVisit: own.HerdVisit, otherRecords: own.otherRecords })
-  await tasksWereStored()
-  return true
+  await addTask(own)
+  Object.assign(task, own.stored(), { DataEntries: [], Note: null, HerdVisit: own.HerdVisit, otherRecords: own.otherRecords })
 }
 
-/** Corrected ones stay with the visit, and what says more about one that it has. */
-export function newEntries(task: Task, before: Pick<Task, 'DataEntries'>): DataEntry[] {
-  const known = new Set(before.DataEntries.map(entryKey))
-  return task.DataEntries.filter((entry) => !known.has(entryKey(entry)) && !known.has(upper(entryMeant(entry))))
+// ---------------------------------------------------------------- what a download does to a task under its forms
+
+/** Goes into a batch with whatever belongs to a task: none is written if the task has gone, or another device has completed it. */
+export const isAsKnown = (task: Task): Statement => ({
+  sql: "SELECT 1 FROM Tasks WHERE ID = ? AND (? OR coalesce(SyncDate, '') = '')",
+  params: [task.getID(), Number(!!task.SyncDate)],
+  isNeeded: true,
+})
+
+/** Saves something on a task. If a download has just made something else of it, nothing was written, and the same is done to what has become of it. */
+export async function savingOn<T>(task: Task, save: () => Promise<T>): Promise<T> {
+  try {
+    return await save()
+  } catch (failure) {
+    if ((failure as StoreFailure).kind !== 'outdated') throw failure
+    await catchUp(task)
+    return save()
+  }
+}
+
+/**
+ * Turns a task into what has become of it, within its turn: its records go on in a task of their own, or another device has completed
+ * it. One that is gone begins anew, as the user's own: they are recording on it. `isOthers`: it isn't this device that has completed it.
+ */
+export async function catchUp(task: Task, isOthers = !task.Complete): Promise<void> {
+  const [before, { Title }] = [task.getID(), task]
+  const there = await _getTaskModel(before)
+  const mark = await GlobalInfo.find([moveMark + before])
+  const moved = mark ? await _getTaskModel(String(mark.Value)) : null
+  const isFinished = !!there?.SyncDate && !task.SyncDate
+  if (isFinished) finishedVisits.set(toRaw(task), before)
+  if (isFinished && !moved && isOthers) finishedElsewhere.add(toRaw(task))
+  const now = moved ?? there
+  if (now) {
+    Object.assign(task, now.stored(), pick(now, ['Client', 'DataEntries', 'Note', 'HerdVisit', 'otherRecords', 'lastRecorded']))
+  } else await beginOwn(task, res.OriginalTaskReassigned)
+  if (task.getID() === before || toRaw(task) !== toRaw(taskModel.value)) return
+  void tell(
+    isFinished
+      ? format(res.FORMATO0FORMATCWasCompletedOnAnotherDeviceYouGoOnInATaskOfYourOwn, Title)
+      : res
+        .TheCurrentlySelectedTaskHasBeenReassignedToAnotherUserItHasBeenReplacedWithADedicatedTaskForYouPleaseCheckAnyScreenThatIsOpenWithUnsavedDataToEnsureItHasNotBeenLostInTheProcess,
+    res.OK,
+  )
 }
 
 /** What is changed on a visit that the practice has complete goes there at once. Says nothing of other tasks. */
@@ -123,19 +149,6 @@ export const sendAgain = (task: Task): Statement => ({
     WHERE ID = ?2 AND Complete = 'true' AND (coalesce(SyncDate, '') <> '' OR Data ->> 'IsServerCompletePending')`,
   params: [localText(), task.getID()],
 })
-
-/** The lines that are new on a note. What its records are charged for is worked out anew, as for another way to charge. */
-function addedTo(before: Note | null, { header, ...lists }: Note): Note {
-  const known = new Set(Object.values({ ...before, header: [] }).flatMap((lines) => lines.map(({ ID }) => ID)))
-  const added = Object.entries(lists).map(([name, lines]) => [name, lines.filter(({ ID }) => !known.has(ID))])
-  return { header: { ...header, PrescriptionNo: null, RedundantPrescriptionNos: [], ProcessMode: '' }, ...(Object.fromEntries(added) as Omit<Note, 'header'>) }
-}
-
-/** The note as it was, but for free numbers that were given out since. */
-function withoutTaken(before: Note | null, since: Note | null): Note | null {
-  const free = before?.header.RedundantPrescriptionNos.filter((number) => since?.header.RedundantPrescriptionNos.includes(number)) ?? []
-  return before && { ...before, header: { ...before.header, RedundantPrescriptionNos: free } }
-}
 
 /** What is about to be written belongs to a task that may only have been begun. */
 export async function storeBegun(task: Task): Promise<void> {

@@ -248,6 +248,31 @@ test('what is saved while a task leaves for a colleague, or was done before, isn
   await expect(saveTask(old, { Notes: 'Ring first' })).rejects.toThrow('G4')
 })
 
+test.each(['ReassignedTasks', 'DeletedTasks'] as const)(
+  'a visit that the practice takes away (%s) goes if somebody only looks at it, and no record goes with it',
+  async (list) => {
+    const told = vi.spyOn(speaker, 'toast')
+    await receive({ Tasks: [visit(1)] })
+    taskModel.value = (await _getTaskModel(1))!
+    await receive({ [list]: [1] })
+    expect([await keys(), taskModel.value, told.mock.calls.length]).toEqual([[], null, 1])
+
+    // Opened once the answer was asked for. Records come before, while and after the device takes the visit away.
+    for (const wait of [0, 2, 5, 10, 20]) {
+      await receive({ Tasks: [visit(2)] })
+      const open = (await _getTaskModel(2))!
+      const receiving = receive({ [list]: [2] })
+      taskModel.value = open
+      await pause(wait)
+      for (const text of ['one', 'two']) await changeEntries(open, [{ after: note(text) }])
+      await receiving
+      expect([await entriesOf(open.getID()), open.DataEntries.length]).toEqual([['{"Notes":"one"}', '{"Notes":"two"}'], 2])
+      expect(await read('SELECT 1 FROM DataEntries WHERE TaskID NOT IN (SELECT ID FROM Tasks)')).toEqual([])
+      await write([{ sql: 'DELETE FROM Tasks', params: [] }, { sql: 'DELETE FROM DataEntries', params: [] }], '')
+    }
+  },
+)
+
 test('what was saved just as its visit went to a colleague follows it, though the app was killed at that moment', async () => {
   await receive({ Tasks: [visit(1)] })
   const open = (taskModel.value = (await _getTaskModel(1))!)
@@ -256,7 +281,6 @@ test('what was saved just as its visit went to a colleague follows it, though th
   await work('mergeTasks', payload as never, {
     user: 'VET',
     deleted: [],
-    open: 'G1',
     blank: JSON.parse(open._JSONify()) as TaskFields,
     marks: { reassigned: '', completed: '' },
     now: localText(),

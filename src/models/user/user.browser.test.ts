@@ -6,7 +6,7 @@ import { read } from '@/data/store'
 import { Emails, TaskManagers, Treatments, Users, Users_Data, UserSettings } from '@/data/tables'
 import { LogMeIn } from '@/data/user/login'
 import { _getSettings, settings } from '@/data/user/settings'
-import { _getUsersData, passwordFits, userNamed } from '@/data/user/users'
+import { _getUsersData, saveModules, passwordFits, userNamed } from '@/data/user/users'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { loadTaskManager, viewModel } from './TaskManager'
@@ -52,6 +52,13 @@ test('what an older version left in lists moves into the queues, once', async ()
   expect((await Emails.load('ANN')).map(({ Data, DateModified }) => [JSON.parse(Data).emails, DateModified])).toEqual([['a', '1'], ['b', '1'], ['c', '1']])
   expect(await Treatments.load('ANN')).toEqual([])
   expect([session.mySolutions, session.myAccessibleSolutions]).toEqual([[14], []])
+
+  // Without a list the present one holds, and some practices write numbers as texts.
+  await saveModules({ AccessibleSolutions: ['25'] as never })
+  const known = [[14], [25]]
+  expect([session.mySolutions, session.myAccessibleSolutions]).toEqual(known)
+  await _getUsersData()
+  expect([session.mySolutions, session.myAccessibleSolutions]).toEqual(known)
 })
 
 test('a log-in asks for no more than the news, in the language that was chosen, else in the user’s own', async () => {

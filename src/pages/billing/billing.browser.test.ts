@@ -111,7 +111,7 @@ test('advice begins now, also on a visit planned for another day, and stays with
   task.ScheduledStartDate = '2027-01-01T09:00:00.0000000'
   await supply(task, 'Wormer')
   const key = task.getID()
-  finishedElsewhere.set(toRaw(task), { DataEntries: task.DataEntries, Note: null })
+  finishedElsewhere.add(toRaw(task))
   finishedVisits.set(toRaw(task), key)
   const { record, save } = useAdvising(useBilling())
   Object.assign(record.value, { ID: 'Calf' })
@@ -126,7 +126,7 @@ test('what is supplied once another device has completed the visit has a form of
   const task = begun()
   await supply(task, 'Wormer')
   const [key, { ScriptID }] = [task.getID(), billingOf(task)]
-  finishedElsewhere.set(toRaw(task), { DataEntries: task.DataEntries, Note: null })
+  finishedElsewhere.add(toRaw(task))
   await supply(task, 'Drench')
   const own = billingOf((await _getTaskModel(task.getID()))!)
   expect([task.getID() === key, own.DeliveryNoteProducts.map(({ Description }) => Description)]).toEqual([false, ['Drench']])

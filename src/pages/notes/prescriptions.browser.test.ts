@@ -118,7 +118,7 @@ test('a French prescription becomes final with its e-mail, stays open when a tre
   // Another device completes the visit while a dialog is open.
   expect(await emailDataReport(prescriptionDocument(task, task.Note!.Prescriptions[1]!.ID, 'self'))).toBe(true)
   const visit = task.getID()
-  finishedElsewhere.set(toRaw(task), { DataEntries: task.DataEntries, Note: task.Note })
+  finishedElsewhere.add(toRaw(task))
   Object.assign(task, { Complete: true, SyncDate: '2027-06-10T12:00:00.0000000' })
   expect(await emailDataReport(kind)).toBe(false)
   await unfinalise(task)
