@@ -15,8 +15,9 @@ import { asClientEvent } from '@/data/farmEvents'
 import { taskKey } from '@/data/taskRow'
 import { entriesIn } from '@/data/worker/recorded'
 import type { User } from './accounts'
+import { notesInSummary } from './clientNotes'
 import { blankAnimal } from './demo/herds'
-import { dayOfVisit, listedHerd, recordedOn, withHistory } from './histories/histories'
+import { dayOfVisit, listedHerd, recordedOn, withHistory, withPlans } from './histories/histories'
 import { clientsOf, type Office } from './office'
 import { answersFor, asPlanned, updatesFor, withAnswers } from './planned'
 import type { Held, Kind, Kinds } from './store'
@@ -66,6 +67,7 @@ export function clientsFor(office: Office, user: User, since: number): ClientsPa
       ...client.value,
       ResetPassword: false,
       Tasks: [...visitsTo(client).map((visit) => inSummary(office, visit)), ...(client.value.Tasks ?? [])],
+      DeliveryNotes: [...visitsTo(client).flatMap((visit) => notesInSummary(office, visit)), ...client.value.DeliveryNotes],
       Events: [...eventsOf(client).map(({ value }) => asClientEvent(value)), ...client.value.Events],
     })),
     DeletedClients: recent.filter((client) => client.deleted).map(({ value }) => value.ID),
@@ -136,7 +138,7 @@ function herdOf(
   const planned = [...herd.map((animal) => ({ ...animal, ...corrections.get(animal.ID)?.value })), ...added].map((animal) => {
     const id = animal.ID.toUpperCase()
     const [told, said] = [recorded.get(id), answers.get(id)]
-    const { animal: treated, changed } = asPlanned(animal, culture, updates.get(id))
+    const { animal: treated, changed } = asPlanned(withPlans(animal, told?.records), culture, updates.get(id))
     const taught = told ? withHistory(treated, told, culture) : treated
     return {
       animal: said ? withAnswers(taught, said) : taught,

@@ -9,6 +9,7 @@ import { newProduct } from '@/models/notes/note'
 import { DataEntryFormTypes } from '@/static/forms'
 import { Accounts, type User } from './accounts'
 import { makeDemo } from './demo'
+import { clientsFor } from './downloads'
 import { cupboardLists, farmDownload, syncStore } from './farm'
 import type { Office } from './office'
 import { demoLogins } from './settings'
@@ -152,6 +153,12 @@ test('what a vet leaves on the farm is one purchase of the farmer’s, however o
       WithdrawalMilk: '120',
     }])
   }
+  const client = clientsFor(office, vet, -Infinity).Clients.find(({ ID }) => ID === farmer.clientID)!
+  expect(client.DeliveryNotes[0]).toMatchObject({
+    TaskDate: '2027-01-04T09:00:00.0000000',
+    Items: [{ Type: 'Product', Description: own.itemName, DeliveredQty: '58 tube' }],
+  })
+
   const [purchase] = waiting()
   await syncStore(office, farmer, { store: { DeletedMedicines: [{ ...purchase, Tamsel: 'gone' }] } })
   await complete('third', 88)

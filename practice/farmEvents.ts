@@ -33,12 +33,32 @@ function plannedFor(office: Office, user: User, event: FarmEventRecord): TaskRec
   })
 }
 
+/** A farmer's own event comes again as well, from when the practice first hears that it does. */
+export function repeatsOf(office: Office, user: User, changes: readonly Change[]): Change[] {
+  const client = user.clientID && office.store.get('client', user.clientID)?.value
+  const number = nextNumber(office.store) + changes.length
+  const repeated = changes.flatMap((change) => {
+    if (!client || change.kind !== 'task' || change.deleted) return []
+    const task = change.value as TaskRecord & Recurring
+    const before = office.store.get('task', change.id)?.value as Partial<Recurring> | undefined
+    if (!task.Repeat || before?.Repeat) return []
+    const { Title, Notes, Type, HoldingID, HoldingName, HoldingIDs, DurationType, DurationValue, Alert, AlertType, AlertIncrement } = task
+    const fields = { Title, Notes, Type, HoldingID, HoldingName, HoldingIDs, DurationType, DurationValue, Alert, AlertType, AlertIncrement }
+    return startsOf({ ...task, Start: task.ScheduledStartDate ?? '' }).slice(1).map((start) =>
+      planVisit(user, client, { ...fields, ID: 0, Brisvo: newGuid(), ScheduledStartDate: localText(start) })
+    )
+  })
+  return repeated.map((task, index) => ({ kind: 'task', id: task.Brisvo, value: { ...task, ID: number + index }, owner: user.id }))
+}
+
+type Recurring = Pick<FarmEventRecord, 'Start' | 'Repeat' | 'RecurrenceType' | 'RecurrenceIncrement' | 'Expiration'>
+
 const units: Readonly<Record<string, 'day' | 'week' | 'month' | 'year'>> = { 1: 'day', 2: 'week', 3: 'month', 4: 'year' }
 /** Every day of a year. */
 const most = 366
 
 /** Counted from the first one: the 31st comes back after a shorter month. */
-function startsOf({ Start, Repeat, RecurrenceType, RecurrenceIncrement, Expiration }: FarmEventRecord): Dayjs[] {
+function startsOf({ Start, Repeat, RecurrenceType, RecurrenceIncrement, Expiration }: Recurring): Dayjs[] {
   const first = readDate(Start)
   const every = Number(RecurrenceType)
   const unit = units[RecurrenceIncrement]

@@ -917,6 +917,15 @@ test('what a vet puts into a client’s calendar is there on each of its days, o
     ['BVD', '2027-03-31T09:00', 90],
   ])
   expect(new Set(Tasks.map(({ ID }) => ID)).size).toBe(3)
+
+  // The farmer's own comes again in the same way. The first answer was lost.
+  const weekly = { Repeat: true, RecurrenceType: '2', RecurrenceIncrement: '2', Expiration: '2027-03-20T00:00:00.0000000' }
+  for (let times = 0; times < 2; times++) await farmer.post('AutoSyncTasks', { tasks: [newTask('bath', { ClientID: client!.ID, Title: 'Bath', ...weekly })] })
+  const own = (await farmer.ask('GetTasks', { since: farmer.time })).Tasks.filter(({ Title }) => Title === 'Bath')
+  expect([own.map(({ ScheduledStartDate }) => ScheduledStartDate!.slice(0, 10)), new Set(own.map(({ ID }) => ID)).size]).toEqual([
+    ['2027-03-01', '2027-03-15'],
+    2,
+  ])
   const { Clients } = await vet.ask('GetClients', { since: vet.time })
   expect(Clients.map(({ ID, Events }) => [ID, Events[0]])).toEqual([[client!.ID, { Date: event.Start, Type: 'Vaccine', Name: 'BVD' }]])
 })

@@ -11,7 +11,7 @@ import { newGuid, sameId, upper } from '@/core/ids'
 import { taskKey } from '@/data/taskRow'
 import { hashPassword, passwordFits, type User } from './accounts'
 import { dosesOfEvent, settledDoses } from './doses'
-import { forbidUnknownClients, takeFarmEvents } from './farmEvents'
+import { forbidUnknownClients, repeatsOf, takeFarmEvents } from './farmEvents'
 import { listedHerd, recordedOn } from './histories/histories'
 import { Refused, type Fields } from './http'
 import {
@@ -187,7 +187,10 @@ export const syncGroups: Upload = async (office, user, fields) => {
 export const syncOpenTasks: Upload = async (office, user, fields) => {
   const tasks = records<TaskRecord>(fields.tasks, 'ID', taskShape)
   forbidOthersClients(user, tasks)
-  await office.store.save(() => tasks.flatMap((task, index) => takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)))))
+  await office.store.save(() => {
+    const taken = tasks.flatMap((task, index) => takeTask(office.store, user, task, index, editsIn(fields, taskKey(task))))
+    return [...taken, ...repeatsOf(office, user, taken)]
+  })
 }
 
 export async function syncEnvelope(office: Office, user: User, fields: Fields): Promise<{ KeptTasks: string[] }> {
@@ -200,14 +203,21 @@ export async function syncEnvelope(office: Office, user: User, fields: Fields): 
   forbidOthersClients(user, tasks)
   const copies = object(fields.copies ?? {}, 'copies')
   const known = object(fields.known ?? {}, 'known')
-  await office.store.save(() => [
-    ...tasks.flatMap((task, index) => {
-      const taken = takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)), copyName(copies[taskKey(task)], task))
-      return [...taken, ...(user.clientID && task.Complete ? taken.flatMap((change) => dosesSettled(office, user, change)) : [])]
-    }),
-    ...deleted.flatMap((id) => deleteTask(office.store, user, id, list(known[id] ?? [], 'known'))),
-    ...takeFarmEvents(office, user, events),
-  ])
+  await office.store.save(() => {
+    const taken = tasks.map((task, index) => ({
+      task,
+      changes: takeTask(office.store, user, task, index, editsIn(fields, taskKey(task)), copyName(copies[taskKey(task)], task)),
+    }))
+    return [
+      ...taken.flatMap(({ task, changes }) => [
+        ...changes,
+        ...(user.clientID && task.Complete ? changes.flatMap((change) => dosesSettled(office, user, change)) : []),
+      ]),
+      ...repeatsOf(office, user, taken.flatMap(({ changes }) => changes)),
+      ...deleted.flatMap((id) => deleteTask(office.store, user, id, list(known[id] ?? [], 'known'))),
+      ...takeFarmEvents(office, user, events),
+    ]
+  })
   return { KeptTasks: deleted.filter((id) => findTask(office.store, id)?.owner === user.id && !findTask(office.store, id)?.deleted) }
 }
 
@@ -264,8 +274,9 @@ function takeTask(store: Store, user: User, incoming: TaskRecord, index: number,
     UserID: ownerAfter(sent, task),
     CreatedByUserID: before?.CreatedByUserID ?? user.id,
     SyncDate: before?.SyncDate ?? (copy && incoming.Complete ? localText() : null),
-    // An open task goes up without what was recorded on it. Edits say which parts of that have changed.
-    ...(taken?.recorded ?? (before && !hasEdits && unite(before, {}))),
+    // An open task goes up without what was recorded on it. Edits say which parts of that have changed. Its disease cases are
+    // there to be read: only a copy tells which of them were deleted since.
+    ...(taken?.recorded ?? { ...(before && !hasEdits && unite(before, {})), SyndromicCases: before?.SyndromicCases ?? [] }),
     IsServerCompletePending: false,
     IsResyncInProgress: false,
     Dirty: false,

@@ -103,7 +103,12 @@ test('records that can’t be read end the splash with a next step', async () =>
   await atHome(app)
   const other = await context.newPage()
   await app.close()
-  await inStore(context, practice, async () => page.write([{ sql: "UPDATE TaskManagers SET Data = '{'", params: [] }], ''), null)
+  await inStore(
+    context,
+    practice,
+    async () => page.write([{ sql: "INSERT OR REPLACE INTO Users_Data (UserID, ID, Data) SELECT ID, 0, '{}' FROM Users", params: [] }], ''),
+    null,
+  )
   await other.goto(`${practice.url}/vet/`)
   await isShown(other, 'Your records could not be loaded. Nothing is lost.')
   await other.getByRole('button', { name: 'Try Again' }).click()

@@ -5,18 +5,23 @@ import type { TaskRecord } from '@/data/contract/tasks'
 import { blankAnimal } from '../demo/herds'
 import { examinedInBook, givenToCases } from './cases'
 import { forms } from './forms'
-import { withEntry, type Words } from './histories'
+import { withEntry, withPlans, type Words } from './histories'
 
 const words: Words = { say: (english) => `(${english})`, source: 'Practice' }
 const EventDate = '2027-01-05T00:00:00.0000000'
 const blank = { LimbComment: '', Diagnoses: [], Treatments: [], DDS: null }
+const entryWith = (kind: string | number, record: object) => ({
+  kind,
+  DataEntryType: 0,
+  ID: 'E',
+  UID: 'C',
+  Name: 'UK 1',
+  Known: true,
+  DateTimeStamp: EventDate,
+  Payload: JSON.stringify(record),
+})
 /** What a stored record changes on its cow. */
-const taughtBy = (kind: string | number, record: object) =>
-  withEntry(
-    blankAnimal,
-    { kind, DataEntryType: 0, ID: 'E', UID: 'C', Name: 'UK 1', Known: true, DateTimeStamp: EventDate, Payload: JSON.stringify(record) },
-    words,
-  )
+const taughtBy = (kind: string | number, record: object) => withEntry(blankAnimal, entryWith(kind, record), words)
 const unscored = { Score: '', Details: [], ActualSize: 0, Comments: '' }
 
 test.each([
@@ -171,7 +176,16 @@ test('each dose of a protocol counts by itself, whichever form has it, and a cou
     NextTreatmentDate: '2027-04-07T00:00:00.0000000',
     LastProtocolName: 'Foot rot',
   })
-})
+
+  // What is left of it waits for the next visit, under the ID that the treatment has in her history.
+  const entry = entryWith(types.DiagnosisTreatments, stored)
+  const { TrackedTreatments } = withPlans(blankAnimal, [{ entry, visit: {}, isFarmers: false }])
+  const [, ...later] = taughtBy(types.DiagnosisTreatments, stored).Treatments
+  expect(
+    TrackedTreatments!.map(({ TreatmentID, ProdProcName, TreatmentText, StartDate, Volume }) => [TreatmentID, ProdProcName, TreatmentText, StartDate, Volume]),
+  )
+    .toEqual(later.map(({ ID }, index) => [ID, '', { value: 'Tylosin', data: 'T' }, `0${6 + index}/04/2027`, 15]))
+}, 60_000)
 
 test('an animal of a disease case got its share of what was delivered for that', () => {
   const line = (CaseID: string, GroupDeliveredQuantity: number) => ({

@@ -14,7 +14,7 @@ import { calfID, calvesBeside, withoutStrangers } from './calves'
 import { examinedInBook, givenToCases } from './cases'
 import { ofEachAnimal } from './farm'
 import { forms, treating } from './forms'
-import { treatmentsIn } from './treatments'
+import { plannedIn, treatmentsIn } from './treatments'
 
 /** In the language in which the animals are asked for. */
 export interface Words {
@@ -132,6 +132,19 @@ export function listedHerd({ demo }: Office, client: ClientRecord, culture: Cult
   return [...herd, ...calvesBeside(herd, client, recorded)]
 }
 
+/** An animal with what vets have still planned for it. */
+export function withPlans(animal: AnimalRecord, records: readonly Recorded[] = []): AnimalRecord {
+  const planned = records.filter(({ isFarmers }) => !isFarmers).flatMap(({ entry }) => {
+    try {
+      return treating[entry.kind]?.(entry).flatMap((record) => plannedIn(record, animal.ID)) ?? []
+    } catch {
+      // `withEntry` names it.
+      return []
+    }
+  })
+  return planned.length ? { ...animal, TrackedTreatments: [...(animal.TrackedTreatments ?? []), ...planned] } : animal
+}
+
 /** An animal with all that was recorded on it since, the oldest first. */
 export const withHistory = (animal: AnimalRecord, { records }: Told, culture: Culture): AnimalRecord =>
   records.toSorted((one, other) => (one.entry.DateTimeStamp < other.entry.DateTimeStamp ? -1 : 1)).reduce(
@@ -145,7 +158,9 @@ export const withHistory = (animal: AnimalRecord, { records }: Told, culture: Cu
 export function withEntry(animal: AnimalRecord, entry: Entry, words: Words): AnimalRecord {
   try {
     const known = { ...animal, ...forms[entry.kind]!(animal, JSON.parse(entry.Payload) as never, words) }
-    const given = treating[entry.kind]?.(entry).flatMap((record) => treatmentsIn(record, words)) ?? []
+    const told = treating[entry.kind]?.(entry).flatMap((record) => treatmentsIn(record, words)) ?? []
+    // A planned one that was given since says so itself.
+    const given = told.filter(({ ID }) => !known.Treatments.some((one) => one.ID === ID))
     return given.length ? { ...known, Treatments: [...known.Treatments, ...given] } : known
   } catch (error) {
     // The herd still has to reach its vets.

@@ -1,5 +1,6 @@
+import { isLater, long } from '@/core/dates'
 import { groupBy } from '@/core/values'
-import type { AnimalTreatment, ClinicalExamination, TrackedTreatmentDTO } from '@/data/contract/animals'
+import type { AnimalTreatment, ClinicalExamination, ScheduledTreatment, TrackedTreatmentDTO } from '@/data/contract/animals'
 import { getTreatmentFakeProtocolID } from '@/data/noteKeys'
 import type { DiagnosisTreatment } from '@/models/treatments/DiagnosisTreatment'
 import { applicationsOf, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
@@ -42,6 +43,35 @@ export function treatmentsIn(record: Treating, { source }: Words): AnimalTreatme
       Source: source,
     }
   })
+}
+
+const pairOf = (chosen: Application['Product']): { value: string; data: string } =>
+  typeof chosen === 'object' ? { value: chosen?.value ?? '', data: chosen?.data ?? '' } : { value: chosen, data: '' }
+
+/** What is left of its protocols once the visit is over, for whoever comes on the day. It goes by the ID of the treatment that `treatmentsIn` makes of it. */
+export function plannedIn(record: Treating, AnimalID: string): ScheduledTreatment[] {
+  const protocols = new Set(record.Protocols.map(({ ID }) => ID))
+  const later = record.UnknownDelay ? [] : applicationsOf(record).filter(({ protocol, time }) => protocols.has(protocol) && isLater(time, record.EventDate))
+  return later.map((dose) => ({
+    AnimalID,
+    TreatmentID: idOf(`${record.DataEntryID} ${dose.protocol} ${dose.step}`),
+    TreatmentText: { ...pairOf(dose.Product), value: dose.name },
+    StandardProductID: pairOf(dose.Product).data,
+    ProdProcCode: pairOf(dose.PracticeProduct).data,
+    ProdProcName: pairOf(dose.PracticeProduct).value,
+    IsProduct: dose.kind === 'product',
+    StartDate: long(dose.time) ?? '',
+    Volume: dose.quantity,
+    VolumeType: dose.Units?.Name ?? '',
+    Route: dose.Route?.Name ?? '',
+    BatchNo: dose.BatchNo,
+    Expiration: dose.Expiration,
+    WithdrawalMeat: dose.WithdrawalMeat,
+    WithdrawalMilk: dose.WithdrawalMilk,
+    PersonAdministered: '',
+    Dispensed: dose.Dispensed ?? 'ToBeDelivered',
+    confirmed: false,
+  }))
 }
 
 /** A course shorter than its interval is one dose all the same. */

@@ -9,9 +9,10 @@ import { session } from '@/core/session'
 import { format, res, resCode } from '@/core/texts'
 import { pause } from '@/core/values'
 import { loadUserData, storeLoginPayload } from '@/data/exchange'
-import { sendAfter, waiting } from '@/data/outbox'
+import { sendAfter, waitingText } from '@/data/outbox'
 import { commsErrorHandler, credentials, post, ServerFailure } from '@/data/server'
 import { UserPermissions, Users } from '@/data/tables'
+import { unfinishedTasks } from '@/data/tasks'
 import { LogMeIn, untilOffline, type LoggedIn } from '@/data/user/login'
 import { _getPermissions, PermissionsModel } from '@/data/user/permissions'
 import { ensureAvailableReportLanguagesExist } from '@/data/user/reportLanguages'
@@ -20,6 +21,7 @@ import { saveServerSignature } from '@/data/user/signature'
 import { startTelemetry, telemetry } from '@/data/user/telemetry'
 import { _getUsersData, activeUser, lastUser, loadToken, passwordFits, restartApp, setActive, userNamed, type User } from '@/data/user/users'
 import { doors, LoginModel } from '@/logic/security/login'
+import { nameOfTask, recordedText } from '@/logic/tasks/sendState'
 import { loadTaskManager, viewModel } from '@/models/user/TaskManager'
 import { upgradeFrom } from '@/models/user/upgrade'
 import { warmUp } from '@/pages/entries/animalForm'
@@ -199,10 +201,18 @@ export async function endSplashLoadingSequence(): Promise<void> {
 /** The practice forgets the log-in, if it can be reached: nobody should wait for that. */
 const endLogin = (): Promise<unknown> => post('LogOut', {}, { timeout: 3000 }).catch(() => null)
 
+/** The question, with what is on this device alone. Records of open visits go once those are complete. */
+async function waitingHere(): Promise<string> {
+  const unfinished = await unfinishedTasks().catch(() => [])
+  const parts = [waitingText.value, recordedText(unfinished)].filter(Boolean)
+  if (!parts.length) return res.AreYouSureYouWantToLogOut
+  const names = unfinished.map((task) => `\n• ${nameOfTask(task)}`).join('')
+  return `${format(res.NotSentYetFORMATO0FORMATCThisWaitsHereForYourNextLogIn, parts.join(', '))}${names && `\n${names}`}`
+}
+
 /** Nothing is deleted: the user's data stay for the next log-in. */
 export async function _logOut(): Promise<void> {
-  const question = waiting.value ? format(res.NotSentYetFORMATO0FORMATCThisWaitsHereForYourNextLogIn, waiting.value) : res.AreYouSureYouWantToLogOut
-  if (!(await ask(question, res.Logout, res.Cancel)) || !(await mayLeave())) return
+  if (!(await ask(await waitingHere(), res.Logout, res.Cancel)) || !(await mayLeave())) return
   telemetry?.logout()
   try {
     await during(res.LoggingOut, () => Promise.all([setActive(null), endLogin()]))

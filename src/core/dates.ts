@@ -61,6 +61,9 @@ export function readDate(text: Maybe): Dayjs | null {
   return known === null ? null : dayjs(known)
 }
 
+/** How long ago, in words. By a clock that is behind the practice's, what has just happened lies in the future. */
+export const ago = (date: Dayjs): string => (date.isAfter(dayjs()) ? dayjs() : date).fromNow()
+
 /*
  * Days on the calendar, by the clock on the wall. A date that is missing, or is none, gives null, and the caller
  * says what that means: `wholeDays(calved, day) ?? 0`, `short(calved) ?? ''`.

@@ -64,7 +64,7 @@ const people: Given[] = [
   { forename: 'Ann', surname: "O'Brien", holding: 'Home', line1: 'Mullingar' },
   { forename: 'Muldoon', surname: 'Gray', line1: 'Slane_Road' },
   { forename: '<b>x</b>', surname: '', animals: 1 },
-  { forename: 'Fiona', surname: 'Simulant' },
+  { forename: 'Fiona', surname: 'Simulant', line1: 'BT47 1AB' },
 ]
 const all = (parts: Partial<Record<0 | 1 | 2 | 3, string>>) => ({ parts: [0, 1, 2, 3].map((part) => parts[part as 0] ?? '') as never })
 
@@ -72,6 +72,8 @@ test.each<[string, Partial<ClientSearch>, string[]]>([
   ['surnames first, then forenames, other words and parts of words', { text: 'mul' }, ['Seán Müller', 'Muldoon Gray', "Ann O'Brien", 'Fiona Simulant']],
   ['accents on either side', { text: 'SEAN mü' }, ['Seán Müller']],
   ['words in any order, in any place', { text: 'home ann' }, ["Ann O'Brien"]],
+  ['a name as lists write it', { text: 'Simulant, Fiona' }, ['Fiona Simulant']],
+  ['a postcode without its blank', { text: 'bt471ab' }, ['Fiona Simulant']],
   ['apostrophes or none', { text: 'obrien' }, ["Ann O'Brien"]],
   ['signs of the pattern language as they are', { text: '5%' }, ['Seán Müller']],
   ['markup as text', { text: '<b>' }, ['<b>x</b>']],

@@ -56,7 +56,8 @@ const categories: Record<number, string> = {
 
 /** The practice's clients whose row holds the typed words, best ones first, or those of a letter. `limit` is for searches. */
 export function searchClients(search: ClientSearch, limit = enoughClients): Promise<FoundClients> {
-  const words = searchText(search.text).split(' ').filter(Boolean)
+  // Lists write a surname with a comma.
+  const words = searchText(search.text).split(/[ ,]+/).filter(Boolean)
   return words.length ? findWords(words, search.category, limit) : listClients(search)
 }
 
@@ -68,9 +69,15 @@ async function findWords(words: string[], category: number, limit: number): Prom
 /** Its parameters are the practice and the words. */
 export function foundByWords(words: string[], category: number, limit: number): string {
   const rank = words.map((_, index) => rankOf(`?${index + 2}`)).join(' + ')
-  const fitting = `FROM Clients WHERE PracticeID = ?1${categories[category]}${words.map((_, index) => ` AND instr(Search, ?${index + 2})`).join('')}`
+  const fitting = `FROM Clients WHERE PracticeID = ?1${categories[category]}${words.map(holds).join('')}`
   // Counting apart is twice as fast as in the same pass, which would have to keep every row.
   return `SELECT rowid AS row, Search AS name, ${rank} AS rank, (SELECT count(*) ${fitting}) AS count ${fitting} ORDER BY rank, name LIMIT ${limit}`
+}
+
+/** Postcodes are stored with their blank, and typed without. */
+const holds = (word: string, index: number): string => {
+  const found = `instr(Search, ?${index + 2})`
+  return /[a-z]\d|\d[a-z]/.test(word) ? ` AND (${found} OR instr(replace(Search, ' ', ''), ?${index + 2}))` : ` AND ${found}`
 }
 
 /** 0 at the start of the surname, 1 of the forename, 2 of any other word, 3 within one. */

@@ -82,9 +82,9 @@ function checkWhenAway(): void {
   })
 }
 
-/** Without their dates, the downloads bring everything that there is. */
+/** Without their dates, the downloads bring everything that there is. What shows before the settings are loaded is missing in their row. */
 repair.fetch = (dates) => {
-  if (dates.length && session.currentUser) void userSettings.clear(...dates).then(exchangeAll).catch(RecordError)
+  if (dates.length && session.currentUser && userSettings) void userSettings.clear(...dates).then(exchangeAll).catch(RecordError)
 }
 
 /** The user wants the app in this window. The other one shows that it was continued here. */

@@ -293,6 +293,12 @@ export const waitingText = computed(() => {
   return format(refusals.value.length < waiting.value ? res.FORMATO0FORMATCToSend : res.FORMATO0FORMATCNotAccepted, waiting.value)
 })
 
+/** What keeps them here, where it is the connection: the first reason. */
+export function obstacle(): string {
+  const reasons = counted.map(({ operation, permission }) => (counts.get(operation) && permissions?.obstacle(permissions[permission])) || '')
+  return reasons.find(Boolean) ?? ''
+}
+
 export function countQueue(queue: Queue): void {
   if (queue.count) counted.push(queue)
 }

@@ -277,3 +277,6 @@ export const Treatments = new Table('Treatments', queue, queued)
 
 /** Values of the device. "BaseUrl" is the server that the database belongs to. */
 export const GlobalInfo = new Table('GlobalInfo', ['ID', 'Value'])
+
+/** Rows that a wrong byte has made unreadable, as they were, by their table and their place in it. Nothing reads them but people, in an uploaded database. */
+export const Unreadable = new Table('Unreadable', ['Name', 'Place', 'Row', 'DateModified'], { key: ['Name', 'Place'] })

@@ -178,7 +178,7 @@ export interface UnfinishedTask extends Pick<TaskFields, 'Title' | 'ClientName' 
 
 const open = "Complete = 'false' AND coalesce(SyncDate, '') = ''"
 /** From the records to their tasks: there are many more tasks than records. */
-const unfinishedTasks =
+const unfinished =
   `SELECT Tasks.ID AS key, Tasks.Data ->> 'Title' AS Title, Tasks.Data ->> 'ClientName' AS ClientName, coalesce(Due, Scheduled) AS ScheduledStartDate, sum(records.count)${severalInTask} AS count
   FROM (${
     countedRows().map(source).map(({ visits, others, going, isData }) =>
@@ -186,6 +186,9 @@ const unfinishedTasks =
     ).join(' UNION ALL ')
   }) AS records
   CROSS JOIN Tasks ON Tasks.ID = records.task WHERE Tasks.TaskManagerID = ?1 AND ${open} GROUP BY Tasks.ID ORDER BY Scheduled`
+/** Open tasks on which somebody has recorded: they wait on this device alone. */
+export const unfinishedTasks = (): Promise<UnfinishedTask[]> => read<UnfinishedTask>(unfinished, [session.currentUser])
+
 /** Who has not got to it in a month will not find it here. */
 const overdueDays = 30
 
@@ -196,12 +199,12 @@ export async function taskOverview(now = dayjs(), most = 5): Promise<TaskOvervie
   const ofDay = eitherOf('Scheduled >= ?2 AND Scheduled < ?3', "Due >= ?2 AND Due < ?3 AND (Complete = 'true' OR Due >= ?4)")
   const late = eitherOf(`Scheduled >= ?2 AND Scheduled < ?3 AND ${open}`, `Due < ?4 AND ${open}`)
   const lateParams = [monthAgo!, today!, moment!]
-  const [ofToday, [coming], overdue, [count], unfinished] = await Promise.all([
+  const [ofToday, [coming], overdue, [count], left] = await Promise.all([
     readLines(ofDay, [today!, tomorrow!, moment!]),
     readLines(`TaskManagerID = ?1 AND Scheduled >= ?2 AND Due IS NULL AND ${open}`, [tomorrow!], 'Scheduled', 1),
     readLines(late, lateParams, 'coalesce(Due, Scheduled) DESC', most),
     read<{ count: number }>(`SELECT count(*) AS count FROM Tasks WHERE ${late}`, [session.currentUser, ...lateParams]),
-    read<UnfinishedTask>(unfinishedTasks, [session.currentUser]),
+    unfinishedTasks(),
   ])
-  return { today: ofToday, coming: coming ?? null, overdue, overdueCount: count!.count, unfinished }
+  return { today: ofToday, coming: coming ?? null, overdue, overdueCount: count!.count, unfinished: left }
 }

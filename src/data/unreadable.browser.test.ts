@@ -1,4 +1,4 @@
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, test } from 'vitest'
 import { utcText } from '@/core/dates'
 import { session } from '@/core/session'
 import { usePlatform } from '@/platform'
@@ -53,10 +53,10 @@ test('a row with a wrong byte counts as missing: everything else works, and the 
 
   const found = await searchClients({ text: 'byrne', category: ClientCats.All, letter: '', parts: ['', '', '', ''] })
   expect(found.lines.map(({ ID }) => ID)).toEqual(['A'])
-  await vi.waitFor(() => expect(asked).toEqual([['LastGetClientsDate', null]]))
+  await expect.poll(() => asked).toEqual([['LastGetClientsDate', null]])
 
   // Nobody has stumbled over the animal yet.
   phone.emit('pause')
-  await vi.waitFor(() => expect(asked.at(-1)).toEqual(['LastGetAnimalsDate', null]))
+  await expect.poll(() => asked.at(-1)).toEqual(['LastGetAnimalsDate', null])
   expect([await read('SELECT ID FROM Animals'), await GlobalInfo.find(['Animals A en'])]).toEqual([[{ ID: '1' }], null])
 })

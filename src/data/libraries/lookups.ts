@@ -1,6 +1,7 @@
 // The libraries as the screens read them. Each is a ref: a screen follows when a library is renewed or the language
 // changes. Nothing is parsed or derived until somebody reads it.
 import { computed, customRef, shallowRef, type Ref } from 'vue'
+import { RecordError } from '@/core/errors'
 import { sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
@@ -8,6 +9,8 @@ import type { Named } from '@/core/values'
 import { country } from '@/static/countries'
 import { ownProtocolGroups } from '@/static/protocols'
 import type { ProtocolGroup, ProtocolStep, RouteWithdrawal } from '../contract/libraries'
+import { read } from '../store'
+import { Static, Users_Static } from '../tables'
 import { libraries, libraryNames, staticData, type ItemOf, type LibraryName, type Naming } from './list'
 
 /** An entry of a type-ahead: its text, and the ID that it stands for. */
@@ -21,6 +24,17 @@ const byId = <Item>(items: readonly Item[], id: (item: Item) => string): Readonl
 
 const fieldOf = (entry: unknown, field: string): unknown => (entry as Readonly<Record<string, unknown>>)[field]
 
+/** A damaged one is empty until the practice has sent it again. For that, the database has to stumble over it too. */
+function entriesIn<Item>(library: string): readonly Item[] {
+  try {
+    return JSON.parse(library) as Item[]
+  } catch (failure) {
+    RecordError(failure)
+    for (const { name } of [Static, Users_Static]) void read(`SELECT count(json(Data)) FROM ${name}`).catch(RecordError)
+    return []
+  }
+}
+
 class Held<Item> {
   private content: string | readonly Item[] = []
   private readonly cleared = shallowRef(false)
@@ -31,7 +45,7 @@ class Held<Item> {
   readonly last = customRef<readonly Item[]>((track, trigger) => ({
     get: () => {
       track()
-      if (typeof this.content === 'string') this.content = JSON.parse(this.content) as Item[]
+      if (typeof this.content === 'string') this.content = entriesIn(this.content)
       return this.content
     },
     set: (items) => {

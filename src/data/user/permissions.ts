@@ -55,17 +55,25 @@ export class PermissionsModel extends Model {
     load(this, stored)
   }
 
-  /** Whether an exchange may use the present connection. A refusal is told only to who started the exchange by hand. */
-  getPermission(operation: string, value: PermissionValue, byHand = false): boolean {
+  /** Why an exchange may not use the present connection; empty when it may. */
+  obstacle(value: PermissionValue): string {
     const types = allowed[value] ?? []
     const connection = platform.connectionType()
-    if (types === 'any' || types.includes(connection)) return true
-    if (byHand) {
+    if (types === 'any' || types.includes(connection)) return ''
+    if (connection === 'none') return res.NoSignalSavedOnThisDevice
+    return value === 'WIFI' ? res.WaitsForWIFI : res.YouHaveSwitchedThisExchangeOff
+  }
+
+  /** Whether an exchange may use the present connection. A refusal is told only to who started the exchange by hand. */
+  getPermission(operation: string, value: PermissionValue, byHand = false): boolean {
+    const obstacle = this.obstacle(value)
+    if (obstacle && byHand) {
+      const connection = platform.connectionType()
       tryAddBreadcrumb('Permission Denied', `${operation}: Current Connection - ${connection}, Permitted Connection - ${value}`)
-      if (connection === 'none') toast.info(res.NoSignalSavedOnThisDevice)
-      else void offerChange(value === 'WIFI' ? res.WaitsForWIFI : res.YouHaveSwitchedThisExchangeOff)
+      if (connection === 'none') toast.info(obstacle)
+      else void offerChange(obstacle)
     }
-    return false
+    return !obstacle
   }
 
   async save(): Promise<void> {

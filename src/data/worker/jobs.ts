@@ -65,7 +65,7 @@ function* checkTables(database: TaskDatabase): Generator<void, SyncDate[]> {
     if (answer !== 'ok') throw new StoreFailure('damaged', String(answer))
     yield
   }
-  return dropUnreadable(database)
+  return dropUnreadable(database) ?? []
 }
 
 /** For answers that would hold up the screen, in the pieces in which they arrived. Needs no database. */

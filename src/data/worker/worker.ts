@@ -1,6 +1,6 @@
 import { StoreFailure, type Failure } from '../failures'
 import type { Value } from '../statements'
-import { Database, isQuota, refusal } from './database'
+import { Database, isQuota, refusal, type StoredRow } from './database'
 import { Files } from './files'
 import { bytesIn, type Message, type OpenSettings, type PackedStatements, type Request } from './messages'
 import { Owner } from './owner'
@@ -8,7 +8,7 @@ import { recover } from './recovery'
 import { applySchema, storedBase } from './schema'
 import { beginAnew, bringAlong, keepPresent, readStaying, type Staying } from './staying'
 import { tasks, type Task } from './jobs'
-import { backupRestored, dropUnreadable } from './unreadable'
+import { backupRestored, dropUnreadable, jsonColumns } from './unreadable'
 
 let owner: Owner | undefined
 let files: Files | undefined
@@ -75,9 +75,21 @@ let lastTask: Promise<unknown> = Promise.resolve()
 /** Rows that can't be read count as missing: without them, what failed because of them is done once more. */
 function dropRows(failure: unknown, sql?: string): void {
   const isUnreadable = failure instanceof SyntaxError || String(failure).includes('malformed JSON')
-  const dates = isUnreadable ? opened().transaction(() => dropUnreadable(opened(), sql)) : []
-  if (!dates.length) throw failure
+  const dates = isUnreadable ? opened().transaction(() => dropUnreadable(opened(), sql)) : null
+  if (!dates) throw failure
   send({ event: 'lost', dates })
+}
+
+/** Longer ones are libraries and pictures: reading them twice would take too long. */
+const longest = 100_000
+
+/** Throws for rows over which the page would stumble. */
+function readable(rows: StoredRow[]): StoredRow[] {
+  const columns = jsonColumns.filter((column) => rows[0] && column in rows[0])
+  for (const column of columns) {
+    for (const { [column]: text } of rows) if (text && typeof text === 'string' && text.length < longest) JSON.parse(text)
+  }
+  return rows
 }
 
 async function runTask(task: Task, args: never[]): Promise<unknown> {
@@ -123,7 +135,7 @@ const calls = {
 
   read(sql: string, params: readonly Value[]) {
     try {
-      return opened().query(sql, params)
+      return readable(opened().query(sql, params))
     } catch (failure) {
       dropRows(failure, sql)
       return opened().query(sql, params)

@@ -97,6 +97,21 @@ it.each<[string, (now: PlayedDevices['printer']) => void, string, boolean]>([
   expect([devices.printer.port.readable, progress.blocked.value], 'link and screen are free').toEqual([null, false])
 })
 
+it('keeps nobody for more than 15 s once it is out of reach, and leaves the next printer nothing of its settings', async () => {
+  await after(choosePrinter())
+  await after(savePrintSettings('3', '30'))
+  devices.printer.port.isStuck = true
+  const printing = print(label)
+  await after(Promise.resolve(), 15_100)
+  expect([told, progress.blocked.value]).toEqual([[res.CouldNotConnectToDeviceCheckItsOnAndInRange], false])
+  await after(printing)
+
+  devices.printer.port.isStuck = false
+  await after(removePrinter())
+  await after(choosePrinter())
+  expect([devices.printer.values['media.speed'], devices.printer.heard.lastIndexOf('~SD25') > devices.printer.heard.lastIndexOf('~SD30')]).toEqual(['5', true])
+})
+
 it('goes on with the labels that are left once there is paper, or forgets them, and sends none twice', async () => {
   await after(choosePrinter())
   devices.printer.seconds = 20

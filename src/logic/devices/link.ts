@@ -16,11 +16,11 @@ export interface Link {
 export class NoAnswer extends PlatformError {}
 
 /** Milliseconds. Whatever is written to a device out of reach may never end. */
-const patience = { connect: 15_000, write: 15_000, answer: 5500 }
+export const patience = { connect: 15_000, write: 15_000, answer: 5500 }
 /** A long text goes out in pieces: each shows that the device is still there. */
 const piece = 1024
 
-async function within<T>(time: number, work: Promise<T>, late: () => Error): Promise<T> {
+export async function within<T>(time: number, work: Promise<T>, late: () => Error): Promise<T> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const end = new Promise<never>((_, fail) => (timer = setTimeout(() => fail(late()), time)))
   try {
@@ -30,7 +30,7 @@ async function within<T>(time: number, work: Promise<T>, late: () => Error): Pro
   }
 }
 
-const outOfReach = (): Error => new PlatformError(res.CouldNotConnectToDeviceCheckItsOnAndInRange)
+export const outOfReach = (): Error => new PlatformError(res.CouldNotConnectToDeviceCheckItsOnAndInRange)
 
 const closing = new WeakMap<SerialPort, Promise<void>>()
 

@@ -7,7 +7,7 @@ import { padLeft, pause } from '@/core/values'
 import { registerSettings } from '@/data/user/settings'
 import { platform } from '@/platform'
 import { deviceDialog } from './dialogs'
-import { NoAnswer, type Link } from './link'
+import { NoAnswer, outOfReach, patience, within, type Link } from './link'
 import { addDevice, choosePort, closeLink, forgetPort, keepPort, linkAgain, linkTo } from './ports'
 import { isWholeStatus, readStatus } from './status'
 import { labelWidth, ZplLabelTemplate } from './zpl'
@@ -120,16 +120,27 @@ async function drop(one: Link | null): Promise<void> {
   await closeLink(one)
 }
 
+/** It may have been switched off and on since. Both attempts have the time of one: nothing else can be done meanwhile. */
+async function renew(before: Link): Promise<Link | null> {
+  let isLate = false
+  const search = check(before).then(() => before, async () => {
+    await drop(before)
+    return isLate ? null : linkAgain(device)
+  })
+  try {
+    return await within(patience.connect, search, outOfReach)
+  } catch (failure) {
+    isLate = true
+    void search.then((found) => found === link ? undefined : closeLink(found)).catch(() => {})
+    throw failure
+  }
+}
+
 /** Links to the chosen printer, if there is no link yet. Null when the browser doesn't allow it any more. */
 async function reach(): Promise<Link | null> {
   device.isIt = isNamed(printerSettings().DefaultConfig?.name)
-  if (link) {
-    const before = link
-    if (await check(before).then(() => true, () => false)) return before
-    await drop(before)
-  }
-  const found = await linkAgain(device)
-  return found && begin(found)
+  const found = await (link ? renew(link) : linkAgain(device))
+  return found && found !== link ? begin(found) : found
 }
 
 /** Tells what went wrong, once the screen is free again. */
@@ -180,7 +191,8 @@ export const disconnectPrinter = (): Promise<void> => drop(link)
 export async function removePrinter(): Promise<void> {
   device.isIt = isNamed(printerSettings().DefaultConfig?.name)
   await drop(link)
-  await change({ DefaultConfig: null })
+  // The next one begins as every printer does.
+  await change(usual)
   await forgetPort(device)
 }
 

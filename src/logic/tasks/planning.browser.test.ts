@@ -44,7 +44,8 @@ test.each<[string, (form: Form) => void, object]>([
   ['as it is proposed', () => {}, {}],
   ['a client that was cleared', (form) => form.setClient(null), { ClientID: 'ClientIsRequired' }],
   ['no title but a blank', ({ pending }) => (pending.Title = ' '), { Title: 'TitleIsRequired' }],
-  ['half an hour as a fraction', ({ pending }) => (pending.DurationValue = 0.5), { DurationValue: 'DurationIsAWholeNumber' }],
+  ['half an hour as a fraction', ({ pending }) => (pending.DurationValue = 0.5), {}],
+  ['a duration that is no number', ({ pending }) => (pending.DurationValue = NaN), { DurationValue: 'DurationIsAWholeNumber' }],
   ['no time, but a due date', (form) => {
     form.setUnscheduled(true)
     form.pending.ScheduledStartDate = ''

@@ -47,9 +47,11 @@ export function usePlanning(dialog: TaskDialog) {
     pending.ScheduledStartDate = start
   }
 
+  /** Its day stays the same, whether the task is due then or planned for it. */
   function setUnscheduled(on: boolean): void {
     pending.Unscheduled = on
-    if (on) pending.OverdueDateTime ||= pending.ScheduledStartDate
+    if (on) pending.OverdueDateTime = pending.ScheduledStartDate || pending.OverdueDateTime
+    else setStart(pending.OverdueDateTime || pending.ScheduledStartDate)
   }
 
   /** False when something has to be corrected first. */

@@ -35,7 +35,8 @@ test('one record holds what vets store as three, each with its animal and its da
   const common = { UID: 'C0', ID: 'UK 1 700452', ManagementID: '452', EventDate }
   expect(Object.keys(stored)).toEqual(['DataType', 'UID', 'ManagementID', 'ID', '_AnimalID', 'DOB', 'EventDate', 'Examination', 'CMT', 'Treatment'])
   expect(stored).toMatchObject({ DataType: 'EXDX', DOB: '2024-01-01T00:00:00', ...common, Treatment: { ...common, IsProtocol: false } })
-  expect(stored.CMT).toEqual({ DataID: '', ...common, FL: 2, FR: null, BL: null, BR: 'T', Notes: '' })
+  expect(stored.CMT).toEqual({ DataID: record.CMT.DataID, ...common, FL: 2, FR: null, BL: null, BR: 'T', Notes: '' })
+  expect(new Set([stored.Examination, stored.CMT, stored.Treatment].map((part) => (part as { DataID: string }).DataID).filter(Boolean)).size).toBe(3)
   expect(new UdderFarm(stored).toPayload()).toBe(record.toPayload())
   expect(summaryOf(stored).split('\n')).toEqual(['Mastitis - E. coli', 'CMT - FL: 2, BR: T', 'Treatment - Penicillin'])
   expect(partsIn(dataEntry(DataEntryFormTypes.UdderFarm, record)).map((part) => payloadOf(part))).toMatchObject([common, common, common])

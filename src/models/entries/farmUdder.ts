@@ -1,4 +1,5 @@
 import type { Problems } from '@/core/editing'
+import { newGuid } from '@/core/ids'
 import { derived } from '@/core/model'
 import type { Animal } from '../clients/animals'
 import { AnimalForm, type Mapping } from './AnimalForm'
@@ -27,8 +28,11 @@ export class UdderFarm extends AnimalForm {
     this.CMT = new Udder_CMT(CMT)
     this.Treatment = new Udder_Treatment(Treatment)
     this.restore(payload)
-    // A record from elsewhere may know the hour of its parts alone.
-    for (const part of this.parts()) part.EventDate ||= this.EventDate
+    for (const part of this.parts()) {
+      // A record from elsewhere may know the hour of its parts alone.
+      part.EventDate ||= this.EventDate
+      part.DataID ||= newGuid()
+    }
     this.tellAnimal()
   }
 
@@ -85,7 +89,7 @@ export class UdderFarm extends AnimalForm {
   }
 
   toPayload(): string {
-    return this.write(UdderFarmMapping, Object.fromEntries(udderPartNames.map((name) => [name, JSON.parse(this[name].toPayload())])))
+    return this.write(UdderFarmMapping, Object.fromEntries(udderPartNames.map((name) => [name, JSON.parse(this[name].toPayload(this[name].DataID))])))
   }
 }
 

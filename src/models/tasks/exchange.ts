@@ -27,7 +27,7 @@ import { taskModel } from './current'
 import { inTaskTurn } from './entries'
 import { closeTask } from './open'
 import { followClient, hostOf, notePlanned } from './otherClient'
-import { taskToSend, type TaskRow } from './sending'
+import { casesOf, taskToSend, type TaskRow } from './sending'
 import { _getTaskModel, catchUp, tasksWereStored } from './store'
 import { Task } from './Task'
 import { envelope } from '../user/envelope'
@@ -195,7 +195,12 @@ export const changedTasks = registerOutgoing<TaskRow>({
     const task = await taskToSend(row!)
     tryAddBreadcrumb('AutoSyncTasks', task.getID())
     const edits = { [task.getID()]: JSON.parse(String(row!.Edited ?? '{}')) as Edits }
-    await post('AutoSyncTasks', { tasks: [{ ...task.sent(), ...(await noteNews(row!)) }], edits, userID: session.currentUser, culture: resCode })
+    await post('AutoSyncTasks', {
+      tasks: [{ ...task.sent(), ...(await casesOf(row!)), ...(await noteNews(row!)) }],
+      edits,
+      userID: session.currentUser,
+      culture: resCode,
+    })
   },
   async accepted([row]) {
     // A practice that has an earlier completion, whose answer was lost, ignores this copy: the edits go again with the next one.

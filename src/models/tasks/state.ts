@@ -2,7 +2,7 @@ import { shallowReactive } from 'vue'
 import { dayjs, isLater, localText, readDate, sameDay, type UtcTime, type WallTime } from '@/core/dates'
 import { session } from '@/core/session'
 import { res } from '@/core/texts'
-import { TryParseInt } from '@/core/values'
+import { TryParseFloat, TryParseInt } from '@/core/values'
 import { countedRows, type RecordCounts } from '@/data/recorded'
 import { taskKey } from '@/data/taskRow'
 import type { TaskFields, TaskRecord } from '@/data/contract/tasks'
@@ -62,7 +62,7 @@ export function visitDate({ ActualStartDate, ScheduledStartDate, Unscheduled, Da
 export function estimatedEnd(task: Dated & Pick<TaskFields, 'DurationType' | 'DurationValue'>): WallTime | null {
   const unit = units[String(task.DurationType)]
   const start = readDate(referenceDate(task))
-  return unit && start && task.DurationValue !== '' ? localText(start.add(TryParseInt(task.DurationValue, 0), unit)) : null
+  return unit && start && task.DurationValue !== '' ? localText(start.add(TryParseFloat(task.DurationValue, 0), unit)) : null
 }
 
 /** Dialogs offer 3 for days; older records say 4. */

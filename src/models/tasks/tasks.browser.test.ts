@@ -13,7 +13,17 @@ import { openStore } from '@/data/opening'
 import { drain, sendAfter } from '@/data/outbox'
 import { refusals } from '@/data/refusals'
 import { read, work, write } from '@/data/store'
-import { DataEntries, DeliveryNote, DeliveryNote_Products, NewDeliveryNote_Product, tables, Tasks as taskTable, VetTechs, type Table } from '@/data/tables'
+import {
+  DataEntries,
+  DeliveryNote,
+  DeliveryNote_Products,
+  NewDeliveryNote_Product,
+  SyndromicCases,
+  tables,
+  Tasks as taskTable,
+  VetTechs,
+  type Table,
+} from '@/data/tables'
 import { taskKey } from '@/data/taskRow'
 import { taskOverview, tasksBetween } from '@/data/tasks'
 import { _getPermissions } from '@/data/user/permissions'
@@ -159,14 +169,13 @@ test('a correction goes up alone, and takes nothing back that the office has cha
     true,
   ])
 
+  await SyndromicCases.put(['G7', 'CASE', 'Pneumonia', '{"Animals":[]}', ''])
   online = true
   await drain(changedTasks)
-  expect(uploads.map(({ tasks }) => tasks.map(({ ID, Title, ActualStartDate, Notes }) => [ID, Title, ActualStartDate, Notes]))).toEqual([[[
-    7,
-    'Scan',
-    at('10:20'),
-    'ring first',
-  ]]])
+  expect(
+    uploads.map(({ tasks }) => tasks.map(({ ID, Title, ActualStartDate, Notes, SyndromicCases: cases }) => [ID, Title, ActualStartDate, Notes, cases])),
+  ).toEqual([[[7, 'Scan', at('10:20'), 'ring first', [{ ID: 'CASE', Name: 'Pneumonia', Data: { Animals: [] } }]]]])
+  await SyndromicCases.remove(['CASE'])
   expect((await _getTaskModel(7))!.Dirty).toBe(false)
 
   // The office was faster: the vet's notes go up all the same.

@@ -1,6 +1,6 @@
 import { session } from '@/core/session'
 import type { TextKey } from '@/core/texts'
-import type { Named } from '@/core/values'
+import { TryParseFloat, type Named } from '@/core/values'
 import type { Task } from './Task'
 import { viewModel } from '../user/TaskManager'
 
@@ -53,7 +53,7 @@ export function ValidityCheck(task: Pick<Task, PlannedField>, isNew: boolean, su
   refuse('UserID', 'VetIsRequired', isNew && !task.UserID)
   refuse('Title', 'TitleIsRequired', !task.Title.trim())
   refuse('DurationValue', 'DurationIsRequired', task.DurationValue === '')
-  refuse('DurationValue', 'DurationIsAWholeNumber', !isWhole(task.DurationValue))
+  refuse('DurationValue', 'DurationIsAWholeNumber', !(TryParseFloat(task.DurationValue, NaN) >= 0))
   refuse('OverdueDateTime', 'OverdueDateIsRequired', task.Unscheduled && !task.OverdueDateTime)
   refuse('ScheduledStartDate', 'ScheduledDateIsRequired', !task.Unscheduled && !task.ScheduledStartDate)
   if (session.isBrisvo) {

@@ -79,6 +79,8 @@ export class TaskManager extends Model {
   Res = ''
   /** False only for the user's own, which screens are bound to. */
   IsBot = true
+  /** The practice expects one of farmers, and gets what is in it by itself. */
+  readonly MedicineCupboard = session.isBrisvo ? undefined : { ID: newGuid(), Medicines: [], Purchases: [], DisposedMedicines: [], DeletedMedicines: [] }
   readonly UncompletedTasks = derived(() => this._UncompletedTasks)
   readonly UncompletedAlerts = derived(() => this.Alerts.filter((alert) => !alert.IsComplete).length)
   DataEntryMenuItems: object[] = []
@@ -262,6 +264,7 @@ const sentFields = [
   'Hash',
   'Res',
   'IsBot',
+  'MedicineCupboard',
   'UncompletedTasks',
   'UncompletedAlerts',
   'DataEntryMenuItems',
