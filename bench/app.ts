@@ -25,6 +25,8 @@ async function appDir(): Promise<string> {
 
 /** How many times slower the processor of a mid-range phone is than that of a computer. */
 export const phoneRate = 4
+/** And that of a phone that has been in the yard for years. */
+export const oldPhoneRate = 8
 
 /** Measures in the built app, on a device with storage on a real disk, beside a practice of its own. Its processor can be slowed down on the way. */
 export async function withApp<T>(

@@ -1,5 +1,5 @@
 import { demoLogins } from '../practice/settings'
-import { phoneRate, withApp } from './app'
+import { oldPhoneRate, phoneRate, withApp } from './app'
 import type { Figure } from './print'
 
 /** Gives the longest pause of the screen's thread until some time after the splash has gone. */
@@ -22,8 +22,8 @@ async function longestPause(): Promise<number> {
 }
 
 /** The large practice, 48 MB, comes to a phone that has never had it. */
-export async function run(): Promise<Figure[]> {
-  return withApp({ large: true, slower: phoneRate }, async (page, practice) => {
+const arrivalOn = (phone: string, slower: number, limit: number): Promise<Figure[]> =>
+  withApp({ large: true, slower }, async (page, practice) => {
     await page.goto(`${practice.url}/vet/`)
     await page.getByLabel('Username').fill(demoLogins.vet.username)
     await page.getByLabel('Password', { exact: true }).fill(demoLogins.vet.password)
@@ -32,8 +32,9 @@ export async function run(): Promise<Figure[]> {
     const arriving = await page.evaluate(longestPause)
     const idle = await page.evaluate(longestPause)
     return [
-      { name: 'The longest pause while a large practice arrives on a phone', figure: arriving, unit: 'ms', limit: 200, beside: 'aim' },
-      { name: 'The same, beside the longest while nothing happens', figure: arriving, unit: 'ms', limit: idle + 200, beside: 'idle + 200 =' },
+      { name: `The longest pause while a large practice arrives on ${phone}`, figure: arriving, unit: 'ms', limit, beside: 'aim' },
+      { name: 'The same, beside the longest while nothing happens', figure: arriving, unit: 'ms', limit: idle + limit, beside: `idle + ${limit} =` },
     ]
   })
-}
+
+export const run = async (): Promise<Figure[]> => [...(await arrivalOn('a phone', phoneRate, 200)), ...(await arrivalOn('an old phone', oldPhoneRate, 300))]

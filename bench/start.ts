@@ -1,4 +1,4 @@
-import { logIn, median, phoneRate, withApp } from './app'
+import { logIn, median, oldPhoneRate, phoneRate, withApp } from './app'
 import type { Figure } from './print'
 
 /** Milliseconds from the start of the page until something is ready behind the splash. Without it, the measurement ends with what the page says instead. */
@@ -30,10 +30,13 @@ export async function run(): Promise<Figure[]> {
     const home = await measure('.q-page')
     await slowDown(phoneRate)
     const onPhone = await measure('.q-page')
+    await slowDown(oldPhoneRate)
+    const onOldPhone = await measure('.q-page')
     return [
       { name: 'Start to the log-in, from a warm cache', figure: login, unit: 'ms', limit: 500, beside: 'aim' },
       { name: 'Start of a logged-in user to their home', figure: home, unit: 'ms', limit: 500, beside: 'aim' },
       { name: 'The same with the processor of a phone', figure: onPhone, unit: 'ms', limit: 1000, beside: 'aim' },
+      { name: 'The same on an old phone', figure: onOldPhone, unit: 'ms', limit: 1000, beside: 'aim' },
     ]
   })
 }

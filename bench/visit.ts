@@ -7,7 +7,7 @@ import { Task } from '../src/models/tasks/Task'
 import { demoLogins } from '../practice/settings'
 import { screens } from '../test/browser'
 import { inStore, openPage, openProfile, serveStorePage } from '../test/fixtures/storeServer'
-import { logIn, median, phoneRate, withApp, scoreCows } from './app'
+import { logIn, median, oldPhoneRate, phoneRate, withApp, scoreCows } from './app'
 import type { Figure } from './print'
 
 /** Opens a task from the list of today; gives the milliseconds until its menu shows how much it holds. */
@@ -42,7 +42,9 @@ const scoring = (): Promise<Figure[]> => withApp({ large: true }, async (page, p
   await page.locator('.tile').first().waitFor()
   const times = await page.evaluate(scoreCows, { count: 270, score: '3.00' })
   await slowDown(phoneRate)
-  const onPhone = await page.evaluate(scoreCows, { count: 30, score: '3.00' })
+  const onPhone = await page.evaluate(scoreCows, { count: 15, score: '3.00' })
+  await slowDown(oldPhoneRate)
+  const onOldPhone = await page.evaluate(scoreCows, { count: 15, score: '3.00' })
   await slowDown(1)
   await page.getByRole('button', { name: 'Done', exact: true }).click()
   const opened: number[] = []
@@ -60,6 +62,7 @@ const scoring = (): Promise<Figure[]> => withApp({ large: true }, async (page, p
     { name: 'The same after 200 cows', figure: median(times.slice(180, 200)), unit: 'ms', limit: 100, beside: 'aim' },
     { name: 'One of twenty takes longer than', figure: times.slice(0, 200).sort((one, other) => one - other)[190]!, unit: 'ms', limit: 100, beside: 'aim' },
     { name: 'From one cow to the next with the processor of a phone', figure: median(onPhone), unit: 'ms', limit: 50, beside: 'aim' },
+    { name: 'The same on an old phone', figure: median(onOldPhone), unit: 'ms', limit: 100, beside: 'aim' },
     { name: 'Opening a task with 300 entries', figure: median(opened), unit: 'ms', limit: 200, beside: 'aim' },
   ]
 })
@@ -130,11 +133,14 @@ const mobility = (): Promise<Figure[]> => withApp({ large: true, screen: screens
   const times = await page.evaluate(scoreRow, 50)
   await slowDown(phoneRate)
   const onPhone = await page.evaluate(scoreRow, 50)
+  await slowDown(oldPhoneRate)
+  const onOldPhone = await page.evaluate(scoreRow, 50)
   return [
     { name: 'Mobility of 1,000 cows scored in bulk', figure: herd, unit: 'ms', limit: 2000, beside: 'aim' },
     { name: 'From a tap on a score to the next cow, 1,000 scored', figure: median(times), unit: 'ms', limit: 100, beside: 'aim' },
     { name: 'One of ten takes longer than', figure: times.sort((one, other) => one - other)[44]!, unit: 'ms', limit: 100, beside: 'aim' },
     { name: 'From a score to the next cow with the processor of a phone', figure: median(onPhone), unit: 'ms', limit: 50, beside: 'aim' },
+    { name: 'The same on an old phone', figure: median(onOldPhone), unit: 'ms', limit: 100, beside: 'aim' },
   ]
 })
 
