@@ -1,3 +1,4 @@
+import { jsPDF } from 'jspdf'
 import { beforeEach, expect, test } from 'vitest'
 import { newGuid } from '@/core/ids'
 import type { AskedTreatment, ReceivedAlert } from '@/data/contract/alerts'
@@ -91,6 +92,20 @@ test('an e-mail reports the item that it is about, takes its report along, and l
   expect(itemOf(colleague, report.ID)).toMatchObject({ IsReported: true, IsClientContacted: true, Title: report.Title })
   const published = itemsOf(farmer).filter(({ Title }) => Title === 'Your milk samples')
   expect(published.map(({ IsDocument, Image }) => [IsDocument, Image])).toEqual([[true, 'JVBERi0x'], [true, report.Image]])
+})
+
+test('documents that were sent together keep their names in the client’s inbox, and a signed prescription is signed there', async () => {
+  const titles = ['Lieferschein (05/01/2027)', 'Carnet sanitaire – ♀ (n° 1)']
+  const attachment = titles.map((title) => new jsPDF().setDocumentProperties({ title }).output('datauristring'))
+  const email = { ID: 'both', clientID: farmer!.clientID!, subject: 'Both', attachment, reportType: ['NewDeliveryNote', 'MedicineBook'], sendToClient: true }
+  await sendEmails(office, vet!, { emails: { Emails: [email] } })
+  expect(itemsOf(farmer).map(({ Title }) => Title)).toEqual(expect.arrayContaining(titles))
+
+  const asked = itemsOf(vet).find(({ IsPrescription, IsComplete, ClientID }) => IsPrescription && !IsComplete && ClientID)!
+  const SignatureImage = 'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAAAAAA6fptVAAAACklEQVR4nGNgAAAAAgABSK+kcQAAAABJRU5ErkJggg=='
+  await change(vet, asked, { IsComplete: true, EmailPrescription: true, PublishPrescription: true, PrescriptionSubject: 'Signed', SignatureImage })
+  const papers = [...office.store.all('alert')].filter(({ value: { Title } }) => Title === 'Signed').map(({ value: { Image } }) => atob(Image!))
+  expect(papers.map((paper) => paper.match(/\/Subtype \/Image/g)?.length)).toEqual([2])
 })
 
 test.each([['as it was seen', false], ['after another report has come', true]])('a result that is completed %s', async (_, isOld) => {

@@ -1,3 +1,4 @@
+import { jsPDF } from 'jspdf'
 import type { ReceivedAlert } from '@/data/contract/alerts'
 import type { EmailRecord } from '@/data/contract/queues'
 import { utcText } from '@/core/dates'
@@ -40,9 +41,17 @@ const itemsNamed = ({ store }: Office, user: User, name: string | null): Held<Re
 
 const asFile = (base64: string): string => `data:${typeOfFile(base64)};base64,${base64}`
 
-/** Keeps an e-mail. What it publishes, each of its files as a rule, becomes a document in the client's inbox. */
-function post({ store }: Office, user: User, email: EmailRecord, published = [email.attachment ?? []].flat().map(String)): Change[] {
+/** As the document itself says, in the language in which it is written. */
+function titleOf(file: string): string {
+  const [, title = ''] = /\/Title \(((?:\\.|[^\\)])*)\)/s.exec(Buffer.from(file.slice(file.indexOf(',') + 1), 'base64').toString('latin1')) ?? []
+  const bytes = Buffer.from(title.replace(/\\(.)/gs, '$1'), 'latin1')
+  return bytes[0] === 0xfe && bytes.length % 2 === 0 ? bytes.swap16().toString('utf16le', 2) : bytes.toString('latin1')
+}
+
+/** Keeps an e-mail. Each file of one that is published becomes a document in the client's inbox. */
+function post({ store }: Office, user: User, email: EmailRecord): Change[] {
   const client = email.sendToClient && email.clientID ? store.get('client', email.clientID)?.value : undefined
+  const published = [email.attachment ?? []].flat().map(String)
   const time = utcText()
   const documentOf = (file: string, index: number): ReceivedAlert => ({
     ID: idOf(`published ${upper(email.ID)} ${index}`),
@@ -51,7 +60,8 @@ function post({ store }: Office, user: User, email: EmailRecord, published = [em
     VetName: user.fullName,
     ClientID: client!.ID,
     ClientName: `${client!.Forename} ${client!.Surname}`,
-    Title: email.subject,
+    // Those that were sent together share the subject.
+    Title: (Array.isArray(email.reportType) && titleOf(file)) || email.subject,
     Date: time,
     DateModified: time,
     IsDocument: true,
@@ -64,18 +74,35 @@ function post({ store }: Office, user: User, email: EmailRecord, published = [em
   ]
 }
 
+/** The picture of a prescription with the signature below it. What is no picture stays as it is, and the signature goes beside it. */
+function signed(paper: string, signature: string): string[] {
+  try {
+    const doc = new jsPDF({ unit: 'pt', format: 'a4', compress: true })
+    const place = (picture: string, y: number, room: number): void => {
+      const { width, height } = doc.getImageProperties(picture)
+      const scale = Math.min(535 / width, room / height)
+      doc.addImage(picture, 30, y, scale * width, scale * height)
+    }
+    place(paper, 30, 690)
+    place(signature, 735, 80)
+    return [doc.output('datauristring')]
+  } catch {
+    return [paper, signature]
+  }
+}
+
 /** A prescription that a vet has just signed and sent goes to the addresses that they have chosen, and to the client's inbox. */
 export function postPrescription(office: Office, user: User, alert: ReceivedAlert, before: ReceivedAlert): Change[] {
   const isSent = ({ IsPrescription, IsComplete, EmailPrescription, SignatureImage }: ReceivedAlert): boolean =>
     !!(IsPrescription && IsComplete && EmailPrescription && SignatureImage)
   if (!user.vet || !before.IsPrescription || !isSent(alert) || isSent(before)) return []
-  const paper = alert.Image ? [asFile(alert.Image)] : []
+  const paper = alert.Image ? signed(asFile(alert.Image), alert.SignatureImage!) : []
   const email: EmailRecord = {
     ID: idOf(`prescription ${upper(alert.ID)}`),
     refID: alert.ID,
     emails: alert.EmailPrescriptionAddresses ?? '',
     subject: alert.PrescriptionSubject || alert.Title || '',
-    attachment: [...paper, alert.SignatureImage!],
+    attachment: paper,
     clientID: alert.ClientID || null,
     userID: user.id,
     sendToClient: !!alert.PublishPrescription,
@@ -88,5 +115,5 @@ export function postPrescription(office: Office, user: User, alert: ReceivedAler
     sendDeliveryNote: false,
     sendAdviceScript: false,
   }
-  return post(office, user, email, paper)
+  return post(office, user, email)
 }

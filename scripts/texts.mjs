@@ -48,13 +48,17 @@ export function unreadTexts() {
     ...(code.match(/'[^'\n]+'/g) ?? []).map((name) => name.replace(/[^A-Za-z]/g, '')),
     ...Object.keys(JSON.parse(readFileSync(path('../locale/releaseNotes.json'), 'utf8'))),
   ])
-  const isRead = (key) => [key, key.replace(/ForFarmers$/, ''), key.replace(/(Days|Weeks|Months)$/, '')].some((one) => known.has(one))
+  const isRead = (key) => [key, key.replace(/ForFarmers$/, ''), key.replace(/(Minutes|Hours|Days|Weeks|Months|Years)$/, '')].some((one) => known.has(one))
   return Object.keys(readTexts().all).filter((key) => !isRead(key))
 }
+
+/** No line begins with "?" or "»", and 0 and 1.5 take the singular: "{0<2:jour|jours}". */
+const inFrench = (text) => text.replace(/ (?=[?!:;%»])/g, '\u00a0').replace(/(?<=«) /g, '\u00a0').replace(/\{(\d):/g, '{$1<2:')
 
 export function textOf(texts, locale) {
   const language = locale.slice(0, 2)
   const text = texts[locale] ?? texts[language]
+  if (language === 'fr') return inFrench(text)
   return locale === 'de-ch' ? text.replaceAll('ß', 'ss') : text
 }
 

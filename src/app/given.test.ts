@@ -198,8 +198,8 @@ test.each<[string, Country, () => DataEntry[], Says]>([
     {
       prescription: ['Milk: Saturday, 09 January 2027, morning (96 hours)', 'Meat: Thursday, 21 January 2027'],
       book: [
-        'A | RX | Intravenous | 10 ml | 05/01/2027 | After 0 Days | Treatment | 12 | 48 | Ana Vet',
-        'A | RX | Intramuscular | 10 ml | 06/01/2027 | After 1 Day | Treatment | 15 | 72 | ',
+        'A | RX | Intravenous | 10 ml | 05/01/2027 | After 0 days | Treatment | 12 | 48 | Ana Vet',
+        'A | RX | Intramuscular | 10 ml | 06/01/2027 | After 1 day | Treatment | 15 | 72 | ',
       ],
     },
   ],
@@ -213,7 +213,7 @@ test.each<[string, Country, () => DataEntry[], Says]>([
         'Meat: Forbidden',
         `2/ | ${sulfadoxine} (Sulfadoxine and trimethoprim) 100 ml (Dispensed) 10 ml by route subcutaneous on 06/01/2027 (morning) | 0,1 | Forbidden | Forbidden`,
       ],
-      book: ['A | RX | Subcutaneous | 10 ml | 06/01/2027 | After 1 Day | Treatment | Forbidden | Forbidden | '],
+      book: ['A | RX | Subcutaneous | 10 ml | 06/01/2027 | After 1 day | Treatment | Forbidden | Forbidden | '],
     },
   ],
   [
@@ -251,8 +251,8 @@ test.each<[string, Country, () => DataEntry[], Says]>([
       prescription: [
         `${meloxicam} | 1, Animals, A | Day 1 | 10 ml | 30 ml |  |  | Subcutaneous 10 ml 3 treatments: Day 1, Day 3, Day 5 | 10 ml 3 treatments: Day 1, Day 3, Day 5 | 120 hours | 15 days`,
       ],
-      label: ['For the treatment of 1 bovine animals:\\&A: 10 ml Subcutaneous Day 1, 10 ml Subcutaneous Day 3, 10 ml Subcutaneous Day 5'],
-      book: ['A | Subcutaneous | 10 ml | Start not known yet | After 4 Days | Treatment | 15 | 120'],
+      label: ['For the treatment of 1 bovine animal:\\&10 ml Subcutaneous Day 1, Day 3, Day 5: A'],
+      book: ['A | Subcutaneous | 10 ml | Start not known yet | After 4 days | Treatment | 15 | 120'],
       card: [` ${meloxicam} × 3`],
     },
   ],

@@ -161,7 +161,7 @@ async function told({ task }: Visit): Promise<{ note: string; animals: string; l
 }
 
 const due = '12 Ketoprofen open'
-const left = 'Qty: 10 ml, 10 ml 10/05/2027, Withhold Meat: 10 Days'
+const left = 'Qty: 10 ml, 10 ml 10/05/2027: UK 1 (12), Withhold Meat: 10 days'
 
 test.each<[string, () => Visit, Partial<Awaited<ReturnType<typeof told>>>]>([
   ['left with the farmer', () => new Visit().record('a', 'treatment', '10'), { note: '10 ml', label: left, calendar: `10 Penicillin open, ${due}` }],

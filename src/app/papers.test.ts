@@ -418,5 +418,5 @@ test('an older delivery note and its prescription have no word of the screen eit
     expect(paper!.match(/[^"]*¤[^"]*/g) ?? []).toEqual([])
     expect(paper).toContain('4 Injektoren')
   }
-  expect(JSON.stringify(await write(scriptOf(task), task, 'de-de'))).toMatch(/2Injektoren [^"]+, alle 8 Stunden für 2 Tage/)
+  expect(JSON.stringify(await write(scriptOf(task), task, 'de-de'))).toMatch(/2 Injektoren [^"]+, alle 8 Stunden für 2 Tage/)
 })

@@ -54,6 +54,9 @@ test('texts sent by the practice', async () => {
   expect([translateXlation(missing), translateXlationWithFallback(missing, 'plain'), translateXlation(null)]).toEqual(['', 'plain', ''])
   expect([format('{0} of {1}, {0}', 3, 7), format('{0} {1}', 3), tryGetRes(''), tryGetRes('Cancel')]).toEqual(['3 of 7, 3', '3 {1}', 'Unknown', 'Cancel'])
   expect([0, 1, '1', 2].map((count) => format(res.FORMATO0FORMATCDays, count))).toEqual(['0 days', '1 day', '1 day', '2 days'])
+  await _setRes('fr')
+  expect([0, 1, '1,5', 2].map((count) => format(res.FORMATO0FORMATCDays, count))).toEqual(['0 jour', '1 jour', '1,5 jour', '2 jours'])
+  expect(res.AreYouSureYouWishToDeleteThisCase, 'no line begins with a question mark').toMatch(/\u00a0\?$/)
 })
 
 test('a missing translation or placeholder is found', () => {

@@ -2,7 +2,10 @@ import { reactive } from 'vue'
 import type english from '../../public/scripts/locale/en.json'
 import { platform } from '@/platform'
 import { feedback, RecordError } from './errors'
+import { format } from './format'
 import { session } from './session'
+
+export { format }
 
 /** The key of a text: its English words in upper camel case, placeholders spelled FORMATO0FORMATC. */
 export type TextKey = keyof typeof english
@@ -30,7 +33,7 @@ export interface Language {
   Countries: readonly Country[]
 }
 
-/** A new one also needs its texts in `locale/`, and a line in `app/language.ts`, `ui/language.ts` and, for units that practices name, `static/units.ts`. */
+/** A new one also needs its texts in `locale/`, and a line in `app/language.ts` and `ui/language.ts`. */
 export const availableLanguages: readonly Language[] = [
   { Name: 'Dutch', OwnName: 'Nederlands', Code: 'nl', Countries: [{ ID: 'nl-be', Name: 'Belgium' }, { ID: 'nl-nl', Name: 'Netherlands' }] },
   {
@@ -129,23 +132,11 @@ async function shippedTexts(culture: string): Promise<Record<string, string>> {
   throw new Error(`No texts for ${culture}`)
 }
 
-/** Puts the values into the text's placeholders, {0} for the first. Of "{0:day|days}", the word that fits the first value. */
-export const format = (text: string, ...values: (string | number)[]): string =>
-  text.replace(
-    /\{(\d)(?::([^|}]*)\|([^}]*))?\}/g,
-    (placeholder, index: string, one?: string, several?: string) =>
-      several === undefined ? String(values[Number(index)] ?? placeholder) : Number(values[Number(index)]) === 1 ? one! : several,
-  )
-
 /** A word of a label within a sentence. German nouns keep their capitals. */
 export const withinSentence = (word: string, texts: Texts): string => (localeOf(texts).startsWith('de') ? word : word.toLowerCase())
 
 /** What a field says that has to be filled in: "Weight is required". */
 export const missing = (name: string): string => format(res.FORMATO0FORMATCIsRequired, name)
-
-/** "1 Day", "3 Days" */
-export const counted = (count: string | number, noun: 'Animal' | 'Day', texts: Texts = res): string =>
-  `${count} ${texts[Number(count) === 1 ? noun : (`${noun}s` as const)]}`
 
 /**
  * Some records hold a text as it stood on a screen. Finds its key by the words of any language; `former` has those that we have worded
@@ -155,7 +146,7 @@ export function storedWords<Key extends TextKey>(
   words: Readonly<Record<Key, Readonly<Record<string, string>>>>,
   former: Readonly<Partial<Record<TextKey, readonly string[]>>> = {},
 ): (stored: string) => Key | undefined {
-  const plain = (text: string): string => text.trim().toLowerCase().replaceAll('ß', 'ss')
+  const plain = (text: string): string => text.trim().toLowerCase().replaceAll('ß', 'ss').replaceAll('\u00a0', ' ')
   const known = new Map(
     (Object.keys(words) as Key[]).flatMap((key) => [...Object.values(words[key]), ...(former[key] ?? [])].map((text) => [plain(text), key])),
   )

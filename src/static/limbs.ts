@@ -11,7 +11,7 @@ export type LimbField = (typeof limbFields)[Limb]
 /** Several at one tap. */
 export const limbGroups = { ALL: limbs, FRONT: ['FL', 'FR'], BACK: ['BL', 'BR'] } as const satisfies Record<string, readonly Limb[]>
 export type LimbGroup = keyof typeof limbGroups
-export const limbGroupTexts: Readonly<Record<LimbGroup, TextKey>> = { ALL: 'All', FRONT: 'Front', BACK: 'BackHoof' }
+export const limbGroupTexts: Readonly<Record<LimbGroup, TextKey>> = { ALL: 'AllFeet', FRONT: 'Front', BACK: 'BackHoof' }
 
 export const isLimbGroup = (code: string): code is LimbGroup => code in limbGroups
 export const limbsIn = (code: Limb | LimbGroup): readonly Limb[] => (isLimbGroup(code) ? limbGroups[code] : [code])

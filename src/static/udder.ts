@@ -23,9 +23,9 @@ export const cellCountCategories: Readonly<Record<string, { title: TextKey; colo
 /** The four quarters go by the codes of the feet above which they lie. These are the keys of their short names. */
 export const quarterTexts = { FL: 'QuarterFL', FR: 'QuarterFR', BL: 'QuarterBL', BR: 'QuarterBR' } as const satisfies Record<Limb, TextKey>
 
-/** "FL,BR" */
-export const quartersIn = (record: Readonly<Record<Limb, unknown>>, texts: Texts = res): string =>
-  limbs.filter((quarter) => record[quarter]).map((quarter) => texts[quarterTexts[quarter]]).join(',')
+/** "FL, BR" */
+export const quartersIn = (record: Readonly<Record<Limb, unknown>>, texts: Texts = res, between = ', '): string =>
+  limbs.filter((quarter) => record[quarter]).map((quarter) => texts[quarterTexts[quarter]]).join(between)
 
 export const mastitisTypes: readonly Option[] = [
   { value: 'Mastitis', keyValue: 'Mastitis' },

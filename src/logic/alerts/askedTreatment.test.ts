@@ -29,5 +29,5 @@ test('what can’t be filled in stands beside its field', () => {
   medicines.records.value = medicines.records.value.slice(0, 1)
   const [medicine] = beginTreatment(request).ChosenProducts
   expect([medicine!.Dosage, medicine!.Reason, medicine!.Route]).toEqual(['', '', ''])
-  expect(requestedBeside(request, medicine!)).toEqual({ Dosage: '1.5pack', Reason: 'Milk fever', Route: 'Slowly', Expiration: '06/35' })
+  expect(requestedBeside(request, medicine!)).toEqual({ Dosage: '1.5 pack', Reason: 'Milk fever', Route: 'Slowly', Expiration: '06/35' })
 })

@@ -12,7 +12,7 @@ import { TreatmentMedicine } from '@/models/entries/TreatmentMedicine'
 import { medicines } from '@/models/farm/cupboard'
 import { hasEnough, moveDoses } from '@/models/farm/doses'
 import { batchesOf, withDose, type StockBatch } from '@/models/farm/stock'
-import { getUnitName, intlNo, isNullOrEmpty } from '@/models/treatments/names'
+import { getUnitName, inUnits, isNullOrEmpty } from '@/models/treatments/names'
 
 // A treatment that the practice asks for, given from the farm's cupboard.
 
@@ -67,7 +67,7 @@ export function requestedBeside(asked: AskedTreatment, medicine: TreatmentMedici
   const { Quantity, UnitID, UnitName, BatchNo } = asked
   const month = monthOf(asked.Expiration)
   return {
-    ...(!isNullOrEmpty(Quantity) && !isInUnitOf(asked, medicine) && { Dosage: `${intlNo(Quantity!)}${getUnitName(UnitID, UnitName ?? '') || res.Unknown}` }),
+    ...(!isNullOrEmpty(Quantity) && !isInUnitOf(asked, medicine) && { Dosage: inUnits(Quantity!, getUnitName(UnitID, UnitName ?? '') || res.Unknown) }),
     ...(asked.Reason && !entryIn(treatDiagnoses.value, asked.ReasonID, asked.Reason) && { Reason: asked.Reason }),
     ...(asked.Route && !entryIn(routeJSON.value, asked.RouteID, asked.Route) && { Route: asked.Route }),
     ...(BatchNo && !isSame(BatchNo, medicine.BatchNo) && { BatchNo }),

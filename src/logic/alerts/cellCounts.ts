@@ -70,7 +70,7 @@ export function partsOfCounts({ Threshold, ICSCCs: cows }: CellCounts, texts: Te
       categories: categories.map((category, index) => `${texts[cellCountCategories[category]!.title]} (${counts[index]})`),
       series: [{ values: counts, colours: categories.map((category) => getSCCCategoryColor(category)!) }],
       x: { title: '', min: 0, step: Math.ceil(Math.max(...counts) / 6) },
-      tip: (_, count) => `${count} ${texts.Tests}`,
+      tip: (_, count) => format(texts.FORMATO0FORMATCTests, count),
     },
   }
   return withContent([

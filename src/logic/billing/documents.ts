@@ -14,6 +14,7 @@ import { amount } from '@/models/treatments/names'
 import { withdrawalIn } from '@/models/treatments/supplies'
 import { viewModel } from '@/models/user/TaskManager'
 import { reportType } from '@/static/reports'
+import { counted } from '@/static/units'
 import type { About } from '../documents/about'
 import type { PaperLine, PaperTable, Section } from '../documents/content'
 import type { DocumentKind } from '../documents/kinds'
@@ -66,7 +67,7 @@ function workedOn(task: Task, texts: Texts): string {
   const [arrived, left] = [readDate(ActualStartDate), readDate(ActualFinishDate)]
   const minutes = arrived && left ? left.diff(arrived, 'minute') : 0
   const day = arrived?.format('DD/MM/YYYY HH:mm') ?? long(visitDate(task)) ?? ''
-  return format(texts.DeliveryNoteForWorkCarriedOutOnFORMATO0FORMATCFORMATO1FORMATC, day, `${minutes} ${texts.Minutes}`)
+  return format(texts.DeliveryNoteForWorkCarriedOutOnFORMATO0FORMATCFORMATO1FORMATC, day, counted(minutes, 'Minutes', texts))
 }
 
 function noteSections(about: About, texts: Texts): Section[] {

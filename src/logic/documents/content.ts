@@ -92,8 +92,8 @@ export interface PaperMonth {
     title: string
     /** Sends the reader of a full day there, with the number of its animals. */
     hint: string
-    /** The words for one and for several. */
-    animals: readonly [one: string, several: string]
+    /** "{0} {0:animal|animals}" */
+    animals: string
     /** Of time, name, dose and animals. */
     columns: readonly string[]
   }

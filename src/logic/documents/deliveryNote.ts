@@ -14,6 +14,7 @@ import { proceduresOf, type Done } from '../notes/consents'
 import { prescribed, rowsOf, type NoteRow } from '../notes/rows'
 import { partArrangement, partColumns, partLines } from '../notes/subServices'
 import { amount } from '@/models/treatments/names'
+import { counted } from '@/static/units'
 import { paperTable, type Section } from './content'
 import type { DocumentKind } from './kinds'
 
@@ -26,7 +27,7 @@ function timeFacts({ ActualStartDate, ActualFinishDate }: Task, texts: Texts): {
   return [
     { label: texts.Arrive, value: arrived?.format('HH:mm') ?? '' },
     { label: texts.Depart, value: left?.format('HH:mm') ?? '' },
-    { label: texts.Duration, value: arrived && left ? `${left.diff(arrived, 'minute')} ${texts.Minutes}` : '' },
+    { label: texts.Duration, value: arrived && left ? counted(left.diff(arrived, 'minute'), 'Minutes', texts) : '' },
   ].filter(({ value }) => value)
 }
 

@@ -14,10 +14,11 @@ import { isCounted } from '@/models/tasks/homes'
 import { goOnAlone, markReported } from '@/models/tasks/store'
 import { isOpenForChanges } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
-import { daysWords, hoursAndDays } from '@/models/treatments/book'
+import { hoursAndDays } from '@/models/treatments/book'
 import { getDayPeriod } from '@/models/treatments/names'
 import { viewModel } from '@/models/user/TaskManager'
 import { reportType } from '@/static/reports'
+import { counted } from '@/static/units'
 import { whole } from '@/ui/tableRows'
 import { treatingOf } from '../entries/findings'
 import { changeNote, editNote } from '../notes/follow'
@@ -46,15 +47,15 @@ const withPrescription = (note: Note, id: string, fields: Partial<DN_Prescriptio
 /** "Monday, 28 June 2027": the day on which milk or meat may be sold again. */
 function releaseWords({ period, date }: Release, unit: 'Hours' | 'Days', isDelayUnknown: boolean, { texts, locale }: Said): string {
   if (period === null) return texts.Forbidden
-  if (isDelayUnknown) return unit === 'Days' ? daysWords(period, texts) : format(texts.FORMATO0FORMATCHours, period)
+  if (isDelayUnknown) return counted(period, unit, texts)
   const day = new Intl.DateTimeFormat(locale, { weekday: 'long', day: '2-digit', month: 'long', year: 'numeric' }).format(new Date(date.slice(0, 23)))
-  return unit === 'Days' ? day : `${day}, ${withinSentence(getDayPeriod(date, texts), texts)} (${format(texts.FORMATO0FORMATCHours, period)})`
+  return unit === 'Days' ? day : `${day}, ${withinSentence(getDayPeriod(date, texts), texts)} (${counted(period, 'Hours', texts)})`
 }
 
 function periodWords(period: number | null, unit: 'Hours' | 'Days', texts: Texts): string {
   if (period === null) return texts.Forbidden
   if (!period) return '0'
-  return unit === 'Days' ? daysWords(period, texts) : hoursAndDays(period, texts)
+  return unit === 'Days' ? counted(period, 'Days', texts) : hoursAndDays(period, texts)
 }
 
 function clientLines({ about: { client }, texts }: Said, holdings: string): BoxLine[] {

@@ -5,13 +5,13 @@ import { BrisvoErrorHandler } from '@/core/errors'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import { isPhone } from '@/core/screen'
 import { format, res } from '@/core/texts'
-import { withUnit } from '@/core/units'
 import { removeHyphensSpacesAndLowerCase } from '@/core/values'
 import { doesUnknownIDMatchExistingAnimal, findTypedAnimal } from '@/models/clients/animalIDs'
 import { _getAnimal, getAnimalsByManagementID, getFilteredAnimals, inLookup, type Animal } from '@/models/clients/animals'
 import { lookupState } from '@/models/clients/animalStore'
 import { animalsIn, groupOf, loadGroups } from '@/models/clients/groups'
 import { numberOf } from '@/models/clients/names'
+import { counted } from '@/static/units'
 import { arrange, type Column } from '@/ui/tableRows'
 import { useOtherFarms } from './otherFarms'
 
@@ -87,7 +87,7 @@ export const numbersFor = (animals: readonly Chosen[]): string =>
 export function ageOf(DOB: WallTime, day: WallTime): string {
   const age = ageWords(DOB, day)
   if (!age) return ''
-  const days = withUnit(calendarDays(DOB, day)!, 'day')
+  const days = counted(calendarDays(DOB, day)!, 'Days')
   const words = isPhone() ? age : format(res.FORMATO0FORMATCOld, age)
   return age === days ? words : `${words} (${days})`
 }

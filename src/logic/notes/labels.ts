@@ -12,10 +12,11 @@ import { groupsOf, isUsed, leftAtFarm, lineOf, type DN_Product, type Group } fro
 import { entryKey } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
-import { getRouteName, getUnitName } from '@/models/treatments/names'
+import { amount, dosage, getRouteName } from '@/models/treatments/names'
 import { daysFromFirst, type Application } from '@/models/treatments/treating'
 import { viewModel } from '@/models/user/TaskManager'
 import { DataEntryFormTypes } from '@/static/forms'
+import { counted } from '@/static/units'
 import { ZplLabelTemplate, ZplRecallWithVariables } from '../devices/zpl'
 import { applicationsIn, treatingOf } from '../entries/findings'
 
@@ -66,31 +67,41 @@ function dosesOf(task: Task, lines: readonly DN_Product[], herdVisit: ReadonlySe
   return held
 }
 
-/** "10 ml im 05/01/2027", once for each day of a course. */
-function inWords({ quantity, Units, Route, time, courseDates, dayOf }: Dose): string {
-  const dose = [quantity, getUnitName(Units), Route && getRouteName(Route)].filter(Boolean).join(' ')
-  return (courseDates ?? [time]).map((day) => `${dose} ${dayOf ? format(res.DayFORMATO0FORMATC, dayOf(day)) : long(day)}`).join(', ')
-}
+const doseWords = ({ quantity, Units, Route }: Dose): string => [dosage(quantity, Units), Route && getRouteName(Route)].filter(Boolean).join(' ')
+
+const daysOf = ({ time, courseDates = [time], dayOf }: Dose): string[] =>
+  courseDates.map((day) => (dayOf ? format(res.DayFORMATO0FORMATC, dayOf(day)) : (long(day) ?? '')))
+
+/** "10 ml im 05/01/2027, 06/01/2027" */
+const inWords = (doses: readonly Dose[]): string =>
+  [...groupBy(doses, doseWords)].map(([dose, same]) => `${dose} ${same.flatMap(daysOf).join(', ')}`).join(', ')
 
 /** More line breaks than that would need more room than the label has: then the text runs on. */
 const mostLines = 6
+/** In letters. */
+const mostText = 420
 
-/** Animals that got the same share a line. */
+/** What to do comes first. Animals that got the same share a line, and are only counted where their names don't fit. */
 function treatmentWords(doses: readonly Dose[]): { heading: string; text: string } {
-  const animals = [...groupBy(doses, ({ whose }) => whose)].map(([whose, theirs]) => ({ whose, got: theirs.map(inWords).join(', ') }))
-  const lines = [...groupBy(animals, ({ got }) => got)].map(([got, alike]) => `${alike.map(({ whose }) => whose).join(', ')}: ${got}`)
+  const animals = [...groupBy(doses, ({ whose }) => whose)].map(([whose, theirs]) => ({ whose, got: inWords(theirs) }))
+  const lines = [...groupBy(animals, ({ got }) => got)].map(([got, alike]) => ({ got, count: alike.length, who: alike.map(({ whose }) => whose).join(', ') }))
+  const written = (): string => lines.map(({ got, who }) => `${got}: ${who}`).join(lines.length > mostLines ? '; ' : '\r\n')
+  for (const line of lines.filter(({ count }) => count > 1).toSorted((one, other) => other.who.length - one.who.length)) {
+    if (written().length <= mostText) break
+    line.who = counted(line.count, 'Animals')
+  }
   const species = [...new Set(doses.map((dose) => dose.species))]
   const heading = species.every((one) => one === 'Cattle')
     ? format(res.ForTheTreatmentOfFORMATO0FORMATCBovineAnimals, animals.length)
     : format(res.ForTheTreatmentOfFORMATO0FORMATCAnimalsFORMATO1FORMATC, animals.length, species.map((one) => speciesName(one)).join(', '))
-  return { heading: `${heading}:\r\n`, text: lines.join(lines.length > mostLines ? '; ' : '\r\n') }
+  return { heading: `${heading}:\r\n`, text: written() }
 }
 
 /** The longest of them. One that nobody knows may be longer still. */
-function withholding(periods: readonly (number | null)[], unit: string): string {
+function withholding(periods: readonly (number | null)[], unit: 'Days' | 'Hours'): string {
   const known = periods.filter((period) => period !== null)
   if (!known.length) return ''
-  return known.length < periods.length ? res.Unknown : `${Math.max(...known)} ${unit}`
+  return known.length < periods.length ? res.Unknown : counted(Math.max(...known), unit)
 }
 
 // ---------------------------------------------------------------- the label
@@ -119,7 +130,7 @@ function labelOf(task: Task, group: Group, doses: ReadonlyMap<string, Dose[]>, l
     .WithVariable(3, `${res.PrescriptionNo}: ${prescription ?? ''}`, 32)
     .WithVariable(4, vetWords(), 180)
     .WithVariable(12, group.name, 140)
-    .WithVariable(5, `${res.Qty}: ${left} ${group.unit}`, 36)
+    .WithVariable(5, `${res.Qty}: ${amount(left, group.unit)}`, 36)
     .WithVariable(8, `${res.Batch}: ${group.batch}`, 36)
     .WithVariable(9, `${res.Expiry}: ${long(group.expiry) ?? ''}`, 29)
     .WithVariable(13, long(startOfToday())!)
@@ -134,10 +145,10 @@ function labelOf(task: Task, group: Group, doses: ReadonlyMap<string, Dose[]>, l
 
 function addTreatments(label: ZplRecallWithVariables, doses: readonly Dose[]): void {
   const { heading, text } = treatmentWords(doses)
-  const meat = withholding(doses.map(({ WithdrawalMeat }) => WithdrawalMeat), res.Days)
-  const milk = withholding(doses.map(({ WithdrawalMilk }) => WithdrawalMilk), res.Hours)
+  const meat = withholding(doses.map(({ WithdrawalMeat }) => WithdrawalMeat), 'Days')
+  const milk = withholding(doses.map(({ WithdrawalMilk }) => WithdrawalMilk), 'Hours')
   const cascade = !meat && !milk ? '' : doses.some(({ isCascade }) => isCascade) ? res.Yes : '-'
-  label.WithVariable(10, heading + text, 420 + heading.length)
+  label.WithVariable(10, heading + text, mostText + heading.length)
   addPeriods(label, cascade, meat, milk)
 }
 

@@ -5,6 +5,7 @@ import { gainBands } from '@/models/clients/growth'
 import type { CalfForm } from '@/models/entries/calves/calfForm'
 import { calfDiseases, calfHealthInterpretations } from '@/static/calfHealth'
 import { emptyGuid, sameId } from '@/core/ids'
+import { counted } from '@/static/units'
 import type { Shares } from '@/ui/shares'
 import type { Colour, Column } from '@/ui/tableRows'
 import { doughnut, share } from './doughnuts'
@@ -110,4 +111,4 @@ export const calfColumns = (texts: Texts) =>
     { key: 'DOB', label: texts.Dob, kind: 'date' },
   ] as const satisfies readonly Column<CalfRow>[]
 
-export const inWeeks = (from: number, to: number, texts: Texts): string => `${from} - ${to} ${texts.Weeks}`
+export const inWeeks = (from: number, to: number, texts: Texts): string => `${from} - ${counted(to, 'Weeks', texts)}`

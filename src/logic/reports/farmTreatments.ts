@@ -7,7 +7,7 @@ import type { FarmTreatments } from '@/models/entries/farmTreatments'
 import { entriesOf, payloadOf } from '@/models/tasks/DataEntry'
 import type { Task } from '@/models/tasks/Task'
 import { getCourseStringFromDxTx } from '@/models/treatments/course'
-import { getProductId, getProductName, getRouteName, getUnitName, intlNo, isNullOrEmpty, keyify } from '@/models/treatments/names'
+import { getProductId, getProductName, getRouteName, getUnitName, inUnits, isNullOrEmpty, keyify } from '@/models/treatments/names'
 import { DataEntryFormTypes } from '@/static/forms'
 import { optionText } from '@/static/options'
 import { reportType } from '@/static/reports'
@@ -17,7 +17,7 @@ import { defineReport, tableOf, type Parts, type ReportPart } from './report'
 
 const nameOf = (given: Given, texts: Texts): string => getProductName(productOf(given), undefined, texts)
 
-/** "Quarters: FL,BR". What nobody has said has no label either. */
+/** "Quarters: FL, BR". What nobody has said has no label either. */
 function mastitisWords(given: Given, texts: Texts): string[] {
   if (!given.MastitisMode) return []
   const { MastitisLF: FL, MastitisRF: FR, MastitisLH: BL, MastitisRH: BR, MastitisScore = '', MastitisMilk = '' } = given
@@ -59,7 +59,7 @@ const treatments = (rows: readonly Given[], texts: Texts): ReportPart => ({
         text: ({ Expiration }) => Expiration ?? '',
       },
       { key: 'TreatmentDate', label: texts.StartDate, kind: 'date', text: ({ TreatmentDate }) => dayAndHour(TreatmentDate) ?? '' },
-      { key: 'Dosage', label: texts.Dosage, value: ({ Dosage, UnitId, Unit }) => `${intlNo(Dosage ?? '')}${getUnitName(UnitId, Unit, texts)}` },
+      { key: 'Dosage', label: texts.Dosage, value: ({ Dosage, UnitId, Unit }) => inUnits(Dosage ?? '', getUnitName(UnitId, Unit, texts), undefined, texts) },
       { key: 'Course', label: texts.Course, value: (given) => getCourseStringFromDxTx({ Course: !!given.Course, ...farmersCourse(given) }, texts) },
       { key: 'Route', label: texts.Route, value: ({ RouteId, Route }) => getRouteName({ ID: RouteId ?? '', Name: Route }, texts) },
       { key: 'Reason', label: texts.Reason, value: (given) => reasonOf(given, texts) },

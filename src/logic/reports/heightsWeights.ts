@@ -1,10 +1,11 @@
 import { ageWords, calendarDays, long, sameDay } from '@/core/dates'
-import { format, localeOf, type Texts } from '@/core/texts'
+import { localeOf, type Texts } from '@/core/texts'
 import { _getAnimal } from '@/models/clients/animals'
 import { animalName } from '@/models/clients/names'
 import { growthOf, stageID, stageName, targetLine, targetOf, weighed, weightIn, type Weighing } from '@/models/clients/growth'
 import type { Measured } from '@/models/entries/findings'
 import type { Task } from '@/models/tasks/Task'
+import { counted } from '@/static/units'
 import { seriesColour, type Drawing, type Point, type Series, type Story } from '@/ui/chart'
 import { whole } from '@/ui/tableRows'
 import { animalColumns, tableOf, type Parts } from './report'
@@ -57,7 +58,7 @@ function byAge(rows: readonly Row[], texts: Texts, task: Task): Drawing {
   const target = targetOf(task.Client)
   const oldest = [...curves.values()].reduce((age, curve) => Math.max(age, curve.at(-1)?.x ?? 0), 0)
   const line: Series = { label: texts.TargetGrowthRate, colour: '--muted', shows: 'line', points: targetLine(target, Math.ceil(oldest / 1000) * 1000) }
-  const aims = [texts.Birth, ...[180, 270, 450, 730].map((days) => format(texts.FORMATO0FORMATCDays, days)), texts.Adult]
+  const aims = [texts.Birth, ...[180, 270, 450, 730].map((days) => counted(days, 'Days', texts)), texts.Adult]
   return {
     kind: 'scatter',
     series: [line, ...inColours(rows, (row) => curves.get(row)!)],
@@ -101,7 +102,7 @@ const ageOf = ({ DOB, EventDate }: Aged): number | null => calendarDays(DOB, Eve
 function ageText(row: Aged, texts: Texts): string {
   const days = ageOf(row)
   if (days === null) return ''
-  const inDays = whole(format(texts.FORMATO0FORMATCDays, days))
+  const inDays = whole(counted(days, 'Days', texts))
   return days < 28 ? inDays : `${ageWords(row.DOB, row.EventDate, localeOf(texts).slice(0, 2))} (${inDays})`
 }
 

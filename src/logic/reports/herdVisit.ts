@@ -62,7 +62,8 @@ function overview(animals: Animals, day: WallTime, texts: Texts): ReportPart {
 
 function detail(kind: VisitKind, animals: Animals, texts: Texts): ReportTable {
   const rows = animals.flatMap((animal) => toldRows(kind, animal))
-  return tableOf<VisitRow>({ rows, orders: byAnimal, columns: [...animalColumns(texts), ...(kind.columns?.(texts) ?? [])] as readonly Column<VisitRow>[] })
+  const columns = [...animalColumns(texts), ...(kind.columns?.(texts) ?? [])] as readonly Column<VisitRow>[]
+  return tableOf<VisitRow>({ rows, isList: true, orders: byAnimal, columns: filledColumns(rows, columns) })
 }
 
 interface StageScore {

@@ -32,7 +32,7 @@ export function monthsOf(days: readonly CalendarDay[], { texts, locale }: Pick<I
       addendum: {
         title: format(texts.FORMATO0FORMATCTreatmentCalendarAddendum, name),
         hint: texts.SeeAddendumForTreatments,
-        animals: [texts.Animal, texts.Animals],
+        animals: texts.FORMATO0FORMATCAnimals,
         columns: [texts.Time, texts.Treatment, texts.Dosage, texts.Animals],
       },
     }

@@ -82,7 +82,7 @@ export interface ReportTable<Row extends object = object> extends Arrangement {
   search?: boolean
   /** The order of its rows says something: nobody changes it. */
   fixed?: boolean
-  /** Names animals and hardly more: on paper, they stand side by side. */
+  /** Its rows may be short: on paper, they then stand side by side. */
   isList?: boolean
   /** Shows more of a row that was tapped on the screen. */
   open?: (row: Row) => void
@@ -181,7 +181,7 @@ export const documentFrom = (
     for (const part of parts) {
       await pause()
       const { orientation = side } = part
-      if (orientation !== side || part.about) sections.push({ kind: 'page', orientation })
+      if (orientation !== side || (part.about && sections.length)) sections.push({ kind: 'page', orientation })
       if (part.about) sections.push({ kind: 'heading', text: part.about.Name })
       side = orientation
       sections.push(...(await sectionsOf(part, side, parts.length > 1 || !!part.above, inputs, shown)))

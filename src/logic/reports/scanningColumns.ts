@@ -4,6 +4,7 @@ import { TryParseInt } from '@/core/values'
 import { chosenOn, type Scan } from '@/models/entries/findings'
 import { isNullOrEmpty } from '@/models/treatments/names'
 import { ketoUnits } from '@/static/ketosis'
+import { counted } from '@/static/units'
 import { whole, type Colour, type Column } from '@/ui/tableRows'
 
 type Days = Scan['Days'] | null
@@ -15,7 +16,7 @@ const colourOf = ({ Status }: Scan): Colour | null => new Map<string, Colour>(Ob
 
 const worded = (text: string | null | undefined, texts: Texts): string => (text && hasText(text) ? texts[text] : (text ?? ''))
 
-const inDays = (days: Days, texts: Texts): string => (days ? whole(format(texts.FORMATO0FORMATCDays, days)) : '')
+const inDays = (days: Days, texts: Texts): string => (days ? whole(counted(days, 'Days', texts)) : '')
 
 function dayBefore({ EventDate }: Scan, days: Days, texts: Texts): string {
   const count = TryParseInt(days, 0)

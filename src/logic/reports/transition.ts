@@ -1,6 +1,6 @@
 import { calendarDays, long, readDate } from '@/core/dates'
 import { session } from '@/core/session'
-import { counted, type Texts } from '@/core/texts'
+import { type Texts } from '@/core/texts'
 import { tryTranslateKey } from '@/models/clients/lactation'
 import type { TestedCow } from '@/models/entries/findings'
 import type { DataEntry } from '@/models/tasks/DataEntry'
@@ -8,6 +8,7 @@ import { isOfHerdVisit } from '@/models/tasks/herdVisit'
 import { DataEntryFormTypes } from '@/static/forms'
 import { isKetotic } from '@/static/ketosis'
 import { diseaseGroups } from '@/static/transition'
+import { counted } from '@/static/units'
 import type { Column } from '@/ui/tableRows'
 import { findings, findingsIn } from '../entries/findings'
 import { conditionDoughnut, doughnut, exactShare } from './doughnuts'
@@ -94,7 +95,7 @@ const diagnoses = (cows: readonly Cow[], texts: Texts): ReportPart => ({
       ...animalColumns(texts).map((
         column,
         index,
-      ): Column<Cow> => (index ? column : { ...column, total: (shown) => `${texts.Total}: ${counted(shown.length, 'Animal', texts)}` })),
+      ): Column<Cow> => (index ? column : { ...column, total: (shown) => `${texts.Total}: ${counted(shown.length, 'Animals', texts)}` })),
       { key: 'DaysCalved', label: texts.DaysCalved, kind: 'number', value: daysCalved },
       { key: 'BCS', label: texts.BCS, kind: 'number' },
       ...diseaseGroups.flatMap(({ title, colour, diseases }) => diseases.map(({ name, text }): Column<Cow> => ({

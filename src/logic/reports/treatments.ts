@@ -5,9 +5,10 @@ import { TryParseFloat } from '@/core/values'
 import { getNameFromId } from '@/data/libraries/names'
 import { visitDate } from '@/models/tasks/state'
 import { emptyPeriod } from '@/models/treatments/book'
-import { courseIn, getCourseStringFromDxTx, spanWords } from '@/models/treatments/course'
+import { courseIn, getCourseStringFromDxTx } from '@/models/treatments/course'
 import { dosage, getPracticeProductName, getProductName, getProtocolName, getRouteName } from '@/models/treatments/names'
 import { applicationName, type Application, type StoredLine, type Treating } from '@/models/treatments/treating'
+import { counted } from '@/static/units'
 import { filledColumns, whole } from '@/ui/tableRows'
 import { calendarPart } from './calendar'
 import { getDxTxProtocolAdmins, getReason, protocolsPart } from './protocols'
@@ -57,7 +58,7 @@ interface Given extends Pick<Treated, 'ID' | 'ManagementID' | 'UnknownDelay' | '
 function courseOf({ line, dose: { step } }: Given, texts: Texts): string {
   const course = courseIn(line)
   if (step === 'treatment') return getCourseStringFromDxTx({ Course: !!line.Course, ...course }, texts)
-  return whole(`${texts.After} ${spanWords(Number(step) * TryParseFloat(course.Course_Every, 0), course.Course_Every_Duration, texts)}`)
+  return whole(`${texts.After} ${counted(Number(step) * TryParseFloat(course.Course_Every, 0), course.Course_Every_Duration || 'Days', texts)}`)
 }
 
 const givenTreatments = ({ ID, ManagementID, UnknownDelay, PrescriptionNo, MultiTreatments, applications }: Treated): Given[] =>

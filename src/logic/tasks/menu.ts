@@ -4,7 +4,7 @@ import { mayLeave } from '@/core/leaving'
 import { appRouting, current, type RouteContext } from '@/core/routing'
 import { isPhone } from '@/core/screen'
 import { session } from '@/core/session'
-import { res } from '@/core/texts'
+import { format, res } from '@/core/texts'
 import { recorded } from '@/data/recorded'
 import { offerToTakeBack } from '@/models/queues'
 import { taskModel } from '@/models/tasks/current'
@@ -63,7 +63,7 @@ function deletionQuestion(task: Task): string {
   const answers = recorded.DataEntries.silent.flatMap((type) => entriesOf(task, type))
   const count = _DataEntryCount(task) + answers.length
   if (!count) return question
-  return `${question} ${count} ${count > 1 ? res.DataEntriesWouldAlsoBeDeleted : res.DataEntryWouldAlsoBeDeleted}`
+  return `${question} ${format(res.FORMATO0FORMATCDataEntriesWouldAlsoBeDeleted, count)}`
 }
 
 /** Asks, and deletes the task with everything on it. Whoever is typing on a form of it is asked about that too. */

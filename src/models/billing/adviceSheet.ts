@@ -122,7 +122,7 @@ export function sheetFor(advice: readonly Billing_Advice[], carried: AdviceSheet
     const own = advice.find(({ DNID }) => sameId(DNID, one.DNID))
     return own ? asWritten(one, own) : { ...one, isTicked: false }
   })
-  return { UID, ID, ManagementID, EventDate: TreatmentDate, Weight, Reason, Comment, Products }
+  return { UID, ID, ManagementID, EventDate: TreatmentDate, Weight: Weight || '', Reason, Comment, Products }
 }
 
 function billedAnimal({ UID, ID, ManagementID, Weight, Animal }: AdviceSheet): Billing_Animal {

@@ -80,7 +80,7 @@ test('advice goes with its own animal and its own product, also for calves witho
   const { visit, sheet } = supplied()
   for (const calf of ['7', '8']) visit.advise(calf, sheet)
   expect(visit.billing.BillingAdvice.map(({ CourseText }) => CourseText)).toEqual(
-    ['7', '8'].flatMap(() => ['15ml by Oral, every 8 Hours for 2 Days', '15ml by Subcutaneous, every 8 Hours for 2 Days']),
+    ['7', '8'].flatMap(() => ['15 ml by oral, every 8 hours for 2 days', '15 ml by subcutaneous, every 8 hours for 2 days']),
   )
   // The first one doesn't get the wormer after all.
   const hers = new AdviceSheet(sheetFor(adviceFor(visit.billing, { UID: '7', ID: '' }), sheet))

@@ -1,8 +1,8 @@
-import { format, res, restated, type Texts } from '@/core/texts'
+import { format, res, restated, withinSentence, type Texts } from '@/core/texts'
 import type { Billing_Advice, DeliveryNote_Product } from '@/data/contract/billing'
 import { routeJSON, unitsJSON } from '@/data/libraries/lookups'
 import { measureOf } from '@/static/units'
-import { spanWords } from '../treatments/course'
+import { repeatedWords } from '../treatments/course'
 import { amount, entryOf, getPracticeProductName, getRouteName, getServiceName, getUnitName } from '../treatments/names'
 
 // What is said of a line or of advice, in the language of a document. Both hold names, not IDs.
@@ -18,14 +18,11 @@ export function suppliedName({ IsProduct, ProductId: data, Description: value }:
 
 type Course = Pick<Billing_Advice, 'Dosage' | 'Outer' | 'Route' | 'TxFrequency' | 'FrequencyType' | 'TxDuration' | 'DurationType'>
 
-/** "15ml by Oral, every 8 Hours for 2 Days" */
+/** "15 ml by oral, every 8 hours for 2 days" */
 export function courseWords({ Dosage, Outer, Route, TxFrequency, FrequencyType, TxDuration, DurationType }: Course, texts: Texts = res): string {
   if (!(Dosage > 0)) return ''
-  const dose = amount(Dosage, unitIn(Outer, texts), texts).replace(' ', '')
-  const route = Route ? getRouteName(entryOf(routeJSON.value, null, Route), texts) : ''
-  const course = TxFrequency > 0 && TxDuration > 0 ? [spanWords(TxFrequency, FrequencyType, texts), spanWords(TxDuration, DurationType, texts)] : []
-  if (!route) return course.length ? format(texts.FORMATO0FORMATCEveryFORMATO1FORMATCForFORMATO2FORMATC, dose, ...course) : dose
-  return course.length
-    ? format(texts.FORMATO0FORMATCByFORMATO1FORMATCEveryFORMATO2FORMATCForFORMATO3FORMATC, dose, route, ...course)
-    : format(texts.FORMATO0FORMATCByFORMATO1FORMATC, dose, route)
+  const dose = amount(Dosage, unitIn(Outer, texts), texts)
+  const route = Route ? withinSentence(getRouteName(entryOf(routeJSON.value, null, Route), texts), texts) : ''
+  const course = { Course_Every: TxFrequency, Course_Every_Duration: FrequencyType, Course_For: TxDuration, Course_For_Duration: DurationType }
+  return [route ? format(texts.FORMATO0FORMATCByFORMATO1FORMATC, dose, route) : dose, repeatedWords(course, texts)].filter(Boolean).join(', ')
 }

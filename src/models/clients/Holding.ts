@@ -1,9 +1,9 @@
 import { upper } from '@/core/ids'
 import { load, Model } from '@/core/model'
-import { counted } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import type { HoldingRecord, TargetGrowthRate } from '@/data/contract/clients'
 import { holdingTypeOf } from '@/static/clients'
+import { counted } from '@/static/units'
 import { Address } from './Address'
 
 /** A farm unit of a client: a herd or flock at a place, with its official number. Stored and sent inside its client. */
@@ -44,6 +44,6 @@ export class Holding extends Model implements HoldingRecord {
   }
 
   get NameWithAnimals(): string {
-    return `${this.Name} (${counted(this.Animals, 'Animal')})`
+    return `${this.Name} (${counted(this.Animals, 'Animals')})`
   }
 }

@@ -1,12 +1,16 @@
 import { beforeAll, describe, expect, it } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
 import { layout, layoutFor } from '@/core/screen'
+import { _setRes } from '@/core/texts'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { milkCurve, transitionTable, trimmingTable, yieldTop } from './animalHistory'
 import { Client_Animal } from './Client_Animal'
 
-beforeAll(() => void Object.assign(layout, layoutFor(1280, 800)))
+beforeAll(async () => {
+  Object.assign(layout, layoutFor(1280, 800))
+  await _setRes('en')
+})
 
 const ago = (days: number): string => localText(dayjs().startOf('day').subtract(days, 'day'))
 const dmy = (days: number): string => dayjs().subtract(days, 'day').format('DD/MM/YYYY')
@@ -130,11 +134,11 @@ describe('hoof trimming', () => {
     )!
     expect(table.rows.map(({ Date, Limb, Mobility, Diagnosis, Treatment }) => [Date, Limb, Mobility, Diagnosis, Treatment])).toEqual([
       [ago(1), '', '0', '', ''],
-      [ago(5), 'BL', '3', 'Ulcer (2)', 'Trim,Block'],
+      [ago(5), 'Back Left', '3', 'Ulcer (2)', 'Trim,Block'],
       [ago(5), '', '1', '', ''],
-      [ago(9), 'BR', '2', 'Ulcer (2)', 'Trim,Block'],
+      [ago(9), 'Back Right', '2', 'Ulcer (2)', 'Trim,Block'],
     ])
-    expect(table.rows[1]!.HoofTrimming).toBe(`${dmy(5)} (5 Days): Calm`)
+    expect(table.rows[1]!.HoofTrimming).toBe(`${dmy(5)} (5 days): Calm`)
   })
 
   it('of some feet alone, whichever way they were named', () => {
@@ -144,9 +148,9 @@ describe('hoof trimming', () => {
       ['BL'],
     )!
     expect(told.rows.map(({ Date, Limb, Mobility }) => [Date, Limb, Mobility])).toEqual([
-      [ago(5), 'BL', '3'],
+      [ago(5), 'Back Left', '3'],
       [ago(6), 'FL,BL', '1'],
-      [ago(7), 'BL', undefined],
+      [ago(7), 'Back Left', undefined],
     ])
   })
 })

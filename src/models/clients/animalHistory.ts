@@ -1,10 +1,11 @@
 // The tables of an animal's history, each made from what the practice has sent.
 import { calendarDays, long, startOfToday } from '@/core/dates'
-import { counted, format, hasText, res } from '@/core/texts'
+import { format, hasText, res } from '@/core/texts'
 import type { AnimalRecord, AreaScore, DatedScore, LamenessScore } from '@/data/contract/animals'
 import { dermatitisScoreHelper } from '@/static/dermatitis'
 import { DataEntryFormTypeNames } from '@/static/forms'
 import { limbOf, type Limb } from '@/static/limbs'
+import { counted } from '@/static/units'
 import { HistoryTable, type Cell, type HistoryColumn, type HistoryRow } from './HistoryTable'
 
 const date: HistoryColumn = { key: 'Date', kind: 'date' }
@@ -98,7 +99,7 @@ export const fertilityTable = (stats: AnimalRecord['FertilityStats']): HistoryTa
 
 type MobilityScore = AnimalRecord['MobilityScores'][number]
 
-const caption = (when: string, about: string): string => `${long(when) ?? ''} (${counted(calendarDays(when, startOfToday()) ?? 0, 'Day')}): ${about}`
+const caption = (when: string, about: string): string => `${long(when) ?? ''} (${counted(calendarDays(when, startOfToday()) ?? 0, 'Days')}): ${about}`
 
 /** A lesion with its score from 1, light, to 4. */
 const lesion = ({ Name, Score }: { Name: string; Score: string }): string => (Score ? `${Name} (${Score})` : Name)

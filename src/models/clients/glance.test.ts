@@ -1,11 +1,13 @@
-import { expect, it, vi } from 'vitest'
+import { beforeAll, expect, it, vi } from 'vitest'
 import { dayjs, localText } from '@/core/dates'
+import { _setRes } from '@/core/texts'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { addFlatAnimalStats } from './animalStats'
 import { dosingFigures, figuresOf, latestEvents } from './glance'
 
 vi.setSystemTime(new Date('2027-01-05T10:00'))
+beforeAll(() => _setRes('en'))
 
 /** Late in the evening: a day counted in hours would show. */
 const ago = (days: number): string => localText(dayjs().startOf('day').subtract(days, 'day').add(23, 'hour'))
@@ -23,10 +25,10 @@ it.each<[state: string, breeding: Partial<FertilityStats>, figures: string[]]>([
   ]],
   ['dry', { Calved: ago(330), DryOff: ago(1), LastScan: ago(200), Result: '+', DaysPregnant: 35 }, ['1 day', '235 days']],
   ['served again after an empty scan', { Calved: ago(120), LastService: ago(12), LastScan: ago(20), Result: '-' }, ['120 days', '12 days']],
-  ['empty at the last scan', { Calved: ago(120), LastService: ago(50), LastScan: ago(17), Result: '-' }, ['120 days', 'NotPregnant']],
-  ['to be scanned again', { Calved: ago(120), LastService: ago(50), LastScan: ago(17), Result: '-', RecheckRequired: true }, ['120 days', 'RecheckRequired']],
-  ['freshly calved, of which the last service is still known', { Calved: ago(8), LastService: ago(290) }, ['8 days', 'NotServed']],
-  ['freshly calved', { Calved: ago(8), DryOff: ago(64) }, ['8 days', 'NotServed']],
+  ['empty at the last scan', { Calved: ago(120), LastService: ago(50), LastScan: ago(17), Result: '-' }, ['120 days', 'Not pregnant']],
+  ['to be scanned again', { Calved: ago(120), LastService: ago(50), LastScan: ago(17), Result: '-', RecheckRequired: true }, ['120 days', 'Recheck Required']],
+  ['freshly calved, of which the last service is still known', { Calved: ago(8), LastService: ago(290) }, ['8 days', 'Not served']],
+  ['freshly calved', { Calved: ago(8), DryOff: ago(64) }, ['8 days', 'Not served']],
 ])(
   'a cow that is %s says so',
   (_, breeding, figures) => expect(figuresOf(animal({ FertilityStats: breeding as FertilityStats }), limits).map(({ figure }) => figure)).toEqual(figures),
@@ -56,5 +58,5 @@ it('shows the latest events first, and none that are only planned', () => {
     }),
     3,
   )
-  expect(events.map(({ text, detail }) => [text, detail])).toEqual([['Today', ''], ['Kicks', ''], ['HoofTrimming', 'Ulcer (BL), Calm']])
+  expect(events.map(({ text, detail }) => [text, detail])).toEqual([['Today', ''], ['Kicks', ''], ['Hoof Trimming', 'Ulcer (Back Left), Calm']])
 })

@@ -1,9 +1,10 @@
 // What a vet wants to know of an animal at first sight.
 import { dayEnd, isLater, localText, minusDays, short, sameDay, startOfToday, type WallTime } from '@/core/dates'
 import { format, res } from '@/core/texts'
-import { daysAgo, daysSince, withUnit } from '@/core/units'
+import { daysAgo, kilograms } from '@/core/units'
 import { compare, groupBy } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
+import { counted, daysSince } from '@/static/units'
 import { daysPregnant, givenOn, latest, type Animal } from './animalStats'
 import type { Client } from './Client'
 
@@ -59,7 +60,7 @@ function pregnancy({ FertilityStats: stats }: Animal, { AGP }: Limits, day?: Wal
     const days = daysPregnant(stats, day)
     const due = short(minusDays(Conception, -AGP))
     return {
-      figure: days === null ? res.Pregnant : withUnit(days, 'day'),
+      figure: days === null ? res.Pregnant : counted(days, 'Days'),
       caption: due ? format(res.PregnantDueFORMATO0FORMATC, due) : res.Pregnant,
       look: 'good',
     }
@@ -77,7 +78,7 @@ function milk({ ICSCCStats }: Animal, { SCC_Threshold }: Limits): Figure[] {
   const { DateAdded, Yield, Result } = recording
   const figures: Figure[] = []
   // Some laboratories count cells without knowing the yield.
-  if (Yield) figures.push({ figure: withUnit(Yield, 'kilogram'), caption: dated(res.Milk, DateAdded) })
+  if (Yield) figures.push({ figure: kilograms(Yield), caption: dated(res.Milk, DateAdded) })
   if (Result) figures.push({ figure: String(Result), caption: dated(res.CellCount, DateAdded), look: Result >= SCC_Threshold ? 'due' : undefined })
   return figures
 }
@@ -92,7 +93,7 @@ const mobility = ({ LastMobilityDate, LastMobilityScore }: Animal): Figure | nul
     : null
 
 const weight = ({ LastWeighDate, LastWeight }: Animal, day?: WallTime): Figure | null =>
-  LastWeighDate && LastWeight ? { figure: withUnit(LastWeight, 'kilogram'), caption: dated(res.Weight, LastWeighDate, day) } : null
+  LastWeighDate && LastWeight ? { figure: kilograms(LastWeight), caption: dated(res.Weight, LastWeighDate, day) } : null
 
 // ---------------------------------------------------------------- events
 

@@ -1,7 +1,7 @@
+import { amount } from '@/models/treatments/names'
 import { toast } from '@/core/dialogs'
 import { upper } from '@/core/ids'
 import { format, res } from '@/core/texts'
-import { withItsPoint } from '@/core/units'
 import { TryParseFloat } from '@/core/values'
 import type { MedicineRecord } from '@/data/contract/farm'
 import type { Batch } from '@/data/store'
@@ -73,8 +73,8 @@ export function moveDoses(before: readonly Dose[], after: readonly Dose[], batch
   }
 }
 
-/** "30.00ml". A feed with the medicine in it may have taken more than there was. */
-const amountIn = ({ Quantity, records: [record] }: MedicineBatch): string => `${withItsPoint(Math.max(0, Quantity).toFixed(2))}${unitOf(record!)}`
+/** "30 ml". A feed with the medicine in it may have taken more than there was. */
+const amountIn = ({ Quantity, records: [record] }: MedicineBatch): string => amount(Math.max(0, Quantity), unitOf(record!))
 
 /** What is given anew has to be there: another phone may have thrown it away, or made it part of another record. */
 function isThere(before: readonly Dose[], after: readonly Dose[]): boolean {

@@ -1,9 +1,9 @@
 import { calendarDays, chosenDay, dayEnd, dayjs, readDate, utcText, type Dayjs, type UtcTime, type WallTime } from '@/core/dates'
 import { derived, load, Model } from '@/core/model'
-import { counted, format, res } from '@/core/texts'
 import { rounded, TryParseFloat } from '@/core/values'
 import type { FeedingRecord } from '@/data/contract/farm'
 import type { FeedingCourse } from '@/data/feedingRow'
+import { counted } from '@/static/units'
 import { animalName } from '../clients/names'
 
 const minutesIn = { m: 1, h: 60, d: 24 * 60, w: 7 * 24 * 60 } as const
@@ -64,11 +64,11 @@ export function endedOn(course: FeedingCourse, day: WallTime): Pick<FeedingCours
 }
 
 /** "Heifers (12 animals)" */
-export const groupLabel = ({ name, total }: FeedingRecord['ManagementGroups'][number]): string => `${name} (${format(res.FORMATO0FORMATCAnimals, total || 0)})`
+export const groupLabel = ({ name, total }: FeedingRecord['ManagementGroups'][number]): string => `${name} (${counted(total || 0, 'Animals')})`
 
 /** Who is fed, in short. */
 export function feedingName({ Animals, ManagementGroups, FeedersCount }: Feeding): string {
-  if (Animals.length + ManagementGroups.length > 1) return counted(FeedersCount, 'Animal')
+  if (Animals.length + ManagementGroups.length > 1) return counted(FeedersCount, 'Animals')
   return [...Animals.map(animalName), ...ManagementGroups.map(groupLabel)].join('')
 }
 

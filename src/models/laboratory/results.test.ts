@@ -66,7 +66,7 @@ test('a treatment counts from its own time, older ones from when they were saved
 test('the farmer reads how an animal is treated', () => {
   mapLibrary(staticData.Units, [{ ID: 'ML', Name: 'ml' }])
   expect(treatmentText(meloxicam)).toBe(
-    'Meloxicam (Qty: 5ml, Route: Subcutaneous, Withdrawal: Meat Withdrawal 15 (Days) Milk Withdrawal 120 (Hours), Course: Every 8 Hours for 2 Days)',
+    'Meloxicam (Qty: 5 ml, Route: Subcutaneous, Withdrawal: Meat Withdrawal 15 (Days) Milk Withdrawal 120 (Hours), Course: Every 8 hours for 2 days)',
   )
 })
 

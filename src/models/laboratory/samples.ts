@@ -1,6 +1,7 @@
+import type { Typed } from '@/core/values'
 import { emptyGuid, newGuid, upper } from '@/core/ids'
-import { res, restated, type Texts } from '@/core/texts'
-import { measureOf } from '@/static/units'
+import { res, type Texts } from '@/core/texts'
+import { counted, measureOf } from '@/static/units'
 import type { LabResult, Pool, RequestedTest, SampleIDMethod } from './case'
 import { blankResult } from './plate'
 
@@ -17,11 +18,16 @@ export interface Sampled {
 
 export const blankPool = (): Pool => ({ NumberSampled: '', AgeFrom: '', AgeFrom_Type: '', AgeTo: '', AgeTo_Type: '' })
 
-/** "Pooled (12): 2 Months - 6 Months". Made anew wherever it is read: an older result may say less. */
+function ageIn(age: Typed, type: string, texts: Texts): string {
+  const unit = measureOf(type)
+  return unit && unit !== 'Units' ? counted(age, unit, texts) : `${age} ${type}`.trimEnd()
+}
+
+/** "Pooled (12): 2 months - 6 months". Made anew wherever it is read: an older result may say less. */
 export function poolName({ NumberSampled = '', AgeFrom = '', AgeFrom_Type = '', AgeTo = '', AgeTo_Type = '' }: Partial<Pool>, texts: Texts = res): string {
   const size = NumberSampled && ` (${NumberSampled})`
-  const from = AgeFrom && `: ${AgeFrom} ${restated(AgeFrom_Type, measureOf, texts)}`.trimEnd()
-  const to = AgeTo && ` - ${AgeTo} ${restated(AgeTo_Type, measureOf, texts)}`.trimEnd()
+  const from = AgeFrom && `: ${ageIn(AgeFrom, AgeFrom_Type, texts)}`
+  const to = AgeTo && ` - ${ageIn(AgeTo, AgeTo_Type, texts)}`
   return texts.Pooled + size + from + to
 }
 

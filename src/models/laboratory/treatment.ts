@@ -5,7 +5,7 @@ import { _getAnimal } from '../clients/animals'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
 import { chosenForResult, treatingOfChoice, TreatmentChoice } from '../treatments/choice'
 import { getCourseStringFromDxTx } from '../treatments/course'
-import { getProductName, getProtocolName, getRouteName, getUnitName } from '../treatments/names'
+import { getProductName, getProtocolName, getRouteName, getUnitName, inUnits } from '../treatments/names'
 import { GetMeatMilkWithdrawalString } from '../treatments/ProductApplication'
 import type { Treating } from '../treatments/treating'
 import { ownerOf, type LabResult, type LabTreatment } from './case'
@@ -51,14 +51,14 @@ export function heirOf(results: readonly LabResult[], gone: LabResult): LabResul
   return heir && { ...heir, Treatment: gone.Treatment }
 }
 
-/** "Cloxacillin (Qty: 4tubes, Route: Intramammary)". */
+/** "Cloxacillin (Qty: 4 tubes, Route: Intramammary)". */
 export function treatmentText(treatment: LabTreatment, texts: Texts = res): string {
   const { IsProtocol, Protocols, Line, Withdrawal } = new TreatmentChoice(chosenForResult(treatment))
   if (IsProtocol) return Protocols.map((protocol) => getProtocolName(protocol, texts)).join(', ')
   const details = [
     [texts.BN, Line.BatchNo],
     [texts.Exp, short(Line.Expiration)],
-    [texts.Qty, Line.Quantity && `${Line.Quantity}${getUnitName(Line.Units, '', texts)}`],
+    [texts.Qty, Line.Quantity && inUnits(Line.Quantity, getUnitName(Line.Units, '', texts), undefined, texts)],
     [texts.Route, getRouteName(Line.Route, texts)],
     [
       texts.Withdrawal,

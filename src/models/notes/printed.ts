@@ -5,8 +5,9 @@ import { groupBy } from '@/core/values'
 import { stdProductsActiveSubstanceJSON } from '@/data/libraries/lookups'
 import { getNameFromId } from '@/data/libraries/names'
 import { orderTypeName } from '@/static/orderTypes'
+import { counted } from '@/static/units'
 import { getAnimalIDString } from '../clients/names'
-import { courseIn, everyWords, getCourseStringFromDxTx, laterBy, spanWords } from '../treatments/course'
+import { courseIn, everyWords, laterBy, repeatedWords } from '../treatments/course'
 import { amount, getDayPeriod, getProductId, getRouteName, getUnitName, intlNo, keyify, type ProductChoice } from '../treatments/names'
 import { applicationName, type Treating } from '../treatments/treating'
 import { getGroupKey, inGroups, isDelivered, productName, quantityOf, sum, type DN_Product, type Note } from './note'
@@ -243,7 +244,7 @@ function whenIs({ application, course }: NotedDose, at: WallTime, first: WallTim
     : application.showTime
     ? (dayAndHour(at) ?? '')
     : dayAndPart(at, texts)
-  const span = course && repeating(getCourseStringFromDxTx({ Course: true, ...courseIn(course) }, texts), texts)
+  const span = course && repeatedWords(courseIn(course), texts)
   return [texts.At, day, span].filter(Boolean).join(' ')
 }
 
@@ -283,19 +284,17 @@ const dayLength = 86_400
 const intervalOf = ({ intervals }: Series): number =>
   intervals.find((one) => one !== null && one % dayLength === 0) ?? intervals.find((one) => one !== null) ?? 0
 
-/** "every 12 hours" */
-const repeating = (words: string, texts: Texts): string => words.charAt(0).toLowerCase() + withinSentence(words.slice(1), texts)
-
+/** "every 12 hours", "every 1 day 6 hours" */
 function intervalWords(interval: number, texts: Texts): string {
-  const parts: [count: number, unit: string][] = [
+  const parts: [count: number, unit: 'Days' | 'Hours' | 'Minutes'][] = [
     [Math.floor(interval / dayLength), 'Days'],
     [Math.floor((interval % dayLength) / 3600), 'Hours'],
     [Math.floor((interval % 3600) / 60), 'Minutes'],
   ]
   const [first, ...others] = parts.filter(([count]) => count)
   if (!first) return ''
-  const every = others.length ? `${texts.Every} ${spanWords(...first, texts)}` : everyWords(...first, texts)
-  return repeating([every, ...others.map((part) => spanWords(...part, texts))].join(' '), texts)
+  const every = others.length ? format(texts[`EveryFORMATO0FORMATC${first[1]}`], first[0]) : everyWords(...first, texts)
+  return [every, ...others.map((part) => counted(...part, texts))].join(' ')
 }
 
 function wordsOf(series: Series, isDelayUnknown: boolean, texts: Texts): string {

@@ -1,9 +1,10 @@
 import { sameId, upper } from '@/core/ids'
-import { format, res, type Texts } from '@/core/texts'
+import { res, type Texts } from '@/core/texts'
 import { compare, TryParseFloat, type Named } from '@/core/values'
 import type { RouteWithdrawal } from '@/data/contract/libraries'
 import { routeJSON, routeJSONUpperMap, stdProductRouteWithdrawalsJSONUpperMap } from '@/data/libraries/lookups'
 import { country } from '@/static/countries'
+import { counted } from '@/static/units'
 import { getProductId, getRouteName, intlNo, inUnits, isNullOrEmpty, type ProductChoice } from './names'
 import type { Period } from './ProductApplication'
 
@@ -40,9 +41,7 @@ export function pairsInBook(product: ProductChoice, route?: Partial<Named> | nul
 export const emptyPeriod = (texts: Texts = res): string => (country().hasWithdrawalBook ? texts.Forbidden : texts.Unknown)
 
 /** "36 h (1.5 days)": French farmers count in both. */
-export const hoursAndDays = (hours: number, texts: Texts = res): string => `${intlNo(hours, 2)} h (${daysWords(hours / 24, texts)})`
-
-export const daysWords = (days: number, texts: Texts = res): string => format(texts.FORMATO0FORMATCDays, intlNo(days, 2))
+export const hoursAndDays = (hours: number, texts: Texts = res): string => `${intlNo(hours, 2)} h (${counted(hours / 24, 'Days', texts)})`
 
 /** An empty period never ends. */
 export const lengthInBook = (period: Period): number => (isNullOrEmpty(period) ? Infinity : TryParseFloat(period, 0))

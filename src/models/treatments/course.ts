@@ -1,6 +1,8 @@
 import { dayEnd, dayjs, isWholeDay, localText, readDate, sameDay, type WallTime } from '@/core/dates'
-import { res, type TextKey, type Texts } from '@/core/texts'
+import { format, res, type Texts } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
+import { withItsComma } from '@/static/figures'
+import { counted } from '@/static/units'
 
 /** How often a product is given, and for how long. Numbers are kept as they are typed. */
 export interface Course {
@@ -73,21 +75,21 @@ export const getLastTreatment = (start: WallTime, course: Course): WallTime => g
 export const getTreatmentDays = (course: Course): number =>
   Math.ceil((getNumberOfTreatments(course) * TryParseFloat(course.Course_Every, 0) * minutesIn[course.Course_Every_Duration || 'Days']) / minutesIn.Days)
 
-const single: Readonly<Record<string, TextKey>> = { Days: 'Day', Weeks: 'Week', Hours: 'Hour', Minutes: 'Minute' }
-const everySingle: Readonly<Record<string, TextKey>> = { Days: 'EveryDay', Hours: 'EveryHour', Minutes: 'EveryMinute' }
-const isOne = (count: string | number): boolean => TryParseFloat(count, 0) === 1
+const everySingle = { Days: 'EveryDay', Hours: 'EveryHour', Minutes: 'EveryMinute' } as const
 
-/** "12 Hours", "1 Day" */
-export const spanWords = (count: string | number, unit: string, texts: Texts = res): string =>
-  `${count} ${texts[((isOne(count) && single[unit]) || unit) as TextKey] ?? ''}`
+/** "every 12 hours", "every day" */
+export const everyWords = (count: string | number, unit: keyof typeof everySingle, texts: Texts = res): string =>
+  TryParseFloat(count, 0) === 1 ? texts[everySingle[unit]] : format(texts[`EveryFORMATO0FORMATC${unit}`], withItsComma(String(count)))
 
-/** "Every 12 Hours", "Every Day" */
-export const everyWords = (count: string | number, unit: string, texts: Texts = res): string =>
-  isOne(count) && everySingle[unit] ? texts[everySingle[unit]] : `${unit === 'Days' ? texts.Every : texts.EverySoManyHours} ${spanWords(count, unit, texts)}`
+/** "every 12 hours for 3 days", within a sentence; nothing for a single application. */
+export function repeatedWords(course: Course, texts: Texts = res): string {
+  const { Course_Every, Course_Every_Duration, Course_For, Course_For_Duration } = course
+  if (!isCourseValid(course) || !Course_Every_Duration || !Course_For_Duration) return ''
+  return `${everyWords(Course_Every, Course_Every_Duration, texts)} ${texts.For} ${counted(Course_For, Course_For_Duration, texts)}`
+}
 
-/** "Every 12 Hours for 3 Days", or nothing for a single application. */
+/** "Every 12 hours for 3 days" */
 export function getCourseStringFromDxTx({ Course, ...course }: Course & { Course: boolean }, texts: Texts = res): string {
-  if (!Course || !TryParseFloat(course.Course_Every, 0) || !TryParseFloat(course.Course_For, 0)) return ''
-  const { Course_Every, Course_Every_Duration: unit, Course_For, Course_For_Duration } = course
-  return `${everyWords(Course_Every, unit, texts)} ${texts.For} ${spanWords(Course_For, Course_For_Duration, texts)}`
+  const words = Course ? repeatedWords(course, texts) : ''
+  return words.charAt(0).toUpperCase() + words.slice(1)
 }

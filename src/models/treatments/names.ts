@@ -1,12 +1,12 @@
 import { readDate, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
-import { localeOf, res, type Texts } from '@/core/texts'
+import { res, type Texts } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import type { LibraryName } from '@/data/libraries/list'
 import { stdProductsJSONUpperMap, type LookupPair } from '@/data/libraries/lookups'
 import { getNameFromId } from '@/data/libraries/names'
 import { withItsComma } from '@/static/figures'
-import { pluralUnits } from '@/static/units'
+import { countedIn } from '@/static/units'
 
 // Two records count as the same when the texts made here are the same: delivery notes and prescriptions group by them.
 
@@ -85,24 +85,9 @@ export function maxPlaces(value: number | string, places?: number): string {
 
 export const intlNo = (value: number | string, places?: number): string => withItsComma(maxPlaces(value, places))
 
-const plurals = new Map<string, Intl.PluralRules>()
-
-/** Made once: a table of doses asks for each cell. */
-function pluralsOf(locale: string): Intl.PluralRules {
-  const rules = plurals.get(locale) ?? new Intl.PluralRules(locale)
-  plurals.set(locale, rules)
-  return rules
-}
-
-/** The unit's name for that many of it, in the language of the texts. */
-function unitFor(quantity: number, unit: string, texts: Texts): string {
-  const locale = localeOf(texts)
-  return pluralsOf(locale).select(quantity) === 'one' ? unit : (pluralUnits[locale.slice(0, 2)]?.[unit] ?? unit)
-}
-
 /** "20 tubes" */
 export const inUnits = (quantity: number | string, unit: string, places?: number, texts: Texts = res): string =>
-  `${intlNo(quantity, places)} ${unitFor(TryParseFloat(quantity, 0), unit, texts)}`.trim()
+  countedIn(intlNo(quantity, places), unit, texts)
 
 /** A dose in a unit of the list. */
 export const dosage = (quantity: number, unit: Partial<Named> | null | undefined, texts: Texts = res): string =>

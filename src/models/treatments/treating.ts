@@ -302,7 +302,8 @@ function ofLine({ DataEntryID, IsCascadeWithdrawal }: Treating, line: StoredLine
       Expiration: step.Exp ?? '',
       Dispensed: step.Dispensed ?? null,
       ChildPrescription: step.ChildPrescription ?? '',
-      Administer: step.Administer ?? '',
+      // Older records name one person for all of them.
+      Administer: step.Administer ?? whole.Administer,
       time: getTreatmentCourseDate(line.StartDate, course, index),
       day,
       lastDay: day,

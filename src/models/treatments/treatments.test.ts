@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { session } from '@/core/session'
-import { _setRes, res } from '@/core/texts'
+import { _setRes, res, textsOf } from '@/core/texts'
 import { libraries, libraryNames, staticData } from '@/data/libraries/list'
 import {
   labTestProtocols,
@@ -64,7 +64,7 @@ test.each([
   expect([getNumberOfTreatments(course(text)), getTreatmentDays(course(text))]).toEqual([count, days])
 })
 
-test('a daily course keeps its hour when the clocks change, an hourly one its interval', () => {
+test('a daily course keeps its hour when the clocks change, an hourly one its interval', async () => {
   const last = (text: string): string => getTreatmentDates('2027-03-27T08:00:00.0000000', course(text)).at(-1)!.slice(5, 16)
   expect([last('1 Days 3 Days'), last('24 Hours 3 Days')]).toEqual(['03-29T08:00', '03-29T09:00'])
   // Over the autumn's change of clocks.
@@ -77,7 +77,13 @@ test('a daily course keeps its hour when the clocks change, an hourly one its in
   ])
   expect(getLastTreatment(morning, course('12 Hours 3 Days')).slice(0, 13)).toBe('2027-05-13T10')
   const said = ['12 Hours 3 Days', '1 Days 3 Days', '8 Hours 1 Days'].map((text) => getCourseStringFromDxTx({ Course: true, ...course(text) }))
-  expect(said).toEqual(['Every 12 Hours for 3 Days', 'Every Day for 3 Days', 'Every 8 Hours for 1 Day'])
+  expect(said).toEqual(['Every 12 hours for 3 days', 'Every day for 3 days', 'Every 8 hours for 1 day'])
+  const french = await textsOf('fr')
+  expect(['12 Hours 3 Days', '2 Days 1 Weeks', '1 Days 1 Days'].map((text) => getCourseStringFromDxTx({ Course: true, ...course(text) }, french))).toEqual([
+    'Toutes les 12 heures pendant 3 jours',
+    'Tous les 2 jours pendant 1 semaine',
+    'Chaque jour pendant 1 jour',
+  ])
 })
 
 test.each(

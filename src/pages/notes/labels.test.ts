@@ -62,11 +62,17 @@ it.each<[string, number, string | undefined, Task]>([
   ['without a tail of digits', 5, 'Qty: 6.2 ml', visit([['1', 4.1, given]], delivered(10.3))],
   ['the printer’s own characters as they were typed', 12, 'Ear _7E mark_5F3', visit([['1', 1]])],
   ['as much of a batch as fits', 8, `Batch: ${'X'.repeat(26)}...`, visit([['1', 1, { BatchNo: 'X'.repeat(30) }]])],
-  ['cows that got the same, of two records one', 10, 'For the treatment of 2 bovine animals:\\&A, B: 10 ml 05/01/2027', visit([['A', 10], ['B', 10]])],
+  ['cows that got the same, of two records one', 10, 'For the treatment of 2 bovine animals:\\&10 ml 05/01/2027: A, B', visit([['A', 10], ['B', 10]])],
+  [
+    'what to do with a herd, and who got something else',
+    10,
+    'For the treatment of 151 bovine animals:\\&10 ml 05/01/2027: 150 animals\\&20 ml 05/01/2027: B',
+    visit([...Array.from({ length: 150 }, (_, cow): Line => [`UK ${cow}`, 10]), ['B', 20]]),
+  ],
   [
     'what two devices have made two lines of',
     10,
-    'For the treatment of 2 bovine animals:\\&A, B: 10 ml 05/01/2027',
+    'For the treatment of 2 bovine animals:\\&10 ml 05/01/2027: A, B',
     visit([['A', 10], ['B', 10]], (note) => ({
       ...note,
       Products: Object.entries(note.Products[0]!.AnimalTreatMap).map(([entry, part], index) => ({
@@ -77,14 +83,14 @@ it.each<[string, number, string | undefined, Task]>([
       })),
     })),
   ],
-  ['a cow with two records once', 10, 'For the treatment of 1 bovine animals:\\&A: 1 ml 05/01/2027, 2 ml 05/01/2027', visit([['A', 1], ['A', 2]])],
+  ['a cow with two records once', 10, 'For the treatment of 1 bovine animal:\\&1 ml 05/01/2027, 2 ml 05/01/2027: A', visit([['A', 1], ['A', 2]])],
   [
     'each dose of a course',
     10,
-    'For the treatment of 1 bovine animals:\\&A: 5 ml 05/01/2027, 5 ml 06/01/2027',
+    'For the treatment of 1 bovine animal:\\&5 ml 05/01/2027, 06/01/2027: A',
     visit([['A', 5, { Course: true, Course_Every: 1, Course_Every_Duration: 'Days', Course_For: 2, Course_For_Duration: 'Days' }]]),
   ],
-  ['the longest period', 7, 'Withhold Meat: 12 Days', visit([['A', 1, { WithdrawalMeat: 5 }], ['B', 1, { WithdrawalMeat: 12 }]])],
+  ['the longest period', 7, 'Withhold Meat: 12 days', visit([['A', 1, { WithdrawalMeat: 5 }], ['B', 1, { WithdrawalMeat: 12 }]])],
   ['none that nobody knows', 16, 'Withhold Milk: Unknown', visit([['A', 1, { WithdrawalMilk: 96 }], ['B', 1]])],
   ['no period where there is none', 16, 'Withhold Milk: ', visit([['A', 1]])],
   [
@@ -100,7 +106,7 @@ it.each<[string, number, string | undefined, Task]>([
 it('names the species that the farm keeps', () => {
   currentClient.value = new Client({ ID: 'C', Holdings: [{ ID: 'H', Species: 'Sheep' } as Client['Holdings'][number]] })
   const task = visit([['A', 1]])
-  expect(fieldOf(generateZPLLabel(task, task.Note!.Products[0]!.ID), 10)).toContain('For the treatment of 1 animals (Sheep):')
+  expect(fieldOf(generateZPLLabel(task, task.Note!.Products[0]!.ID), 10)).toContain('For the treatment of 1 animal (Sheep):')
 })
 
 it('prints a label for each product of which something stays at the farm, with a code that holds none of the printer’s commands', () => {

@@ -73,12 +73,12 @@ test('tells of each animal and of the herd, kind by kind', async () => {
   expect(linesOf(parts, 'Overview')).toEqual([
     '1 (UK 1) | Mobility Scoring | Score: 2 (LF) | Slow',
     '2 (UK 2) | Treatments | Iodine, Quantity: 20 ml | ',
-    '2 (UK 2) | Heats & Services | Heat: 08/05/2027 (2 Days) | ',
+    '2 (UK 2) | Heats & Services | Heat: 08/05/2027 (2 days) | ',
     '2 (UK 2) | Mobility Scoring | Score: 3 | ',
     '3 (UK 3) | Mobility Scoring | Score: 3 | ',
   ])
   expect(linesOf(parts, 'Mobility')).toEqual(['Fresh Calved | 2 | 33.33% (1)', 'Peak Lactation | 3 | 66.67% (2)'])
-  expect(linesOf(parts, 'Mobility', 1)[0]).toBe('1 | UK\u00a01 | 2 | Yes |  |  |  | Slow')
+  expect(linesOf(parts, 'Mobility', 1)[0]).toBe('1 | UK\u00a01 | 2 | Yes | Slow')
 
   const scored = await report({ 1: { ...walked('2'), Cleanliness: [{ Score: '1' }] }, 2: { VetTechBCS: [{ Score: '2.5' }] } })
   expect(scored.map(({ title }) => title)).toEqual(['Overview', 'BodyConditionScoring', 'Mobility', 'Cleanliness', 'HerdScoring'])

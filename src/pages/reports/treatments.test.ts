@@ -110,10 +110,10 @@ test('the report says what ailed each animal and what it was given, dose by dose
     Treatments: [
       'Management ID|Animal ID|Route|Batch|Dosage|Date|Course|Reason|Meat Withdrawal (Days)|Milk Withdrawal (Hours)|Person Administering',
       'Iodine <b> (4)',
-      '9|UK 9|||5 ml|10/05/2027, 12/05/2027, 14/05/2027|Every 2 Days for 6 Days|Prevention: Lice|Unknown|Unknown|',
-      '10|UK 10|Oral|A1|5 ml|10/05/2027|After 0 Days|Treatment|0|Unknown|Ana',
-      '10|UK 10|||7 ml|12/05/2027|After 2 Days|Treatment|0|Unknown|',
-      '10|UK 10|||5 ml|14/05/2027|After 4 Days|Treatment|0|Unknown|',
+      '9|UK 9|||5 ml|10/05/2027, 12/05/2027, 14/05/2027|Every 2 days for 6 days|Prevention: Lice|Unknown|Unknown|',
+      '10|UK 10|Oral|A1|5 ml|10/05/2027|After 0 days|Treatment|0|Unknown|Ana',
+      '10|UK 10|||7 ml|12/05/2027|After 2 days|Treatment|0|Unknown|',
+      '10|UK 10|||5 ml|14/05/2027|After 4 days|Treatment|0|Unknown|',
     ],
     ClinicalNotes: ['Management ID|Animal ID|Temperature', '10|UK 10|39.5 °C'],
     Calendar: [],
@@ -145,13 +145,13 @@ test('what farmers give has a report of its own, with the periods of each medici
   expect(given).toEqual([
     'Treatment|Batch No.|Expiry Date|Start Date|Dosage|Course|Reason',
     '7 (UK\u00a07)',
-    'Cloxacillin|B1|08/28|10/05/2027 08:30|5ml|Every 12 Hours for 3 Days|Mastitis - Quarters: FL,BR - Score: 2 milk and udder affected - Milk Signs: Watery',
-    'Herbs|||10/05/2027 08:30|2.5ml||',
-    'Salve|||10/05/2027 08:30|2.5ml||',
+    'Cloxacillin|B1|08/28|10/05/2027 08:30|5 ml|Every 12 hours for 3 days|Mastitis - Quarters: FL, BR - Score: 2 milk and udder affected - Milk Signs: Watery',
+    'Herbs|||10/05/2027 08:30|2.5 ml||',
+    'Salve|||10/05/2027 08:30|2.5 ml||',
     '8 (UK\u00a08)',
-    'Cloxacillin|B1|08/28|10/05/2027 08:30|5ml||',
+    'Cloxacillin|B1|08/28|10/05/2027 08:30|5 ml||',
     'Calf',
-    'Cloxacillin|B1|08/28|10/05/2027 08:30|5ml||',
+    'Cloxacillin|B1|08/28|10/05/2027 08:30|5 ml||',
   ])
   expect(periods).toEqual([
     'Person Administering|Meat Withdrawal (Days)|Milk Withdrawal (Hours)',

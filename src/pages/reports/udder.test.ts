@@ -62,7 +62,7 @@ test('each kind of record has its table, grouped by words in the language of the
     : [])
   )
   expect(tables).toEqual([
-    ['Untersuchung und Diagnose', 'Sommermastitis', '10/04/27|9|UK 9||VL,HR|2|Wässrig||', '10/04/27|X1||7|||||'],
-    ['Behandlung', 'Meloxicam', '10/04/27|9|UK 9|||20ml||none|', 'Three tubes', '10/04/27|9|UK 9||||||'],
+    ['Untersuchung und Diagnose', 'Sommermastitis', '10/04/27|9|UK 9||VL, HR|2|Wässrig||', '10/04/27|X1||7|||||'],
+    ['Behandlung', 'Meloxicam', '10/04/27|9|UK 9|||20 ml||none|', 'Three tubes', '10/04/27|9|UK 9||||||'],
   ])
 })

@@ -1,7 +1,6 @@
 import { isWholeDay, long, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
 import { format, res } from '@/core/texts'
-import { withUnit } from '@/core/units'
 import { TryParseFloat, type Named } from '@/core/values'
 import { emptyPeriod, isSamePair, lengthInBook, type Periods } from '@/models/treatments/book'
 import { getCourseStringFromDxTx, hourOn, type Course } from '@/models/treatments/course'
@@ -10,6 +9,7 @@ import type { Period, ProductApplication } from '@/models/treatments/ProductAppl
 import type { Begun, DT_Treatment } from '@/models/treatments/TreatmentLine'
 import { country } from '@/static/countries'
 import { orderTypeJSON, serviceOrderTypeJSON } from '@/static/orderTypes'
+import { counted } from '@/static/units'
 
 // What a folded part of a treatment says of itself.
 
@@ -20,7 +20,7 @@ export const productWords = ({ Product, PracticeProduct }: { Product?: ProductCh
 
 type Dose = Partial<Course & Pick<DT_Treatment, 'Course'>> & { Quantity?: number | string | null; Units?: Named; Route?: Named | null }
 
-/** "20 ml · Intramuscular · Every 12 Hours for 3 Days" */
+/** "20 ml · Intramuscular · Every 12 hours for 3 days" */
 export const doseWords = ({ Quantity, Units, Route, ...course }: Dose): string =>
   joined(
     !isNullOrEmpty(Quantity) && inUnits(Quantity!, getUnitName(Units)),
@@ -32,11 +32,11 @@ type Withdrawal = Pick<ProductApplication, 'WithdrawalMeat' | 'WithdrawalMilk' |
 
 /** "Meat: 28 days · Milk: 72 hours" */
 export function withdrawalWords({ WithdrawalMeat, WithdrawalMilk, IsCascadeWithdrawal }: Withdrawal): string {
-  function period(name: string, value: Period, unit: 'day' | 'hour'): string {
+  function period(name: string, value: Period, unit: 'Days' | 'Hours'): string {
     const count = TryParseFloat(value, null)
-    return `${name}: ${isNullOrEmpty(value) || Number.isNaN(value) ? emptyPeriod() : count === null ? value : withUnit(count, unit)}`
+    return `${name}: ${isNullOrEmpty(value) || Number.isNaN(value) ? emptyPeriod() : count === null ? value : counted(count, unit)}`
   }
-  return joined(period(res.Meat, WithdrawalMeat, 'day'), period(res.Milk, WithdrawalMilk, 'hour'), IsCascadeWithdrawal && res.CascadeUse)
+  return joined(period(res.Meat, WithdrawalMeat, 'Days'), period(res.Milk, WithdrawalMilk, 'Hours'), IsCascadeWithdrawal && res.CascadeUse)
 }
 
 /** A period that nobody knows, or that is shorter than the product's own. */

@@ -300,7 +300,7 @@ test('a month has its animals in their days, and a day that is too full in a tab
       title: 'March',
       weekdays,
       weeks,
-      addendum: { title: 'Addendum', hint: 'See there', animals: ['animal', 'animals'], columns: ['Time', 'Treatment', 'Dose', 'Animals'] },
+      addendum: { title: 'Addendum', hint: 'See there', animals: '{0} {0:animal|animals}', columns: ['Time', 'Treatment', 'Dose', 'Animals'] },
     }],
   })
   const [grid, addendum] = ['Monday', 'Treatment'].map((heading) => pages.filter((page) => wordsOf(page).includes(heading))) as [Page[], Page[]]

@@ -17,9 +17,9 @@ interface Fit {
 }
 
 /** At the end of a legend: "(12)" or "(12.5%)". */
-export const rxLegendNumInParens = /\(\d+(\.\d+)?%?\)$/
+export const rxLegendNumInParens = /\(\d+([.,]\d+)?%?\)$/
 /** At the end of a legend: " 12 (45%)". */
-export const rxLegend2Nums = / \d+(\.\d+)?%? \(\d+(\.\d+)?%?\)$/
+export const rxLegend2Nums = / \d+([.,]\d+)?%? \(\d+([.,]\d+)?%?\)$/
 
 const margin = 20
 const shares: Record<Share, number> = { half: 0.5, quarter: 0.25, threequarters: 0.75, full: 1 }

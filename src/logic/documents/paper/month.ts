@@ -1,3 +1,4 @@
+import { format } from '@/core/format'
 import type { PaperDay, PaperLine, PaperMonth, PaperTable } from '../content'
 import { sum, writePdfLines } from './fitting'
 import { edge, muted, pageBottom, slate, type Fonts, type Sheet } from './sheet'
@@ -49,9 +50,9 @@ const linesOf = (sheet: Sheet, size: number, { due }: PaperDay): Written[] =>
     ...animals.flatMap((text) => wrap(sheet, size, { text, style: 'normal', colour: '#000000', hasBox: true, isTicked: !!given })),
   ])
 
-function countAnimals(days: readonly PaperDay[], [one, several]: PaperMonth['addendum']['animals']): string {
+function countAnimals(days: readonly PaperDay[], words: string): string {
   const { size } = new Set(days.flatMap(({ due }) => due.flatMap(({ animals }) => animals)))
-  return `${size} ${size === 1 ? one : several}`
+  return format(words, size)
 }
 
 function cellOf(sheet: Sheet, size: number, day: PaperDay, { hint, animals }: PaperMonth['addendum']): Cell {

@@ -100,16 +100,18 @@ function drawFacts(sheet: Sheet, { facts }: Of<'facts'>): void {
   const rows = Math.ceil(facts.length / Math.floor(room / 110))
   const across = Math.ceil(facts.length / rows)
   const width = room / across
+  sheet.style('normal')
+  const top = facts.some(({ label }) => sheet.doc.setFontSize(9).getTextWidth(label) > width - 10) ? 21 : 12
   for (let first = 0; first < facts.length; first += across) {
-    sheet.need(60, first + across >= facts.length)
+    sheet.need(48 + top, first + across >= facts.length)
     for (const [index, { label, value }] of facts.slice(first, first + across).entries()) {
       const x = edge + index * width
       sheet.style('normal', muted)
-      writePdfLines(sheet.doc, label, x, sheet.y, width - 10, { size: 9, least: 7, baseline: 'top' })
+      writePdfLines(sheet.doc, label, x, sheet.y, width - 10, { size: 9, least: 7, lines: 2, baseline: 'top' })
       sheet.style('bold')
-      writePdfLines(sheet.doc, value, x, sheet.y + 12, width - 10, { size: 13, least: 8, baseline: 'top' })
+      writePdfLines(sheet.doc, value, x, sheet.y + top, width - 10, { size: 13, least: 8, baseline: 'top' })
     }
-    sheet.y += 38
+    sheet.y += 26 + top
   }
   sheet.y += 10
   sheet.style('normal')

@@ -1,5 +1,6 @@
 import type { Texts } from '@/core/texts'
 import { maxBFLine, minBFLine, type BackFatLine } from '@/static/backFat'
+import { counted } from '@/static/units'
 import type { Drawing, Series } from '@/ui/chart'
 
 /** Every tenth day is as smooth as every day. */
@@ -16,6 +17,6 @@ export function backFatChart(measured: readonly Series[], texts: Texts): Drawing
     x: { title: texts.DaysInMilk, min: 0, max: 360, step: 30 },
     y: { title: texts.BackFatMm, min: Math.max(0, 2 * Math.floor(least / 2)), max: 2 * Math.ceil(most / 2), step: 2 },
     series: [...measured, ...band],
-    tip: (x, y) => `${x} ${texts.Days} - ${y} ${texts.MilimetersShorthand}`,
+    tip: (x, y) => `${counted(x, 'Days', texts)} - ${y} ${texts.MilimetersShorthand}`,
   }
 }

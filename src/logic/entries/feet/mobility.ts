@@ -237,7 +237,7 @@ export function useMobility(form: MobilityForm, id: string | null) {
       const done = new Set(cows.map(({ ID }) => upper(ID)))
       const waited = queue.value
       queue.value = waited.filter(({ UID }) => !done.has(upper(UID)))
-      toast.offer(`${cows.length} ${res.AnimalsHaveBeenScored} (${fields.Score})!`, {
+      toast.offer(format(res.FORMATO0FORMATCAnimalsScoredFORMATO1FORMATC, cows.length, fields.Score), {
         label: res.TakeBack,
         go: () => void takeBack(added, waited).catch(BrisvoErrorHandler),
       })

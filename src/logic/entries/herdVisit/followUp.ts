@@ -1,11 +1,12 @@
 import { dayjs, localText } from '@/core/dates'
-import { counted, res } from '@/core/texts'
+import { res } from '@/core/texts'
 import type { StoredAnimal } from '@/models/entries/herdVisit/herdVisit'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { newHerdVisit } from '@/models/tasks/herdVisit'
 import { herdVisitEntries } from '@/models/tasks/herdVisitStore'
 import type { Task } from '@/models/tasks/Task'
 import { openAddTaskModal } from '@/logic/tasks/dialogs'
+import { counted } from '@/static/units'
 
 /** Plans another visit to the same animals, a month ahead. It is stored with its task. */
 export function planFollowUp(task: Task): void {
@@ -14,7 +15,7 @@ export function planFollowUp(task: Task): void {
     start: localText(dayjs().add(1, 'month')),
     client: task.Client ?? undefined,
     given: {
-      Title: `${res.Multidata} (${counted(Animals.length, 'Animal')})`,
+      Title: `${res.Multidata} (${counted(Animals.length, 'Animals')})`,
       HoldingIDs: [...task.HoldingIDs],
       HerdVisit: newHerdVisit({ CustomGroups: [{ ID: 0, Name: res.TreatedAnimals, Animals }] }),
     },

@@ -1,12 +1,13 @@
 import { calendarDays, long, type WallTime } from '@/core/dates'
 import { isAccessible } from '@/core/session'
-import { counted, format, res, type TextKey, type Texts } from '@/core/texts'
+import { format, res, type TextKey, type Texts } from '@/core/texts'
 import { getNameFromName, mergeLookupComments } from '@/data/libraries/names'
 import { chosenOn, type Found } from '@/models/entries/findings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit/herdVisit'
 import { getProductName, getServiceName, getUnitName } from '@/models/treatments/names'
 import { allAreas, getCleanlinessScoringToUse, getHairLossAndLesionsScoringToUse } from '@/static/holdingScores'
 import { solutions } from '@/static/modules'
+import { counted } from '@/static/units'
 import type { Cell, Column } from '@/ui/tableRows'
 
 type Entry<List extends VisitList> = NonNullable<StoredAnimal[List]>[number]
@@ -45,7 +46,7 @@ const dated = (
   date: WallTime | undefined,
   { EventDate }: Found,
   texts: Texts,
-): string => (long(date) ? `${long(date)} (${counted(calendarDays(date, EventDate) ?? '', 'Day', texts)})` : '')
+): string => (long(date) ? `${long(date)} (${counted(calendarDays(date, EventDate) ?? '', 'Days', texts)})` : '')
 
 /** Columns over fields of the record. */
 const column = <One>(key: keyof One & string, label: string, more: Partial<Column<VisitRow<One>>> = {}): Column<VisitRow<One>> =>
@@ -69,7 +70,7 @@ const holding = (line: Pick<VisitKind, 'key' | 'name' | 'title' | 'isOffered'> &
     ...line,
     key: 'Cleanliness',
     words({ one }, texts) {
-      const marked = markedOn(one).map((area) => texts[area]).join(',')
+      const marked = markedOn(one).map((area) => texts[area]).join(', ')
       return [said(texts.Score, one.Score) + (marked && ` (${marked})`), one.Comments ?? '']
     },
     columns: (texts) => [
@@ -101,7 +102,7 @@ function scanWords({ one }: VisitRow<Scanned>, texts: Texts): readonly [string, 
   const { Pregnant = null, Days, Status, Multiple, SampleType, Threshold, TestResult, Delay, RecheckRequired } = one
   const protocols = said(texts.Protocols, chosenOn(one, 'TreatmentProtocol', texts))
   const results = joined(
-    Pregnant && `${texts.Pregnant} (${counted(Days ?? '', 'Day', texts)})`,
+    Pregnant && `${texts.Pregnant} (${counted(Days ?? '', 'Days', texts)})`,
     Pregnant && said(texts.Foetuses, Multiple) + sexesOf(one),
     Pregnant === false && texts.NotPregnant,
     Pregnant === false && Status && (texts[Status as TextKey] ?? Status),
@@ -177,7 +178,7 @@ export const visitKinds: readonly VisitKind[] = [
     name: 'Mobility',
     title: 'Mobility',
     words({ one }, texts) {
-      const marked = Object.entries(feet).filter(([, field]) => one[field]).map(([foot]) => texts[foot as TextKey]).join(',')
+      const marked = Object.entries(feet).filter(([, field]) => one[field]).map(([foot]) => texts[foot as TextKey]).join(', ')
       return [said(texts.Score, one.Score) + (marked && ` (${marked})`), remarks(one, texts)]
     },
     columns: (texts) => [

@@ -1,4 +1,5 @@
-import { format, res } from '@/core/texts'
+import { res } from '@/core/texts'
+import { counted } from '@/static/units'
 import type { Mapping } from '../AnimalForm'
 import { BeefForm, statisticKeys } from './BeefForm'
 import type { StoredWords } from './beefScan'
@@ -19,7 +20,7 @@ export class NewBeefFertility extends BeefForm {
 
   protected override get words(): StoredWords {
     const { NA, Tx, LastService, PriorService } = res
-    return { NA, Tx, LastService, PriorService, status: (key) => key, days: (count) => format(res.FORMATO0FORMATCDays, count) }
+    return { NA, Tx, LastService, PriorService, status: (key) => key, days: (count) => counted(count, 'Days') }
   }
 
   /** The next animal is recorded on the same task. */

@@ -51,7 +51,16 @@ export class Udder_Examination extends UdderForm implements Record<Limb, boolean
 
   protected reportLine(): readonly unknown[] {
     const sign = hasText(this.MilkSigns) ? res[this.MilkSigns] : this.MilkSigns
-    return [this.Diagnosis || res.Unknown, ...this.dayAndAnimal(), sampleOf(this), quartersIn(this), scoreOf(this), sign, this.Temperature, this.Notes]
+    return [
+      this.Diagnosis || res.Unknown,
+      ...this.dayAndAnimal(),
+      sampleOf(this),
+      quartersIn(this, res, ','),
+      scoreOf(this),
+      sign,
+      this.Temperature,
+      this.Notes,
+    ]
   }
 
   toPayload(ID?: string): string {

@@ -4,7 +4,7 @@ import { recorded } from '@/data/recorded'
 import { country } from '@/static/countries'
 import { payloadOf, type DataEntry } from '../../tasks/DataEntry'
 import type { UdderTreatment } from '../../treatments/choice'
-import { getProductName, getProtocolName, getUnitName } from '../../treatments/names'
+import { getProductName, getProtocolName, getUnitName, inUnits } from '../../treatments/names'
 import { GetMeatMilkWithdrawalString } from '../../treatments/ProductApplication'
 import type { Treating } from '../../treatments/treating'
 
@@ -12,9 +12,9 @@ import type { Treating } from '../../treatments/treating'
 export const givenIn = ({ IsProtocol, Protocols = [], Product }: Pick<UdderTreatment, 'IsProtocol' | 'Protocols' | 'Product'>, texts: Texts = res): string =>
   IsProtocol ? Protocols.map((protocol) => getProtocolName(protocol, texts)).join(',') : getProductName(Product, undefined, texts)
 
-/** "20ml" */
+/** "20 ml" */
 export const doseIn = ({ Quantity, Units, UnitId }: Pick<UdderTreatment, 'Quantity' | 'Units' | 'UnitId'>, texts: Texts = res): string =>
-  `${Quantity ?? ''}${getUnitName(UnitId, Units, texts)}`
+  inUnits(Quantity ?? '', getUnitName(UnitId, Units, texts), undefined, texts)
 
 /** Older records say it in words. */
 export const withdrawalIn = (

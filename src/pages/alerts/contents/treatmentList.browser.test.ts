@@ -115,10 +115,10 @@ test('a dose in another unit is left to the farmer, and what isn’t in the cupb
   await tap('Edit', one('Oxytocin'))
   await expect.poll(() => said).toEqual(['You have no medicine for this treatment in your medicine cupboard.'])
   await tap('Edit', one('Calcium'))
-  await expect.element(dialog().getByText('Requested: 2ml')).toBeVisible()
+  await expect.element(dialog().getByText('Requested: 2 ml')).toBeVisible()
   await expect.element(dialog().getByLabelText('Dosage')).toHaveValue('')
   await tap('Done', dialog())
-  await expect.element(dialog().getByText('Quantity is Required! · Requested: 2ml')).toBeVisible()
+  await expect.element(dialog().getByText('Quantity is Required! · Requested: 2 ml')).toBeVisible()
   expect([await left(), await decisions()]).toEqual([{ A1: 65 }, {}])
 })
 

@@ -41,7 +41,7 @@ const recordsOf = <Form extends BeefForm>(type: number): Records<Form> => ({
     label: res.NumberOfEvents,
     kind: 'number',
     value: ({ payload }) => countEvents(payload),
-    text: ({ payload }) => format(res.FORMATO0FORMATCEventS, countEvents(payload)),
+    text: ({ payload }) => format(res.FORMATO0FORMATCEvents, countEvents(payload)),
   }],
 })
 

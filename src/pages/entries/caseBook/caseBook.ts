@@ -31,7 +31,7 @@ export const caseBook = registerForm<EntryForm<BookCase>>({
   },
   report: defineReport<BookCase>({
     type: reportType.ExDxTxPx,
-    name: 'ExaminationTreatmentReport',
+    name: 'ExDxTxPx',
     route: '#ExDxTxPxReport',
     orientation: 'p',
     title: (texts) => texts.ExaminationTreatmentReport,

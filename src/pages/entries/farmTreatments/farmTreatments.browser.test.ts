@@ -81,7 +81,7 @@ test('several cows at once take from a batch what it has, or nothing at all', as
   await expect.element(page.getByRole('region', { name: 'Calcium' })).toHaveTextContent(/Meat: 7 days.*Milk: Unknown.*30 ml left/)
   for (let cow = 3; cow <= 8; cow++) await pick(cow)
   await tap('Next (8)')
-  expect(said).toEqual(['Insufficient Quantity Available for Calcium only 30.00ml remaining'])
+  expect(said).toEqual(['Insufficient Quantity Available for Calcium only 30 ml remaining'])
   expect(await stored()).toEqual([[], [18, 12]])
 
   await userEvent.click(page.getByRole('group', { name: 'Queue' }).getByRole('button', { name: /^3/ }))
@@ -104,7 +104,7 @@ test('the next cow takes two taps, also before the one before is on disk, and a 
   await expect.poll(stored).toEqual([['1: 14', '2: 12', '3: 4'], [0, 0]])
   await pick(4)
   await tap('Next')
-  expect(said).toEqual(['Insufficient Quantity Available for Calcium only 0.00ml remaining'])
+  expect(said).toEqual(['Insufficient Quantity Available for Calcium only 0 ml remaining'])
 
   // She still waits when the correction is done, and so does whose tag was read meanwhile.
   await tap(/^3\s*Calcium/)

@@ -240,7 +240,7 @@ test('ten things with defaults, and another product half-way: records, note, rep
   ])
   expect(told('Overview').filter((line) => !line.includes('Treatments')).map((line) => line.split('|').slice(1, 3).join(': '))).toEqual([
     'Diagnosis: Lame',
-    `Calving Date: ${long(calved)} (83 Days)`,
+    `Calving Date: ${long(calved)} (83 days)`,
     'Ketosis Milk: Result: 100',
     'Mobility Scoring: Score: 2',
     'Body Condition Scoring: Score: 3.0',

@@ -46,8 +46,7 @@ export const herdVisit = registerAnimalForm<VetTech_Wrap>({
   label: (payload) => shortResult(stored(payload)),
   report: defineReport<StoredAnimal>({
     type: reportType.VetTech,
-    name: 'VetTechReport',
-    logged: 'VetTech',
+    name: 'VetTech',
     route: '#VetTechReport',
     orientation: 'p',
     dayOf: dayOfHerdVisit,

@@ -167,7 +167,7 @@ test('what an animal was given is charged once, whichever of her results holds i
   await exportReport(resultsDocument(laboratory))
   expect(papers[0]!.sections.at(-1)).toMatchObject({
     title: 'Treatments',
-    lines: [{ cells: [{ text: 'UK\u00a01' }, { text: '06/01/2027' }, { text: expect.stringContaining('Every 8 Hours for 2 Days') }] }],
+    lines: [{ cells: [{ text: 'UK\u00a01' }, { text: '06/01/2027' }, { text: expect.stringContaining('Every 8 hours for 2 days') }] }],
   })
   await removeResult(laboratory, result('11'))
   expect([charged(), laboratory.results.value.map(({ DataID }) => DataID)]).toEqual([[], ['10']])

@@ -240,7 +240,7 @@ test('bulk scoring gives every other cow her score, once, and takes it back', as
   answer = 1
   await userEvent.click(dialog.getByRole('button', { name: 'Cancel' }))
   await expect.poll(() => dialog.length).toBe(0)
-  expect(said).toEqual(['197 Animals Have Been Scored (1)!', 'All Animals Have Already Been Scored', res.YourChangesAreNotSavedYet])
+  expect(said).toEqual(['197 animals scored: 1', 'All Animals Have Already Been Scored', res.YourChangesAreNotSavedYet])
   // The cow that waited has her score too.
   await tap('Score 3')
   const scores = await stored()

@@ -1,5 +1,5 @@
 import { isAccessible } from '@/core/session'
-import { counted, res } from '@/core/texts'
+import { res } from '@/core/texts'
 import { findings } from '@/logic/entries/findings'
 import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
@@ -11,12 +11,13 @@ import { treatingOfProtocols } from '@/models/treatments/treating'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { reportType } from '@/static/reports'
+import { counted } from '@/static/units'
 import { registerAnimalForm } from '../animalForm'
 
 type Result = Pick<Fertility_Form, 'Pregnant' | 'Days' | 'NotScannedType'>
 
 function resultText({ Pregnant, Days, NotScannedType }: Readonly<Result>): string {
-  if (Pregnant) return `${res.Pregnant} (${counted(Days, 'Day')})`
+  if (Pregnant) return `${res.Pregnant} (${counted(Days, 'Days')})`
   if (Pregnant === false) return res.NotPregnant
   if (!NotScannedType) return ''
   return NotScannedType === 'FreshCow' ? res.FreshCow : res.RepeatBreeder

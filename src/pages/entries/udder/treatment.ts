@@ -1,4 +1,4 @@
-import { res } from '@/core/texts'
+import { format, res } from '@/core/texts'
 import { doseIn, givenIn, recordIn } from '@/models/entries/udder/given'
 import type { Udder_Treatment } from '@/models/entries/udder/treatment'
 import { payloadOf } from '@/models/tasks/DataEntry'
@@ -9,7 +9,7 @@ import { registerUdderRecord } from './udder'
 
 function details(payload: object): string {
   const { IsProtocol, Protocols = [], ...product } = payload as UdderTreatment
-  return IsProtocol ? `${Protocols.length} ${res.Protocols}` : [givenIn(product), doseIn(product)].filter(Boolean).join(' ')
+  return IsProtocol ? format(res.FORMATO0FORMATCProtocols, Protocols.length) : [givenIn(product), doseIn(product)].filter(Boolean).join(' ')
 }
 
 registerUdderRecord<Udder_Treatment>('treat', {
