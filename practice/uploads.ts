@@ -177,7 +177,7 @@ export const syncGroups: Upload = async (office, user, fields) => {
     const edits = editsIn(fields, group.id)
     const merged = edited(held, group, edits)
     // Two devices may have added animals at the same time.
-    const value = merged.animals.length ? { ...merged, total: merged.animals.length } : merged
+    const value = merged.animals?.length ? { ...merged, total: merged.animals.length } : merged
     return { kind: 'group', id: group.id, value, owner: upper(group.UserID), saves: Object.values(edits), maker: value.Visible ? undefined : user.id }
   }))
 }
