@@ -102,3 +102,26 @@ export async function movedOnPage(): Promise<string[]> {
   await choose(selector.querySelector<HTMLElement>('.tile.last'))
   return [...found]
 }
+
+/** Runs in the page, too: finds an animal by her number, and tells when the list and the digits still lie over the form's first step. */
+export async function coveredOnPage(): Promise<string[]> {
+  const selector = [...document.querySelectorAll('.selector.phone')].at(-1)
+  const keys = [...(selector?.querySelectorAll<HTMLElement>('.keys button') ?? [])]
+  const numbers = [...(selector?.querySelectorAll<HTMLElement>('.tiles .tile .number') ?? [])].map(({ innerText }) => innerText)
+  const number = numbers.find((text) => /^\d+$/.test(text))
+  if (!selector || !number) return []
+
+  async function press(key: HTMLElement | undefined): Promise<void> {
+    key?.click()
+    for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  }
+
+  scrollTo(0, 0)
+  for (const digit of number) await press(keys.find(({ innerText }) => innerText.trim() === digit))
+  const step = [...selector.querySelectorAll<HTMLElement>(':scope > .form :is(button, input, textarea)')]
+    .find((control) => control.checkVisibility({ visibilityProperty: true }))
+  const { top = 0, height = 0 } = step?.getBoundingClientRect() ?? {}
+  const isCovered = top + height / 2 > selector.querySelector('.next')!.getBoundingClientRect().top
+  for (let digit = 0; digit < number.length; digit++) await press(keys.at(-1))
+  return isCovered ? [`once ${number} is found, the digits lie over "${step!.getAttribute('aria-label') ?? step!.innerText}"`] : []
+}

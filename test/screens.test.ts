@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { cp } from 'node:fs/promises'
-import type { Page } from 'playwright'
+import type { Locator, Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { addRoutes } from '@/app/routes'
 import { allRoutes } from '@/core/routing'
@@ -14,7 +14,7 @@ import type { Practice } from '../practice/server'
 import { demoLogins } from '../practice/settings'
 import type { Device } from './browser'
 import { enterAll, nextCow, tap } from './entries'
-import { faultsOnPage, movedOnPage } from './faults'
+import { coveredOnPage, faultsOnPage, movedOnPage } from './faults'
 import { forms } from './forms'
 import { atHome, folder, inStore, logIn, openDevice, openPractice } from './harness'
 
@@ -79,8 +79,22 @@ async function reach(app: Page, address: string, visit: string): Promise<void> {
   if (!(await isAt(app, address))) throw new Error('leads elsewhere')
 }
 
-/** The faults of a screen as it opens, with one animal after the other, and on each of its tabs. */
-async function faultsOf(app: Page, address: string, visit: string): Promise<string[]> {
+/** By its icon, and with all that it shows one after the other. */
+async function openPicker(app: Page, icon: Locator, look: () => Promise<void>): Promise<void> {
+  await icon.dispatchEvent('click')
+  const dialog = app.getByRole('dialog').last()
+  await dialog.waitFor()
+  await look()
+  for (const part of await dialog.getByRole('tab').all()) {
+    await part.dispatchEvent('click')
+    await look()
+  }
+  await dialog.locator('footer button').last().dispatchEvent('click')
+  await dialog.waitFor({ state: 'hidden' })
+}
+
+/** The faults of a screen as it opens, with one animal after the other, on each of its tabs, and in its first picker of a kind that wasn't `seen`. */
+async function faultsOf(app: Page, address: string, visit: string, seen: Set<string | null>): Promise<string[]> {
   await reach(app, address, visit)
   const faults = await app.evaluate(faultsOnPage)
   const look = async (): Promise<void> => {
@@ -89,9 +103,16 @@ async function faultsOf(app: Page, address: string, visit: string): Promise<stri
   }
   const tile = app.locator('.tiles .tile').first()
   if (await tile.isVisible()) {
-    faults.push(...(await app.evaluate(movedOnPage)))
+    faults.push(...(await app.evaluate(coveredOnPage)), ...(await app.evaluate(movedOnPage)))
     await tile.dispatchEvent('click')
     await look()
+  }
+  const picker = app.locator('.q-page .picker-field:not(.q-field--disabled)').first()
+  // Days can be typed, what has an hour can't.
+  const kind = (await picker.isVisible()) && (await picker.locator('input').getAttribute('inputmode'))
+  if (kind && !seen.has(kind)) {
+    seen.add(kind)
+    await openPicker(app, picker.locator('.q-icon').last(), look)
   }
   const tabs = app.locator('.q-page [role=tab]')
   for (let tab = 1; tab < (await tabs.count()); tab++) {
@@ -154,8 +175,9 @@ test.each(editions)('every screen can be read in all sizes and languages: $editi
     for (const [place, language] of languages.entries()) {
       if (place) await speak(app, languages[place - 1]!, language)
       await show(app, visit)
+      const seen = new Set<string | null>()
       for (const screen of screens) {
-        const faults = await faultsOf(app, screen, visit).catch(({ message }: Error) => [`can't be reached: ${message}`])
+        const faults = await faultsOf(app, screen, visit, seen).catch(({ message }: Error) => [`can't be reached: ${message}`])
         for (const fault of new Set(faults)) found.set(fault, [...(found.get(fault) ?? []), `${screen} ${language} ${size.join('x')}`])
       }
     }

@@ -31,18 +31,22 @@ export interface AlertLine
   isSigned: boolean
   /** How many treatments a list asks for. */
   treatments: number
+  /** Of which nobody has said yet what became of them. */
+  undecided: number
 }
 
 const paths = [...texts, ...flags].map((name) => `'$.${name}'`).join(', ')
 const isSigned = "coalesce(Alerts.Data ->> 'Signature', '') <> '' OR coalesce(Alerts.Data ->> 'SignatureImage', '') <> ''"
 /** In one value, as a line of tasks. */
 const lineJSON = `json_array(Alerts.ID, Alerts.ClientID, Alerts.Date, Alerts.Complete, Alerts.IsArchive, Alerts.Type, ${isSigned},
-  iif(Alerts.IsTre = 'true', json_array_length((SELECT Data FROM Alerts_Data WHERE UPPER(Alerts_Data.ID) = Alerts.ID)), 0), json_extract(Alerts.Data, ${paths}))`
+  iif(Alerts.IsTre = 'true', (SELECT count(*) || ' ' || count(*) FILTER (WHERE NOT (coalesce(value ->> 'Confirmed', 0) OR coalesce(value ->> 'Rejected', 0)))
+    FROM Alerts_Data, json_each(Alerts_Data.Data) WHERE UPPER(Alerts_Data.ID) = Alerts.ID), NULL), json_extract(Alerts.Data, ${paths}))`
 
-type LineValues = [string, string, UtcTime, string, string, number, number, number | null, unknown[]]
+type LineValues = [string, string, UtcTime, string, string, number, number, string | null, unknown[]]
 
 function lineOf(text: string): AlertLine {
   const [ID, ClientID, Date, Complete, IsArchive, type, signed, treatments, values] = JSON.parse(text) as LineValues
+  const [all, undecided] = (treatments ?? '0 0').split(' ').map(Number) as [number, number]
   return {
     ...Object.fromEntries(texts.map((name, index) => [name, values[index] ?? ''])),
     ...Object.fromEntries(flags.map((name, index) => [name, !!values[texts.length + index]])),
@@ -53,7 +57,8 @@ function lineOf(text: string): AlertLine {
     IsArchive: IsArchive === 'true',
     type,
     isSigned: !!signed,
-    treatments: treatments ?? 0,
+    treatments: all,
+    undecided,
   } as AlertLine
 }
 

@@ -1,5 +1,5 @@
 import { computed, onScopeDispose, reactive, shallowRef, watch, type Ref } from 'vue'
-import { utcText } from '@/core/dates'
+import { utcText, type Dayjs } from '@/core/dates'
 import { ask, toast } from '@/core/dialogs'
 import { BrisvoErrorHandler } from '@/core/errors'
 import { sameId } from '@/core/ids'
@@ -76,7 +76,9 @@ export function useInbox(): void {
 function itemOf(line: AlertLine): InboxItem {
   const IsDocument = alertKinds.find(({ type }) => type === line.type)?.flag === 'IsDocument'
   const [title, description] = [titleOf({ ...line, IsDocument }), descriptionOf(line)]
-  const more = line.treatments ? format(res.FORMATO0FORMATCTreatmentsDueOnThisDate, line.treatments) : description
+  const isBegun = line.undecided > 0 && line.undecided < line.treatments
+  const due = isBegun ? format(res.FORMATO0FORMATCLeft, line.undecided) : format(res.FORMATO0FORMATCTreatmentsDueOnThisDate, line.treatments)
+  const more = line.treatments ? due : description
   return {
     ...line,
     title,
@@ -90,6 +92,16 @@ export function useClientAlerts(client: string): Readonly<Ref<readonly InboxItem
   const found = shallowRef<readonly AlertLine[]>([])
   watch(alertsChanged, () => void alertsOfClient(client).then((alerts) => (found.value = alerts)).catch(BrisvoErrorHandler), { immediate: true })
   return computed(() => found.value.filter(({ IsDeleted, IsArchive }) => !IsDeleted && !IsArchive).map(itemOf))
+}
+
+/** Treatments that the practice asks a farmer for today, as long as there is something left to say of them. */
+export function useTreatmentsToday(today: () => Dayjs): Readonly<Ref<readonly InboxItem[]>> {
+  const found = shallowRef<readonly AlertLine[]>([])
+  async function find(): Promise<void> {
+    found.value = session.isBrisvo ? [] : await alertsBetween(utcText(today().startOf('day')), utcText(today().endOf('day')))
+  }
+  watch([alertsChanged, () => today().date()], () => void find().catch(BrisvoErrorHandler), { immediate: true })
+  return computed(() => found.value.filter(({ undecided, IsDeleted, IsArchive }) => undecided && !IsDeleted && !IsArchive).map(itemOf))
 }
 
 const items = computed(() => lines.value.filter(({ IsDeleted }) => !IsDeleted).map(itemOf))

@@ -388,6 +388,8 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     /** Moves on at once: on a slow device the next animal is tapped while this one is being stored. */
     next(): void {
       closeUp()
+      // A second tap: what came along from the animal before is meant for the next one.
+      if (!edited.value && !isSomebody(animal.value) && !hasContent()) return
       const offered = part.value?.offered
       let saved: DataEntry[] = []
       if (isWorthKeeping()) {

@@ -69,6 +69,8 @@ export interface EntryForm<Payload extends object> {
   /** The number under which entries are stored. */
   type: OneOf<typeof DataEntryFormTypes>
   title: TextKey
+  /** In the menu of a farmer's event, where that calls it otherwise. */
+  titleForFarmers?: TextKey
   /** Of its page, for practices that call it otherwise. */
   pageTitle?: () => string
   /** "#BCS"; with an entry's ID behind it, the form opens that one. */

@@ -105,12 +105,14 @@ export function fedGroup(id: string | null): FedGroup {
   return { ...record, total: members.length, animals: members.map(({ ID }) => ID) }
 }
 
-/** A stored feeding with its animals and groups as they are now. */
+/** A stored feeding with its animals and groups as they are now. One that is over was fed to those that it names. */
 export const asOfNow = (stored: FeedingRecord): Feeding =>
   new Feeding({
     ...stored,
     Animals: stored.Animals.map((animal) => _getAnimal(animal.ID) ?? animal).map(identityOf),
-    ManagementGroups: stored.ManagementGroups.map((group) => (groupOf(group.id) ? fedGroup(group.id) : group)),
+    ManagementGroups: courseEnd(stored)?.isBefore(dayjs())
+      ? stored.ManagementGroups
+      : stored.ManagementGroups.map((group) => (groupOf(group.id) ? fedGroup(group.id) : group)),
   })
 
 /** Of an animal, a feeding keeps by what it is found again. */

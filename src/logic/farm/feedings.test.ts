@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
 import { dayjs, localText, utcText } from '@/core/dates'
+import type { AnimalRecord } from '@/data/contract/animals'
 import type { FeedingCourse } from '@/data/feedingRow'
+import { updateLookup } from '@/models/clients/animals'
+import { groupOfAnimals, visitGroups } from '@/models/clients/groups'
 import { endedOn, Feeding } from '@/models/farm/feeding'
-import { feedingEvents } from './feedStore'
+import { asOfNow, feedingEvents } from './feedStore'
 
 type Every = [every: number, unit: FeedingCourse['Course_Every_Duration'], length: number, lengthUnit: FeedingCourse['Course_For_Duration']]
 
@@ -49,4 +52,12 @@ test.each<[Every, day: number, total: number]>([
 ])('every %o, ended after %i days', (course, day, total) => {
   const feeding = planned(course)
   expect(new Feeding({ ...feeding, ...endedOn(feeding, localText(start.add(day, 'day'))) }).TotalQuantity).toBe(total)
+})
+
+test('a feeding that is over names who was fed, one that goes on the group as it is now', () => {
+  updateLookup([{ ID: 'a', ManagementID: '1' }, { ID: 'b', ManagementID: '2' }] as AnimalRecord[])
+  visitGroups.value = [groupOfAnimals('g', 'Heifers', ['a', 'b'])]
+  const ManagementGroups = [{ id: 'g', name: 'Heifers', total: 7, animals: [] }]
+  const fedSince = (days: number) => asOfNow(new Feeding({ Date: utcText(dayjs().startOf('day').subtract(days, 'day')), Course_For: 7, ManagementGroups }))
+  expect([7, 6].map((days) => fedSince(days).FeedersCount)).toEqual([7, 2])
 })

@@ -126,9 +126,10 @@ export class TreatmentMedicine extends Model implements FarmCourse, MastitisFiel
     return { ...this.copied('TreatmentDate'), ...unfound, Dosage: usual, OriginalDosage: usual }
   }
 
+  /** One that was typed has no ID. */
   chooseReason(reason: Named | undefined): void {
     this.Reason = reason?.Name ?? ''
-    this.ReasonId = reason?.ID ?? null
+    this.ReasonId = reason?.ID || null
   }
 
   chooseRoute(route: Named | undefined): void {

@@ -21,6 +21,7 @@ function pageWith(setup: () => LaboratorySetup): EntryForm<TakenSample>['page'] 
 export const labCase = registerForm<EntryForm<TakenSample>>({
   type: DataEntryFormTypes.LabCase,
   title: 'LabSubmissions',
+  titleForFarmers: 'LabTests',
   route: '#LabCase',
   icon: symRoundedBiotech,
   libraries: 'LabCase',

@@ -110,7 +110,7 @@ test('View Data deletes a record after a question, and the menu counts what is l
   const asked = vi.spyOn(speaker, 'ask').mockResolvedValue(-1)
   const bin = page.getByRole('row', { name: '3.25' }).getByRole('button', { name: 'Delete' })
   await bin.click()
-  await expect.poll(() => asked.mock.calls).toEqual([[`UK 3.25\n${res.AreYouSureYouWantToDeleteThis}`, ['Delete', 'Cancel'], true]])
+  await expect.poll(() => asked.mock.calls).toEqual([[`UK 3.25\n${res.Score} 3.25\n${res.AreYouSureYouWantToDeleteThis}`, ['Delete', 'Cancel'], true]])
   asked.mockResolvedValue(0)
   await bin.click()
   await expect.poll(() => page.getByRole('row', { name: 'UK' }).elements().map((row) => row.textContent.match(/\d\.\d\d/)![0])).toEqual(['2.00', '4.50'])
