@@ -1,11 +1,13 @@
 import { computed } from 'vue'
-import { dayStart, isLater, localText } from '@/core/dates'
+import { dayStart, isLater, localText, type WallTime } from '@/core/dates'
 import { sameId } from '@/core/ids'
 import { compare, groupBy } from '@/core/values'
+import type { Table } from '@/data/tables'
 import type { Findings, Found } from '@/models/entries/findings'
 import { visit } from '@/models/entries/visit'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import { tableOf } from '@/models/tasks/homes'
 import type { Task } from '@/models/tasks/Task'
 import { applicationsOf, type Application, type Treating } from '@/models/treatments/treating'
 import { animalKey, isSomebody, type Chosen } from './animalSelector'
@@ -22,20 +24,49 @@ export const findingsIn = <Kind extends keyof Findings>(entry: DataEntry, kind: 
 /** What all entries of a task tell, in their order, whichever form recorded them. */
 export const findings = <Kind extends keyof Findings>(task: Task, kind: Kind): Finding<Kind>[] => task.DataEntries.flatMap((entry) => findingsIn(entry, kind))
 
+/**
+ * By when each was recorded, of entries in their order. One that was corrected has the hour of its correction, but came before those behind
+ * it in its table.
+ */
+function recordedBy(entries: readonly DataEntry[]): Map<DataEntry, WallTime> {
+  const next = new Map<Table, WallTime>()
+  return new Map(
+    entries.toReversed().map((entry) => {
+      const table = tableOf(entry.DataEntryType)
+      const [time = ''] = [entry.DateTimeStamp, next.get(table) ?? entry.DateTimeStamp].sort()
+      next.set(table, time)
+      return [entry, time]
+    }),
+  )
+}
+
+type Told = Found & { readonly entry?: DataEntry }
+
+const whose = (one: Told): unknown => (isSomebody(one) ? animalKey(one) : one)
+
 /** What was found last of each animal: in figures, one that stands on two forms is one animal. */
-export function latestOfEach<One extends Found & { readonly entry?: DataEntry }>(found: readonly One[]): One[] {
+export function latestOfEach<One extends Told>(found: readonly One[]): One[] {
   const latest = new Map<unknown, One>()
-  const moment = ({ EventDate, entry }: One): string => `${dayStart(EventDate) ?? ''} ${entry?.DateTimeStamp ?? ''}`
+  const recorded = recordedBy(found.flatMap(({ entry }) => entry ?? []))
+  const moment = ({ EventDate, entry }: One): string => `${dayStart(EventDate) ?? ''} ${(entry && recorded.get(entry)) ?? ''}`
   for (const one of found) {
-    const key = isSomebody(one) ? animalKey(one) : one
-    const before = latest.get(key)
-    if (!before || moment(before) <= moment(one)) latest.set(key, one)
+    const before = latest.get(whose(one))
+    if (!before || moment(before) <= moment(one)) latest.set(whose(one), one)
   }
   return [...latest.values()]
 }
 
+/** The same where not each record says something of it: one without counts for an animal of which no other says more. */
+export function latestTold<One extends Told>(found: readonly One[], tells: (one: One) => boolean): One[] {
+  const told = latestOfEach(found.filter(tells))
+  const known = new Set(told.map(whose))
+  return [...told, ...latestOfEach(found.filter((one) => !known.has(whose(one))))]
+}
+
 /** Of the open visit. */
 const byAnimal = computed(() => groupBy(taskModel.value?.DataEntries ?? [], ({ UID, Name }) => animalKey({ UID, ID: Name })))
+
+const recorded = computed(() => recordedBy(taskModel.value?.DataEntries ?? []))
 
 const entriesAbout = (animal: Chosen): readonly DataEntry[] => (isSomebody(animal) && byAnimal.value.get(animalKey(animal))) || []
 
@@ -43,7 +74,7 @@ visit.has = (animal, type) => entriesAbout(animal).some(({ DataEntryType }) => D
 visit.tells = (animal, kind, besides) =>
   entriesAbout(animal)
     .filter(({ DataEntryType }) => DataEntryType !== besides)
-    .toSorted((one, other) => compare(one.DateTimeStamp, other.DateTimeStamp))
+    .toSorted((one, other) => compare(recorded.value.get(one) ?? '', recorded.value.get(other) ?? ''))
     .flatMap((entry) => findingsIn(entry, kind))
 
 /** The medicines that an animal has got on the visit by now, on other entries than one. */

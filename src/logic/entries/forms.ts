@@ -40,12 +40,14 @@ export interface Records<Payload extends object> {
   remove: (task: Task, id: string) => Promise<void>
   /** What View Data shows between the animal and the buttons. */
   columns: () => readonly Column<Item<Payload>>[]
+  /** What a question says of one of these, where the columns leave out too much to know it again. */
+  told?: (payload: Readonly<Payload>) => readonly string[]
   /** What a finalised document has made unchangeable can only be looked at; without an item, whether nothing may be added. */
   isLocked?: (task: Task, item?: Item<Payload>) => boolean
   /** What such a document fixes beside the animal and the day, where that isn't the whole entry: the rest can still be corrected. */
   fixed?: readonly (keyof Payload & string)[]
   /** Asked before one of these is deleted, where that isn't said by its animal. */
-  deletion?: (payload: Readonly<Payload>) => string
+  deletion?: (payload: Readonly<Payload>, task: Task) => string | Promise<string>
   /** Whom a record is about, where it doesn't say so in the fields that all others have. */
   animalOf?: (payload: Readonly<Payload>) => Pick<Found, 'ID' | 'ManagementID'>
   /** False for records that are about no animal: View Data leaves out its columns. */
@@ -278,6 +280,7 @@ export function wordsOf<Payload extends object>(
   labelled: boolean,
 ): string {
   if (kind) return [res[title], kind.details(payload)].filter(Boolean).join(' · ')
+  if (records.told) return records.told(payload).join(', ')
   const words = records.columns().map((column) => ({
     label: column.wide ? '' : column.label,
     text: cellText(column, { ID: '', payload }).replaceAll('\n', ', '),

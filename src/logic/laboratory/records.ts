@@ -19,6 +19,8 @@ export interface TakenSample extends LabResult {
 /** What the laboratory finds comes days after the samples were taken. */
 export const hasSamples = ({ type, rows }: LaboratorySetup) => (task: Task): boolean => entriesOf(task, type, rows.case).length > 0
 
+const resultIn = ({ results }: Laboratory, id: string): LabResult | undefined => results.value.find(({ DataID }) => sameId(DataID, id))
+
 /** The samples of a form that takes some. */
 export const sampleRecords = (setup: LaboratorySetup): Records<TakenSample> => ({
   ...ownEntries(setup.type, setup.rows.result),
@@ -33,10 +35,15 @@ export const sampleRecords = (setup: LaboratorySetup): Records<TakenSample> => (
       },
     }))
   },
+  async deletion({ DataID }, task) {
+    const { deletionOf } = await import('./results')
+    const laboratory = new Laboratory(task, setup)
+    return deletionOf(laboratory, resultIn(laboratory, DataID)!)
+  },
   async remove(task, id) {
     const { removeResult } = await import('./results')
     const laboratory = new Laboratory(task, setup)
-    const result = laboratory.results.value.find(({ DataID }) => sameId(DataID, id))
+    const result = resultIn(laboratory, id)
     if (result) await removeResult(laboratory, result)
   },
   columns: () => [

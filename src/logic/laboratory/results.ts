@@ -67,10 +67,16 @@ export const removeResult = (laboratory: Laboratory, result: LabResult): Promise
 const lostWith = (laboratory: Laboratory, gone: readonly LabResult[]): string[] =>
   gone.filter(isTreated).filter((result) => !heirOf(without(laboratory, gone), result)).map(({ Treatment }) => treatmentText(Treatment))
 
+/** What is asked before a result is deleted: her treatment goes with it, its withdrawal period and what it costs. */
+export const deletionOf = (laboratory: Laboratory, result: LabResult): string =>
+  [
+    [animalName(result), result.SampleID, labName(result.Test, res)].filter(Boolean).join(' · '),
+    ...lostWith(laboratory, [result]),
+    res.AreYouSureYouWantToDeleteThis,
+  ].join('\n')
+
 export async function deleteResult(laboratory: Laboratory, result: LabResult): Promise<void> {
-  const gone = [[animalName(result), result.SampleID, labName(result.Test, res)].filter(Boolean).join(' · '), ...lostWith(laboratory, [result])]
-  const question = [...gone, res.AreYouSureYouWantToDeleteThis].join('\n')
-  if (await askToDelete(question)) await removeResult(laboratory, result)
+  if (await askToDelete(deletionOf(laboratory, result))) await removeResult(laboratory, result)
 }
 
 /** The laboratory isn't asked for it any more. Its samples go along. */

@@ -24,12 +24,13 @@ const figures = (scores: readonly ConditionScore[], texts: Texts): Above[] => [
 
 export const parts: Parts<ConditionScore> = (scores, texts) => [{
   title: 'AnimalOverview',
+  // A cow counts once, here and in the graph's line.
   above: figures(latestOfEach(scores), texts),
   tables: [tableOf<ConditionScore>({
     rows: scores,
     groupBy: 'Stage',
     orders: [{ key: 'ID' }],
-    charts: (shown) => [scoreGraph(byStage(texts), texts, scores, shown)],
+    charts: (shown) => [scoreGraph(byStage(texts), texts, latestOfEach(scores), shown)],
     columns: [
       { key: 'Stage', label: texts.Stage, kind: 'number', value: stageOf, text: ({ Stage }) => tryTranslateKey(Stage || 'Unknown', texts) },
       ...animalColumns(texts),

@@ -31,3 +31,14 @@ it('tells how much of a herd is ill, counting only cows whose feet were scored',
     '- Clear - 2 (40%)',
   ])
 })
+
+it.each([
+  { cows: '23 ill of 40, which is 57.5%', ill: 23, all: 40, bar: '58%', ring: ['Active - 23 (58%)', 'Inactive - 0 (0%)', 'Clear - 17 (42%)'] },
+  { cows: '2 ill of 3', ill: 2, all: 3, bar: '67%', ring: ['Active - 2 (67%)', 'Inactive - 0 (0%)', 'Clear - 1 (33%)'] },
+])('its bar and its ring tell the same of $cows', ({ ill, all, bar, ring }) => {
+  const cows = Array.from({ length: all }, (_, place) => new Dermatitis_Form({ LH: { Score: place < ill ? 'M1' : 'M0' } }))
+  const above = parts(cows, res, {} as Task)[0]!.above!
+  const [rate] = above.flatMap((one) => (one.kind === 'shares' ? one.parts[0]!.text : []))
+  const [chart] = above.flatMap((one) => (one.kind === 'charts' ? one.charts : []))
+  expect([rate, legendOf(chart!).map(({ text }) => text).filter((text) => /^(Active|Inactive|Clear) /.test(text))]).toEqual([bar, ring])
+})

@@ -9,7 +9,7 @@ import { getMobilityScoringToUse } from '@/static/mobility'
 import { optionText } from '@/static/options'
 import type { Shares } from '@/ui/shares'
 import { filledColumns, type Colour, type Column } from '@/ui/tableRows'
-import { doughnut, groupedDoughnut } from './doughnuts'
+import { doughnut, groupedDoughnut, percentages } from './doughnuts'
 import { animalColumns, byAnimal, tableOf, type Above, type Parts, type ReportChart } from './report'
 
 type Cow = Readonly<Dermatitis_Form>
@@ -17,8 +17,6 @@ type Cow = Readonly<Dermatitis_Form>
 /** The back feet, where the disease mostly sits, first. */
 const feet = [limbFields.BL, limbFields.BR, limbFields.FL, limbFields.FR]
 const scoresOf = (cow: Cow): string[] => feet.flatMap((foot) => cow[foot].Score || [])
-
-const percent = (count: number, total: number): number => (count ? Math.round((count / total) * 100) : 0)
 
 /** M2 counts as one, red or white. */
 const worstOf = (cow: Cow): Stage => {
@@ -51,7 +49,7 @@ function scoring(cows: readonly Cow[], scored: number, texts: Texts): Above[] {
   return [
     {
       kind: 'facts',
-      facts: [count, { label: texts.PercentageOfGroup, value: total >= scored && total > 0 ? `${Math.round((scored / total) * 100)}%` : texts.Unknown }],
+      facts: [count, { label: texts.PercentageOfGroup, value: total >= scored && total > 0 ? `${Math.round((scored * 100) / total)}%` : texts.Unknown }],
     },
     { kind: 'text', text: words.flatMap(([label, value]) => (value ? `${label}: ${value}` : [])).join(' · ') },
   ]
@@ -120,14 +118,16 @@ const footColumns = (foot: (typeof feet)[number], texts: Texts): Column<Cow>[] =
 export const parts: Parts<Cow> = (cows, texts) => {
   const worst = cows.filter((cow) => scoresOf(cow).length).map(worstOf)
   const ill = worst.filter(({ name }) => name !== 'M0')
-  const active = ill.filter(({ isActive }) => isActive)
+  const active = ill.filter(({ isActive }) => isActive).length
+  // As the ring has them.
+  const [activeShare = 0, inactiveShare = 0] = percentages([active, ill.length - active, worst.length - ill.length])
   return [
     {
       title: 'Summary',
       above: [
         ...scoring(cows, worst.length, texts),
-        rate(texts.YourDdRate, ill.length ? 100 - percent(worst.length - ill.length, worst.length) : 0, [texts.Dd, texts.NoLesions], texts),
-        rate(texts.YourActiveDdRate, percent(active.length, ill.length), [texts.Active, texts.Inactive], texts),
+        rate(texts.YourDdRate, activeShare + inactiveShare, [texts.Dd, texts.NoLesions], texts),
+        rate(texts.YourActiveDdRate, percentages([active, ill.length - active])[0]!, [texts.Active, texts.Inactive], texts),
         {
           kind: 'charts',
           charts: [

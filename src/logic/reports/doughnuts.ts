@@ -9,34 +9,50 @@ interface Slice {
 }
 
 export const exactShare = (count: number, total: number): string => withItsComma(`${((100 * count) / (total || 1)).toFixed(2)}%`)
-const counted = (count: number, total: number): string => `${count} (${Math.round((count * 100) / (total || 1))}%)`
+const sumOf = (counts: readonly number[]): number => counts.reduce((sum, count) => sum + count, 0)
+
+/** In whole per cent, which make up a whole: what rounding leaves goes to the largest fractions. */
+export function percentages(counts: readonly number[], whole = 100): number[] {
+  const total = sumOf(counts)
+  const exact = counts.map((count) => (total ? (count * whole) / total : 0))
+  const found = exact.map(Math.floor)
+  const nearest = [...exact.keys()].sort((one, other) => (exact[other]! % 1) - (exact[one]! % 1) || counts[other]! - counts[one]!)
+  for (const place of nearest.slice(0, total ? whole - sumOf(found) : 0)) found[place]!++
+  return found
+}
+
+const counted = (count: number, percent: number): string => `${count} (${percent}%)`
 
 /** "33.33% (2)". */
 export const share = (count: number, all: number): string => withItsComma(`${count ? ((100 * count) / all).toFixed(2) : 0}% (${count})`)
 
+type Tell = (count: number, total: number) => string
+
 /** A doughnut whose legend counts: "Fresh Cow - 1 (17%)", unless it is told otherwise. The title may have a place for the total. */
-export function doughnut(title: string, slices: readonly Slice[], tell = counted): ReportChart {
-  const total = slices.reduce((sum, { count }) => sum + count, 0)
+export function doughnut(title: string, slices: readonly Slice[], tell?: Tell, percents = percentages(slices.map(({ count }) => count))): ReportChart {
+  const total = sumOf(slices.map(({ count }) => count))
   return {
     title: withItsComma(format(title, total)),
     drawing: {
       kind: 'doughnut',
       series: [{ values: slices.map(({ count }) => count), colours: slices.map(({ colour }) => colour) }],
-      categories: slices.map(({ label, count }) => `${withItsComma(label)} - ${tell(count, total)}`),
+      categories: slices.map(({ label, count }, place) => `${withItsComma(label)} - ${tell?.(count, total) ?? counted(count, percents[place]!)}`),
     },
   }
 }
 
-/** The parts of each group stand under its total. One without a title needs none. */
+/** The parts of each group stand under its total, which they make up. One without a title needs none. */
 export function groupedDoughnut(title: string, groups: readonly { title: string; slices: readonly Slice[] }[]): ReportChart {
-  const chart = doughnut(title, groups.flatMap(({ slices }) => slices))
-  const sum = (slices: readonly Slice[]): number => slices.reduce((total, { count }) => total + count, 0)
-  const total = sum(groups.flatMap(({ slices }) => slices))
+  const counts = groups.map(({ slices }) => slices.map(({ count }) => count))
+  const totals = counts.map(sumOf)
+  const shares = percentages(totals)
+  const chart = doughnut(title, groups.flatMap(({ slices }) => slices), undefined, counts.flatMap((own, place) => percentages(own, shares[place])))
   const parts = legendOf(chart)
   let next = 0
   const legend = groups.flatMap((
     { title: name, slices },
-  ) => [...(name ? [{ text: `${name} - ${counted(sum(slices), total)}` }] : []), ...parts.slice(next, next += slices.length)])
+    place,
+  ) => [...(name ? [{ text: `${name} - ${counted(totals[place]!, shares[place]!)}` }] : []), ...parts.slice(next, next += slices.length)])
   return { ...chart, legend }
 }
 
@@ -71,7 +87,7 @@ export const getBCSColor = (score: string): string | undefined => (/^\d\.\d\d$/.
 const asScore = (text: string): string => (Number(text) ? Number(text).toFixed(2) : text)
 
 /** How many animals have each body condition score, and how many have none if that has a name. */
-export function conditionDoughnut(title: string, scored: readonly { BCS?: string | null }[], unscored = '', tell = counted): ReportChart {
+export function conditionDoughnut(title: string, scored: readonly { BCS?: string | null }[], unscored = '', tell?: Tell): ReportChart {
   const counts = tally(scored.flatMap(({ BCS }) => (BCS ? asScore(BCS) : unscored || [])))
   return doughnut(title, [...counts.keys()].sort().map((score) => ({ label: score, colour: getBCSColor(score) ?? '#bdbdbd', count: counts.get(score)! })), tell)
 }

@@ -1,4 +1,5 @@
 import { calendarDays, dayStart, minusDays, short, type WallTime } from '@/core/dates'
+import { upper } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import { groupBy, TryParseInt } from '@/core/values'
 import { mergeLookupComments } from '@/data/libraries/names'
@@ -24,6 +25,8 @@ interface ScoringDays {
   day: WallTime | null
   /** How many days before it, the latest first. */
   earlier: readonly number[]
+  /** Those of each farm. */
+  ofFarm: ReadonlyMap<string, readonly number[]>
   /** The same for each date that stands in the herd's history. */
   daysBefore: ReadonlyMap<string, number | null>
 }
@@ -40,19 +43,34 @@ function scoringDays(cows: readonly ScoredCow[]): ScoringDays {
   // A herd is scored on few days: thousands of scores share their dates.
   const dates = new Set(animalsLookup.value.flatMap(({ MobilityScores }) => (MobilityScores ?? []).map(({ ScoreDate }) => ScoreDate)))
   const daysBefore = new Map([...dates].map((date) => [date, calendarDays(date, day)]))
-  const past = [...new Set(daysBefore.values())].filter((days) => days !== null && days > 0) as number[]
-  return { day, earlier: past.sort((one, other) => one - other).slice(0, 4), daysBefore }
+  const farms = new Set(cows.flatMap(({ UID }) => farmOf(UID) ?? []))
+  const ofFarm = new Map(
+    [...groupBy(animalsLookup.value, ({ HoldingID }) => upper(HoldingID))].filter(([farm]) => farms.has(farm)).map(([farm, herd]) => {
+      const past = herd.flatMap(({ MobilityScores }) => (MobilityScores ?? []).map(({ ScoreDate }) => daysBefore.get(ScoreDate) ?? 0))
+      return [farm, latestDays(past.filter((days) => days > 0)).slice(0, 4)]
+    }),
+  )
+  return { day, earlier: latestDays([...ofFarm.values()].flat()), ofFarm, daysBefore }
+}
+
+const latestDays = (days: readonly number[]): number[] => [...new Set(days)].sort((one, other) => one - other)
+
+/** A client may have several, each of which is scored on days of its own. */
+function farmOf(UID: string): string | undefined {
+  const animal = _getAnimal(UID)
+  return animal ? upper(animal.HoldingID) : undefined
 }
 
 type Scores = readonly (number | null | undefined)[]
 
 /** Hers on the herd's earlier days: null where she has none, undefined for days that aren't before this very score. */
-function scoresBefore(cow: ScoredCow, { day, earlier, daysBefore }: ScoringDays): Scores {
+function scoresBefore(cow: ScoredCow, { day, earlier, ofFarm, daysBefore }: ScoringDays): Scores {
   const history = _getAnimal(cow.UID)?.MobilityScores ?? []
-  const scoreOn = (days: number): number | null => TryParseInt(history.find(({ ScoreDate }) => daysBefore.get(ScoreDate) === days)?.Score, null)
+  const scoreOn = (days: number): number | null => TryParseInt(history.findLast(({ ScoreDate }) => daysBefore.get(ScoreDate) === days)?.Score, null)
   // A task may take several days, and the practice may have sent back the scores of the first.
   const own = calendarDays(cow.EventDate, day) ?? 0
-  return earlier.map((days) => (days > own ? scoreOn(days) : undefined))
+  const hers = ofFarm.get(farmOf(cow.UID) ?? '') ?? []
+  return earlier.map((days) => (days > own && hers.includes(days) ? scoreOn(days) : undefined))
 }
 
 /** The latest of them, as many as count with the present one. */
@@ -196,7 +214,7 @@ export const partsOn = (scale: MobilityScale): Parts<ScoredCow> => (scored, text
   const cows = scored.map((cow) => judge(cow, days, scale))
   return [
     overview(latestOfEach(cows), scale, texts),
-    groupScores(cows, scale, texts),
+    groupScores(latestOfEach(cows), scale, texts),
     currentScores(cows, scale, texts),
     historicScores(cows, days, scale, texts),
   ]

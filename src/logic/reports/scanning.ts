@@ -9,7 +9,7 @@ import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { getProtocolName } from '@/models/treatments/names'
 import { filledColumns, type Column } from '@/ui/tableRows'
-import { latestOfEach, treatingOf } from '../entries/findings'
+import { latestOfEach, latestTold, treatingOf } from '../entries/findings'
 import { calendarPart } from './calendar'
 import { conditionDoughnut, doughnut } from './doughnuts'
 import { columnsOf, statusColours, type Key } from './scanningColumns'
@@ -133,7 +133,8 @@ export const scanParts = (scans: readonly Scan[], texts: Texts, task: Task): Rep
 
 export const parts: Parts<Scan> = (found, texts, task) => {
   const scans = found.map((scan) => withTreatments(task, scan))
-  const results = latestOfEach(scans.filter(hasResult))
+  // Why a cow may not have been scanned says nothing once she was.
+  const results = latestTold(scans.filter(hasResult), ({ Pregnant }) => Pregnant != null)
   const overview = [
     resultDoughnut(texts.PregnancyDiagnosesFORMATO0FORMATCAnimals, diagnosed, results, texts),
     resultDoughnut(texts.ScanningAndPDResultsFORMATO0FORMATCAnimals, groups, results, texts),

@@ -3,6 +3,7 @@ import { format, hasText, type TextKey, type Texts } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import { chosenOn, type Scan } from '@/models/entries/findings'
 import { isNullOrEmpty } from '@/models/treatments/names'
+import { withItsComma } from '@/static/figures'
 import { ketoUnits } from '@/static/ketosis'
 import { counted } from '@/static/units'
 import { whole, type Colour, type Column } from '@/ui/tableRows'
@@ -61,12 +62,12 @@ export const columnsOf = (texts: Texts, gestation: number) =>
     {
       key: 'SampleType',
       label: texts.Ketotest,
-      text: ({ SampleType, Threshold }) => worded(SampleType, texts) + (SampleType && Threshold ? ` (${Threshold} ${ketoUnits.Blood})` : ''),
+      text: ({ SampleType, Threshold }) => worded(SampleType, texts) + (SampleType && Threshold ? withItsComma(` (${Threshold} ${ketoUnits.Blood})`) : ''),
     },
     {
       key: 'TestResult',
       label: texts.Result,
-      text: ({ TestResult, SampleType }) => (isNullOrEmpty(TestResult) ? '' : `${TestResult} ${ketoUnits[SampleType ?? ''] ?? ''}`.trim()),
+      text: ({ TestResult, SampleType }) => (isNullOrEmpty(TestResult) ? '' : withItsComma(`${TestResult} ${ketoUnits[SampleType ?? ''] ?? ''}`).trim()),
     },
     { key: 'Protocols', label: texts.TreatmentProtocols, value: (scan) => protocols(scan, texts) },
     { key: 'Days', label: texts.DaysPregnant, kind: 'number' },

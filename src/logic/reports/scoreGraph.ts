@@ -1,8 +1,8 @@
-import { calendarDays, long, readDate, sameDay, startOfToday, type WallTime } from '@/core/dates'
+import { calendarDays, isLater, long, readDate, sameDay, startOfToday, type WallTime } from '@/core/dates'
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import type { BCSStats } from '@/data/contract/animals'
-import { animalsLookup } from '@/models/clients/animals'
+import { _getAnimal, animalsLookup } from '@/models/clients/animals'
 import { getStageNumber, stages } from '@/models/clients/lactation'
 import { animalName } from '@/models/clients/names'
 import type { ConditionScore } from '@/models/entries/breeding/bodyCondition'
@@ -34,6 +34,8 @@ export interface ScoreGraph<Cow extends GraphedCow> {
   x: Axis
   averages: readonly Average[]
   spots: (cow: Cow) => readonly Spot[]
+  /** What else is known of a cow that is tapped. */
+  historyOf?: (cow: Cow) => GraphedCow['history']
   /** Of the others only the averages know. */
   isDrawn?: (cow: Cow) => boolean
 }
@@ -44,7 +46,7 @@ const scoreAxis = (title: string): Axis => ({ title, min: 0, max: 5, step: 0.25 
 
 /** Scores of cows, those of equal cows in one spot, with a line through the averages of all; a search may have left some to draw. */
 export function scoreGraph<Cow extends GraphedCow>(graph: ScoreGraph<Cow>, texts: Texts, all: readonly Cow[], shown = all): ReportChart {
-  const { title, x, averages, spots } = graph
+  const { title, x, averages, spots, historyOf = ({ history }) => history } = graph
   const means = meansOf(averages, all.flatMap(spots))
   const average: Series = { label: texts.LineOfBestFit, colour: '--ink', points: means.map(({ at, mean }) => ({ x: at, y: mean })) }
   const averageStory: Story = {
@@ -55,7 +57,7 @@ export function scoreGraph<Cow extends GraphedCow>(graph: ScoreGraph<Cow>, texts
   const storyOf = (cow: Cow): Story => ({
     title: animalName({ ManagementID: cow.ManagementID, AnimalID: cow.ID }),
     headings: [texts.Date, texts.Event],
-    lines: eventsOf(cow, texts),
+    lines: eventsOf({ ...cow, history: historyOf(cow) }, texts),
     path: spots(cow).toSorted((one, other) => one.x - other.x).map(({ x: place, score }) => ({ x: place, y: score })),
   })
   return {
@@ -114,11 +116,21 @@ const isScore = (score: string | null): score is string => !!score && !Number.is
 
 // ---------------------------------------------------------------- along the stages of lactation
 
+/** What the practice knew of her before her record. */
+function historyBefore({ UID, EventDate }: ConditionScore): GraphedCow['history'] {
+  const known = _getAnimal(UID)?.BCSStats
+  const until = (date: WallTime | null | undefined): WallTime | null => (date && !isLater(date, EventDate) ? date : null)
+  return known
+    ? { Calved: until(known.Calved), DryOff: until(known.DryOff), Scores: (known.Scores ?? []).filter(({ Date }) => isLater(EventDate, Date)) }
+    : undefined
+}
+
 export const byStage = (texts: Texts): ScoreGraph<ConditionScore> => ({
   title: texts.BodyConditionScores,
   x: { title: texts.Stage, words: stages.map(({ res }) => texts[res]) },
   averages: stages.map(({ num, res }) => ({ at: num, label: texts[res], holds: (x) => x === num })),
   spots: ({ Stage, Score }) => (isScore(Score) ? [{ x: getStageNumber(Stage ?? ''), score: Number(Score) }] : []),
+  historyOf: historyBefore,
 })
 
 // ---------------------------------------------------------------- around calving

@@ -10,12 +10,12 @@ import { isKetotic } from '@/static/ketosis'
 import { diseaseGroups } from '@/static/transition'
 import { counted } from '@/static/units'
 import type { Column } from '@/ui/tableRows'
-import { findings, findingsIn } from '../entries/findings'
+import { findings, findingsIn, latestOfEach, latestTold } from '../entries/findings'
 import { conditionDoughnut, doughnut, exactShare } from './doughnuts'
 import { animalColumns, byAnimal, tableOf, type Parts, type ReportPart } from './report'
 import { aroundCalving, scoredHerd, scoreGraph } from './scoreGraph'
 
-type Cow = TestedCow & { entry?: object }
+type Cow = TestedCow & { entry?: DataEntry }
 
 /** A cow with several tests is one animal. */
 const onceEach = (cows: readonly Cow[]): Cow[] =>
@@ -25,7 +25,7 @@ const isDry = ({ DryDate, CalvedDate }: Cow): boolean => !!readDate(DryDate) && 
 const daysCalved = ({ CalvedDate, EventDate }: Cow): number | null => calendarDays(CalvedDate, EventDate)
 
 function ketosisDoughnut(tests: readonly Cow[], texts: Texts) {
-  const results = tests.map(isKetotic)
+  const results = latestTold(tests, (test) => isKetotic(test) !== null).map(isKetotic)
   const count = (result: boolean | null): number => results.filter((one) => one === result).length
   return doughnut(texts.KetosisResultsFORMATO0FORMATCAnimals, [
     { label: texts.NotTested, colour: '#5bc0de', count: count(null) },
@@ -95,7 +95,7 @@ const diagnoses = (cows: readonly Cow[], texts: Texts): ReportPart => ({
       ...animalColumns(texts).map((
         column,
         index,
-      ): Column<Cow> => (index ? column : { ...column, total: (shown) => `${texts.Total}: ${counted(shown.length, 'Animals', texts)}` })),
+      ): Column<Cow> => (index ? column : { ...column, total: (shown) => `${texts.Total}: ${counted(latestOfEach(shown).length, 'Animals', texts)}` })),
       { key: 'DaysCalved', label: texts.DaysCalved, kind: 'number', value: daysCalved },
       { key: 'BCS', label: texts.BCS, kind: 'number' },
       ...diseaseGroups.flatMap(({ title, colour, diseases }) => diseases.map(({ name, text }): Column<Cow> => ({
@@ -129,7 +129,10 @@ export const parts: Parts<Cow> = (tests, texts, task) => {
       title: 'Overview',
       above: [{
         kind: 'charts',
-        charts: [conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, cows, texts.NotScored, exactShare), ketosisDoughnut(tests, texts)],
+        charts: [
+          conditionDoughnut(texts.BodyConditionScoresFORMATO0FORMATCAnimals, latestTold(cows, ({ BCS }) => !!BCS), texts.NotScored, exactShare),
+          ketosisDoughnut(tests, texts),
+        ],
       }],
     },
     animalOverview(cows, texts),

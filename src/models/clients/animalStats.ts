@@ -74,10 +74,10 @@ export function createMGTTag(text: string): string {
   return text.slice(-4).padStart(4, '0').toUpperCase()
 }
 
-/** The entry with the latest date. */
+/** The entry of the latest day; of several, the one recorded last. Some have an hour, and some don't. */
 export function latest<T>(list: readonly T[] | null | undefined, date: (entry: T) => string): T | undefined {
   let found: T | undefined
-  for (const entry of list ?? []) if (!found || date(entry) > date(found)) found = entry
+  for (const entry of list ?? []) if (!found || date(entry).slice(0, 10) >= date(found).slice(0, 10)) found = entry
   return found
 }
 

@@ -25,6 +25,14 @@ it.each([
 ])('the tag of %s is %s', (id, tag) => expect(createMGTTag(id)).toBe(tag))
 
 describe('an animal of the lookup', () => {
+  it.each<[what: string, scores: [date: string, score: string][], last: string]>([
+    ['that of the latest day', [[ago(1), '3'], [ago(9), '1']], '3'],
+    ['of one day, the one recorded last, with an hour or without', [[ago(9), '1'], [ago(1, 15), '3'], [day(1), '2']], '2'],
+  ])('has the score that counts: %s', (_what, scores, last) => {
+    const MobilityScores = scores.map(([ScoreDate, Score]) => ({ ScoreDate, Score }) as AnimalRecord['MobilityScores'][number])
+    expect(addFlatAnimalStats(animal({ MobilityScores })).LastMobilityScore).toBe(last)
+  })
+
   it('carries its last scores and its treatments around today', () => {
     const treatment = (days: number, Treatment: string, ProtocolName = '') =>
       ({ StartDate: ago(days), Treatment, ProtocolName }) as AnimalRecord['Treatments'][number]

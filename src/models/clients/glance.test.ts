@@ -4,7 +4,7 @@ import { _setRes } from '@/core/texts'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { addFlatAnimalStats } from './animalStats'
-import { dosingFigures, figuresOf, latestEvents } from './glance'
+import { dosingFigures, figuresOf, lastFigures, latestEvents } from './glance'
 
 vi.setSystemTime(new Date('2027-01-05T10:00'))
 beforeAll(() => _setRes('en'))
@@ -33,6 +33,20 @@ it.each<[state: string, breeding: Partial<FertilityStats>, figures: string[]]>([
   'a cow that is %s says so',
   (_, breeding, figures) => expect(figuresOf(animal({ FertilityStats: breeding as FertilityStats }), limits).map(({ figure }) => figure)).toEqual(figures),
 )
+
+it.each<[cow: string, stats: Partial<FertilityStats> | null, score: number, figures: string[]]>([
+  ['nobody has told anything of', null, 0, ['–', '–', '–', '–', '–', '–', '–', '–', '–']],
+  [
+    'pregnant',
+    { Calved: ago(150), LastService: ago(61), Services: 2, Heat: ago(61), LastScan: ago(0), Result: '+', Conception: ago(61), DryOff: ago(210) },
+    2.5,
+    ['150 days', '61 days', '2', '61 days', 'Today', '+61', '2.50', '612 kg', '210 days'],
+  ],
+  ['empty', { Calved: ago(150), LastScan: ago(3), Result: '-' }, 3, ['150 days', '–', '–', '–', '3 days', 'Not pregnant', '3.00', '612 kg', '–']],
+])('nine figures stand beside a cow that is %s', (_cow, stats, LastBCSScore, figures) => {
+  const known = { FertilityStats: stats as FertilityStats | null, LastBCSScore, LastWeight: stats ? 612 : 0 }
+  expect(lastFigures(known, localText()).map(([, figure]) => figure)).toEqual(figures)
+})
 
 const treatment = (days: number, Treatment: string) =>
   ({ StartDate: ago(days), Treatment, TreatmentReason: '', Confirmed: days === 0 }) as AnimalRecord['Treatments'][number]

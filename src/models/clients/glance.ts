@@ -1,9 +1,10 @@
 // What a vet wants to know of an animal at first sight.
-import { dayEnd, isLater, localText, minusDays, short, sameDay, startOfToday, type WallTime } from '@/core/dates'
+import { calendarDays, dayEnd, isLater, localText, minusDays, short, sameDay, startOfToday, type WallTime } from '@/core/dates'
 import { format, res } from '@/core/texts'
 import { daysAgo, kilograms } from '@/core/units'
 import { compare, groupBy } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
+import { withItsComma } from '@/static/figures'
 import { counted, daysSince } from '@/static/units'
 import { daysPregnant, givenOn, latest, type Animal } from './animalStats'
 import type { Client } from './Client'
@@ -34,8 +35,29 @@ interface Dose {
 export const dosingFigures = (animal: Animal, limits: Limits, given: readonly Dose[] = [], day = startOfToday()): Figure[] =>
   [weight(animal, day), pregnancy(animal, limits, day), lactation(animal, day), ...givenLately(animal, given, day)].filter((figure) => figure !== null)
 
+/** How she stood on a day, in words and numbers that keep their places from one animal to the next. The colour calls for another look. */
+export function lastFigures(
+  { FertilityStats: stats, LastBCSScore, LastWeight }: Pick<Animal, 'FertilityStats' | 'LastBCSScore' | 'LastWeight'>,
+  day: WallTime,
+): (readonly [label: string, value: string, colour?: string])[] {
+  const since = (date: WallTime | null | undefined): string => (sameDay(date, day) ? res.Today : (daysSince(date, day) ?? '–'))
+  const conceived = stats?.Result === '+' && daysSince(stats.Conception, day) ? calendarDays(stats.Conception, day) : ''
+  const result = stats?.Result === '-' ? res.NotPregnant : `${stats?.Result ?? ''}${conceived}`
+  return [
+    [res.LastCalved, since(stats?.Calved)],
+    [res.LastService, since(stats?.LastService)],
+    [res.Services, String(stats?.Services || '–')],
+    [res.LastHeat, since(stats?.Heat)],
+    [res.LastScan, since(stats?.LastScan)],
+    [res.LastResult, result || '–', stats?.RecheckRequired ? 'var(--due)' : undefined],
+    [res.BCS, LastBCSScore ? LastBCSScore.toFixed(2) : '–'],
+    [res.Weight, LastWeight ? kilograms(LastWeight) : '–'],
+    [res.DryOff, since(stats?.DryOff)],
+  ]
+}
+
 /** The last dose of each medicine in a week: more of the same could be too much. */
-function givenLately({ Treatments }: Animal, given: readonly Dose[], day: WallTime): Figure[] {
+export function givenLately({ Treatments }: Pick<Animal, 'Treatments'>, given: readonly Dose[], day: WallTime): Figure[] {
   const now = sameDay(day, startOfToday()) ? localText() : dayEnd(day)!
   const begin = minusDays(now, 7)
   const known = (Treatments ?? []).map((treatment): Dose => ({ name: treatment.Treatment, time: givenOn(treatment, now) ?? '' }))
@@ -79,12 +101,14 @@ function milk({ ICSCCStats }: Animal, { SCC_Threshold }: Limits): Figure[] {
   const figures: Figure[] = []
   // Some laboratories count cells without knowing the yield.
   if (Yield) figures.push({ figure: kilograms(Yield), caption: dated(res.Milk, DateAdded) })
-  if (Result) figures.push({ figure: String(Result), caption: dated(res.CellCount, DateAdded), look: Result >= SCC_Threshold ? 'due' : undefined })
+  // None at all is a result, too.
+  if (Result !== null && Result !== undefined)
+    figures.push({ figure: String(Result), caption: dated(res.CellCount, DateAdded), look: Result >= SCC_Threshold ? 'due' : undefined })
   return figures
 }
 
 const condition = ({ LastBCSDate, LastBCSScore }: Animal): Figure | null =>
-  LastBCSDate && LastBCSScore ? { figure: LastBCSScore.toFixed(2), caption: dated(res.Condition, LastBCSDate) } : null
+  LastBCSDate && LastBCSScore ? { figure: withItsComma(LastBCSScore.toFixed(2)), caption: dated(res.Condition, LastBCSDate) } : null
 
 /** From 2 on, a cow is lame. */
 const mobility = ({ LastMobilityDate, LastMobilityScore }: Animal): Figure | null =>

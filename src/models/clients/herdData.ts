@@ -1,12 +1,14 @@
-import { upper } from '@/core/ids'
-import type { ClientDataRecord } from '@/data/contract/clients'
+import { sameId, upper } from '@/core/ids'
+import { load } from '@/core/model'
+import type { ClientDataRecord, HerdData } from '@/data/contract/clients'
 import { registerIncoming } from '@/data/exchange'
 import { post } from '@/data/server'
-import { inBatches } from '@/data/store'
+import { inBatches, read } from '@/data/store'
 import { ClientData } from '@/data/tables'
 import { permissions } from '@/data/user/permissions'
 import { clientsOfVisits } from './animalExchange'
-import { refreshOpenClient } from './store'
+import type { Task } from '../tasks/Task'
+import { noFigures, refreshOpenClient } from './store'
 
 /** The practice's figures on the herds of these clients: cell counts, mastitis, tubes. */
 const fetchFigures = (clients: string[]) => post('GetClientData', { clients })
@@ -18,6 +20,15 @@ async function storeFigures(figures: readonly ClientDataRecord[]): Promise<void>
     ({ ClientID, HoldingID, Data, DateModified }, batch) => ClientData.put([upper(ClientID), upper(HoldingID), JSON.stringify(Data), DateModified], batch),
   )
   await refreshOpenClient()
+}
+
+/** Those of the farm that a visit is about. None where it could be one of several. */
+export async function figuresOfVisit({ ClientID, HoldingIDs }: Pick<Task, 'ClientID' | 'HoldingIDs'>): Promise<HerdData | null> {
+  const known = await read<Pick<ClientDataRecord, 'HoldingID'> & { Data: string }>('SELECT HoldingID, Data FROM ClientData WHERE UPPER(ClientID) = ?', [
+    upper(ClientID),
+  ])
+  const [own, another] = HoldingIDs.length ? known.filter(({ HoldingID }) => HoldingIDs.some((id) => sameId(id, HoldingID))) : known
+  return own && !another ? load(noFigures(), JSON.parse(own.Data) as HerdData) : null
 }
 
 /** For the clients whose animals are fetched, too. */

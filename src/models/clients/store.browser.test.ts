@@ -1,5 +1,6 @@
 import { afterEach, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { localText } from '@/core/dates'
+import { upper } from '@/core/ids'
 import { session } from '@/core/session'
 import { searchClients } from '@/data/clients'
 import type { ClientRecord } from '@/data/contract/clients'
@@ -8,7 +9,7 @@ import { editsOf } from '@/data/fields'
 import { openStore } from '@/data/opening'
 import { drain } from '@/data/outbox'
 import { inBatch, read, write } from '@/data/store'
-import { Animals, Clients, GlobalInfo, Modified_Animals } from '@/data/tables'
+import { Animals, ClientData, Clients, GlobalInfo, Modified_Animals } from '@/data/tables'
 import { animalsMark } from '@/data/worker/animals'
 import { _getPermissions } from '@/data/user/permissions'
 import { settings, useSettings, SettingsModel } from '@/data/user/settings'
@@ -17,6 +18,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { ClientCats } from '@/static/clients'
 import { viewModel } from '../user/TaskManager'
 import { clientOfTask, currentClient, TamselClient } from './current'
+import { figuresOfVisit } from './herdData'
 import { Holding } from './Holding'
 import { HoldingForm } from './HoldingForm'
 import { _getClient, _getClientViaHoldings, addBulls, changedClients, clientsDownload, deleteAnimals, saveClient } from './store'
@@ -261,4 +263,18 @@ test('a client that the practice never takes holds up no other', async () => {
   unwanted = ''
   expect(sent.map(({ ID }) => ID)).toEqual(['a', 'b'])
   expect(await changedClients.count!()).toBe(1)
+})
+
+test.each<[visit: string, farms: string[], HoldingIDs: string[], cases: number | undefined]>([
+  ['of the only farm', ['north'], [], 1],
+  ['of the second farm', ['north', 'south'], ['SOUTH'], 2],
+  ['of a farm without figures', ['north'], ['south'], undefined],
+  ['of nobody knows which', ['north', 'south'], [], undefined],
+])('a visit %s shows the figures of its own herd', async (_visit, farms, HoldingIDs, cases) => {
+  await receive([record('C')])
+  await write([
+    { sql: 'DELETE FROM ClientData', params: [] },
+    ...farms.map((farm, place) => ClientData.insertion(['C', upper(farm), JSON.stringify({ MastitisCasesPer100CowsLastYear: place + 1 }), ''])),
+  ], '')
+  expect((await figuresOfVisit({ ClientID: 'c', HoldingIDs }))?.MastitisCasesPer100CowsLastYear).toBe(cases)
 })

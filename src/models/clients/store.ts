@@ -39,7 +39,7 @@ const held = new Map<string, WeakRef<Client>>()
 export const heldClient = (id: string): Client | undefined => held.get(upper(id))?.deref()
 
 /** A practice may leave out lists that are empty. */
-const noFigures = (): HerdData => ({
+export const noFigures = (): HerdData => ({
   ...{ LatestSCC: [], SCCRanges: [], Chronics: [], Pathogens: [], MastitisCasesPer100CowsLastYear: 0 },
   Tubes: { LactatingTubes: 0, DryCowTubes: 0, TeatSealant: 0 },
 })

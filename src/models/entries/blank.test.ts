@@ -56,6 +56,7 @@ it.each([
   enter(Udder_DryOff, (record) => record.changeDate(day)),
   enter(Udder_Examination, (record) => (record.Notes = 'Hard')),
   enter(Udder_ICSCC, (record) => (record.Result = 250)),
+  enter(Udder_ICSCC, (record) => (record.Result = 0)),
   enter(UdderFarm, (record) => (record.CMT.FL = 2)),
   enter(Udder_Treatment, (record) => record.choice.Line.chooseProduct({ value: 'Penicillin', data: 'P' })),
 ])('%s: an animal alone is nothing that was entered, stored and opened again too', (_name, Kind, change) => {

@@ -15,9 +15,9 @@ export class GeneralNotes_Form extends AnimalForm {
     return !this.Notes
   }
 
-  /** An animal alone is no note. */
-  override isDefault(): boolean {
-    return this.isBlank()
+  /** An animal alone is no note. Only who is done with it is asked. */
+  override isWorthKeeping(): boolean {
+    return !this.isBlank()
   }
 
   toPayload(): string {

@@ -43,7 +43,7 @@ function breedingWith(animal: Animal, whose: Whose, day: WallTime): FertilitySta
   const scan = scanTold(whose, day)
   if (!dates.length && !scan) return animal.FertilityStats
   const before = animal.FertilityStats ?? blankFertility
-  const { LastCalvedDate, LastHeatDate, Served, DryDate } = known(animal, day, dates)
+  const { LastCalvedDate, LastHeatDate, Served, Services, DryDate } = known(animal, day, dates)
   const LastService = Served.toSorted().at(-1) ?? null
   // Who has calved or was served since isn't pregnant from before.
   const isOutdated = isLater(LastCalvedDate, before.LastScan ?? LastCalvedDate)
@@ -62,6 +62,7 @@ function breedingWith(animal: Animal, whose: Whose, day: WallTime): FertilitySta
     Heat: LastHeatDate || null,
     DryOff: DryDate || before.DryOff,
     LastService,
+    Services,
     ...(found ?? (isOutdated && unscanned)),
   }
 }

@@ -37,6 +37,9 @@ export function registerHome(type: number, home: Home): void {
   homes.set(type, { ...home, rows })
 }
 
+/** In which the entries of a type lie. */
+export const tableOf = (type: number): Table => homes.get(type)?.table ?? DataEntries
+
 /** Null for what only belongs to others, or is no data by itself. */
 function countOf({ DataEntryType, Row }: DataEntry): keyof RecordCounts | null {
   const { rows, table } = homes.get(DataEntryType) ?? {}
@@ -94,8 +97,7 @@ export function storing(task: Task, entry: DataEntry): Statement {
 }
 
 export function deletion(entry: DataEntry): Statement {
-  const table = homes.get(entry.DataEntryType)?.table ?? DataEntries
-  return table.deletion(['ID'], [entryKey(entry)])
+  return tableOf(entry.DataEntryType).deletion(['ID'], [entryKey(entry)])
 }
 
 interface Row {

@@ -1,9 +1,12 @@
 import { beforeAll, expect, it } from 'vitest'
 import { _setRes, res } from '@/core/texts'
+import { counted } from '@/static/units'
+import { findings } from '@/logic/entries/findings'
+import { wordsOf } from '@/logic/entries/forms'
 import { documentOf, partsOf, type Report, type ReportPart } from '@/logic/reports/report'
 import { BF_CALVING } from '@/models/entries/breeding/calving'
 import { BeefFertility } from '@/models/entries/beef/beefFertility'
-import { dataEntry } from '@/models/tasks/DataEntry'
+import { dataEntry, payloadOf } from '@/models/tasks/DataEntry'
 import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
@@ -49,4 +52,17 @@ it('gives the scans their place in the report on all scans', async () => {
   const charts = overview!.above!.flatMap((one) => (one.kind === 'charts' ? one.charts : []))
   expect(charts[0]!.drawing.categories).toContain(`${res.PDNegative} - 1 (100%)`)
   expect(lists.map(({ title, tables }) => [title, tables?.[0]?.rows.length])).toEqual([['NotPregnant', 1], ['NotScanned', 1]])
+})
+
+it('the score of a day stands beside the events of that day alone, and is told before it is stored', () => {
+  const task = visit((record) => {
+    record.BCS.Score = '2.50'
+    record.SCAN.setResult(true)
+    record.SCAN.setDuration(60)
+    record.CALVING.push(...['2026-12-01', '2026-11-20'].map((day) => new BF_CALVING({ Date: `${day}T00:00:00.0000000` })))
+  })
+  const events = findings(task, 'breedingEvents')
+  expect(events.map(({ Date, BCS }) => [Date.slice(0, 10), BCS])).toEqual([['2026-12-01', '2.50'], ['2026-11-20', '']])
+  const words = wordsOf(beefFertility, payloadOf<BeefFertility>(task.DataEntries[0]!), true)
+  expect(words).toBe(`${res.Pregnant}, ${counted(60, 'Days')}, ${res.Score} 2.50, ${res.Calving} 01/12/26, ${res.Calving} 20/11/26`)
 })

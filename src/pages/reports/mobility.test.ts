@@ -1,6 +1,6 @@
 import { session } from '@/core/session'
 import { beforeAll, expect, test } from 'vitest'
-import { _setRes, textsOf, type Texts } from '@/core/texts'
+import { _setRes, res, textsOf, type Texts } from '@/core/texts'
 import { mobilityCommentsJson } from '@/data/libraries/lookups'
 import { ReportMenuItems } from '@/logic/entries/forms'
 import { partsOf, type Report } from '@/logic/reports/report'
@@ -24,15 +24,16 @@ beforeAll(async () => {
 })
 
 /** With what the practice knows of her; without that she isn't one of the herd. */
-type Cow = Partial<ScoredCow> & { ID: string; past?: Record<string, string> }
+type Cow = Partial<ScoredCow> & { ID: string; past?: Record<string, string>; farm?: string }
 
-const animal = ({ ID, past }: Cow) =>
+const animal = ({ ID, past, farm: HoldingID }: Cow) =>
   ({
+    HoldingID,
     ID: `uid-${ID}`,
     MobilityScores: past && Object.entries(past).map(([day, Score]) => ({ ScoreDate: `${day}T00:00:00.0000000`, Score })),
   }) as unknown as Animal
 
-const entry = (type: number, { past: _, ...cow }: Cow) =>
+const entry = (type: number, { past: _, farm: _farm, ...cow }: Cow) =>
   dataEntry(type, { UID: '', ID: '', toPayload: () => JSON.stringify({ UID: `UID-${cow.ID}`, EventDate: '2027-03-10T00:00:00.0000000', ...cow }) })
 const taskOf = (DataEntries: DataEntry[]) => Object.assign(new Task(), { DataEntries })
 
@@ -140,4 +141,16 @@ test.each<[string, Report, number, Cow[], object]>([
   }],
 ])('%s scores', async (_, report, type, cows, expected) => {
   expect(await tables(report, type, cows, await textsOf('de'))).toEqual(expected)
+})
+
+test('a cow is judged by the days of her own farm, and counts once', async () => {
+  const often = { '2027-02-01': '0', '2027-02-08': '0', '2027-02-15': '0', '2027-02-22': '0' }
+  const { Overview, GroupScores, HistoricScores } = await tables(mobility.report!, Mobility, [
+    { ID: 'here', Score: '0', Group: 'A', farm: 'f1', past: often },
+    { ID: 'there', Score: '2', Group: 'B', farm: 'F2', past: { '2027-01-04': '3' } },
+    { ID: 'here', Score: '1', Group: 'A', farm: 'f1' },
+  ], res)
+  expect(Overview![0]).toContain('Stayed Sound - 50.00% (1)|Recovered - 0% (0)|New Lame - 0% (0)|Repeat Lame - 0% (0)|Chronic - 50.00% (1)')
+  expect(GroupScores!.slice(2)).toEqual(['A|0% (0)|100.00% (1)|0% (0)|0% (0)', 'B|0% (0)|0% (0)|100.00% (1)|0% (0)'])
+  expect(HistoricScores!.at(-4)).toBe('|there|2|||||3')
 })

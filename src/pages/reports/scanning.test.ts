@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest'
+import { session } from '@/core/session'
 import { _setRes, textsOf } from '@/core/texts'
 import { partsOf, type ReportPart } from '@/logic/reports/report'
 import { dataEntry } from '@/models/tasks/DataEntry'
@@ -6,6 +7,7 @@ import { Task } from '@/models/tasks/Task'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { DataEntryFormTypes } from '@/static/forms'
+import { solutions } from '@/static/modules'
 import { arrange, cellText } from '@/ui/tableRows'
 import { scanning } from '../entries/scanning/scanning'
 
@@ -126,6 +128,20 @@ const cases: [what: string, language: string, payloads: object[], report: Record
     },
   ],
   [
+    'a cow as pregnant, whatever was noted before as the reason not to scan her, or after',
+    'en',
+    [{ ...pregnant, ID: '1' }, { ...freshCow, ID: '1' }, { ...freshCow, ID: '2', NotScannedType: 'RepeatBreederNotSeenBulling' }, { ...pregnant, ID: '2' }],
+    {
+      Overview: [
+        'Pregnancy Diagnoses (2 animals)|PD Positive - 2 (100%)|PD Negative - 0 (0%)',
+        'Scanning & PD Results (2 animals)|PD Positive - 2 (100%)|PD Negative - 0 (0%)|Fresh Cow - 0 (0%)|Not Seen Bulling - 0 (0%)',
+      ],
+      Pregnant: expect.objectContaining({ length: 4 }) as string[],
+      FreshCow: expect.objectContaining({ length: 2 }) as string[],
+      RepeatBreeder: expect.objectContaining({ length: 2 }) as string[],
+    },
+  ],
+  [
     'what was found, by status in the client’s language, and every record that has no result',
     'de',
     [
@@ -138,7 +154,7 @@ const cases: [what: string, language: string, payloads: object[], report: Record
     {
       Overview: [
         'Trächtigkeitsdiagnosen (1 Tier)|Trächtig - 1 (100%)|Nicht trächtig - 0 (0%)',
-        'Untersuchungsergebnisse (3 Tiere)|Trächtig - 1 (33%)|Nicht trächtig - 0 (0%)|Frisch gekalbt - 1 (33%)|Keine Brunst gesehen - 1 (33%)',
+        'Untersuchungsergebnisse (3 Tiere)|Trächtig - 1 (34%)|Nicht trächtig - 0 (0%)|Frisch gekalbt - 1 (33%)|Keine Brunst gesehen - 1 (33%)',
       ],
       Pregnant: ['*Kalbetermin bei 282 Tagen Trächtigkeit.', 'Tage trächtig|Nachkontrolle nötig', '40|Nein'],
       NotPregnant: [
@@ -157,4 +173,11 @@ const cases: [what: string, language: string, payloads: object[], report: Record
 
 test.each(cases)('the report tells %s', async (_what, language, payloads, report) => {
   expect(await read(language, ...payloads)).toEqual(report)
+})
+
+test('in France, all figures have a comma', async () => {
+  session.myAccessibleSolutions = [solutions.FrenchDeliveryNotes]
+  const { FreshCow } = await read('en', { ...freshCow, ID: '6', BCS: '2.50', SampleType: 'Blood', Threshold: '1.2', TestResult: '1.4' })
+  session.myAccessibleSolutions = []
+  expect(FreshCow!.at(-1)).toBe('6|01/03/25|2,50|0|Blood (1,2 mmol/l)|1,4 mmol/l|No')
 })

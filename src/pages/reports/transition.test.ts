@@ -10,11 +10,12 @@ import { DataEntryFormTypes } from '@/static/forms'
 import type { Point } from '@/ui/chart'
 import { arrange, cellText, totalsOf } from '@/ui/tableRows'
 import { bodyCondition } from '../entries/bodyCondition/bodyCondition'
+import '../entries/breedingEvents/breedingEvents'
 import '../entries/herdVisit/herdVisit'
 import '../entries/scanning/scanning'
 import { transition } from '../entries/transition/transition'
 
-const { BCS, Fertility, TCM, VetTech } = DataEntryFormTypes
+const { BCS, Fertility, HeatService, TCM, VetTech } = DataEntryFormTypes
 const on = (day: string): string => `${day}T00:00:00.0000000`
 const ago = (days: number): string => on(new Date(Date.UTC(2027, 3, 10 - days)).toISOString().slice(0, 10))
 
@@ -133,7 +134,13 @@ test('the visit’s graph tells its scores around calving, with an average of ea
 })
 
 test('the visit’s graph has the scores of a herd visit, too, where that notes a calving', async () => {
-  const visited = (ID: string, more: object): Entered => [VetTech, { ID, Animal: { UID: ID, ID, ManagementID: '' }, VetTechBCS: [{ Score: '3' }], ...more }]
+  const visited = (ID: string, more: object): Entered => [VetTech, {
+    ID,
+    Stage: undefined,
+    Animal: { UID: ID, ID, ManagementID: '' },
+    VetTechBCS: [{ Score: '3' }],
+    ...more,
+  }]
   const { charts } = await partsFor(transition, [
     [TCM, { ID: '1', BCS: '2.00', CalvedDate: ago(9) }],
     visited('2', { CalvingDate: [{ CalveDate: ago(4) }] }),
@@ -184,4 +191,22 @@ test('a search in the score report leaves the average of all, in the document’
   const [chart] = table.charts!(found) as [ReportChart]
   expect([spots(chart), average(chart), chart.drawing.x!.words![3]]).toEqual([[[4, 3, 1]], [[4, 2.5]], 'Frisch gekalbt'])
   expect(chart.drawing.series[0]!.points!.flatMap(({ of }: Point) => of)).toEqual(found)
+})
+
+test('an older entry of breeding events tells its cow’s score, and whoever taps a cow reads her earlier ones', async () => {
+  const FertilityStats = null
+  animalsLookup.value = [{ ...known('1', 60, { 0: 4, 30: 3.5, 200: 3 }), FertilityStats } as Animal]
+  const { part } = await partsFor(bodyCondition, [
+    [HeatService, { ID: '1', BCS: '2.75', Comment: 'thin', Data: [{ Type: 'Calving', Date: ago(70) }] }],
+    [HeatService, { ID: '2', BCS: '', Data: [] }],
+    [BCS, { ID: '3', Score: '2.00' }],
+    [BCS, { ID: '3', Score: '3.00' }],
+  ])
+  const { rows, charts } = part('AnimalOverview')!.tables![0]!
+  expect(rows.map((row) => (row as { Score: string }).Score)).toEqual(['2.75', '2.00', '3.00'])
+  const [{ drawing }] = charts!(rows) as [ReportChart]
+  // 70 days after calving she is at her peak. Of the cow that was scored twice, the last score counts.
+  expect(drawing.series[1]!.points).toEqual([{ x: 4, y: 3 }, { x: 5, y: 2.75 }])
+  const spot = drawing.series[0]!.points!.find(({ y }) => y === 2.75)!
+  expect(drawing.story!(spot, drawing.series[0]!)[0]!.lines.map(([, event]) => event)).toEqual(['BCS: 3.00', 'Calving', 'Calving', 'BCS: 3.50', 'BCS: 2.75'])
 })

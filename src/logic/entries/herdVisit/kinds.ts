@@ -5,6 +5,7 @@ import { getNameFromName, mergeLookupComments } from '@/data/libraries/names'
 import { chosenOn, type Found } from '@/models/entries/findings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit/herdVisit'
 import { getProductName, getServiceName, getUnitName } from '@/models/treatments/names'
+import { withItsComma } from '@/static/figures'
 import { allAreas, getCleanlinessScoringToUse, getHairLossAndLesionsScoringToUse } from '@/static/holdingScores'
 import { solutions } from '@/static/modules'
 import { counted } from '@/static/units'
@@ -39,6 +40,7 @@ const kind = <List extends VisitList>(line: VisitKind<Entry<List>> & { key: List
 /** Each once: in some languages, two answers read the same. */
 const joined = (...parts: readonly (string | false | null | undefined)[]): string => [...new Set(parts)].filter(Boolean).join(', ')
 const said = (label: string, value: string | number | null | undefined): string => (value || value === 0 ? `${label}: ${value}` : '')
+const measured = (label: string, value: string | number | null | undefined): string => withItsComma(said(label, value))
 const day = (date: WallTime | undefined): string => long(date) ?? '-'
 
 /** With the days from then to the recording. */
@@ -71,7 +73,7 @@ const holding = (line: Pick<VisitKind, 'key' | 'name' | 'title' | 'isOffered'> &
     key: 'Cleanliness',
     words({ one }, texts) {
       const marked = markedOn(one).map((area) => texts[area]).join(', ')
-      return [said(texts.Score, one.Score) + (marked && ` (${marked})`), one.Comments ?? '']
+      return [measured(texts.Score, one.Score) + (marked && ` (${marked})`), one.Comments ?? '']
     },
     columns: (texts) => [
       column<Held>('Score', texts.Score, { kind: 'number' }),
@@ -111,7 +113,7 @@ function scanWords({ one }: VisitRow<Scanned>, texts: Texts): readonly [string, 
     said(texts.RightOvary, chosenOn(one, 'RightOvary', texts)),
     said(texts.UterusVaginalExam, chosenOn(one, 'UterusVagina', texts)),
     RecheckRequired && texts.RecheckRequired,
-    SampleType && said(texts[SampleType] + (Threshold && ` (${Threshold})`), TestResult),
+    SampleType && measured(texts[SampleType] + (Threshold && ` (${Threshold})`), TestResult),
   )
   const noted = joined(chosenOn(one, 'CowComment', texts), one.Comments)
   // That she needn't be looked at again may be all that was said.
@@ -159,7 +161,7 @@ export const visitKinds: readonly VisitKind[] = [
     key: 'KetoBlood',
     name: 'Ketosis Blood',
     title: 'KetosisBlood',
-    words: ({ one }, texts) => [joined(said(texts.BHBA, one.BHBA), said(texts.Threshold, one.Threshold)), one.Comments ?? ''],
+    words: ({ one }, texts) => [joined(measured(texts.BHBA, one.BHBA), measured(texts.Threshold, one.Threshold)), one.Comments ?? ''],
     columns: (texts) => [
       column('Threshold', texts.Threshold, { kind: 'number' }),
       column('BHBA', texts.BHBA, { kind: 'number' }),
@@ -170,7 +172,7 @@ export const visitKinds: readonly VisitKind[] = [
     key: 'KetoMilk',
     name: 'Ketosis Milk',
     title: 'KetosisMilk',
-    words: ({ one }, texts) => [said(texts.Result, one.Result), one.Comments ?? ''],
+    words: ({ one }, texts) => [measured(texts.Result, one.Result), one.Comments ?? ''],
     columns: (texts) => [column('Result', texts.Result, { kind: 'number' }), column('Comments', texts.Comments, comments(texts))],
   }),
   kind({
@@ -179,7 +181,7 @@ export const visitKinds: readonly VisitKind[] = [
     title: 'Mobility',
     words({ one }, texts) {
       const marked = Object.entries(feet).filter(([, field]) => one[field]).map(([foot]) => texts[foot as TextKey]).join(', ')
-      return [said(texts.Score, one.Score) + (marked && ` (${marked})`), remarks(one, texts)]
+      return [measured(texts.Score, one.Score) + (marked && ` (${marked})`), remarks(one, texts)]
     },
     columns: (texts) => [
       column('Score', texts.Score, { kind: 'number' }),
@@ -195,7 +197,7 @@ export const visitKinds: readonly VisitKind[] = [
     key: 'VetTechBCS',
     name: 'Body Condition',
     title: 'BodyConditionScoring',
-    words: ({ one }, texts) => [said(texts.Score, one.Score), one.Comment ?? ''],
+    words: ({ one }, texts) => [measured(texts.Score, one.Score), one.Comment ?? ''],
     columns: (texts) => [column('Score', texts.Score, { kind: 'number' }), column('Comment', texts.Comments, comments(texts))],
   }),
   kind({
@@ -212,7 +214,7 @@ export const visitKinds: readonly VisitKind[] = [
     words: (row, texts) => {
       const { Height, Weight, DOB, Comments = '' } = row.one
       return [
-        joined(!!Height && `${texts.Height}: ${Height} cm`, !!Weight && `${texts.Weight}: ${Weight} kg`, said(texts.Dob, dated(DOB, row, texts))),
+        joined(!!Height && `${measured(texts.Height, Height)} cm`, !!Weight && `${measured(texts.Weight, Weight)} kg`, said(texts.Dob, dated(DOB, row, texts))),
         Comments,
       ]
     },
@@ -257,7 +259,12 @@ export const productKind = kind({
     const given = givenIn(one, texts)
     return [
       IsTreated
-        ? joined(given, said(texts.Expiration, ExpDate), said(texts.BatchNo, BN), !!Quantity && `${texts.Quantity}: ${Quantity} ${unitIn(one, texts)}`.trim())
+        ? joined(
+          given,
+          said(texts.Expiration, ExpDate),
+          said(texts.BatchNo, BN),
+          !!Quantity && `${measured(texts.Quantity, Quantity)} ${unitIn(one, texts)}`.trim(),
+        )
         : `${given}: ${texts.No}`,
       '',
     ]

@@ -1,5 +1,5 @@
 // What beef records have to tell of their animals. Both forms store the same, one of them partly in English.
-import { readDate } from '@/core/dates'
+import { readDate, sameDay } from '@/core/dates'
 import { isEntered } from '@/core/values'
 import type { BreedingEventType } from '@/static/breeding'
 import { stageInWords } from '@/models/clients/lactation'
@@ -40,8 +40,10 @@ const answers = ['CalvingCode', 'CowHealth', 'CalfHealth', 'Method', 'BullName',
 
 /** What nobody said stays out: an empty answer reads as one. */
 function eventOf(beef: Beef, Type: BreedingEventType, event: DatedPart & Partial<BeefEvent>): BeefEvent {
+  // Her score tells of the day on which she was scored.
+  const BCS = (sameDay(event.Date, beef.EventDate) && beef.BCS?.Score) || ''
   const said = answers.filter((answer) => event[answer]).map((answer) => [answer, event[answer]])
-  return { ...foundIn(beef), Type, Date: event.Date, BCS: '', Comment: event.Comment, ...(Object.fromEntries(said) as Partial<BeefEvent>) }
+  return { ...foundIn(beef), Type, Date: event.Date, BCS, Comment: event.Comment, ...(Object.fromEntries(said) as Partial<BeefEvent>) }
 }
 
 export const eventsIn = (beef: Beef): BeefEvent[] =>

@@ -106,27 +106,26 @@ export abstract class ScanForm extends AnimalForm {
     return this.ServiceDates
   }
 
-  /** How many days ago she was served, the latest first. */
+  /** How many days ago she was served, the latest first; 0 for the record's own day. */
   readonly Served = derived(() => {
-    const days = [...this.Known.Served, ...this.allServices()].map((date) => calendarDays(date, this.EventDate) ?? 0)
-    return [...new Set(days)].filter((count) => count > 0).sort((one, other) => one - other)
+    const days = [...this.Known.Served, ...this.allServices()].map((date) => calendarDays(date, this.EventDate) ?? -1)
+    return [...new Set(days)].filter((count) => count >= 0).sort((one, other) => one - other)
   })
   readonly LastService = derived(() => this.Served[0] ?? 0)
   /** The service before the one from which she is pregnant. */
   readonly PriorService = derived((): number => this.Served.find((days) => days > this.Days) ?? 0)
   /** Those from which she can be pregnant. */
-  readonly Possible = derived(() => this.Served.filter((days) => days <= longest))
+  readonly Possible = derived(() => this.Served.filter((days) => days > 0 && days <= longest))
   /** What a tap takes as the days pregnant. Each steps back to the service before; after the earliest that can be, it begins again. */
   readonly NextService = derived((): number => this.Possible.find((days) => days > this.Days) ?? this.Possible[0] ?? 0)
   readonly LastOrPriorServiceAvailable = derived((): boolean => this.NextService > 0)
   /** Since the last scan. */
-  readonly ServedCow = derived(() => this.LastService > 0 && this.Known.LastScan > this.LastService)
+  readonly ServedCow = derived(() => this.Served.length > 0 && this.Known.LastScan > this.LastService)
   /** Asked before a protocol that would end a pregnancy: why she may have one. */
   readonly Doubt = derived((): TextKey | null => {
     if (this.ServedCow) return 'ServedCowProceed'
     if (this.isKnownPregnant()) return 'ThisCowIsRecordedAsPregnantTreatHerAllTheSame'
-    const days = [...this.Known.Served, ...this.allServices()].map((date) => calendarDays(date, this.EventDate) ?? -1)
-    return days.some((count) => count >= 0 && count <= unseen) ? 'ThisCowWasServedLatelyTreatHerAllTheSame' : null
+    return this.Served.some((days) => days <= unseen) ? 'ThisCowWasServedLatelyTreatHerAllTheSame' : null
   })
 
   /** With what was noted on this record. */

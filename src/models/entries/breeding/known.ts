@@ -44,7 +44,8 @@ function practiceKnows({ FertilityStats: stats, BCSStats, Tag }: Partial<Animal>
     FertilityTag: Tag ?? '',
     LastCalvedDate: stats?.Calved ?? '',
     LastHeatDate: stats?.Heat ?? '',
-    DryDate: BCSStats?.DryOff ?? '',
+    // Dried off since, she was in milk on that day.
+    DryDate: BCSStats?.DryOff && !isLater(BCSStats.DryOff, day) ? BCSStats.DryOff : '',
     Services: TryParseInt(stats?.Services, 0),
     Served: stats?.ServiceDates?.length ? stats.ServiceDates : [stats?.LastService ?? ''].filter(Boolean),
     LastScan: since(stats?.LastScan) || 0,
@@ -75,7 +76,8 @@ function withTold(before: Known, day: WallTime, told: readonly BreedingDate[]): 
 }
 
 /** Two forms may tell of the same service, and the practice may know it by now. */
-const withoutTwins = (dates: readonly WallTime[]): WallTime[] => dates.filter((date, place) => !dates.slice(0, place).some((before) => sameDay(before, date)))
+export const withoutTwins = (dates: readonly WallTime[]): WallTime[] =>
+  dates.filter((date, place) => !dates.slice(0, place).some((before) => sameDay(before, date)))
 
 /** What came after a record's day says nothing of that day: there it stays with what was known then. */
 export function knownBy(day: WallTime, now: Known, then: Known): Known {
@@ -88,6 +90,7 @@ export function knownBy(day: WallTime, now: Known, then: Known): Known {
       ? { LastCalvedDate: then.LastCalvedDate, Services: then.Services, Served: then.Served }
       : { Services: Math.max(0, now.Services - now.Served.length + Served.length), Served }),
     ...(!onTime(now.LastHeatDate) && { LastHeatDate: then.LastHeatDate }),
+    ...(!now.DryDate && { DryDate: then.DryDate }),
     ...((hasCalvedSince || now.LastScan < 0) && { LastScan: then.LastScan, Result: then.Result, LastProtocol: then.LastProtocol, Foetuses: then.Foetuses }),
   }
 }

@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import type { WallTime } from '@/core/dates'
 import { _setRes } from '@/core/texts'
-import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
+import type { AnimalRecord, BCSStats, FertilityStats } from '@/data/contract/animals'
 import { clientOfTask } from '@/models/clients/current'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
 import { blankFertility } from '@/models/clients/animalStats'
@@ -98,6 +98,12 @@ it.each<{ cow: string; stats?: Partial<FertilityStats>; calved?: number; insemin
     expected: { Services: 2, LastService: 3, ServedCow: true, Doubt: 'ServedCowProceed' },
   },
   {
+    cow: 'served on the day itself',
+    stats: { Calved: ago(90), ...served(30, 0), LastScan: ago(10) },
+    expected: { Services: 2, LastService: 0, ServedCow: true },
+  },
+  { cow: 'scanned since her service', stats: { Calved: ago(90), ...served(30), LastScan: ago(10) }, expected: { LastService: 30, ServedCow: false } },
+  {
     cow: 'known to be pregnant',
     stats: { Result: '+', Calved: ago(340), Conception: ago(261), ...served(261), LastScan: ago(200) },
     expected: { Doubt: pregnant },
@@ -122,6 +128,21 @@ it('keeps its status when it is opened again, until her dates change', () => {
   expect(again).toMatchObject({ Status: 'FreshCow', Calved: 90 })
   again.addServiceDate(ago(20))
   expect(again.Status).toBe('PDNegative')
+})
+
+it('tells of its day alone when it is corrected later', () => {
+  const dried = (days?: number) =>
+    updateLookup([{ ..._getAnimal('C0')!, BCSStats: { Calved: ago(200), DryOff: days === undefined ? null : ago(days) } as BCSStats }])
+  const record = scan({ Calved: ago(200), ...served(100) })
+  dried()
+  record.addServiceDate(ago(230))
+  const payload = stored(record)
+  // One service since she calved; the one that was added came before.
+  expect(payload).toMatchObject({ Services: 1, Stage: 'StaleCow', DryDate: '' })
+  dried(-19)
+  expect(stored(new Fertility_Form(payload))).toMatchObject({ Services: 1, Stage: 'StaleCow', DryDate: '' })
+  emptyLookup()
+  expect(stored(new Fertility_Form(payload)).Services).toBe(1)
 })
 
 it('takes the earlier calving where the practice knows a wrong one', () => {

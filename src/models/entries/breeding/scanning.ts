@@ -8,7 +8,7 @@ import type { Animal } from '@/models/clients/animals'
 import { stageByDay, type Stage } from '@/models/clients/lactation'
 import { animalKeys, type Mapping } from '../AnimalForm'
 import { dateInForce } from './dateInForce'
-import { known, knownBy, type Known } from './known'
+import { known, knownBy, withoutTwins, type Known } from './known'
 import { findingDetails, isChosen, pregnancyDetails, ScanForm, statusByDates } from './ScanForm'
 
 /** What a cow was found to be, or why she wasn't scanned. Each has details of its own. */
@@ -26,11 +26,13 @@ const details: Record<Section, readonly (keyof Fertility_Form)[]> = {
 
 type Stored = Partial<Fertility_Form>
 
-/** What the practice knew when the entry was stored. */
-function knownThen({ EventDate, ServiceDates = [], Services = 0, LastService = 0, PriorService = 0, ...stored }: Stored): Known {
+/** What the practice knew when the entry was stored. `added`: the services that it didn't know. */
+function knownThen({ EventDate, ServiceDates = [], Services = 0, LastService = 0, PriorService = 0, ...stored }: Stored, added: readonly WallTime[]): Known {
   const served = [LastService, PriorService].filter((days) => days > 0).map((days) => minusDays(dayStart(EventDate), days)!)
-  const official = served.filter((date) => !ServiceDates.includes(date))
-  return { ...known({}, ''), ...stored, Services: Math.max(0, Services - ServiceDates.length), Served: official }
+  const official = served.filter((date) => !added.some((one) => sameDay(one, date)))
+  // Those before her last calving never counted.
+  const counted = ServiceDates.filter((date) => date > (stored.CalvedDate ?? ''))
+  return { ...known({}, ''), ...stored, Services: Math.max(0, Services - counted.length), Served: official }
 }
 
 /** A cow's scan at a visit, and what else the vet finds or hears of her there. */
@@ -68,7 +70,7 @@ export class Fertility_Form extends ScanForm {
 
   /** While her herd isn't on the device, and once she has left it, the entry tells. */
   readonly Known = derived((): Known => {
-    const then = sameId(this.#stored.UID, this.UID) ? knownThen(this.#stored) : null
+    const then = sameId(this.#stored.UID, this.UID) ? knownThen(this.#stored, this.allServices()) : null
     if (!this.Animal && then) return then
     const now = known(this.Animal ?? {}, this.EventDate, this.ToldElsewhere)
     return then ? knownBy(this.EventDate, now, then) : now
@@ -107,16 +109,14 @@ export class Fertility_Form extends ScanForm {
   readonly HeatDate = derived(() => this.Heat.date)
   readonly LastHeat = derived(() => this.Heat.days || 0)
 
-  readonly Services = derived((): number => this.servicesWith(this.allServices()))
-
-  /** The practice counts from the calving that it knows; after another one every service has to be looked at. */
-  protected servicesWith(dates: readonly WallTime[]): number {
+  /** The practice counts from the calving that it knows; after another one every service has to be looked at. Each day counts once. */
+  readonly Services = derived((): number => {
     const sinceCalving = (served: readonly WallTime[]): number => served.filter((date) => date > this.CalvedDate).length
     const isKnown = this.CalvedDate === this.Known.LastCalvedDate
     // The practice may know by now what was added here.
-    const added = dates.filter((date) => !this.Known.Served.some((served) => sameDay(served, date)))
+    const added = withoutTwins(this.allServices()).filter((date) => !this.Known.Served.some((served) => sameDay(served, date)))
     return sinceCalving(added) + (isKnown ? this.Known.Services : sinceCalving(this.Known.Served))
-  }
+  })
 
   /** Stays when she is scanned after all: the result says more. */
   readonly NotScanned = derived(() => !!this.NotScannedType)

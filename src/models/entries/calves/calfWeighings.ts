@@ -1,4 +1,4 @@
-import { calendarDays, dayStart, sameDay, type WallTime } from '@/core/dates'
+import { calendarDays, dayStart, isLater, sameDay, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
 import { newGuid } from '@/core/ids'
 import { numberProblem } from '@/core/limits'
@@ -108,7 +108,10 @@ export class CH_HW extends Part {
   override changeAnimal(now: Animal | null, before: Animal | null): void {
     const isTyped = this.hasOwnBirthWeight()
     this.DOB = now?.DOB || (this.DOB === before?.DOB ? '' : this.DOB)
-    this.HistoricWeighings = weighed(now?.HeightWeights).map((weighing) => new CH_Weight().restore(weighing))
+    // A correction has nothing to do with what was weighed since.
+    this.HistoricWeighings = weighed(now?.HeightWeights).filter(({ WeighDate }) => !isLater(WeighDate, this.Recorded)).map((weighing) =>
+      new CH_Weight().restore(weighing)
+    )
     if (!isTyped) this.BirthWeight = this.listedBirthWeight()
   }
 

@@ -66,6 +66,14 @@ it('tells how a calf has grown', () => {
   expect(again.DLWG).toBe('0.59')
 })
 
+it('knows nothing of what was weighed after its day', () => {
+  calf('1', [weighing('03-08', 47)])
+  const records = [recordOf(CalfHealth, '1', '04-20'), recordOf(CalfWatch, '1', '04-20')]
+  calf('1', [weighing('03-08', 47), weighing('05-10', 82)])
+  const weights = records.map((record) => Math.max(...reopened(record).HW.Curve.map(({ Weight }) => Number(Weight))))
+  expect(weights).toEqual([47, 47])
+})
+
 it('leaves what the herd’s list knows with its calf, and takes along what was typed', () => {
   calf('1', [weighing('03-08', 47)])
   calf('2')

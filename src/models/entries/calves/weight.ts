@@ -1,4 +1,4 @@
-import { sameDay, type WallTime } from '@/core/dates'
+import { isLater, sameDay, type WallTime } from '@/core/dates'
 import type { Problems } from '@/core/editing'
 import { emptyGuid, sameId } from '@/core/ids'
 import { numberProblems } from '@/core/limits'
@@ -42,9 +42,10 @@ export class BF_HW extends Part {
     this.EditBW = known === null
   }
 
-  /** What the practice knows, the oldest first. This weighing may have come back from there, and be corrected now. */
+  /** What the practice knows until its day, the oldest first. This weighing may have come back from there, and be corrected now. */
   get Known(): readonly Weighing[] {
-    return weighed(_getAnimal(this.Whose)?.HeightWeights).filter(({ WeighDate }) => !isEntered(this.Weight) || !sameDay(WeighDate, this.Recorded))
+    const isOwn = (date: WallTime): boolean => isEntered(this.Weight) && sameDay(date, this.Recorded)
+    return weighed(_getAnimal(this.Whose)?.HeightWeights).filter(({ WeighDate }) => !isLater(WeighDate, this.Recorded) && !isOwn(WeighDate))
   }
 
   get Birth(): Weighing {

@@ -9,7 +9,9 @@ import { getKeyForRes, stageByDay } from '@/models/clients/lactation'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { withdrawalFor } from '@/models/treatments/ProductApplication'
 import { treatingOfProtocols, untreated, type Planned, type StoredProtocol, type Treating } from '@/models/treatments/treating'
+import { DataEntryFormTypes } from '@/static/forms'
 import { dateInForce } from '../breeding/dateInForce'
+import type { ConditionScore } from '../breeding/bodyCondition'
 import { eventsOnDates, type Findings, type Found, type Scan } from '../findings'
 import type { StoredAnimal } from './herdVisit'
 import { toldDates } from '../breeding/known'
@@ -32,22 +34,33 @@ function scoreOf({ VetTechBCS: [scored] = [] }: StoredAnimal): string {
   return score === null ? '' : score.toFixed(2)
 }
 
-/** Where she stood between two calvings. What was noted beside it counts before the practice's dates and those of other forms. */
-export function cycleOf(animal: StoredAnimal) {
+/** Where a cow stood between two calvings. */
+export type Cycle = Readonly<Pick<ConditionScore, 'CalvedDate' | 'DryDate' | 'Stage'>>
+
+const isKnown = ({ Stage }: Partial<Cycle>): boolean => !!Stage && Stage !== 'Unknown'
+
+/** As it was stored. Older records, and those of a cow whose herd wasn't on the device, leave it to what is known today. */
+export const cycleOf = ({ CalvedDate = '', DryDate = '', Stage = null, ...animal }: StoredAnimal): Cycle =>
+  isKnown({ Stage }) ? { CalvedDate, DryDate, Stage } : cycleNow(animal)
+
+/** What was noted beside it counts before the practice's dates and those of other forms. `then`: what was stored, where she has gone on since. */
+export function cycleNow(animal: StoredAnimal, then: Partial<Cycle> = {}): Cycle {
   const { EventDate, ...cow } = found(animal)
-  const told = breedingDates(cow)
+  const told = breedingDates(cow, DataEntryFormTypes.VetTech)
   const known = _getAnimal(animal.Animal.UID)
-  const until = (date: WallTime | null | undefined): WallTime => (date && !isLater(date, EventDate) ? date : '')
+  const until = (date: WallTime | null | undefined, before = ''): WallTime => (date && !isLater(date, EventDate) ? date : before)
   const noted = (dates: readonly WallTime[]): WallTime => dateInForce('', dates, EventDate).date
   const CalvedDate = noted(datesIn(animal, 'CalvingDate', 'CalveDate'))
-    || dateInForce(until(known?.BCSStats?.Calved), toldDates(told, 'Calving'), EventDate).date
-  const DryDate = noted(datesIn(animal, 'DryOff', 'DryOffDate')) || dateInForce(until(known?.BCSStats?.DryOff), toldDates(told, 'Dry Off'), EventDate).date
+    || dateInForce(until(known?.BCSStats?.Calved, then.CalvedDate), toldDates(told, 'Calving'), EventDate).date
+  const DryDate = noted(datesIn(animal, 'DryOff', 'DryOffDate'))
+    || dateInForce(until(known?.BCSStats?.DryOff, then.DryDate), toldDates(told, 'Dry Off'), EventDate).date
+  if (isKnown(then) && then.CalvedDate === CalvedDate && then.DryDate === DryDate) return { CalvedDate, DryDate, Stage: then.Stage! }
   return { CalvedDate, DryDate, Stage: getKeyForRes(stageByDay(EventDate, CalvedDate, DryDate, known?.BCSStats?.PredictedCalving, known)) }
 }
 
 /** The shortest time since one of these days or since what the record says; 0 when it never happened. */
 function latest(dates: readonly WallTime[], said: number | string | undefined, day: WallTime): number {
-  const all = [...dates.map((date) => calendarDays(date, day) ?? 0), TryParseFloat(said, 0)].filter((days) => days > 0)
+  const all = [...dates.map((date) => calendarDays(date, day) ?? -1).filter((days) => days >= 0), ...[TryParseFloat(said, 0)].filter((days) => days > 0)]
   return all.length ? Math.min(...all) : 0
 }
 

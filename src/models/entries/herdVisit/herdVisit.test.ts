@@ -60,6 +60,30 @@ it('tells all reports what was recorded, and a scan what else was noted of the c
   expect(fresh, 'the practice didn’t know that she has calved').toMatchObject({ Status: 'FreshCow', Calved: 21, Services: 2 })
 })
 
+it('stays what it said of the cow, whatever the practice learns later', () => {
+  const cow = (FertilityStats: object, BCSStats: object): void =>
+    updateLookup([{ ...structuredClone(blankAnimal), ID: 'C0', AnimalID: 'UK 1 700452', ManagementID: '452', FertilityStats, BCSStats } as never])
+  const [Calved, served] = [on('01-05'), on('03-21')]
+  cow({ Calved, Services: 1, ServiceDates: [served], LastService: served }, { Calved })
+  const record = new VetTech_Wrap({ ...stored(), Stage: undefined })
+  const scan = new VisitScan().tell(record)
+  scan.setSection('Pregnant')
+  record.Scanning = [scan]
+  const told = (payload: StoredAnimal): unknown[] => [herdFindings.scans(payload)[0]!.Services, herdFindings.conditionScores(payload)[0]!.Stage]
+  const payload = JSON.parse(record.toPayload()) as StoredAnimal
+  // Served on 21 March, and by this visit on the 11th and the 31st; 95 days in milk.
+  expect(told(payload)).toEqual([3, 'Peak Lactation'])
+
+  // The practice has all three services by now, and the cow was dried off in November.
+  const ServiceDates = [on('03-11'), served, on('03-31')]
+  cow({ Calved, Services: 3, ServiceDates, LastService: on('03-31') }, { Calved, DryOff: on('11-20') })
+  const corrected = (): StoredAnimal => JSON.parse(new VetTech_Wrap(payload).toPayload()) as StoredAnimal
+  expect([told(payload), told(corrected())]).toEqual([[3, 'Peak Lactation'], [3, 'Peak Lactation']])
+  // She has left the herd.
+  emptyLookup()
+  expect(told(corrected())).toEqual([3, 'Peak Lactation'])
+})
+
 test('each scan’s protocols begin by its own delay, the same one twice counts twice, and only what was given counts', () => {
   const Protocols = [{ ID: 'PR', Name: 'Ovsynch', Steps: [{ ID: 'S', Name: 'GnRH', Volume: 2 }] }]
   const scan = (Delay: number) => ({ ...(JSON.parse(new VisitScan().toPayload()) as object), Protocols, TreatmentProtocolIDs: ['PR'], Delay })

@@ -1,7 +1,9 @@
-import type { WallTime } from '@/core/dates'
+import { sameDay, type WallTime } from '@/core/dates'
 import { emptyGuid, newGuid, sameId } from '@/core/ids'
+import { pick } from '@/core/values'
 import type { EntrySource } from '@/models/tasks/DataEntry'
 import type { VetTech_Animal } from '@/models/tasks/herdVisit'
+import { cycleNow, type Cycle } from './herdFindings'
 import {
   CleanlinessScore,
   FreshCow,
@@ -23,6 +25,7 @@ import {
   VetTech_ServiceDate,
   VisitScan,
 } from './herdVisitParts'
+import type { Mapping } from '../AnimalForm'
 import { PartedForm, toldNames, type Part } from '../parts'
 
 /** The lists of a record, in their order, and of what each consists. */
@@ -53,7 +56,7 @@ type Lists = { [List in VisitList]: InstanceType<(typeof visitLists)[List]>[] }
 const listNames = Object.keys(visitLists) as VisitList[]
 
 /** As it is stored. Records from elsewhere may lack some of it. */
-export type StoredAnimal = Readonly<Partial<{ [List in VisitList]: readonly Readonly<Partial<Lists[List][number]>>[] }>> & {
+export type StoredAnimal = Partial<Cycle> & Readonly<Partial<{ [List in VisitList]: readonly Readonly<Partial<Lists[List][number]>>[] }>> & {
   readonly ID: string
   readonly Animal: Readonly<VetTech_Animal>
   readonly EventDate?: WallTime
@@ -86,13 +89,22 @@ export class VetTech_Wrap extends PartedForm implements Lists {
   override UseTime = true
   #entry: string
   #described: Partial<VetTech_Animal>
+  #cycle: Partial<Cycle>
 
   constructor(
-    { ID = newGuid(), Animal = { UID: emptyGuid(), ID: '', ManagementID: '' }, AnimalID: _uid, VetTechDateModified: _written, ...stored }: Partial<
-      StoredAnimal
-    > = {},
+    {
+      ID = newGuid(),
+      Animal = { UID: emptyGuid(), ID: '', ManagementID: '' },
+      AnimalID: _uid,
+      VetTechDateModified: _written,
+      CalvedDate,
+      DryDate,
+      Stage,
+      ...stored
+    }: Partial<StoredAnimal> = {},
   ) {
     super()
+    this.#cycle = { CalvedDate, DryDate, Stage }
     this.#entry = ID
     this.#described = Animal
     const lists = Object.fromEntries(listNames.map((list) => [list, (stored[list] ?? []).map((one) => new visitLists[list](one))]))
@@ -135,9 +147,20 @@ export class VetTech_Wrap extends PartedForm implements Lists {
     return isSame ? this.#described : { UID, ID, Quantity: 0, Diagnosis: '', ManagementID, DOB: '', Gender: '', BreedCode: '', Colour: '', ...described }
   }
 
+  /** How she stood on the day. What has happened to her since changes nothing. */
+  #cycleThen(Animal: Partial<VetTech_Animal>): Cycle {
+    const { UID, EventDate } = this.asStored()
+    const isAsStored = sameId(UID, this.UID) && sameDay(EventDate, this.EventDate)
+    return cycleNow({ ...pick(this, listNames), ID: this.#entry, Animal, EventDate: this.EventDate } as StoredAnimal, isAsStored ? this.#cycle : {})
+  }
+
   override toPayload(entry = this.#entry): string {
-    return this.write(VetTech_WrapMapping, { ID: entry, Animal: this.#animal(), AnimalID: this.UID })
+    const Animal = this.#animal()
+    return this.write(VetTech_WrapMapping, { ID: entry, Animal, AnimalID: this.UID, ...this.#cycleThen(Animal) })
   }
 }
 
-const VetTech_WrapMapping = { keys: ['ID', 'Animal', 'AnimalID', 'EventDate', ...listNames] as (keyof VetTech_Wrap)[], dropped: toldNames }
+const VetTech_WrapMapping: Mapping<VetTech_Wrap, string> = {
+  keys: ['ID', 'Animal', 'AnimalID', 'EventDate', ...listNames, 'CalvedDate', 'DryDate', 'Stage'],
+  dropped: toldNames,
+}

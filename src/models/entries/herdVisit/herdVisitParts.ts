@@ -316,8 +316,9 @@ export class VisitScan extends Fertility_Form implements Part {
   }
 
   toJSON(): object {
-    // Whoever reads it adds the services that were noted beside it.
-    const stored = { ...(JSON.parse(this.toPayload()) as Partial<Fertility_Form>), Services: this.servicesWith(this.ServiceDates) }
+    // Whoever reads it adds the services that were noted beside it. The practice may know them by now.
+    const noted = (this.Noted?.services ?? []).filter((date) => date > this.CalvedDate)
+    const stored = { ...(JSON.parse(this.toPayload()) as Partial<Fertility_Form>), Services: Math.max(0, this.Services - noted.length) }
     // With what each animal begins says nothing against what the practice knows of her.
     return this.hasAnimal() ? stored : { ...stored, RecheckRequired: this.Recheck || undefined }
   }

@@ -1,7 +1,7 @@
 import type { Problems } from '@/core/editing'
 import { numberProblems } from '@/core/limits'
 import { res } from '@/core/texts'
-import { isEntered, type Typed } from '@/core/values'
+import { isEntered, TryParseFloat, type Typed } from '@/core/values'
 import { udderDataTypes } from '../../tasks/ownTables'
 import type { Mapping } from '../AnimalForm'
 import { storedFirst, storedLast, UdderForm } from './udderForm'
@@ -18,7 +18,8 @@ export class Udder_ICSCC extends UdderForm {
   }
 
   isBlank(): boolean {
-    return !isEntered(this.Result)
+    // 0 is a result, too.
+    return !isEntered(this.Result) && TryParseFloat(this.Result, null) === null
   }
 
   override problems(): Problems {

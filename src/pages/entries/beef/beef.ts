@@ -2,11 +2,13 @@ import { isAccessible, isOn } from '@/core/session'
 import { format, res } from '@/core/texts'
 import { isEntered } from '@/core/values'
 import '@/logic/entries/breeding/bulls'
+import { eventWords, scanWords, scoreWords } from '@/logic/entries/breeding/words'
 import { ownEntries, type AnimalEntryForm, type Records } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
 import type { BeefForm } from '@/models/entries/beef/BeefForm'
-import { beefFindings, countEvents, type Beef } from '@/models/entries/beef/beefFindings'
+import { beefFindings, countEvents, eventsIn, type Beef } from '@/models/entries/beef/beefFindings'
 import type { BeefFertility } from '@/models/entries/beef/beefFertility'
+import type { Scan } from '@/models/entries/findings'
 import type { NewBeefFertility } from '@/models/entries/beef/newBeefFertility'
 import { payloadOf } from '@/models/tasks/DataEntry'
 import { isHeldByDocument } from '@/models/tasks/locks'
@@ -36,6 +38,13 @@ const recordsOf = <Form extends BeefForm>(type: number): Records<Form> => ({
   ...ownEntries(type),
   isLocked: isHeldByDocument,
   fixed: ['SCAN'],
+  told: ({ BCS, SCAN, HW, TREATMENT, BULL, ...payload }) => [
+    ...scanWords({ ...payload, ...SCAN } as unknown as Scan),
+    ...scoreWords(BCS?.Score),
+    ...(isEntered(HW.Weight) ? [`${HW.Weight} kg`] : []),
+    ...eventWords(eventsIn(payload)),
+    ...[TREATMENT?.Reason, (BULL as unknown as readonly unknown[] | undefined)?.length ? res.BullManagement : ''].filter(Boolean),
+  ],
   columns: () => [{
     key: 'NumberOfEvents',
     label: res.NumberOfEvents,

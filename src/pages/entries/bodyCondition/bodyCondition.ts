@@ -1,5 +1,6 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
+import { eventWords, scoreWords } from '@/logic/entries/breeding/words'
 import { findings } from '@/logic/entries/findings'
 import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
@@ -26,6 +27,14 @@ export const bodyCondition = registerAnimalForm<BCS_Form>({
   label: ({ Score }) => Score ?? '–',
   records: {
     ...ownEntries(DataEntryFormTypes.BCS),
+    told: ({ Score, Comments, CalvingDates, DryDates }) => [
+      ...scoreWords(Score),
+      ...eventWords([
+        ...CalvingDates.map((Date) => ({ Type: 'Calving', Date }) as const),
+        ...DryDates.map((Date) => ({ Type: 'Dry Off', Date }) as const),
+      ]),
+      ...(Comments ? [Comments] : []),
+    ],
     columns: () => [{ key: 'Score', label: res.Score, kind: 'number', value: ({ payload }) => payload.Score }],
   },
   report: defineReport<ConditionScore>({

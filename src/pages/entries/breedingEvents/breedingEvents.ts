@@ -1,12 +1,16 @@
-import { long } from '@/core/dates'
+import { long, type WallTime } from '@/core/dates'
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
+import type { FertilityStats } from '@/data/contract/animals'
 import '@/logic/entries/breeding/bulls'
 import { findings } from '@/logic/entries/findings'
 import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
+import { _getAnimal } from '@/models/clients/animals'
+import { getKeyForRes, stageByDay } from '@/models/clients/lactation'
+import type { ConditionScore } from '@/models/entries/breeding/bodyCondition'
 import type { HeatService_Form } from '@/models/entries/breeding/breedingEvents'
-import { latestFirst, type BreedingEvent } from '@/models/entries/findings'
+import { foundIn, latestFirst, type BreedingEvent } from '@/models/entries/findings'
 import { breedingEventTypes } from '@/static/breeding'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
@@ -29,6 +33,19 @@ function inShort({ Data }: Readonly<HeatService_Form>): string {
   const [last, ...others] = Data.toSorted(latestFirst)
   if (!last) return '–'
   return [optionText(shortTypes, last.Type), others.length && `+${others.length}`].filter(Boolean).join(' ')
+}
+
+/** Older entries have one score of the cow beside her events. */
+type Older = Readonly<HeatService_Form> & { readonly BCS?: string | null; readonly Comment?: string; readonly Stats?: Partial<FertilityStats> | null }
+
+function olderScore(payload: Older): ConditionScore[] {
+  const { BCS, Comment = '', Data, Stats, EventDate } = payload
+  if (!BCS) return []
+  const lastOf = (type: string): WallTime => Data.filter(({ Type }) => Type === type).toSorted(latestFirst)[0]?.Date ?? ''
+  const [CalvedDate, DryDate] = [lastOf('Calving') || (Stats?.Calved ?? ''), lastOf('Dry Off') || (Stats?.DryOff ?? '')]
+  const animal = _getAnimal(payload.UID)
+  const Stage = getKeyForRes(stageByDay(EventDate, CalvedDate, DryDate, animal?.BCSStats?.PredictedCalving, animal))
+  return [{ ...foundIn(payload), Score: BCS, Comments: Comment, CalvedDate, DryDate, Stage }]
 }
 
 /** Forms with a field for each kind of event: there each kind counts, on all others the animal. */
@@ -72,6 +89,7 @@ export const breedingEventsForm = registerAnimalForm<HeatService_Form>({
   }),
   tells: {
     findings: {
+      conditionScores: olderScore,
       breedingEvents: ({ UID, ID, ManagementID, EventDate, Data }) => Data.map((event) => ({ ...event, UID, ID, ManagementID, EventDate }) as BreedingEvent),
     },
   },

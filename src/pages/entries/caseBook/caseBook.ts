@@ -21,7 +21,7 @@ export const caseBook = registerForm<EntryForm<BookCase>>({
     ...ownEntries(DataEntryFormTypes.ExDxTxPx),
     hasAnimal: false,
     items: (task) => bookOf(task).map((one) => ({ ID: one.ID, payload: one })),
-    deletion: deletionQuestion,
+    deletion: (one) => deletionQuestion(one),
     columns: () => [
       { key: 'Name', label: res.Case, value: ({ payload }) => payload.Name },
       { key: 'Animals', label: res.Animals, kind: 'number', value: ({ payload }) => payload.Animals.length },

@@ -19,7 +19,7 @@ export const cases = registerForm<EntryForm<SyndromicCase>>({
     ...ownEntries(DataEntryFormTypes.SyndromicSurveillance),
     hasAnimal: false,
     items: (task) => casesOf(task).map((one) => ({ ID: one.ID, payload: one })),
-    deletion: deletionOf,
+    deletion: (one) => deletionOf(one),
     remove: removeCase,
     isLocked: (task, item) => !!item && isHeld(task, item.ID),
     fixed: [],

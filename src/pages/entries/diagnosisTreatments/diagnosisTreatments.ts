@@ -28,12 +28,12 @@ export const diagnosisTreatments = registerAnimalForm<DiagnosisTreatment>({
     const [{ DiagnosisTreatment }, { default: fields }, { default: facts }, { default: typed }] = await Promise.all([
       import('@/models/treatments/DiagnosisTreatment'),
       import('./TreatmentForm.vue'),
-      import('./TreatmentFacts.vue'),
+      import('./DiagnosisFacts.vue'),
       import('./ManyUnknown.vue'),
     ])
     return { make: (payload) => new DiagnosisTreatment(payload), fields, facts, typed }
   },
-  label: ({ Name, CaseID }) => (Name || CaseID || '–').slice(0, 8),
+  label: ({ Name, CaseID, Services }) => (Name || CaseID || Services?.[0]?.value || '–').slice(0, 8),
   records: {
     ...ownEntries(DataEntryFormTypes.DiagnosisTreatments),
     columns: () => [

@@ -22,6 +22,7 @@ import { email, emailDataReport, exportReport, openEmailModal } from '@/logic/do
 import { draw } from '@/logic/documents/paper/draw'
 import { resultsDocument, submissionForm } from '@/logic/laboratory/documents'
 import { caseSetup, Laboratory } from '@/logic/laboratory/laboratory'
+import { sampleRecords, type TakenSample } from '@/logic/laboratory/records'
 import { removeResult } from '@/logic/laboratory/results'
 import { followWithNote, openNote } from '@/logic/notes/follow'
 import { Client } from '@/models/clients/Client'
@@ -169,6 +170,8 @@ test('what an animal was given is charged once, whichever of her results holds i
     title: 'Treatments',
     lines: [{ cells: [{ text: 'UK\u00a01' }, { text: '06/01/2027' }, { text: expect.stringContaining('Every 8 hours for 2 days') }] }],
   })
+  const question = await sampleRecords(laboratory.setup).deletion!(result('11') as TakenSample, taskModel.value!)
+  expect(question, 'what goes with it').toContain('Meloxicam')
   await removeResult(laboratory, result('11'))
   expect([charged(), laboratory.results.value.map(({ DataID }) => DataID)]).toEqual([[], ['10']])
 })

@@ -1,5 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
+import { isEntered } from '@/core/values'
+import { eventWords, scanWords, scoreWords } from '@/logic/entries/breeding/words'
 import { findings } from '@/logic/entries/findings'
 import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
@@ -49,6 +51,12 @@ export const scanning = registerAnimalForm<Fertility_Form>({
   records: {
     ...ownEntries(DataEntryFormTypes.Fertility),
     isLocked: isHeldByDocument,
+    told: (payload) => [
+      ...scanWords(payload),
+      ...scoreWords(payload.BCS),
+      ...eventWords([...scanEvents(payload), ...payload.HeatDates.map((Date) => ({ Type: 'Heat', Date }) as const)]),
+      ...(isEntered(payload.TestResult) ? [`${res.Ketotest} ${payload.TestResult}`] : []),
+    ],
     columns: () => [
       { key: 'BCS', label: res.BodyConditionScoring, kind: 'number', value: ({ payload }) => payload.BCS },
       { key: 'Result', label: res.Result, value: ({ payload }) => resultText(payload) },

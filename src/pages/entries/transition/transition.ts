@@ -1,5 +1,6 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
+import { eventWords, scoreWords } from '@/logic/entries/breeding/words'
 import { findings } from '@/logic/entries/findings'
 import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
@@ -8,6 +9,7 @@ import type { TCM_Form } from '@/models/entries/breeding/transition'
 import { DataEntryFormTypes } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { optionText } from '@/static/options'
+import { diseaseGroups } from '@/static/transition'
 import { reportType } from '@/static/reports'
 import { registerAnimalForm } from '../animalForm'
 
@@ -34,6 +36,17 @@ export const transition = registerAnimalForm<TCM_Form>({
   label: (payload) => payload.BCS || readingOf(payload) || '✓',
   records: {
     ...ownEntries(DataEntryFormTypes.TCM),
+    told: (payload) => [
+      ...scoreWords(payload.BCS),
+      ...[[optionText(samples, payload.SampleType ?? ''), readingOf(payload)].filter(Boolean).join(' ')].filter(Boolean),
+      ...diseaseGroups.flatMap(({ diseases }) => diseases.flatMap(({ name, text }) => (payload[name] ? [res[text]] : []))),
+      ...eventWords([
+        ...payload.CalvingDates.map((Date) => ({ Type: 'Calving', Date }) as const),
+        ...payload.DryDates.map((Date) => ({ Type: 'Dry Off', Date }) as const),
+      ]),
+      ...payload.Preventions.map(({ Name }) => Name),
+      ...(payload.Comments ? [payload.Comments] : []),
+    ],
     columns: () => [
       { key: 'SampleType', label: res.Sample, value: ({ payload }) => optionText(samples, payload.SampleType ?? '') },
       { key: 'Result', label: res.Result, kind: 'number', value: ({ payload }) => readingOf(payload) },

@@ -1,5 +1,7 @@
 import { h } from 'vue'
 import type { TextKey } from '@/core/texts'
+import { figuresOfVisit } from '@/models/clients/herdData'
+import { taskModel } from '@/models/tasks/current'
 import { registerUdderKind } from './udder'
 
 /** A look at what the practice knows of the herd. */
@@ -8,8 +10,12 @@ function registerFigures(title: TextKey, code: string, figures: 'tubeSales' | 'm
     title,
     kind: { row: null, code, details: () => '' },
     async page() {
-      const [{ default: HerdFigures }, known] = await Promise.all([import('./HerdFigures.vue'), import('@/logic/reports/herdFigures')])
-      return { default: () => h(HerdFigures, { title, figures: known[figures] }) }
+      const [{ default: HerdFigures }, known, herd] = await Promise.all([
+        import('./HerdFigures.vue'),
+        import('@/logic/reports/herdFigures'),
+        taskModel.value && figuresOfVisit(taskModel.value),
+      ])
+      return { default: () => h(HerdFigures, { title, figures: herd && known[figures](herd) }) }
     },
   })
 }
