@@ -21,8 +21,8 @@ export default defineConfig({
         ...shared,
         test: {
           name: 'logic',
-          include: ['{src,practice,scripts}/**/*.test.ts'],
-          exclude: ['**/*.browser.test.ts'],
+          include: ['{src,practice,scripts,test/long}/**/*.test.ts'],
+          exclude: ['**/*.browser.test.ts', 'test/long/chaos.test.ts'],
           setupFiles: ['test/fixtures/logic.ts'],
           testTimeout: 30_000,
         },
@@ -59,7 +59,7 @@ export default defineConfig({
         ...shared,
         test: {
           name: 'journeys',
-          include: ['test/**/*.test.ts'],
+          include: ['test/*.test.ts', ...(process.env.MINUTES ? ['test/long/chaos.test.ts'] : [])],
           globalSetup: ['test/build.ts'],
           testTimeout: 120_000,
           hookTimeout: 120_000,

@@ -11,6 +11,9 @@ declare module 'vitest' {
   }
 }
 
+/** For the long test, which saves by them. They share the app's modules, which then lie in files of their own. */
+const withHands = { rolldownOptions: { input: { hands: 'test/long/hands.ts' }, output: { codeSplitting: true } } }
+
 /** Builds the app once for all journeys, in a folder of its own. `APP_DIR` takes one that is built already. */
 export default async function setup(project: TestProject): Promise<() => void> {
   const given = process.env.APP_DIR || undefined
@@ -20,6 +23,6 @@ export default async function setup(project: TestProject): Promise<() => void> {
   writeDictionaries()
   // The test runner's own setting would build an app for developers, without its offline part.
   process.env.NODE_ENV = 'production'
-  await build({ mode: 'production', logLevel: 'error', build: { outDir: appDir, emptyOutDir: true } })
+  await build({ mode: 'production', logLevel: 'error', build: { outDir: appDir, emptyOutDir: true, ...(process.env.MINUTES && withHands) } })
   return () => rmSync(appDir, { recursive: true, force: true })
 }

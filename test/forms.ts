@@ -19,7 +19,7 @@ import type { Udder_ICSCC } from '@/models/entries/udder/cellCount'
 import type { Udder_DryOff } from '@/models/entries/udder/dryingOff'
 import type { Udder_CMT } from '@/models/entries/udder/milkTest'
 import type { UdderTreatment } from '@/models/treatments/choice'
-import { DataEntryFormTypes } from '@/static/forms'
+import { DataEntryFormTypes, type FormType } from '@/static/forms'
 import { demoLogins } from '../practice/settings'
 import { tap, type Form } from './entries'
 
@@ -150,8 +150,7 @@ async function giveFromCupboard(app: Page, value: string): Promise<void> {
 
 const shortNames = ['LF', 'RF', 'LH', 'RH']
 
-/** A new form joins with a line. */
-export const forms: readonly Form[] = [
+const tried = [
   { ...beef, type: DataEntryFormTypes.BeefFertility, begin: (app) => app.getByRole('tab', { name: 'Record' }).click(), reportTab: 'Heat' } satisfies Form<Beef>,
   {
     ...beef,
@@ -278,3 +277,18 @@ export const forms: readonly Form[] = [
     BackFat
   >,
 ]
+/** All of these are tried in the same way. */
+export const forms: readonly Form[] = tried
+
+/** A new form joins them, or says here where it is tried. */
+void ({
+  [DataEntryFormTypes.BCS]: 'day.test.ts',
+  [DataEntryFormTypes.Mobility]: 'day.test.ts',
+  [DataEntryFormTypes.InternationalMobility]: 'day.test.ts',
+  [DataEntryFormTypes.DiagnosisTreatments]: 'day.test.ts',
+  [DataEntryFormTypes.StandingIndex]: 'forms.test.ts',
+  [DataEntryFormTypes.SyndromicSurveillance]: 'forms.test.ts',
+  [DataEntryFormTypes.ExDxTxPx]: 'forms.test.ts',
+  [DataEntryFormTypes.LabCase]: 'forms.test.ts',
+  [DataEntryFormTypes.TreatmentTracker]: 'treatmentList.test.ts',
+} satisfies Record<Exclude<FormType, (typeof tried)[number]['type']>, string>)

@@ -18,7 +18,7 @@ import { treatingOfResult } from '@/models/laboratory/treatment'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { chosenForDryOff, chosenForUdder, treatingOfChoice, type UdderTreatment } from '@/models/treatments/choice'
 import { treatingOfDiagnosis, treatingOfProtocols, type Planned, type Treating } from '@/models/treatments/treating'
-import { DataEntryFormTypes as types } from '@/static/forms'
+import { DataEntryFormTypes as types, type FormType } from '@/static/forms'
 import { withEvents, withScan } from './breeding'
 import { withDisposal } from './calves'
 import { treatingOfAsked } from './farm'
@@ -52,8 +52,13 @@ const withCalf = (animal: AnimalRecord, record: CalfForm, words: Words): AnimalR
   ...withDisposal(animal, record, words),
 })
 
-/** Each form has its line. One whose records don't lie among the entries goes by the name of their list: `'Udder.ICSCCs'`. */
-export const forms: Readonly<Record<string | number, Teaching>> = {
+type Table<Line> = Readonly<Record<FormType, Line | null> & Record<string, Line | null>>
+
+/**
+ * Each form has its line: null if it tells nothing of single animals. One whose records don't lie among the entries goes by the name of their
+ * list: `'Udder.ICSCCs'`.
+ */
+const teaching: Table<Teaching> = {
   [types.GeneralNotes]: ({ Notes }, { EventDate, Notes: text }: GeneralNotes_Form, { source }) => ({
     Notes: [...Notes, { Date: EventDate, Notes: text, Source: source, DataEntryTypeID: types.GeneralNotes }],
   }),
@@ -100,12 +105,14 @@ export const forms: Readonly<Record<string | number, Teaching>> = {
   [types.Treatments]: () => ({}),
   [types.UdderFarm]: withFarmUdder,
   AskedTreatment: () => ({}),
+  ...{ [types.Udder]: null, [types.VetTech]: null, [types.LabCase]: null, [types.StandingIndex]: null, [types.TreatmentTracker]: null },
 }
+export const forms: Readonly<Record<string | number, Teaching | null>> = teaching
 
 const ofBeef = (entry: DataEntry): readonly Treating[] => treatingOfProtocols(entry, payloadOf<{ SCAN?: Planned }>(entry).SCAN ?? {})
 
-/** What some of them have given, by the same names. */
-export const treating: Readonly<Record<string | number, (entry: DataEntry) => readonly Treating[]>> = {
+/** What they have given, by the same names: null if that isn't their business. */
+const given: Table<(entry: DataEntry) => readonly Treating[]> = {
   [types.DiagnosisTreatments]: (entry) => [treatingOfDiagnosis(entry)],
   [types.SyndromicSurveillance]: (entry) => [treatingOfDiagnosis(entry)],
   [types.ExDxTxPx]: (entry) => [treatingOfDiagnosis(entry)],
@@ -123,4 +130,9 @@ export const treating: Readonly<Record<string | number, (entry: DataEntry) => re
   [types.Treatments]: treatingOfFarm,
   [types.UdderFarm]: treatingOfFarmUdder,
   AskedTreatment: treatingOfAsked,
+  ...{ [types.Udder]: null, [types.VetTech]: null, [types.LabCase]: null, [types.StandingIndex]: null, [types.TreatmentTracker]: null },
+  ...{ [types.GeneralNotes]: null, [types.HeightsWeights]: null, [types.CalfHealth]: null, [types.CalfWatch]: null, [types.HeatService]: null },
+  ...{ [types.BCS]: null, [types.BackFat]: null, [types.TCM]: null, [types.Mobility]: null, [types.InternationalMobility]: null },
+  ...{ [types.Dermatitis]: null, [types.Lameness]: null, [types.FarmDynamic]: null },
 }
+export const treating: Readonly<Record<string | number, ((entry: DataEntry) => readonly Treating[]) | null>> = given

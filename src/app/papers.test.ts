@@ -34,6 +34,7 @@ import { Client } from '@/models/clients/Client'
 import type { AnimalForm } from '@/models/entries/AnimalForm'
 import { BackFat } from '@/models/entries/breeding/backFat'
 import { BeefFertility } from '@/models/entries/beef/beefFertility'
+import { NewBeefFertility } from '@/models/entries/beef/newBeefFertility'
 import { CalfHealth } from '@/models/entries/calves/calfHealth'
 import { CalfWatch } from '@/models/entries/calves/calfWatch'
 import { Dermatitis_Form } from '@/models/entries/feet/dermatitis'
@@ -50,7 +51,7 @@ import { ownWithdrawal } from '@/models/treatments/supplies'
 import { claws } from '@/pages/entries/claws/claws'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
-import { DataEntryFormTypes as forms } from '@/static/forms'
+import { DataEntryFormTypes as forms, type FormType } from '@/static/forms'
 import { solutions } from '@/static/modules'
 import { blankAnimal } from '../../practice/demo/herds'
 import { makeLibrary } from '../../practice/demo/library'
@@ -140,8 +141,11 @@ function planned(TreatmentID: string) {
   }
 }
 
+/** Of a form with several kinds of records: which one, and what it says. */
+type Part = readonly [Row: number, payload: object]
+
 /** What was recorded on the cow, with every list that the forms offer. */
-function records(): [type: number, payload: object, row?: number][] {
+function records(): Record<FormType, object | readonly Part[]> {
   const named = (field: string, name: LibraryName) => ({ [`${field}IDs`]: [from(name).ID], [`${field}Names`]: [from(name).Name] })
   const [group] = english.LabTest!.Protocols
   const protocol = group!.Protocols.find(({ Steps }) => Steps.some(({ StandardProductID }) => StandardProductID))!
@@ -207,16 +211,17 @@ function records(): [type: number, payload: object, row?: number][] {
     Data: { Text: 'clear', Value: '' },
     Treatment: { ...treatment, UnitID: Units.ID, RouteID: Route.ID, EventDate: day },
   }
-  return [
-    [forms.BackFat, made(new BackFat({ Result: '18' }))],
-    [forms.BeefFertility, {
-      ...made(new BeefFertility()),
-      SCAN: scan,
-      HW: { Weight: '200', Stage: from('HW_Stages').Name, DOB: day },
-      TREATMENT: { Date: day, Reason: 'Lame' },
-      BCS: { Score: '3.00' },
-    }],
-    [forms.CalfHealth, {
+  const beef = {
+    SCAN: scan,
+    HW: { Weight: '200', Stage: from('HW_Stages').Name, DOB: day },
+    TREATMENT: { Date: day, Reason: 'Lame' },
+    BCS: { Score: '3.00' },
+  }
+  return {
+    [forms.BackFat]: made(new BackFat({ Result: '18' })),
+    [forms.BeefFertility]: { ...made(new BeefFertility()), ...beef },
+    [forms.NewBeefFertility]: { ...made(new NewBeefFertility()), ...beef },
+    [forms.CalfHealth]: {
       ...made(new CalfHealth()),
       TREATMENT: { Date: day, Diagnosis: from('Diagnoses_CalfHealth') },
       ZST: { Result: '12', Interpretation: 'medium' },
@@ -226,14 +231,14 @@ function records(): [type: number, payload: object, row?: number][] {
         Result: '85',
         InterpretationKey: 'Good',
       },
-    }],
-    [forms.CalfWatch, made(new CalfWatch())],
-    [forms.Dermatitis, made(new Dermatitis_Form({ LH: { Score: 'M2 Red', Details: [{ ID: '', Name: 'Red' }] } }))],
-    [forms.BCS, { Score: '3.00', Stage: 'Fresh Calved', CalvedDate: day }],
-    [forms.HeatService, { Data: [{ Type: 'Calving', Date: day, CalvingCode: '', CalfHealth: 'Weak', CowHealth: '', BCS: '', Comment: '' }] }],
-    [forms.Lameness, { LF: foot, CowComments: [from('Lameness_CowComments', 4).ID], RecheckWeeks: 2 }],
-    [forms.FarmDynamic, { FL: sessionFoot, FR: blankFoot, BL: blankFoot, BR: blankFoot, CowComment: res.RequiresInjectionConsultVet, RecheckDate: 2 }],
-    [forms.DiagnosisTreatments, {
+    },
+    [forms.CalfWatch]: made(new CalfWatch()),
+    [forms.Dermatitis]: made(new Dermatitis_Form({ LH: { Score: 'M2 Red', Details: [{ ID: '', Name: 'Red' }] } })),
+    [forms.BCS]: { Score: '3.00', Stage: 'Fresh Calved', CalvedDate: day },
+    [forms.HeatService]: { Data: [{ Type: 'Calving', Date: day, CalvingCode: '', CalfHealth: 'Weak', CowHealth: '', BCS: '', Comment: '' }] },
+    [forms.Lameness]: { LF: foot, CowComments: [from('Lameness_CowComments', 4).ID], RecheckWeeks: 2 },
+    [forms.FarmDynamic]: { FL: sessionFoot, FR: blankFoot, BL: blankFoot, BR: blankFoot, CowComment: res.RequiresInjectionConsultVet, RecheckDate: 2 },
+    [forms.DiagnosisTreatments]: {
       Diagnoses: [{ data: diagnosis!.dxId, value: diagnosis!.dxName }],
       MultiTreatments: [line, { ...line, BatchNo: 'A7' }, { ...line, ...daily, PracticeProduct: { data: own.productId, value: own.itemName } }],
       Protocols: [protocol],
@@ -241,19 +246,19 @@ function records(): [type: number, payload: object, row?: number][] {
       Temp: true,
       Celsius: true,
       Temperature: 39,
-    }],
-    [forms.Fertility, scan],
-    [forms.TreatmentTracker, {
+    },
+    [forms.Fertility]: scan,
+    [forms.TreatmentTracker]: {
       UpdatedTreatments: [{ ...planned('A'), VolumeType: Units, TreatmentText: Product.value, StartDate: day, Dispensed: 'Administered', Confirmed: true }],
-    }],
-    [forms.Treatments, { TreatedAnimalResults: [farmers] }],
-    [forms.GeneralNotes, { Notes: 'Quiet' }],
-    [forms.Mobility, { Score: '2', LF: true, CommentIDs: [from('Mobility_Comments').ID], CommentNote: 'slow' }],
-    [forms.InternationalMobility, { Score: '2', CommentIDs: [from('Mobility_Comments').ID] }],
-    [forms.StandingIndex, { TimeSinceMilking: 1, Sheds: [{ Name: 'North', CowsLaying: 8, CowsStanding: 2, StandingIndex: '20' }] }],
-    [forms.TCM, { SampleType: 'Blood', Threshold: '1.2', BHBA: '1.4', BCS: '2.50', Stage: 'Fresh Calved', CalvedDate: day, Mastitis: true }],
-    [forms.HeightsWeights, { Weight: '200', Height: '100', DOB: '2026-01-01', Stage: from('HW_Stages').Name, StageId: from('HW_Stages').ID }],
-    [forms.VetTech, {
+    },
+    [forms.Treatments]: { TreatedAnimalResults: [farmers] },
+    [forms.GeneralNotes]: { Notes: 'Quiet' },
+    [forms.Mobility]: { Score: '2', LF: true, CommentIDs: [from('Mobility_Comments').ID], CommentNote: 'slow' },
+    [forms.InternationalMobility]: { Score: '2', CommentIDs: [from('Mobility_Comments').ID] },
+    [forms.StandingIndex]: { TimeSinceMilking: 1, Sheds: [{ Name: 'North', CowsLaying: 8, CowsStanding: 2, StandingIndex: '20' }] },
+    [forms.TCM]: { SampleType: 'Blood', Threshold: '1.2', BHBA: '1.4', BCS: '2.50', Stage: 'Fresh Calved', CalvedDate: day, Mastitis: true },
+    [forms.HeightsWeights]: { Weight: '200', Height: '100', DOB: '2026-01-01', Stage: from('HW_Stages').Name, StageId: from('HW_Stages').ID },
+    [forms.VetTech]: {
       Animal: { UID: 'COW', ID: 'UK 1', ManagementID: '12' },
       Mobility: [{ Score: '2', vtLF: true, CommentIDs: [from('Mobility_Comments').ID] }],
       Scanning: [scan],
@@ -269,15 +274,15 @@ function records(): [type: number, payload: object, row?: number][] {
         Outer: Units.Name,
       }],
       CalvingDate: [{ CalveDate: day }],
-    }],
-    [forms.SyndromicSurveillance, {
+    },
+    [forms.SyndromicSurveillance]: {
       Name: 'Outbreak',
       Species: species!.Species,
       HoldingType: species!.HoldingTypes[0]!.ID,
       Syndromes: [{ ...from('SyndromicSurveillance_Syndromes'), SelectionState: 'primary' }],
       Animals: [{ ID: 'COW', AnimalID: 'UK 1', Stage: from('SyndromicSurveillance_Stages').ID, Sex: 'Female', Quantity: 1 }],
-    }],
-    [forms.ExDxTxPx, {
+    },
+    [forms.ExDxTxPx]: {
       Name: 'Scour',
       Diagnoses: [{ ID: dorvex!.dxId, Name: dorvex!.dxName }],
       Animals: [
@@ -290,24 +295,28 @@ function records(): [type: number, payload: object, row?: number][] {
         },
         { UID: '', ID: 'Pen 3' },
       ],
-    }],
-    [forms.Udder, { Diagnosis: 'SummerMastitis', FL: true, MastitisScore: '2', MilkSigns: 'Watery' }, udderDataTypes.Examination],
-    [forms.Udder, { ...treatment, UnitId: Units.ID, RouteId: Route.ID }, udderDataTypes.Treatment],
-    [forms.Udder, { Date: day, Protocols: [protocol] }, udderDataTypes.DryOff],
-    [forms.Udder, result, udderDataTypes.Lab_Result],
-    [forms.UdderFarm, {
+    },
+    [forms.UdderFarm]: {
       Examination: { Diagnosis: 'SummerMastitis', FL: true, MastitisScore: '2', MilkSigns: 'Watery' },
       CMT: { FL: 2, FR: null, BL: null, BR: 'T', Notes: '' },
       Treatment: { IsProtocol: true, Protocols: [protocol] },
-    }],
-    [forms.LabCase, {
-      Reason: from('LabTest_SampleReasons').ID,
-      Tests: [{ ID: 'T', ...asked, Lab: { ID: 'L', Name: 'Laboratory' }, IsChecked: true }],
-      NewPackages: [],
-    }, labCaseDataTypes.Lab],
-    [forms.LabCase, { ...result, TestID: 'T' }, labCaseDataTypes.Lab_Result],
-    [forms.LabCase, { ...result, ...pool, TestID: 'T', UID: 'POOL', ID: `${res.Pooled} (3)` }, labCaseDataTypes.Lab_Result],
-  ]
+    },
+    [forms.Udder]: [
+      [udderDataTypes.Examination, { Diagnosis: 'SummerMastitis', FL: true, MastitisScore: '2', MilkSigns: 'Watery' }],
+      [udderDataTypes.Treatment, { ...treatment, UnitId: Units.ID, RouteId: Route.ID }],
+      [udderDataTypes.DryOff, { Date: day, Protocols: [protocol] }],
+      [udderDataTypes.Lab_Result, result],
+    ],
+    [forms.LabCase]: [
+      [labCaseDataTypes.Lab, {
+        Reason: from('LabTest_SampleReasons').ID,
+        Tests: [{ ID: 'T', ...asked, Lab: { ID: 'L', Name: 'Laboratory' }, IsChecked: true }],
+        NewPackages: [],
+      }],
+      [labCaseDataTypes.Lab_Result, { ...result, TestID: 'T' }],
+      [labCaseDataTypes.Lab_Result, { ...result, ...pool, TestID: 'T', UID: 'POOL', ID: `${res.Pooled} (3)` }],
+    ],
+  }
 }
 
 /** As the form makes it, with all that it works out. */
@@ -319,7 +328,10 @@ const made = (record: AnimalForm): object => {
 
 function visit(): Task {
   const task = Object.assign(new Task(), { ClientName: 'Hill', Type: 1, Title: 'Visit', ScheduledStartDate: day })
-  task.DataEntries = records().map(([type, payload, Row], place) =>
+  const all = Object.entries(records()).flatMap(([type, said]) =>
+    (Array.isArray(said) ? (said as Part[]) : [[undefined, said] as const]).map((part) => [Number(type), ...part] as const)
+  )
+  task.DataEntries = all.map(([type, Row, payload], place) =>
     dataEntry(type, {
       UID: 'COW',
       ID: 'UK 1',
@@ -383,7 +395,7 @@ test('a French prescription has no word of the screen either', async () => {
 })
 
 test('a search on the screen leaves the same cow on paper, in the paper’s words', async () => {
-  const trimmed = records().find(([type]) => type === forms.Lameness)![1]
+  const trimmed = records()[forms.Lameness]
   const cow = (ID: string) => dataEntry(forms.Lameness, { UID: '', ID, toPayload: () => JSON.stringify({ EventDate: day, ...trimmed, ID }) })
   const task = Object.assign(new Task(), { DataEntries: [cow('UK 7'), cow('UK 9')] })
   const parts = partsOf(claws.report!, (await claws.report!.load()).parts, task, res)

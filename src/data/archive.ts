@@ -41,7 +41,7 @@ export const transfer = reactive({
 
 const liveName = (): string => (session.isBrisvo ? 'VetQUARVEL.db' : 'ReduDADIZEZ.db')
 
-export const archiveName = (date = dayjs()): string => `VetQUARVEL_${date.format(timeForm)}`
+const archiveName = (date = dayjs()): string => `VetQUARVEL_${date.format(timeForm)}`
 
 /** Size of the database in megabytes, as last measured by an archive. */
 export let dbSize = 1

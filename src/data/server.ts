@@ -27,7 +27,7 @@ export const myURL = (action: Action): string => new URL(action, myBase()).href
 /** Milliseconds in which nothing has moved after which a request counts as lost. */
 export const midTimeout = 60_000
 /** For downloads that may hold a whole practice, which has to be put together first. */
-export const longTimeout = 300_000
+const longTimeout = 300_000
 /** Bytes that the worst line still carries in a millisecond. The browser doesn't tell how far a request has gone up. */
 const worstLine = 2
 
@@ -222,7 +222,7 @@ function refuse(action: Action, status: number, body: unknown): never {
 }
 
 /** Records and lists travel as JSON that is percent-encoded once more before the form's own encoding. */
-export function encodeFields(fields: Record<string, unknown>): URLSearchParams {
+function encodeFields(fields: Record<string, unknown>): URLSearchParams {
   const form = new URLSearchParams()
   for (const [name, value] of Object.entries(fields)) {
     const text = value === null || value === undefined ? '' : typeof value === 'object' ? JSON.stringify(value) : String(value)

@@ -14,3 +14,6 @@ export const serviceMethods: readonly Option[] = [
   { value: 'Bull', keyValue: 'Bull' },
   { value: 'AI', keyValue: 'Ai' },
 ]
+
+/** The lists of scans in what a herd visit records of a cow. */
+export const herdVisitScans = ['Scanning', 'FreshCow', 'RepeatBreederNotSeenBulling'] as const

@@ -36,6 +36,12 @@ export const DataEntryFormTypes = {
   TreatmentTracker: 42,
 } as const
 
+/** What the list also names, but nobody fills in for a visit: other records, and the parts of delivery notes. */
+type Besides = 'LabSamples' | 'MedicineCupboard' | 'Animal' | 'UdderFarm_Task' | 'DeliveryNote' | 'Billing' | 'DN_Product' | 'DN_Advice'
+
+/** The numbers of the forms. In a table that is typed by them, the compiler asks a new form for its line. */
+export type FormType = (typeof DataEntryFormTypes)[Exclude<keyof typeof DataEntryFormTypes, Besides>]
+
 /** Forms with one score for each animal: of two that were given without knowing of each other, the practice keeps one. */
 export const scoringForms: ReadonlySet<number> = new Set([
   DataEntryFormTypes.BCS,

@@ -12,7 +12,10 @@ export interface TasksPayload {
   Copies?: Record<string, string[]>
 }
 
-/** A visit, or a farmer's event. What was recorded on it lies beside it and only goes up once it is complete. */
+/**
+ * A visit, or a farmer's event. What was recorded on it lies beside it and only goes up once it is complete. Of an open one the office
+ * changes the fields that `decided` lists in `worker/visits.ts`, where a new one joins them; all others stay as the device has them.
+ */
 export interface TaskFields {
   /** A number once the practice knows the task, until then the device's own ID. */
   ID: number | string

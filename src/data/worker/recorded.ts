@@ -94,7 +94,7 @@ export const listOf = (rows: Rows): Way => ({
 })
 
 /** A record of which a visit has one. Of several, the one written last counts, and holds what all have. */
-export const oneOf = (rows: Rows): Way => ({
+const oneOf = (rows: Rows): Way => ({
   held: Object.keys(rows.lists ?? {}),
   read: (database, key) => readRows(database, rows, key).at(-1) ?? null,
   store: (database, key, record: Line, now) => storeRows(database, rows, key, [record], now),

@@ -1,4 +1,5 @@
 import { upper } from '@/core/ids'
+import { herdVisitScans } from '@/static/breeding'
 import { courseEnding, courseOf, getTreatmentFakeProtocolID, ofEntry } from '../noteKeys'
 import { isRecord, type Json } from './changes'
 
@@ -23,7 +24,6 @@ export const whole = ''
 
 export const isParted = (tellers: ReadonlyMap<string, Teller> | undefined): tellers is ReadonlyMap<string, Teller> => !!tellers && !tellers.has(whole)
 
-const scans = ['Scanning', 'FreshCow', 'RepeatBreederNotSeenBulling']
 const listIn = (record: Json, name: string): Json[] => ((record[name] ?? []) as unknown[]).filter(isRecord)
 
 const protocolsIn = (scan: Json): string[] => {
@@ -33,7 +33,7 @@ const protocolsIn = (scan: Json): string[] => {
 
 /** By the IDs of its parts. Who scores a cow changes nothing of what she was given. */
 export function tellersIn(record: Json): ReadonlyMap<string, Teller> {
-  if (!['Treatments', ...scans].some((list) => list in record)) return new Map([[whole, { says: JSON.stringify(record) }]])
+  if (!['Treatments', ...herdVisitScans].some((list) => list in record)) return new Map([[whole, { says: JSON.stringify(record) }]])
   const counts = new Map<string, number>()
   const next = (name: string): number => counts.set(name, (counts.get(name) ?? -1) + 1).get(name)!
   const placeOf = ({ IsProduct }: Json): Place => (IsProduct === false ? [ofEntry, String(next(ofEntry))] : [getTreatmentFakeProtocolID(next('')), ''])
@@ -41,7 +41,7 @@ export function tellersIn(record: Json): ReadonlyMap<string, Teller> {
     ...listIn(record, 'Treatments').map((one) =>
       [upper(String(one.ID)), { says: JSON.stringify(one), places: one.IsTreated && one.Description ? [placeOf(one)] : [] }] as const
     ),
-    ...scans.flatMap((list) => listIn(record, list)).map((scan) =>
+    ...herdVisitScans.flatMap((list) => listIn(record, list)).map((scan) =>
       [upper(String(scan.DataID)), { says: JSON.stringify(scan), places: protocolsIn(scan).map((id) => [id, courseEnding(next(upper(id)))] as const) }] as const
     ),
   ])

@@ -19,7 +19,7 @@ export interface ListedClient extends ClientLine {
 const initialOf = ({ Surname, Forename }: ClientLine): string => (Surname?.trim() || Forename?.trim() || '').charAt(0)
 
 /** Divides a list that is in order of names by initials; a small one and a capital one stay apart. */
-export function withHeadings(lines: readonly ClientLine[]): ListedClient[] {
+function withHeadings(lines: readonly ClientLine[]): ListedClient[] {
   const groups = new Map<string, ClientLine[]>()
   for (const line of lines) {
     const members = groups.get(initialOf(line))

@@ -93,7 +93,7 @@ export function ageOf(DOB: WallTime, day: WallTime): string {
 }
 
 /** Digits may be the beginning of her number, as she wears it or as it is written in full. */
-export function mayBegin(typed: string, animal: Pick<Animal, 'ManagementID' | 'AnimalID'>): boolean {
+function mayBegin(typed: string, animal: Pick<Animal, 'ManagementID' | 'AnimalID'>): boolean {
   const digits = plain(typed)
   const bare = digits.replace(/^0+/, '')
   return [numberOf(animal), animal.AnimalID].map(plain).some((number) => number.startsWith(digits) || (!!bare && number.replace(/^0+/, '').startsWith(bare)))

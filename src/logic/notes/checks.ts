@@ -121,7 +121,7 @@ const quantities = (linesOf: (note: Note) => Note, hashOf: (one: Nothing) => str
   buttons: (note, _task, at) => [show(hashOf(chargedAsNothing(linesOf(note))[0]!)), later(at)],
 })
 
-export const zeroQuantities = quantities(
+const zeroQuantities = quantities(
   (note) => note,
   ({ kind, id }) => `#DeliveryNote${kind === 'Product' ? 'Product' : 'Service'}/${encodeURIComponent(id)}`,
 )

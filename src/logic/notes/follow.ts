@@ -29,12 +29,12 @@ import { formOf } from '../entries/forms'
 import { applicationsIn, findingsIn, treatingOf } from '../entries/findings'
 import { begin } from './begin'
 
-/** A disease case is charged by its deliverables, the case book not at all. */
-const uncharged: readonly number[] = [DataEntryFormTypes.SyndromicSurveillance, DataEntryFormTypes.ExDxTxPx]
+/** They bring nothing onto the note: a disease case is charged by its deliverables, the case book not at all. */
+const withoutActivity: readonly number[] = [DataEntryFormTypes.SyndromicSurveillance, DataEntryFormTypes.ExDxTxPx]
 
 /** What an entry brings onto the note: what was given and done, and that the form was recorded. */
 export function recordedIn(entry: DataEntry | undefined): ActivityRecord | undefined {
-  if (!entry || !isCounted(entry) || uncharged.includes(entry.DataEntryType)) return undefined
+  if (!entry || !isCounted(entry) || withoutActivity.includes(entry.DataEntryType)) return undefined
   const [treating] = treatingOf(entry)
   return {
     ID: entry.ID,

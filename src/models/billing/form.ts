@@ -20,7 +20,7 @@ export type Billing = BillingRecord
 // ---------------------------------------------------------------- a new one
 
 /** The day and the millisecond in which it was begun. */
-export function scriptNumber(begun: WallTime): string {
+function scriptNumber(begun: WallTime): string {
   const date = readDate(begun)
   return date ? `${date.format('DDMMYY')}-${date.diff(date.startOf('day'))}` : ''
 }

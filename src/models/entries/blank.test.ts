@@ -1,8 +1,9 @@
 import { expect, it } from 'vitest'
+import { isRef, toRaw } from 'vue'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { _getAnimal, updateLookup } from '@/models/clients/animals'
 import { blankAnimal } from '../../../practice/demo/herds'
-import type { AnimalForm } from './AnimalForm'
+import { animalKeys, type AnimalForm } from './AnimalForm'
 import { BackFat } from './breeding/backFat'
 import { BeefFertility } from './beef/beefFertility'
 import { BCS_Form } from './breeding/bodyCondition'
@@ -30,13 +31,24 @@ import { Udder_Treatment } from './udder/treatment'
 
 const day = '2027-03-01T10:00:00.0000000'
 
-const enter = <Form extends AnimalForm>(Kind: new(payload?: object) => Form, change: (record: Form) => unknown) =>
-  [Kind.name, Kind, change as (record: AnimalForm) => unknown] as const
+/** The fields that only this record has, without worked-out values. */
+function ownFields(record: AnimalForm): string[] {
+  const ofAll: readonly string[] = [...animalKeys, 'AnimalSelector', 'FormType']
+  return Object.keys(record).filter((name) => !ofAll.includes(name) && !isRef((toRaw(record) as unknown as Record<string, unknown>)[name]))
+}
+
+/** `unstored`: own fields that the practice doesn't get by their names. A new field is stored, by the `keys` of its mapping, or joins them. */
+const enter = <Form extends AnimalForm>(Kind: new(payload?: object) => Form, change: (record: Form) => unknown, unstored: readonly (keyof Form)[] = []) =>
+  [Kind.name, Kind, change as (record: AnimalForm) => unknown, unstored as readonly string[]] as const
+
+const ofUdder = ['IsRecordLocked', 'Row'] as const
+/** "Recheck" is stored as `RecheckRequired`. */
+const ofScan = ['CountedDays', 'KeptStatus', 'Recheck', 'TrueCalving'] as const
 
 it.each([
   enter(BackFat, (record) => (record.Result = '12')),
   enter(BCS_Form, (record) => record.addDryDate(day)),
-  enter(HeatService_Form, (record) => record.setType('Heat')),
+  enter(HeatService_Form, (record) => record.setType('Heat'), ['CurrentData']),
   enter(CalfHealth, (record) => (record.COLOSTRUM.Result = '24')),
   enter(CalfWatch, (record) => (record.HW.Weight = '80')),
   enter(Lameness_Form, (record) => record.addRecheckDate(day)),
@@ -47,19 +59,19 @@ it.each([
   enter(VetTech_Wrap, (record) => record.Mobility.push({ isBlank: () => false } as never)),
   enter(BeefFertility, (record) => (record.BCS.Score = '3.00')),
   enter(NewBeefFertility, (record) => (record.HW.Weight = '300')),
-  enter(Fertility_Form, (record) => record.setSampleType('Milk')),
-  enter(Fertility_Form, (record) => (record.Recheck = false)),
-  enter(TCM_Form, (record) => record.toggle('Twins')),
-  enter(DiagnosisTreatment, (record) => record.addService('Dehorning')),
+  enter(Fertility_Form, (record) => record.setSampleType('Milk'), ofScan),
+  enter(Fertility_Form, (record) => (record.Recheck = false), ofScan),
+  enter(TCM_Form, (record) => record.toggle('Twins'), ['Told']),
+  enter(DiagnosisTreatment, (record) => record.addService('Dehorning'), ['BeforeCascade', 'BulkUnknowns', 'PreviousTreatment']),
   enter(FarmDynamic, (record) => record.BR.toggleTrim('Routine')),
-  enter(Udder_CMT, (record) => (record.FL = 2)),
-  enter(Udder_DryOff, (record) => record.changeDate(day)),
-  enter(Udder_Examination, (record) => (record.Notes = 'Hard')),
-  enter(Udder_ICSCC, (record) => (record.Result = 250)),
-  enter(Udder_ICSCC, (record) => (record.Result = 0)),
+  enter(Udder_CMT, (record) => (record.FL = 2), ofUdder),
+  enter(Udder_DryOff, (record) => record.changeDate(day), ['Row', 'choice']),
+  enter(Udder_Examination, (record) => (record.Notes = 'Hard'), ofUdder),
+  enter(Udder_ICSCC, (record) => (record.Result = 250), ofUdder),
+  enter(Udder_ICSCC, (record) => (record.Result = 0), ofUdder),
   enter(UdderFarm, (record) => (record.CMT.FL = 2)),
-  enter(Udder_Treatment, (record) => record.choice.Line.chooseProduct({ value: 'Penicillin', data: 'P' })),
-])('%s: an animal alone is nothing that was entered, stored and opened again too', (_name, Kind, change) => {
+  enter(Udder_Treatment, (record) => record.choice.Line.chooseProduct({ value: 'Penicillin', data: 'P' }), ['Row', 'choice']),
+])('%s: an animal alone is nothing that was entered, stored and opened again too', (_name, Kind, change, unstored) => {
   const stats = { RecheckRequired: true, ServiceDates: [], Calved: '2026-12-01T00:00:00' }
   updateLookup([
     {
@@ -76,6 +88,8 @@ it.each([
   record.addAnimal(_getAnimal('C0'))
   const reopened = new Kind(JSON.parse(record.toPayload()) as object)
   expect([record.isBlank(), reopened.isBlank()]).toEqual([true, true])
+  const stored = JSON.parse(record.toPayload()) as object
+  expect(ownFields(record).filter((name) => !(name in stored)).sort()).toEqual([...unstored].sort())
   change(reopened)
   expect(reopened.isBlank()).toBe(false)
 })

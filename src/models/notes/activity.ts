@@ -275,7 +275,7 @@ export const activityOf = ({ ActivityItems }: Pick<Note, 'ActivityItems'>, entry
   ActivityItems.filter(({ DataEntryID }) => sameId(DataEntryID, entry))
 
 /** What of a record is charged, as the practice's own product or service and under the order type that counts. */
-export const chargedOf = (record: ActivityRecord, items: readonly ActivityItem[]): Brought => ({
+const chargedOf = (record: ActivityRecord, items: readonly ActivityItem[]): Brought => ({
   AnimalID: record.AnimalID,
   applications: record.applications,
   charged: record.applications.flatMap((application) => {

@@ -40,7 +40,7 @@ export const isSignatureRequired = ({ NeverConsent, ServiceConsentDataEntries, C
   country().clientsSign && !NeverConsent && !ClientSignatureImage && ServiceConsentDataEntries.length + CascadeWithdrawalDataEntries.length > 0
 
 /** Nobody under age can agree to anything. */
-export const hasValidServiceConsent = ({ HasServiceConsent, IsOver18 }: ConsentResponse): boolean => HasServiceConsent && IsOver18
+const hasValidServiceConsent = ({ HasServiceConsent, IsOver18 }: ConsentResponse): boolean => HasServiceConsent && IsOver18
 
 const hasValidCascadeConsent = ({ HasCascadeWithdrawalConsent, IsOver18 }: ConsentResponse): boolean => HasCascadeWithdrawalConsent && IsOver18
 

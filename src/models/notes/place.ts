@@ -203,8 +203,8 @@ interface Item {
   subServices?: readonly SubService[]
 }
 
-/** Whole herds, udders and samples are charged otherwise than by the form. */
-const uncharged = new Set<number>([
+/** What was given is charged, but not that the form was used: whole herds, udders and samples are paid for otherwise. */
+const withoutFormService = new Set<number>([
   DataEntryFormTypes.VetTech,
   DataEntryFormTypes.Udder,
   DataEntryFormTypes.UdderFarm,
@@ -218,7 +218,7 @@ function itemsOf({ applications, charged = applications, form }: Brought): Item[
     const data = (Product && typeof Product === 'object' && Product.data) || emptyGuid()
     return { data, value: name, isProcedure: true, quantity: totalQuantity, unit: protocol === ofEntry ? Units : null, protocol, step }
   })
-  return form && !uncharged.has(form.type)
+  return form && !withoutFormService.has(form.type)
     ? [{ data: form.type, value: form.name, isProcedure: false, quantity: 1, subServices: form.subServices }, ...procedures]
     : procedures
 }

@@ -45,7 +45,7 @@ export const absencesDownload = registerIncoming<AbsencesPayload>({
   store: updateAbsences,
 })
 
-export const detailsDownload: Incoming<{ Details: UserDetails }> = registerIncoming<{ Details: UserDetails }>({
+const detailsDownload: Incoming<{ Details: UserDetails }> = registerIncoming<{ Details: UserDetails }>({
   operation: 'SyncUserDetails',
   permission: 'General',
   date: 'LastUserDetailsDate',

@@ -114,7 +114,7 @@ export const takesRecords = (task: Sent & Pick<TaskFields, 'Complete'>): boolean
 export const taskColours = { synced: '#5cb85c', toSend: '#d9534f', ready: '#428bca', known: '#ffc40d', own: '#fff' } as const
 
 /** Whether the practice knows the task: by then its ID is a number. */
-export const hasServerID = (task: Pick<TaskFields, 'ID'>): boolean => TryParseInt(task.ID, 0) > 0
+const hasServerID = (task: Pick<TaskFields, 'ID'>): boolean => TryParseInt(task.ID, 0) > 0
 
 /** The colour that tells a task's state at a glance. */
 export function colourOf(task: TaskState): string {

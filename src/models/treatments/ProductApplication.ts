@@ -18,7 +18,7 @@ import {
 } from '@/data/libraries/lookups'
 import { country } from '@/static/countries'
 import { packSizesOf } from '../notes/packs'
-import { isSamePair, longestInBook, noPeriods, pairsInBook, routeOfPair, type Periods } from './book'
+import { isSamePair, longestInBook, noPeriods, pairsInBook, routeOfPair, type Periods } from './withdrawalBook'
 import { hasPracticeProducts } from './mode'
 import { getProductId, isNullOrEmpty, isSameProduct, type ProductChoice } from './names'
 
@@ -32,7 +32,7 @@ export type Period = number | string | null
 export type CopiedDown = 'BatchNo' | 'Expiration' | 'Dispensed' | 'Administer' | 'PackSize'
 
 /** For a product used otherwise than its label says. */
-export const cascadeMinimum = { meat: 28, milk: 168 } as const
+const cascadeMinimum = { meat: 28, milk: 168 } as const
 
 /** What the practice counts in when a product of its own says nothing else. */
 const practiceUnit = 'FCF15AE6-02BB-49B5-B614-D1754E5C8EC6'

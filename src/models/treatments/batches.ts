@@ -69,7 +69,7 @@ export function stockedBatches(source: BatchSource, { Location = '', StockLocati
 }
 
 /** Those of a product, the last one used first. What has expired is forgotten, by the practice's clock: one that is wrong here would cost them all. */
-export async function knownBatches(productID: string): Promise<KnownBatch[]> {
+async function knownBatches(productID: string): Promise<KnownBatch[]> {
   if (!productID) return []
   const rows = await read<KnownBatch>(
     'SELECT BatchNo, Expiration FROM BatchHistory WHERE upper(UserID) = ? AND upper(ProductID) = ? ORDER BY DateModified DESC',

@@ -9,7 +9,7 @@ import { routeJSON, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
 import { country } from '@/static/countries'
 import { _getAnimal, type Animal } from '../clients/animals'
 import { payloadOf, type DataEntry } from '../tasks/DataEntry'
-import { isSamePair, longestInBook, pairsInBook } from './book'
+import { isSamePair, longestInBook, pairsInBook } from './withdrawalBook'
 import { hasPracticeProducts } from './mode'
 import type { Application } from './treating'
 

@@ -17,7 +17,7 @@ export function isOffered(day: string, { min, max }: DayRange): boolean {
 }
 
 /** The day itself, or the nearest one on offer. */
-export function nearestOffered(day: string, range: DayRange): string {
+function nearestOffered(day: string, range: DayRange): string {
   const [first, last] = [dayOf(range.min) ?? earliest, dayOf(range.max)]
   return last && day > last ? last : day < first ? first : day
 }

@@ -93,7 +93,7 @@ export class CH_UNKNOWN extends Part {
 const other = (): Named => ({ ID: emptyGuid(), Name: res.Other })
 
 /** What a calf can have, in the practice's words. */
-export const calfDiagnoses = (): Named[] => [...calfHealthDxJSON.value, other()]
+const calfDiagnoses = (): Named[] => [...calfHealthDxJSON.value, other()]
 
 /** Older records have the disease in English in place of a diagnosis. */
 function diagnosisFor(reason: string): Named | undefined {

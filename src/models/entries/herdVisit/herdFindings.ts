@@ -9,6 +9,7 @@ import { getKeyForRes, stageByDay } from '@/models/clients/lactation'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
 import { withdrawalFor } from '@/models/treatments/ProductApplication'
 import { treatingOfProtocols, untreated, type Planned, type StoredProtocol, type Treating } from '@/models/treatments/treating'
+import { herdVisitScans } from '@/static/breeding'
 import { DataEntryFormTypes } from '@/static/forms'
 import { dateInForce } from '../breeding/dateInForce'
 import type { ConditionScore } from '../breeding/bodyCondition'
@@ -19,8 +20,6 @@ import { breedingDates } from '../visit'
 
 /** What was found counts for the day, what was scanned and given for its hour. */
 const found = ({ Animal: { UID, ID, ManagementID }, EventDate }: StoredAnimal): Found => ({ UID, ID, ManagementID, EventDate: dayStart(EventDate) ?? '' })
-
-const scans = ['Scanning', 'FreshCow', 'RepeatBreederNotSeenBulling'] as const
 
 const datesIn = <List extends 'CalvingDate' | 'HeatService' | 'DryOff'>(
   animal: StoredAnimal,
@@ -68,7 +67,7 @@ function latest(dates: readonly WallTime[], said: number | string | undefined, d
 function scansOf(animal: StoredAnimal): Scan[] {
   const about = { ...found(animal), EventDate: animal.EventDate ?? '' }
   const [served, heats] = [datesIn(animal, 'HeatService', 'ServiceDate'), datesIn(animal, 'HeatService', 'HeatDate')]
-  return scans.flatMap((list) => (animal[list] ?? []) as readonly Scan[]).map((scan) => ({
+  return herdVisitScans.flatMap((list) => (animal[list] ?? []) as readonly Scan[]).map((scan) => ({
     ...scan,
     ...about,
     BCS: scoreOf(animal) || (scan.BCS ?? null),
@@ -170,7 +169,7 @@ export function treatingOfHerdVisit(entry: DataEntry): Treating[] {
   const animal = payloadOf<StoredAnimal>(entry)
   const about = { ...found(animal), EventDate: animal.EventDate || entry.DateTimeStamp }
   const given = givenOn(animal, about.EventDate)
-  const protocols = toldApart(scans.flatMap((list) => animal[list] ?? []).flatMap((scan) => treatingOfProtocols(entry, scan as Planned, about))).map((
+  const protocols = toldApart(herdVisitScans.flatMap((list) => animal[list] ?? []).flatMap((scan) => treatingOfProtocols(entry, scan as Planned, about))).map((
     one,
   ): Treating => ({ ...one, DataType: 'WRAP' }))
   if (!given.MultiTreatments.length && !given.Services.length) return protocols
