@@ -35,6 +35,8 @@ import './forms'
 // What was given, and what each paper says of it: a farmer acts on every one of them.
 
 const day = '2027-01-05T09:00:00.0000000'
+/** Written up later, without an hour. */
+const yesterday = '2027-01-04T23:59:00.0000000'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
@@ -90,6 +92,24 @@ function dose(name: string, Quantity: number, { by, batch = '', course, delay = 
 
 const cow = (ID: string, MultiTreatments: object[], more: object = {}): DataEntry =>
   dataEntry(forms.DiagnosisTreatments, { UID: '', ID, toPayload: () => JSON.stringify({ UID: '', ID, EventDate: day, MultiTreatments, ...more }) }, `E-${ID}`)
+
+/** Begun by a protocol whose last dose is due after 9 days and 8 hours. */
+const synchronised = (ID: string, EventDate: string): DataEntry => {
+  const { data, value } = product('Gonadorelin')
+  const step = {
+    ID: 'S',
+    Name: value,
+    StandardProductID: data,
+    Days: 9,
+    Hours: 8,
+    Volume: 2,
+    Unit: 'ml',
+    Dispensed: 'Dispensed',
+    WithdrawalMeat: 0,
+    WithdrawalMilk: 0,
+  }
+  return cow(ID, [], { EventDate, Protocols: [{ ID: 'P', Name: 'Ovsynch', Steps: [step] }] })
+}
 
 const product = (name: string) => stdProductsLookup.value.find(({ value }) => value.startsWith(name))!
 
@@ -166,6 +186,7 @@ const papers = {
 type Says = Partial<Record<keyof typeof papers, string[]>>
 
 const meloxicam = 'Meloxicam 20 mg/ml, injection'
+const gonadorelin = 'Gonadorelin 50 µg/ml, injection'
 const sulfadoxine = 'Sulfadoxine and trimethoprim 240 mg/ml, injection'
 
 test.each<[string, Country, () => DataEntry[], Says]>([
@@ -254,6 +275,38 @@ test.each<[string, Country, () => DataEntry[], Says]>([
       label: ['For the treatment of 1 bovine animal:\\&10 ml Subcutaneous Day 1, Day 3, Day 5: A'],
       book: ['A | Subcutaneous | 10 ml | Start not known yet | After 4 days | Treatment | 15 | 120'],
       card: [` ${meloxicam} × 3`],
+    },
+  ],
+  [
+    'a day without an hour: later doses have the same day on every paper',
+    'France',
+    () => [synchronised('A', yesterday), cow('B', [dose('Meloxicam', 10, { course: '12 Hours 2' })], { EventDate: yesterday })],
+    {
+      prescription: [
+        `1/ | ${gonadorelin} (Gonadorelin) (Dispensed) 2 ml on 13/01/2027 | 2 ml | 0 | 0`,
+        `2/ | ${meloxicam} (Meloxicam) 100 ml (Dispensed) 10 ml by route subcutaneous on 05/01/2027 every 12 hours for 3 treatments until 06/01/2027 | 0,3 | 120 h (5 days) | 15 days`,
+      ],
+      book: [`13/01/2027 {"time":"","name":"${gonadorelin}","dose":"2 ml","animals":["A"]}`],
+    },
+  ],
+  [
+    'cows on a protocol, one after the other: each dose is one row',
+    'elsewhere',
+    () => [synchronised('A', day), synchronised('B', day.replace('09:00', '09:40'))],
+    {
+      prescription: [`${gonadorelin} | 2, Animals, A B | 14.01.2027 | 2 ml | 4 ml |  |  | 14.01.2027 17:00 – 17:40 2 ml |  | 0 hours | 0 days`],
+      book: [`14/01/2027 {"time":"17:00 – 17:40","name":"${gonadorelin}","dose":"2 ml","animals":["A","B"]}`],
+    },
+  ],
+  [
+    'days of an unknown start count from the first, whenever it was recorded',
+    'elsewhere',
+    () => [cow('A', [dose('Meloxicam', 10, { course: '12 Hours 2', isOpen: true })], { EventDate: day.replace('09:00', '15:00'), UnknownDelay: true })],
+    {
+      prescription: [
+        `${meloxicam} | 1, Animals, A | Day 1 | 10 ml | 40 ml |  |  | Subcutaneous 10 ml 4 treatments: Day 1, Day 1, Day 2, Day 2 | 10 ml 4 treatments: Day 1, Day 1, Day 2, Day 2 | 120 hours | 15 days`,
+      ],
+      label: ['For the treatment of 1 bovine animal:\\&10 ml Subcutaneous Day 1, Day 1, Day 2, Day 2: A'],
     },
   ],
   [

@@ -142,6 +142,13 @@ export const long = (date: Maybe): string | null => readDate(date)?.format('DD/M
 /** DD/MM/YYYY HH:mm, without an hour that nobody knows. */
 export const dayAndHour = (date: Maybe): string | null => (isWholeDay(date) ? long(date) : (readDate(date)?.format('DD/MM/YYYY HH:mm') ?? null))
 
+/** "09:14 – 10:02", of moments on one day. Empty when one of them has no hour. */
+export function hourSpan(moments: readonly WallTime[]): string {
+  if (moments.some(isWholeDay)) return ''
+  const hours = moments.map((moment) => readDate(moment)?.format('HH:mm') ?? '').sort()
+  return [...new Set([hours[0], hours.at(-1)])].filter(Boolean).join(' – ')
+}
+
 /** The age on a day, "3 years": in the language on screen, unless another one is named. */
 export function ageWords(born: Maybe, day: Maybe, locale = dayjs.locale()): string | null {
   // Sixteen days and an afternoon are sixteen days.

@@ -1,4 +1,4 @@
-import { dayStart, isWholeDay, localText, onTheWall, readDate, type WallTime } from '@/core/dates'
+import { dayStart, hourSpan, localText, onTheWall, readDate, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { format, type Texts } from '@/core/texts'
 import { groupBy } from '@/core/values'
@@ -53,9 +53,11 @@ interface Given {
 }
 
 const dayText = (date: WallTime): string => readDate(date)?.format('DD.MM.YYYY') ?? ''
-function beginText({ begin, showsTime, isDelayUnknown, day }: Given, texts: Texts): string {
+/** Of one dose, for all who get it on that day. */
+function beginText(same: readonly Given[], texts: Texts): string {
+  const [{ begin, showsTime, isDelayUnknown, day }] = same as [Given]
   if (isDelayUnknown) return format(texts.DayFORMATO0FORMATC, day)
-  return showsTime && !isWholeDay(begin) ? (readDate(begin)?.format('DD.MM.YYYY HH:mm') ?? '') : dayText(begin)
+  return [dayText(begin), showsTime && hourSpan(same.map((one) => one.begin))].filter(Boolean).join(' ')
 }
 
 const diagnosesOf = ({ Diagnoses, EventDate }: Treating, texts: Texts): string => {
@@ -131,25 +133,37 @@ const sameDose = ({ key, batch, diagnoses, course, isDelayUnknown, isAgreed, dos
   isAgreed,
 ]
 
+/** What one animal gets, with each of its doses. */
+interface Series extends Given {
+  doses: readonly Given[]
+}
+
 /** What one animal gets on several days is one course. */
-function acrossDates(given: readonly Given[], texts: Texts): Given[] {
+function acrossDates(given: readonly Given[]): Series[] {
   const series = groupBy(given, (one) => keyify(one.animal, ...sameDose(one)))
   return [...series.values()].flatMap((same) => {
-    const [first, ...others] = same.toSorted((one, other) => onTheWall(one.begin) - onTheWall(other.begin)) as [Given, ...Given[]]
-    if (!others.length || first.course) return same
-    const many = first.isDelayUnknown
-      ? `${format(texts.FORMATO0FORMATCTreatments, same.length)}:`
-      : format(texts.FORMATO0FORMATCTreatmentsAcrossDates, same.length)
-    const course = `${many} ${[first, ...others].map((one) => beginText(one, texts)).join(', ')}`
-    const days = others.at(-1)!.day - first.day + 1
-    return [{ ...first, course, days, delivered: deliveredWith(same) }]
+    const doses = same.toSorted((one, other) => onTheWall(one.begin) - onTheWall(other.begin)) as [Given, ...Given[]]
+    const [first] = doses
+    if (doses.length === 1 || first.course) return same.map((one) => ({ ...one, doses: [one] }))
+    return [{ ...first, doses, days: doses.at(-1)!.day - first.day + 1, delivered: deliveredWith(same) }]
   })
 }
 
-/** Those that are treated alike. */
-const acrossAnimals = (given: readonly Given[]): Given[][] => [
-  ...groupBy(given, (one) => keyify(one.isDelayUnknown ? one.day : one.showsTime ? one.begin : dayStart(one.begin), ...sameDose(one))).values(),
+/** Those that are treated alike, whoever came first. */
+const acrossAnimals = (given: readonly Series[]): Series[][] => [
+  ...groupBy(
+    given,
+    (one) => keyify(...one.doses.map(({ isDelayUnknown, day, begin }) => (isDelayUnknown ? day : dayStart(begin))), ...sameDose(one)),
+  ).values(),
 ]
+
+function courseText({ course, isDelayUnknown }: Given, begins: readonly string[], texts: Texts): string {
+  if (course || begins.length === 1) return course
+  const many = isDelayUnknown
+    ? `${format(texts.FORMATO0FORMATCTreatments, begins.length)}:`
+    : format(texts.FORMATO0FORMATCTreatmentsAcrossDates, begins.length)
+  return `${many} ${begins.join(', ')}`
+}
 
 interface Page {
   groups: Groups
@@ -189,23 +203,25 @@ function deliveredWords(same: readonly Given[], { groups, texts }: Page): string
   return part ? amount((group[0]!.GroupDeliveredQuantity ?? 0) * part, getUnitName(group[0]!.Units, '', texts), texts) : ''
 }
 
-function linesOf(same: readonly Given[], page: Page): PaperLine[] {
+function linesOf(same: readonly Series[], page: Page): PaperLine[] {
   const { texts } = page
-  const [one] = same as [Given]
+  const [one] = same as [Series]
+  const begins = one.doses.map((_, place) => beginText(same.map(({ doses }) => doses[place]!), texts))
+  const course = courseText(one, begins, texts)
   const animals = animalsIn(same)
   const { application, line } = one.dose
   const quantity = amount(application.quantity, getUnitName((line ?? application).Units, '', texts), texts)
-  const treatment = [one.isDelayUnknown ? '' : beginText(one, texts), getRouteName(application.Route, texts), quantity, one.course]
+  const treatment = [one.isDelayUnknown ? '' : begins[0]!, getRouteName(application.Route, texts), quantity, course]
   const cells = [
     one.name,
     animalCell(animals, page),
-    one.isDelayUnknown ? beginText(one, texts) : dayText(one.begin),
+    one.isDelayUnknown ? begins[0]! : dayText(one.begin),
     quantity,
     deliveredWords(same, page),
     one.diagnoses,
     one.batch,
     treatment.filter(Boolean).join('\n'),
-    one.course && `${quantity} ${one.course}`,
+    course && `${quantity} ${course}`,
     periodText(application.WithdrawalMilk, texts.FORMATO0FORMATCHours, texts),
     periodText(application.WithdrawalMeat, texts.FORMATO0FORMATCDays, texts),
   ]
@@ -236,7 +252,7 @@ function tableOf(given: readonly Given[], page: Page, holdings: string): Section
       { label: texts.WithholdMilk, align: 'center' },
       { label: texts.WithholdMeat, align: 'center' },
     ],
-    lines: acrossAnimals(acrossDates(given, texts)).flatMap((same) => linesOf(same, page)),
+    lines: acrossAnimals(acrossDates(given)).flatMap((same) => linesOf(same, page)),
   }
 }
 

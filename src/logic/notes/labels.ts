@@ -69,7 +69,7 @@ function dosesOf(task: Task, lines: readonly DN_Product[], herdVisit: ReadonlySe
 
 const doseWords = ({ quantity, Units, Route }: Dose): string => [dosage(quantity, Units), Route && getRouteName(Route)].filter(Boolean).join(' ')
 
-const daysOf = ({ time, courseDates = [time], dayOf }: Dose): string[] =>
+const daysOf = ({ time, day: ofDay, dayOf, courseDates = [dayOf ? ofDay : time] }: Dose): string[] =>
   courseDates.map((day) => (dayOf ? format(res.DayFORMATO0FORMATC, dayOf(day)) : (long(day) ?? '')))
 
 /** "10 ml im 05/01/2027, 06/01/2027" */

@@ -1,4 +1,4 @@
-import { dayjs, dayStart, isWholeDay, localText, readDate, startOfToday, type WallTime } from '@/core/dates'
+import { dayjs, dayStart, hourSpan, isWholeDay, localText, readDate, startOfToday, type WallTime } from '@/core/dates'
 import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { groupBy, type Named } from '@/core/values'
@@ -23,7 +23,7 @@ export const dayKey = 'YYYY-MM-DD'
 
 /** What some animals are given together: the same product or procedure, dose and route. */
 export interface Due {
-  /** "14:30", or nothing where only the day counts. */
+  /** "14:30 – 15:10", or nothing where only the day counts. */
   time: string
   name: string
   dose: string
@@ -39,8 +39,12 @@ export interface CalendarDay {
 }
 
 /** One animal's part of it. */
-interface Dose extends Omit<Due, 'animals'> {
+interface Dose extends Omit<Due, 'animals' | 'time'> {
   day: string
+  /** Null where only the day counts. */
+  moment: WallTime | null
+  /** Which dose of its course or protocol it is: cows that are treated one after the other get each of them together. */
+  turn: string
   animal: Pick<Treated, 'ID' | 'ManagementID'>
 }
 
@@ -66,16 +70,17 @@ function dosesOf(record: Treated, visit: WallTime, texts: Texts): Dose[] {
   if (record.UnknownDelay) return []
   // Some forms know the day alone, and store its start.
   const isHourless = record.EventDate === dayStart(record.EventDate)
-  const hour = (due: WallTime): string => (isWholeDay(due) || (isHourless && due === dayStart(due)) ? '' : due.slice(11, 16))
+  const hasHour = (due: WallTime): boolean => !isWholeDay(due) && !(isHourless && due === dayStart(due))
   return record.applications.filter(({ kind, time }) => kind === 'product' || !isPast(time, record, visit)).flatMap((one) => {
     const { kind, quantity, Units, Route, showTime, time, day, courseDates = [] } = one
     const much = kind === 'procedure' && !Units ? (quantity === 1 ? '' : `× ${quantity}`) : dosage(quantity, Units, texts)
     const dose = [much, getRouteName(Route, texts)].filter(Boolean).join(' ')
     const moments = courseDates.length ? courseDates : [showTime ? time : day]
     const given = (due: WallTime): string | undefined => (isGiven(one, due, record, visit) ? texts.Administered : undefined)
-    return moments.filter(Boolean).map((due) => ({
+    return moments.filter(Boolean).map((due, index) => ({
       day: due.slice(0, 10),
-      time: showTime ? hour(due) : '',
+      moment: showTime && hasHour(due) ? due : null,
+      turn: `${day} ${index}`,
       name: applicationName(one, texts),
       dose,
       animal: record,
@@ -128,7 +133,8 @@ function scheduledDose({ AnimalID, TreatmentText, StandardProductID, StartDate, 
   const unit = typeof VolumeType === 'string' ? getNameFromName('Units', VolumeType, texts) : getUnitName(VolumeType, '', texts)
   return {
     day,
-    time: '',
+    moment: null,
+    turn: '',
     name: typeof TreatmentText === 'string' ? plannedName({ data: StandardProductID, value: TreatmentText }, texts) : plannedName(TreatmentText, texts),
     dose: [inUnits(Volume, unit, undefined, texts), getNameFromName('Route', Route, texts)].filter(Boolean).join(' '),
     animal: { ID: animal?.AnimalID || texts.Unknown, ManagementID: animal?.ManagementID ?? '' },
@@ -138,7 +144,8 @@ function scheduledDose({ AnimalID, TreatmentText, StandardProductID, StartDate, 
 const inOrder = new Intl.Collator(undefined, { numeric: true }).compare
 
 function together(doses: readonly Dose[], texts: Texts): Due {
-  const { time, name, dose, given } = doses[0]!
+  const { name, dose, given } = doses[0]!
+  const time = hourSpan(doses.flatMap(({ moment }) => moment ?? []))
   const animals = doses.map(({ animal }) => animal).sort((one, other) => inOrder(one.ManagementID, other.ManagementID) || inOrder(one.ID, other.ID))
   return { time, name, dose, animals: animals.map(({ ID, ManagementID }) => whole(getAnimalIDString(ID, ManagementID, texts))), given }
 }
@@ -147,7 +154,9 @@ function together(doses: readonly Dose[], texts: Texts): Due {
 function calendarOf(doses: readonly Dose[], texts: Texts): CalendarDay[] {
   const days = groupBy(doses, ({ day }) => day)
   return [...days].sort(([one], [other]) => inOrder(one, other)).map(([day, ofDay]) => {
-    const due = [...groupBy(ofDay, ({ time, name, dose, given }) => [time, name, dose, given].join('\n')).values()].map((alike) => together(alike, texts))
+    const due = [...groupBy(ofDay, ({ moment, turn, name, dose, given }) => [moment && turn, name, dose, given].join('\n')).values()].map((alike) =>
+      together(alike, texts)
+    )
     return { day, due: due.sort((one, other) => inOrder(one.time, other.time)) }
   })
 }

@@ -177,6 +177,25 @@ test.each<[string, Brought, string[]]>([
   expect([moved, back, place(place(back, 'a', first, after, standard), 'a', after, first, standard)].map(rows)).toEqual([expected, rows(typed), rows(typed)])
 })
 
+test('two doses of a cow change at once: what is sold beside others stays the same', () => {
+  const [before, after] = [
+    record(dose('treatment Iodine 10 A1'), dose('treatment1 Iodine 20 A1', { Dispensed: 'Administered' })),
+    record('treatment Iodine 10 C1', 'treatment1 Iodine 20 A1'),
+  ]
+  const given = place(place(newNote(), 'b', undefined, record('treatment Iodine 10 C1'), standard), 'a', undefined, before, standard)
+  const typed = { ...given, Products: given.Products.map((line) => (line.BatchNo === 'C1' ? { ...line, GroupDeliveredQuantity: 15 } : line)) }
+  const moved = place(typed, 'a', before, after, standard)
+  expect([moved, place(moved, 'a', after, before, standard)].map(rows)).toEqual([['Iodine C1: 20, 25', 'Iodine A1: 20, 20'], rows(typed)])
+})
+
+test('a line that learns its batch is charged besides what was added by hand of that batch', () => {
+  const product = { Product: { data: 'Iodine', value: 'Iodine' }, Units: ml }
+  const one = place(newNote(), 'a', undefined, record('treatment Iodine 20', 'treatment1 Iodine 20'), standard)
+  const two = { ...one, Products: [...one.Products, newProduct({ ...product, BatchNo: 'H1', Manual: true, GroupDeliveredQuantity: 50, Position: 2 })] }
+  const corrected = place(two, 'a', record('treatment Iodine 20', 'treatment1 Iodine 20'), record('treatment Iodine 20 H1', 'treatment1 Iodine 20'), standard)
+  expect(groupsOf(corrected).map(({ batch, delivered }) => [batch, delivered])).toEqual([['H1', 90]])
+})
+
 test('who got the same before something was added by hand tells nothing of that', () => {
   const one = place(newNote(), 'a', undefined, record('treatment Iodine 10'), standard)
   const lines = one.Products.map(({ ID }) => ID)

@@ -139,6 +139,7 @@ function placeProducts(note: Note, entry: string, was: Brought, is: Brought): re
     before,
     (one, other) => isSame(one, other) && isAsMuch(one, other) && isThere(one, other),
     (one, other) => isSame(one, other) && isAsMuch(one, other),
+    (one, other) => isOfProduct(one, other) && isAsMuch(one, other) && isThere(one, other),
     (one, other) => isSame(one, other) && isThere(one, other),
     isSame,
     (one, other) => isOfProduct(one, other) && isThere(one, other),

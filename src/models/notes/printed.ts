@@ -160,11 +160,14 @@ function atTime(day: WallTime, time: string): WallTime {
   return date ? localText(date.hour(date.hour() + hours).minute(date.minute() + minutes)) : day
 }
 
+const latestOf = (times: readonly WallTime[]): WallTime => times.reduce((latest, time) => (onTheWall(time) > onTheWall(latest) ? time : latest))
+
 const secondsBetween = (from: WallTime, to: WallTime): number => readDate(to)?.diff(readDate(from), 'second') ?? 0
 
 function dosesOf(treated: readonly Treated[], note: Note, one: DN_Prescription, texts: Texts): Given[] {
   const agreed = new Set(note.header.CascadeWithdrawalDataEntriesConfirmed.map(upper))
   const time = timeOfDay(treated)
+  const isDayAlone = time === '23:59'
   const batchOf = batchesOn(note)
   const [template] = treated as [Treated]
   const shares = template.doses.flatMap(({ application }, place) =>
@@ -177,13 +180,14 @@ function dosesOf(treated: readonly Treated[], note: Note, one: DN_Prescription, 
   const start = template.doses.map(({ application }) => application.day).toSorted((a, b) => onTheWall(a) - onTheWall(b))[0]!
   return template.doses.map((dose, place): Given => {
     const { application, line } = dose
-    const at = atTime(application.day, time)
+    // Of a begin without an hour only the days of later doses are known, as everywhere else.
+    const at = isDayAlone ? latestOf(treated.map(({ doses }) => doses[place]!.application.time)) : atTime(application.day, time)
     const isCascade = treated.some(({ id, doses }) => agreed.has(upper(id)) && doses[place]?.application.isCascade)
     const own = [...shares, ...rest].filter((share) => share.place === place)
     return {
       dose,
       at,
-      end: atTime(application.lastDay, time),
+      end: application.lastDay === application.day ? at : atTime(application.lastDay, time),
       since: [(onTheWall(application.day) - onTheWall(start)) / 1000, secondsBetween(start, application.day)],
       isCascade,
       shares: own,
@@ -240,7 +244,7 @@ const dayAndPart = (date: WallTime, texts: Texts): string =>
 
 function whenIs({ application, course }: NotedDose, at: WallTime, first: WallTime, isDelayUnknown: boolean, texts: Texts): string {
   const day = isDelayUnknown
-    ? withinSentence(format(texts.DayFORMATO0FORMATC, (calendarDays(first, at) ?? 0) + 1), texts)
+    ? withinSentence(format(texts.DayFORMATO0FORMATC, (calendarDays(first, application.day) ?? 0) + 1), texts)
     : application.showTime
     ? (dayAndHour(at) ?? '')
     : dayAndPart(at, texts)

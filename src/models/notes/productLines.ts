@@ -81,13 +81,17 @@ export class Lines {
     return line
   }
 
-  /** What one line of a group has learnt, a batch or a unit, holds for all of them. */
+  /** What one line of a group has learnt, a batch or a unit, holds for all of them. It may make them part of another group. */
   private fillGroup(key: string, from: DN_Product): void {
     if (key === getGroupKey(from)) return
+    const joining = this.group(getGroupKey(from)).filter(({ ID }) => ID !== from.ID)
     for (const line of this.list.filter((one) => one.ID !== from.ID && getGroupKey(one) === key)) {
       const blanks = blanksOf(line, from, true)
       if (Object.keys(blanks).length) this.replace(line, blanks)
     }
+    if (!joining.length) return
+    const quantities = quantitiesOfBoth(joining[0]!, from)
+    for (const line of this.group(getGroupKey(from))) this.replace(line, quantities)
   }
 
   private group(key: string): DN_Product[] {
@@ -144,10 +148,8 @@ export class Lines {
       const line = lineOf({ Products: this.list }, { ...now, entry: this.entry })
       const to = line && isDelivered(line) && line
       if (from && to && getGroupKey(from) === getGroupKey(to)) continue
-      const { quantity } = (stoodOn && partIn(partIn(partIn(stoodOn.AnimalTreatMap, this.entry)!, before.protocol)!, before.step))
-        ?? { quantity: now.totalQuantity }
-      if (from) count(from, -quantity)
-      if (to) count(to, quantity)
+      if (from) count(from, -partIn(partIn(partIn(stoodOn.AnimalTreatMap, this.entry)!, before.protocol)!, before.step)!.quantity)
+      if (to) count(to, now.totalQuantity)
     }
     this.list = this.list.map((line) => {
       const quantity = carried.get(getGroupKey(line))

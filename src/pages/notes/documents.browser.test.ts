@@ -93,7 +93,7 @@ test('the note says what the screen says, and each operation has one page with a
 })
 
 test('the medicine book has every product under the batch that the vet has corrected on the note', async () => {
-  const task = (taskModel.value = Object.assign(new Task(), { ScheduledStartDate: '2027-05-10T09:00:00.0000000' }))
+  const task = (taskModel.value = Object.assign(new Task(), { ActualStartDate: '2027-05-10T09:00:00.0000000' }))
   await addTask(task)
   const step = { ID: 'S', Name: 'Sealant', StandardProductID: 'SEAL', Volume: 4, Unit: 'tube', Days: 0, Hours: 0, Dispensed: 'Administered' }
   const payload = {

@@ -84,7 +84,7 @@ test('French clients tick and sign nothing, and a visit is complete with its pre
   const agreed = { HasServiceConsent: true, IsOver18: true, HasOwnersConsent: false, HasCascadeWithdrawalConsent: false }
   await editNote(task, (note) => signed(note, {}, agreed))
   await CompleteTask(task)
-  expect([asked, task.Complete]).toEqual([[res.PleaseTickThatTheClientConsents, '2 Prescriptions have yet to be finalized'], false])
+  expect([asked, task.Complete]).toEqual([[res.PleaseTickThatTheClientConsents, '2 prescriptions have yet to be finalized'], false])
   answer = 'Never'
   await CompleteTask(task)
   expect([task.Complete, vi.mocked(publishQuietly).mock.calls.some(([kind]) => kind === consentForm)]).toEqual([true, false])
@@ -93,7 +93,7 @@ test('French clients tick and sign nothing, and a visit is complete with its pre
 test('papers name the practice’s own product, count it in packs, and say on which prescription an animal stands', async () => {
   mapLibrary(staticData.PracticeProducts_Library, [{ productId: 'lido', itemName: 'Our lidocaine', StdProductID: 'LIDO', code: '' }])
   mapLibrary(staticData.StandardProducts_Presentations, [{ StdProductID: 'LIDO', PresentationID: 'BOTTLE', Name: '100 ml', TreatmentQuantity: 100 }])
-  const task = (taskModel.value = Object.assign(new Task(), { ScheduledStartDate: '2027-06-10T09:00:00.0000000' }))
+  const task = (taskModel.value = Object.assign(new Task(), { ActualStartDate: '2027-06-10T09:00:00.0000000' }))
   await addTask(task)
   const PackSize = { value: '100 ml', data: 'BOTTLE' }
   const later = { Volume: 1, Days: 3, Hours: 0, Dispensed: 'ToBeDelivered' }

@@ -247,6 +247,23 @@ test('a short table takes its headings along when it goes with the signature', a
   for (const pages of papers) expect(wordsOf(pages.at(-1)!).slice(-5)).toEqual(['Scores', 'Animal', 'Pen 1', 'UK 1', 'Vet'])
 })
 
+test('a prescription takes no second page for what fits on one, and leaves no headings behind', async () => {
+  const dose = 'Amoxicillin 150 mg/ml, suspension for injection (Amoxicillin) 100 ml (Administered), 20 ml by route intramuscular on 05/01/2027 10:00'
+  const sections: Section[] = [
+    {
+      kind: 'table',
+      columns: ['Medicine', 'Quantity', 'Milk', 'Meat'].map((label) => ({ label, align: 'left' })),
+      lines: [1, 2, 3].map((row) => ({ cells: [dose, `${row}`, '3 days', '18 days'].map((text) => ({ text })) })),
+    },
+    { kind: 'text', text: 'Milk: Monday' },
+    { kind: 'signatures', signatures: [{ ...signed, name: 'Ana' }] },
+  ]
+  const above = Array.from({ length: 16 }, (_, index) => 300 + 20 * index)
+  const papers = await Promise.all(above.map((height) => read({ sections: [{ kind: 'picture', image: png(10, height), width: 10, height }, ...sections] })))
+  for (const pages of papers) expect(wordsOf(pages.at(-1)!)).toEqual(expect.arrayContaining(['Medicine', '1', '2', '3', 'Milk: Monday', 'Vet']))
+  expect(papers[above.indexOf(380)]).toHaveLength(1)
+})
+
 test('a chart stands below its title, and a little smaller where that saves a page', async () => {
   const chart: Section = { kind: 'picture', title: 'Graph', image: png(500, 400), width: 500, height: 400 }
   const pages = await read({

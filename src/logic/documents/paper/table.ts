@@ -11,7 +11,7 @@ const beside = 0.8
 /** A coloured square before the text, as on the screen. */
 const mark = { size: 0.75, gap: 0.5 }
 const headHeight = 28
-const gapBelow = 28
+export const gapBelow = 28
 /** What the headings and both edges of a page take at most, but for turned ones. */
 const aroundRows = 130
 /** One of four feet, and the turn of a heading over a narrow column. */
@@ -79,18 +79,21 @@ function widthsFor(wishes: readonly Wish[], fontSize: number, room: number): num
   return widths.map((width, column) => (isFixed(column) ? width : width + ((room - sum(widths)) * width) / growing))
 }
 
-/** At most, as if all columns were equally wide: those of long texts are wider. */
+/** Of a table with few lines. */
 export function heightOf(sheet: Sheet, table: PaperTable): number {
   const { columns, lines, totals } = table
-  const width = (sheet.width - 2 * edge) / columns.length - 2 * beside * 9
-  sheet.doc.setFontSize(9)
-  const rows = lines.map((
-    line,
-  ) => (line.heading === undefined
-    ? 8 + 11 * Math.max(...line.cells.map(({ text, feet }) => (feet ? 2 : Math.ceil(sheet.doc.getTextWidth(text) / width) || 1)))
-    : 58)
-  )
-  return sum(rows) + headHeightOf(sheet, table, 9) + (headingsOver(columns).length ? 20 : 0) + (totals ? 20 : 0)
+  const room = sheet.width - 2 * edge
+  const wishes = wishesOf(sheet, table)
+  const fontSize = sizeFor(wishes, room)
+  const widths = widthsFor(wishes, fontSize, room).map((width) => width - 2 * beside * fontSize)
+  sheet.doc.setFontSize(fontSize)
+  const linesOf = ({ text, feet, span }: PaperCell, column: number): number =>
+    feet ? 2 * foot : (sheet.doc.splitTextToSize(text, span ? (room * span) / columns.length : widths[column]!) as string[]).length
+  const rows = lines.map((line) => {
+    if (line.heading !== undefined) return 58
+    return Math.max(18, 8 + sheet.doc.getLineHeightFactor() * fontSize * Math.max(...line.cells.map(linesOf)))
+  })
+  return sum(rows) + headHeightOf(sheet, table, fontSize) + (headingsOver(columns).length ? 20 : 0) + (totals ? 20 : 0)
 }
 
 const aligned = (texts: readonly string[], { columns }: PaperTable): CellDef[] =>

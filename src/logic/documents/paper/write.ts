@@ -6,7 +6,7 @@ import { besideNumber, drawFrame, makeRoom } from './frame'
 import { printablePaper } from './letters'
 import { drawMonth } from './month'
 import { edge, muted, pageBottom, scaleWidthOverHeightRatio, Sheet, slate, type Fonts } from './sheet'
-import { drawTable, heightOf } from './table'
+import { drawTable, gapBelow, heightOf } from './table'
 
 type Of<Kind extends Section['kind']> = Extract<Section, { kind: Kind }>
 
@@ -236,7 +236,7 @@ function drawCharts(sheet: Sheet, { charts }: Of<'charts'>): void {
 }
 
 /** Below less than this, the signatures of a document begin on the next page. */
-const signaturesHeight = 150
+const signaturesHeight = 125
 
 function drawSignatures(sheet: Sheet, { signatures }: Of<'signatures'>, troubles: Troubles): void {
   sheet.need(signaturesHeight, true)
@@ -276,7 +276,8 @@ function drawTitledTable(sheet: Sheet, table: PaperTable): void {
   // All rows of a short one may go along with the signature, and would leave their headings behind.
   const goesAlong = sheet.below > 0 && table.lines.length <= 4
   // A short one may still fit below the last.
-  const room = Math.min(goesAlong ? sheet.height / 2 : least, heightOf(sheet, table) + 50) + (table.note ? 2 * lineHeight : 0) + (goesAlong ? sheet.below : 0)
+  const height = table.lines.length > 10 ? Infinity : heightOf(sheet, table) + (table.title ? 50 : gapBelow)
+  const room = Math.min(goesAlong ? sheet.height / 2 : least, height) + (table.note ? 2 * lineHeight : 0) + (goesAlong ? sheet.below + pageBottom : 0)
   sheet.need(room)
   if (table.title) drawHeading(sheet, table.title, room)
   if (table.note) drawText(sheet, table.note)
