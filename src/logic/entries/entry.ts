@@ -58,6 +58,8 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     adjust,
     goesAlong,
     joinPart,
+    fields,
+    areSettled,
     isValid: isComplete,
     startOver,
   } = editing
@@ -336,6 +338,8 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
     record,
     part,
     joinPart,
+    fields,
+    areSettled,
     isReady: isComplete,
     problems,
     attempts,
@@ -391,6 +395,7 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
       // A second tap: what came along from the animal before is meant for the next one.
       if (!edited.value && !isSomebody(animal.value) && !hasContent()) return
       const offered = part.value?.offered
+      if (offered && !areSettled()) return
       let saved: DataEntry[] = []
       if (isWorthKeeping()) {
         if (!isValid()) return

@@ -1,4 +1,4 @@
-import { onScopeDispose, shallowRef, watch, type Component, type InjectionKey, type Ref } from 'vue'
+import { inject, onScopeDispose, shallowRef, watch, type Component, type InjectionKey, type Ref } from 'vue'
 import { sameDay, type WallTime } from '@/core/dates'
 import { toast } from '@/core/dialogs'
 import { hasProblems, useProblems, type Problems } from '@/core/editing'
@@ -12,7 +12,7 @@ import { groupOf, membersOf } from '@/models/clients/groups'
 import { problemsIn, type Part, type PartedForm } from '@/models/entries/parts'
 import { solutions } from '@/static/modules'
 import type { Errand } from './halves'
-import type { OpenPart } from './record'
+import type { OpenField, OpenPart } from './record'
 import type { ChildRequest } from '../treatments/treatmentDialog'
 
 /** One of the things that a hub records. */
@@ -63,6 +63,10 @@ export interface Hub<Form extends PartedForm = PartedForm> {
 export interface HubHost {
   /** What is open, so that it is saved with the rest and never lost. */
   part: Ref<OpenPart | null>
+  /** Those that may keep the record from being saved. */
+  fields: Set<OpenField>
+  /** To be asked before the open part is saved by itself. */
+  areSettled: () => boolean
   /** Somebody has come to correct one record. */
   isFixed: boolean
   /** Which kinds can only be looked at. */
@@ -78,6 +82,17 @@ export interface HubHost {
 }
 
 export const hubHost: InjectionKey<HubHost> = Symbol('hub')
+
+/** Its record isn't saved before the field says so. */
+export function useOpenField(field: OpenField): void {
+  const fields = inject(hubHost, null)?.fields
+  fields?.add(field)
+  onScopeDispose(() => fields?.delete(field))
+}
+
+/** The same for a date that can be typed. */
+export const useTypedDay = (field: Readonly<Ref<OpenField | undefined>>): void =>
+  useOpenField({ isUnread: () => !!field.value?.isUnread(), settle: () => field.value?.settle() ?? true, forget: () => field.value?.forget() })
 
 /** Offers the animals of a group for as long as the form is open. Who belongs to it is known once the herd is there. */
 export function useOpeningGroup({ ID, none }: NonNullable<Hub['group']>): void {

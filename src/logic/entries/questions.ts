@@ -6,7 +6,9 @@ import { isSomebody, numberFor, numbersFor, type Chosen } from './animalSelector
 import { wordsOf, type AnimalEntryForm } from './forms'
 import type { useRecord } from './record'
 
-type Edited<Form extends AnimalForm> = Pick<ReturnType<typeof useRecord>, 'part' | 'animal' | 'hasContent' | 'isBlank'> & { record: { readonly value: Form } }
+type Edited<Form extends AnimalForm> = Pick<ReturnType<typeof useRecord>, 'part' | 'areSettled' | 'animal' | 'hasContent' | 'isBlank'> & {
+  record: { readonly value: Form }
+}
 
 /** The form that asks. */
 interface Asking {
@@ -27,7 +29,7 @@ export const offerFor = (offered: string, whom: string): string => format(res.FO
 /** What somebody who leaves a form is asked: whether they meant what stands in it, and for whom. */
 export function useQuestions<Form extends AnimalForm>(
   registered: AnimalEntryForm<Form>,
-  { record, part, animal, hasContent, isBlank }: Edited<Form>,
+  { record, part, areSettled, animal, hasContent, isBlank }: Edited<Form>,
   { waiting, isFilled, isFinal, isValid, save, discard }: Asking,
 ) {
   /** In View Data's words. */
@@ -76,7 +78,7 @@ export function useQuestions<Form extends AnimalForm>(
       const offered = part.value?.offered
       if (!offered || isFinal()) return true
       const answer = await choose(offerFor(offered, numberFor(animal.value)), [res.Record, res.DontRecord])
-      return answer === 0 ? part.value!.join() : answer === 1
+      return answer === 0 ? areSettled() && part.value!.join() : answer === 1
     },
   }
 }

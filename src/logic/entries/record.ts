@@ -15,6 +15,16 @@ export interface OpenPart extends TypedWork {
   offered?: string
 }
 
+/** A field that may keep its record from being saved: with half a date, or with a question that wants an answer. */
+export interface OpenField {
+  /** Somebody has typed what says nothing yet. */
+  isUnread(): boolean
+  /** False when something has to be done first, which it says itself. */
+  settle(): boolean
+  /** The record goes, and what was typed for it. */
+  forget(): void
+}
+
 /**
  * One editing session: a record about an animal, and what somebody has entered in it. It knows no task, no page and no
  * storage; `make` gives the record with which each new session begins. A dialog that asks for more than the record does says so in `find`.
@@ -25,14 +35,18 @@ export function useRecord<Form extends AnimalForm>(make: () => Form, find: (reco
   /** What the record says while nothing but its animal and its day stand in it; null once there was more when these changed. */
   const blank = shallowRef<string | null>(content.value)
   const part = shallowRef<OpenPart | null>(null)
+  const fields = new Set<OpenField>()
 
-  const isPartChanged = (): boolean => !!part.value?.isChanged()
+  const isPartChanged = (): boolean => !!part.value?.isChanged() || [...fields].some((field) => field.isUnread())
   const isBlank = (): boolean => record.value.isBlank() && !isPartChanged()
   /** What was taken back leaves a difference at most, such as a date that came along. */
   const hasContent = (): boolean => content.value !== blank.value && !isBlank() || isPartChanged()
 
+  /** Otherwise what was meant would be lost, or another day stored. */
+  const areSettled = (): boolean => [...fields].filter((field) => !field.settle()).length === 0
+
   /** False when what is open can't be saved as it is. */
-  const joinPart = (): boolean => !isPartChanged() || part.value!.join()
+  const joinPart = (): boolean => areSettled() && (!part.value?.isChanged() || part.value.join())
 
   /** Another animal or day is nothing that somebody has recorded. */
   function adjust(change: (record: Form) => void): void {
@@ -69,6 +83,8 @@ export function useRecord<Form extends AnimalForm>(make: () => Form, find: (reco
     goesAlong: (typedOn: boolean): boolean => (isAnybodys = (typedOn && isAnybodys) || (hasContent() && !isSomebody(animal.value))),
 
     joinPart,
+    fields,
+    areSettled,
 
     isValid(): boolean {
       attempts.value++
@@ -77,6 +93,7 @@ export function useRecord<Form extends AnimalForm>(make: () => Form, find: (reco
 
     startOver(next: Form = make()): void {
       part.value = null
+      for (const field of fields) field.forget()
       editing.startOver(next)
       blank.value = content.value
     },

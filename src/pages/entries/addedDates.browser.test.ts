@@ -1,13 +1,16 @@
 import { Quasar } from 'quasar'
 import { page, userEvent } from 'vitest/browser'
-import { expect, test } from 'vitest'
+import { expect, onTestFinished, test } from 'vitest'
 import { createApp, h, provide, reactive, shallowRef } from 'vue'
+import { newGuid } from '@/core/ids'
 import { _setRes } from '@/core/texts'
 import { hubHost, type HubHost } from '@/logic/entries/hub'
-import type { OpenPart } from '@/logic/entries/record'
+import { useRecord, type OpenPart } from '@/logic/entries/record'
+import { HeatService_Form } from '@/models/entries/breeding/breedingEvents'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import AddedDates from './AddedDates.vue'
+import BreedingEvents from './breedingEvents/BreedingEvents.vue'
 
 test('a date that was set goes on with the record, also without a tap on Add', async () => {
   usePlatform(scriptedPlatform())
@@ -53,4 +56,30 @@ test('a date that was set goes on with the record, also without a tap on Add', a
     '08/03/2027 · 2',
     '30/12/2026 · 70',
   ])
+})
+
+test('what says no date keeps its record from being saved, and is forgotten with it', async () => {
+  usePlatform(scriptedPlatform())
+  await _setRes('en')
+  let session!: ReturnType<typeof useRecord<HeatService_Form>>
+  const form = {
+    setup() {
+      session = useRecord(() => new HeatService_Form({ UID: newGuid(), ID: 'UK 1', EventDate: '2027-03-10T00:00:00.0000000' } as object))
+      provide(hubHost, session as unknown as HubHost)
+      return () => h(BreedingEvents, { record: session.record.value, problems: {} })
+    },
+  }
+  const app = createApp(form).use(Quasar, {})
+  app.mount(document.body.appendChild(document.createElement('div')))
+  onTestFinished(() => app.unmount())
+  await userEvent.click(page.getByRole('button', { name: 'Service' }))
+  const day = page.getByRole('textbox', { name: 'Service' })
+  for (const [typed, isRead] of [['30.13.2026', false], ['11/3/2027', false], ['5/3/2027', true], ['12', true]] as const) {
+    await userEvent.fill(day, typed)
+    expect(session.isValid(), typed).toBe(isRead)
+    await expect.poll(() => page.getByText('Enter a date up to 10/03/2027').elements().length, { message: typed }).toBe(isRead ? 0 : 1)
+  }
+  await userEvent.fill(day, '30.13.2026')
+  session.startOver()
+  expect(session.hasContent()).toBe(false)
 })

@@ -15,6 +15,7 @@ import { withDefaults, withKind, withProduct } from '@/logic/entries/herdVisit/t
 import { partsOf } from '@/logic/reports/report'
 import { followWithNote } from '@/logic/notes/follow'
 import { updateLookup } from '@/models/clients/animals'
+import { blankFertility } from '@/models/clients/animalStats'
 import { visitLists, type StoredAnimal, type VisitList } from '@/models/entries/herdVisit/herdVisit'
 import { FreshCow, VetTech_BCS, VetTech_Diagnosis } from '@/models/entries/herdVisit/herdVisitParts'
 import { groupsOf } from '@/models/notes/note'
@@ -112,6 +113,8 @@ test('scores that were entered before a cow join the record that she has, and of
   await tap(/^1\s/)
   await expect.poll(() => asked).toEqual(['Body Condition Scoring for 1: which one holds? | Score: 2.0 | Score: 3.0'])
   await expect.element(page.getByRole('button', { name: '200', exact: true })).toHaveAttribute('aria-pressed', 'true')
+  // Sooner, it would be a thumb that trembles.
+  await new Promise((resolve) => setTimeout(resolve, 300))
   await tap(/^1\s/)
   await expect.poll(() => asked.length).toBe(2)
   await tap('Save')
@@ -251,3 +254,30 @@ test('ten things with defaults, and another product half-way: records, note, rep
   const calendar = parts.flatMap((part) => part.calendar ?? []).map((one) => [one.day, one.due.map(({ name }) => name).join()])
   expect(calendar).toEqual([[day.slice(0, 10), 'Meloxicam,GnRH,Ketoprofen']])
 }, 120_000)
+
+test('on the way to 21, nobody has to answer for cow 2, who is pregnant; before she gets a protocol, they have to', async () => {
+  const FertilityStats = { ...blankFertility, Result: '+', Conception: minusDays(startOfToday(), 100), LastScan: minusDays(startOfToday(), 60) }
+  updateLookup([
+    { ID: 'a2', ManagementID: '2', AnimalID: 'UK 1 700002', Groups: [], FertilityStats } as Partial<AnimalRecord> as AnimalRecord,
+    { ID: 'a21', ManagementID: '21', AnimalID: 'UK 1 700021', Groups: [] } as Partial<AnimalRecord> as AnimalRecord,
+  ])
+  await choose('FreshCow')
+  await changeHerdVisit(
+    taskModel.value!,
+    (visit) => withDefaults(visit, 'FreshCow', [new FreshCow({ Protocols: [ovsynch], TreatmentProtocolIDs: ['PR'] } as never)]),
+  )
+  await appRouting.run('#VetTech')
+  await tap('Record')
+  const type = async (digits: string) => {
+    for (const digit of digits) await tap(digit)
+  }
+  await type('21')
+  await tap('Save')
+  await tap('Next')
+  await expect.poll(async () => (await stored()).map(({ Animal }) => Animal.ManagementID)).toEqual(['21'])
+  expect(asked).toEqual([])
+  await type('2')
+  await tap('Next')
+  await expect.poll(() => asked).toEqual([expect.stringContaining('recorded as pregnant')])
+  expect((await stored()).length).toBe(1)
+})
