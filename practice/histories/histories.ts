@@ -4,7 +4,7 @@ import type { ClientRecord } from '@/data/contract/clients'
 import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
 import type { WallTime } from '@/core/dates'
 import { emptyGuid, sameId, upper } from '@/core/ids'
-import { wearersIn } from '@/models/clients/wearers'
+import { ownersIn } from '@/models/clients/wearers'
 import { visitDate } from '@/models/tasks/state'
 import { visitArrival } from '@/models/treatments/course'
 import { DataEntryFormTypes as types } from '@/static/forms'
@@ -105,6 +105,7 @@ const decidedBy = ({ store }: Office, client: ClientRecord): (Recorded & Pick<To
 /** What finished visits have recorded on a client's animals, and what was decided on treatments that they were to get, by the animals' IDs. */
 export function recordedOn(office: Office, client: ClientRecord): ReadonlyMap<string, Told> {
   const animals = new Map<string, Told>()
+  let herd: readonly AnimalRecord[] | undefined
   const ofVisits = finishedVisits(office, client).flatMap(({ value: visit, owner, changed }) => {
     const isFarmers = !!office.accounts.byID(owner)?.clientID
     return entriesOf(visit).filter(({ kind }) => forms[kind]).map((entry) => ({ entry, visit, isFarmers, changed }))
@@ -114,7 +115,7 @@ export function recordedOn(office: Office, client: ClientRecord): ReadonlyMap<st
     const number = !UID || sameId(UID, emptyGuid()) ? Name || '' : undefined
     if (number === '') continue
     // The device didn't have the herd yet.
-    const [hers, ...others] = number ? wearersIn(office.demo.herd(client, 'en'), number) : []
+    const [hers, ...others] = number ? ownersIn(herd ??= office.demo.herd(client, 'en'), number) : []
     const isHers = !!hers && !others.length
     const typed = isHers ? undefined : number
     const id = isHers ? upper(hers.ID) : typed ? calfID(client, typed) : upper(UID)

@@ -1,8 +1,24 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
+import { speaker } from '@/core/dialogs'
 import { session } from '@/core/session'
 import { read, work, write } from '@/data/store'
-import { tables, TaskManagers, Unreadable, Users } from '@/data/tables'
+import {
+  DataEntries,
+  NewDeliveryNote,
+  NewDeliveryNote_ClinicalNote,
+  tables,
+  TaskManagers,
+  Tasks,
+  Unreadable,
+  Users,
+  VetTechs,
+  VetTechs_DataEntries,
+} from '@/data/tables'
 import type { User } from '@/data/user/users'
+import { newNote } from '@/models/notes/note'
+import { headerInsertion } from '@/models/notes/store'
+import { _getTaskModel, addTask } from '@/models/tasks/store'
+import { Task } from '@/models/tasks/Task'
 import { platform } from '@/platform'
 import { openApp } from '../../test/fixtures/app'
 import { splash } from './splash'
@@ -29,4 +45,24 @@ test.each([['vet', true], ['farm', false]])('a damaged row keeps nobody out of t
   await work('checkTables')
   const copies = await read<{ Name: string }>(`SELECT DISTINCT Name FROM ${Unreadable.name}`)
   expect(new Set(copies.map(({ Name }) => Name))).toEqual(new Set(damaged.map(({ name }) => name)))
+})
+
+test('what was recorded on a visit stays with it, whatever is damaged above', async () => {
+  await openApp()
+  const task = new Task({ ID: 7, Brisvo: 'V', Title: 'Herd {1} "A"', ClientID: 'C', Complete: true, SubAccount: { ID: '9', Name: 'B' }, Notes: 'Gate' })
+  await addTask(task, [headerInsertion('V', newNote().header), VetTechs.insertion(['V', 'H', '{"ID":"H"}', ''])])
+  await write([
+    NewDeliveryNote_ClinicalNote.insertion(['V', null, 'N', '{"ID":"N","Note":"Lame"}', '']),
+    VetTechs_DataEntries.insertion(['H', 'E', '{"ID":"E","UID":"A"}', '']),
+  ])
+  const spoilt = { [Tasks.name]: `replace(Data, '"Notes":"', '"No')`, [NewDeliveryNote.name]: 'substr(Data, 2)', [VetTechs.name]: 'substr(Data, 2)' }
+  await write(Object.entries(spoilt).map(([name, data]) => ({ sql: `UPDATE ${name} SET Data = ${data}`, params: [] })))
+  const found = await _getTaskModel('V')
+  expect(found).toMatchObject({ ID: 7, Title: 'Herd {1} "A"', ClientID: 'C', Complete: true, Notes: '', HerdVisit: { ID: 'H' } })
+  expect(found!.Note!.ClinicalNotes).toMatchObject([{ Note: 'Lame' }])
+  const said = vi.spyOn(speaker, 'ask')
+  await write([DataEntries.insertion(['V', 'D', '{"ID":"D","Name":"UK 1 20","Payload":"{}', ''])])
+  expect((await _getTaskModel('V'))!.DataEntries).toEqual([])
+  expect(said.mock.calls[0]![0]).toContain('UK 1 20, Herd {1} "A"')
+  expect(await read('SELECT ID FROM VetTechs_DataEntries WHERE VetTechID IN (SELECT ID FROM VetTechs)')).toEqual([{ ID: 'E' }])
 })

@@ -1,8 +1,8 @@
-import { toast } from '@/core/dialogs'
+import { tell, toast } from '@/core/dialogs'
 import { feedback, RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { restartAt } from '@/core/routing'
 import { session } from '@/core/session'
-import { getDefaultLanguageCode, libraryCulture, res } from '@/core/texts'
+import { format, getDefaultLanguageCode, libraryCulture, res } from '@/core/texts'
 import { pause } from '@/core/values'
 import { platform } from '@/platform'
 import { exchangeAll } from './exchange'
@@ -78,13 +78,20 @@ export async function openStore(
 function checkWhenAway(): void {
   const done = platform.on('pause', () => {
     done()
-    work('checkTables').then(repair.fetch, () => {})
+    work('checkTables').then(repair.lost, () => {})
   })
 }
 
 /** Without their dates, the downloads bring everything that there is. What shows before the settings are loaded is missing in their row. */
 repair.fetch = (dates) => {
   if (dates.length && session.currentUser && userSettings) void userSettings.clear(...dates).then(exchangeAll).catch(RecordError)
+}
+
+/** What the practice has comes again. The rest only the user can bring back. */
+repair.lost = (lost) => {
+  if (!lost) return
+  repair.fetch(lost.dates)
+  if (lost.records.length) void tell(format(res.DamagedAndNoLongerReadableFORMATO0FORMATCCheckAndEnterAgain, lost.records.join('; ')), res.OK)
 }
 
 /** The user wants the app in this window. The other one shows that it was continued here. */

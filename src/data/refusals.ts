@@ -32,5 +32,11 @@ export async function tellRefusals(): Promise<void> {
     forgetRefusals(queue)
   }
   // What the practice has instead comes again.
-  repair.fetch(['LastGetClientsDate', 'LastGetTasksDate', 'LastGetAlertsDate'])
+  repair.fetch([
+    'LastGetClientsDate',
+    'LastGetTasksDate',
+    'LastGetAlertsDate',
+    'LastGetMedicineCupboardDate',
+    'LastGetFeedStoreDate',
+  ])
 }

@@ -9,6 +9,7 @@ import { Batch, connection, type Statement, type Value } from './statements'
 import type { SyncDate } from './user/settings'
 import { bytesIn, type Message, type PackedStatements, type Request } from './worker/messages'
 import type { WorkerTasks } from './worker/jobs'
+import type { Lost } from './worker/unreadable'
 import type { Calls } from './worker/worker'
 
 export { StoreFailure } from './failures'
@@ -29,8 +30,10 @@ export const isStoreBlocked = (): boolean => !['closed', 'opening', 'open'].incl
 /** What happens when damage shows while the app is in use; set by whoever can mend it. */
 export const repair = {
   start: (_report: string): void => {},
-  /** Rows were lost that these downloads bring back. */
+  /** These downloads have to bring everything once more. */
   fetch: (_dates: SyncDate[]): void => {},
+  /** Rows couldn't be read. */
+  lost: (_lost: Lost | null): void => {},
 }
 
 interface Waiting {
@@ -62,7 +65,7 @@ function rejectAll(failure: StoreFailure): void {
 function receive(message: Message): void {
   if ('event' in message) {
     if (message.event === 'progress') storeState.percent = message.percent
-    else if (message.event === 'lost') repair.fetch(message.dates)
+    else if (message.event === 'lost') repair.lost(message.lost)
     else {
       storeState.phase = 'taken'
       rejectAll(new StoreFailure('elsewhere', 'The app was continued in another window'))
@@ -87,7 +90,12 @@ export function call<Name extends keyof Calls>(name: Name, ...args: Parameters<C
   })
 }
 
-export const read = <Row = Record<string, unknown>>(sql: string, params: readonly Value[] = []): Promise<Row[]> => call('read', sql, params) as Promise<Row[]>
+/**
+ * Rows that a wrong byte has made unreadable are taken out first. With herds and libraries, looking for them takes longer than reading: `isLong`
+ * leaves it out, and who stumbles over one asks again without it.
+ */
+export const read = <Row = Record<string, unknown>>(sql: string, params: readonly Value[] = [], isLong = false): Promise<Row[]> =>
+  call('read', sql, params, isLong) as Promise<Row[]>
 
 /** Told of everything that was written: what is counted stays true. */
 export const afterWrite = new Set<(statements: readonly Statement[]) => void>()

@@ -55,6 +55,11 @@ test('a row with a wrong byte counts as missing: everything else works, and the 
   expect(found.lines.map(({ ID }) => ID)).toEqual(['A'])
   await expect.poll(() => asked).toEqual([['LastGetClientsDate', null]])
 
+  // Nor does it keep anybody from saving.
+  await write([{ sql: `INSERT INTO Clients (PracticeID, ID, Data) VALUES ('P', 'C', '{')`, params: [] }])
+  await write([{ sql: "UPDATE Clients SET Surname = Data ->> 'Surname'", params: [] }])
+  expect(await read('SELECT ID, Surname FROM Clients')).toEqual([{ ID: 'A', Surname: 'Byrne' }])
+
   // Nobody has stumbled over the animal yet.
   phone.emit('pause')
   await expect.poll(() => asked.at(-1)).toEqual(['LastGetAnimalsDate', null])

@@ -32,12 +32,11 @@ export async function _getStaticData(ids: readonly number[], again = false): Pro
   const wanted = again ? ids : removeRedundantStaticData(ids)
   if (!wanted.length) return true
   const [asked, culture] = [owner, libraryCulture()]
-  const rows = await read<{ ID: number; Data: string }>(queryFor(wanted), [culture, ...wanted, session.currentUser, ...wanted, culture]).catch(
-    (failure: unknown) => {
-      RecordError(failure)
-      throw failure
-    },
-  )
+  const params = [culture, ...wanted, session.currentUser, ...wanted, culture]
+  const rows = await read<{ ID: number; Data: string }>(queryFor(wanted), params, true).catch((failure: unknown) => {
+    RecordError(failure)
+    throw failure
+  })
   // The language has changed meanwhile.
   if (asked !== present()) return _getStaticData(ids, again)
   for (const row of rows) mapLibrary(row.ID, row.Data)

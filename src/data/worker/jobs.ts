@@ -1,6 +1,5 @@
 import { StoreFailure } from '../failures'
 import { tables } from '../tables'
-import type { SyncDate } from '../user/settings'
 import { cleanAlerts, mergeAlerts } from './alerts'
 import { mergeAnimals } from './animals'
 import { mergeClients } from './clients'
@@ -10,7 +9,7 @@ import { mergeFarmLists } from './farm'
 import { storeLibraries } from './libraries'
 import { rewrites } from './rewrites'
 import { rewriteMark } from './schema'
-import { dropUnreadable } from './unreadable'
+import { dropUnreadable, type Lost } from './unreadable'
 import { unsentVisits, visitsTaken } from './unsent'
 import { cleanTasks, mergeTasks, restoreTask } from './visits'
 import { encodeTasks, nameCopies } from './wholeTask'
@@ -56,16 +55,16 @@ function* rewriteRows(database: TaskDatabase): Generator<void, number> {
 }
 
 /**
- * Compares every row with its indexes, and looks whether it can be read, for which there is no time at the start. Gives the
- * downloads that bring back what was lost.
+ * Compares every row with its indexes, and looks whether it can be read, for which there is no time at the start. Gives what
+ * was lost.
  */
-function* checkTables(database: TaskDatabase): Generator<void, SyncDate[]> {
+function* checkTables(database: TaskDatabase): Generator<void, Lost | null> {
   for (const { name } of tables) {
     const answer = database.query(`PRAGMA integrity_check(${name})`)[0]?.integrity_check
     if (answer !== 'ok') throw new StoreFailure('damaged', String(answer))
     yield
   }
-  return dropUnreadable(database) ?? []
+  return dropUnreadable(database)
 }
 
 /** For answers that would hold up the screen, in the pieces in which they arrived. Needs no database. */

@@ -1,6 +1,6 @@
 import type { Failure } from '../failures'
 import type { Value } from '../statements'
-import type { SyncDate } from '../user/settings'
+import type { Lost } from './unreadable'
 
 export type Edition = 'vet' | 'farm'
 
@@ -35,8 +35,8 @@ export type Message =
   | { event: 'progress'; percent: number }
   /** Another window has the database now. */
   | { event: 'taken' }
-  /** Rows couldn't be read and are gone; these downloads bring them back. */
-  | { event: 'lost'; dates: SyncDate[] }
+  /** Rows couldn't be read, and are gone. */
+  | { event: 'lost'; lost: Lost }
 
 const bytesOf = (
   value: unknown,

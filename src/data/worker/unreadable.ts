@@ -13,12 +13,14 @@ import {
   Deleted_Feedings,
   Deleted_Feeds,
   Deleted_Medicines,
+  DeliveryNote,
   Disposed_Feeds,
   Disposed_Medicines,
   FeedingSchedule,
   Feeds,
   Management_Groups,
   Medicines,
+  NewDeliveryNote,
   Purchases,
   Static,
   tables,
@@ -27,6 +29,7 @@ import {
   Unreadable,
   Users_Static,
   Vets,
+  VetTechs,
   type Table,
 } from '../tables'
 import type { Database, StoredRow } from './database'
@@ -53,20 +56,28 @@ const sources = new Map<Table, readonly SyncDate[]>([
   ...[Feeds, Deleted_Feeds, Disposed_Feeds, FeedingSchedule, Deleted_Feedings].map((table) => [table, ['LastGetFeedStoreDate']] as const),
 ])
 
-/**
- * Takes out the rows whose text a wrong byte has made unreadable: one of them would stop every search, download and start.
- * Gives the downloads that bring them back, or null when there are none. Looks only at the tables that a statement names, or
- * at all.
- */
-export function dropUnreadable(database: TaskDatabase, sql?: string): SyncDate[] | null {
-  const isAsked = ({ name, columns }: Table): boolean => columns.includes('Data') && (!sql || new RegExp(`\\b(FROM|JOIN|INTO|UPDATE) ${name}\\b`).test(sql))
-  const damaged = tables.filter((table) => isAsked(table) && [dropFrom(database, table), mendBeside(database, table)].includes(true))
-  const dates = [...new Set(damaged.flatMap((table) => sources.get(table) ?? []))]
-  if (dates.length) forgetDownloads(database, dates)
-  return damaged.length ? dates : null
+/** What became of rows that couldn't be read. */
+export interface Lost {
+  /** The downloads that bring back what the practice has. */
+  dates: SyncDate[]
+  /** What it hasn't, in the user's words. */
+  records: string[]
 }
 
-function dropFrom(database: TaskDatabase, table: Table): boolean {
+/**
+ * Takes out the rows whose text a wrong byte has made unreadable: one of them would stop every search, download and start.
+ * Gives null when there are none. Looks only at the tables that a statement names, or at all.
+ */
+export function dropUnreadable(database: TaskDatabase, sql?: string): Lost | null {
+  const isAsked = ({ name, columns }: Table): boolean => columns.includes('Data') && (!sql || new RegExp(`\\b(FROM|JOIN|INTO|UPDATE) ${name}\\b`).test(sql))
+  const records = new Set<string>()
+  const damaged = tables.filter((table) => isAsked(table) && [dropFrom(database, table, records), mendBeside(database, table)].includes(true))
+  const dates = [...new Set(damaged.flatMap((table) => sources.get(table) ?? []))]
+  if (dates.length) forgetDownloads(database, dates)
+  return damaged.length ? { dates, records: [...records] } : null
+}
+
+function dropFrom(database: TaskDatabase, table: Table, records: Set<string>): boolean {
   const rows = database.query<StoredRow & { row: number }>(`SELECT rowid AS row, * FROM ${table.name} WHERE NOT json_valid(Data)`)
   for (const { row, ...values } of rows) {
     // For whoever looks into the file to see what happened, and what it was.
@@ -76,10 +87,56 @@ function dropFrom(database: TaskDatabase, table: Table): boolean {
     if (table === Animals) forgetHerd(database, String(values.ClientID))
     // They come with the herds.
     if (table === Management_Groups) forgetHerd(database, '%')
-    if (table === TaskManagers) keepIdentity(database, values)
+    const kept = table === TaskManagers ? identityIn(database, values) : table === Tasks ? taskIn(values) : heads.has(table) ? readableIn(values) : null
+    const stays = kept && table.insertion(table.columns.map((column) => (column === 'Data' ? JSON.stringify(kept) : values[column])))
+    if (stays) database.run(stays.sql, stays.params)
+    const visit = stays ? '' : visitOf(database, table, values)
+    if (visit) records.add([readableIn(values).Name, visit].filter(Boolean).join(', '))
   }
   return rows.length > 0
 }
+
+/** The visit on which a row was recorded; empty when the practice has it already, and for all other rows. */
+function visitOf(database: TaskDatabase, { owner, options }: Table, row: StoredRow): string {
+  const parent = tables.find(({ name }) => name === options.parent)
+  const [above] = parent ? database.query(`SELECT * FROM ${parent.name} WHERE UPPER(ID) = UPPER(?)`, [row[owner]]) : []
+  if (!parent || !above) return ''
+  if (parent !== Tasks) return visitOf(database, parent, above)
+  const { Title, ClientName } = readableIn(above)
+  return above.SyncDate ? '' : [Title, ClientName].filter(Boolean).join(', ')
+}
+
+/** What was recorded lies under their rows: without them, nobody would find it, and nothing would send it. */
+const heads: ReadonlySet<Table> = new Set([Tasks, NewDeliveryNote, VetTechs, DeliveryNote])
+
+const text = /"(?:[^"\\\p{Cc}]|\\(?:["\\/bfnrt]|u[\dA-Fa-f]{4}))*"/u.source
+const plain = `${text}|-?(?:0|[1-9]\\d*)(?:\\.\\d+)?|true|false|null`
+const parts = new RegExp(`"(?<name>\\w+)":(?<value>${plain})(?=[,}])|${text}(?=[,:}\\]])|(?<opens>[{[])|[}\\]]`, 'gu')
+
+/** The plain fields of a damaged record that can still be read, wherever the wrong byte is. */
+function readableIn({ Data }: StoredRow): Record<string, unknown> {
+  const found: Record<string, unknown> = {}
+  let depth = 0
+  for (const { 0: part, groups: { name, value, opens } = {} } of String(Data).slice(1).matchAll(parts)) {
+    if (name && value) {
+      if (!depth && !(name in found)) found[name] = JSON.parse(value)
+    } else if (opens) depth++
+    else if (!part.startsWith('"')) depth = Math.max(0, depth - 1)
+  }
+  return found
+}
+
+/** Its columns know whose it is, and how far it is. */
+const taskIn = (row: StoredRow): Record<string, unknown> => ({
+  Brisvo: row.ID,
+  ...readableIn(row),
+  ID: Number(row.TaskID) || row.TaskID,
+  UserID: row.TaskManagerID,
+  ClientID: row.ClientID ?? '',
+  ScheduledStartDate: row.Scheduled ?? '',
+  Complete: row.Complete === 'true',
+  SyncDate: row.SyncDate,
+})
 
 /** The columns with a row's JSON. The record can do without all but the first. */
 export const jsonColumns = ['Data', 'Line', 'Copies', 'Edited'] as const
@@ -97,19 +154,11 @@ function mendBeside(database: TaskDatabase, { name, columns }: Table): boolean {
 /** Without these, users find no clients, and their prescriptions have no numbers. */
 const identity = ['Version', 'BranchID', 'PracticeID', 'Username', 'FullName', 'OfficialVetID', 'UserType', 'PrescriptionPrefix', 'PrescriptionRev']
 
-/** Only the log-in brings all of it: what can still be read goes on, wherever the wrong byte is. */
-function keepIdentity(database: TaskDatabase, { ID, Data, DateModified }: StoredRow): void {
-  const readable = identity.flatMap((name) => {
-    const [, value] = new RegExp(`"${name}":("[^"\\\\\\p{Cc}]*"|\\d+)[,}]`, 'u').exec(String(Data)) ?? []
-    return value ? [[name, JSON.parse(value) as unknown]] : []
-  })
+/** Only the log-in brings all of it. */
+function identityIn(database: TaskDatabase, row: StoredRow): Record<string, unknown> {
   const [client] = database.query('SELECT PracticeID FROM Clients LIMIT 1')
-  const { sql, params } = TaskManagers.insertion([
-    String(ID),
-    JSON.stringify({ PracticeID: client?.PracticeID, UserID: ID, ...Object.fromEntries(readable) }),
-    DateModified,
-  ])
-  database.run(sql, params)
+  const known = Object.entries(readableIn(row)).filter(([name]) => identity.includes(name))
+  return { PracticeID: client?.PracticeID, UserID: row.ID, ...Object.fromEntries(known) }
 }
 
 const forgetHerd = (database: TaskDatabase, client: string): void =>

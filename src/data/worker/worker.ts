@@ -72,22 +72,20 @@ const turn = (): Promise<void> =>
 
 let lastTask: Promise<unknown> = Promise.resolve()
 
+const isUnreadable = (failure: unknown): boolean => failure instanceof SyntaxError || String(failure).includes('malformed JSON')
+
 /** Rows that can't be read count as missing: without them, what failed because of them is done once more. */
 function dropRows(failure: unknown, sql?: string): void {
-  const isUnreadable = failure instanceof SyntaxError || String(failure).includes('malformed JSON')
-  const dates = isUnreadable ? opened().transaction(() => dropUnreadable(opened(), sql)) : null
-  if (!dates) throw failure
-  send({ event: 'lost', dates })
+  const lost = isUnreadable(failure) ? opened().transaction(() => dropUnreadable(opened(), sql)) : null
+  if (!lost) throw failure
+  send({ event: 'lost', lost })
 }
-
-/** Longer ones are libraries and pictures: reading them twice would take too long. */
-const longest = 100_000
 
 /** Throws for rows over which the page would stumble. */
 function readable(rows: StoredRow[]): StoredRow[] {
   const columns = jsonColumns.filter((column) => rows[0] && column in rows[0])
   for (const column of columns) {
-    for (const { [column]: text } of rows) if (text && typeof text === 'string' && text.length < longest) JSON.parse(text)
+    for (const { [column]: text } of rows) if (text && typeof text === 'string') JSON.parse(text)
   }
   return rows
 }
@@ -133,9 +131,11 @@ const calls = {
     return storedBase(database, settings.live)
   },
 
-  read(sql: string, params: readonly Value[]) {
+  /** `isLong`: who has asked looks for damaged rows. */
+  read(sql: string, params: readonly Value[], isLong = false) {
     try {
-      return readable(opened().query(sql, params))
+      const rows = opened().query(sql, params)
+      return isLong ? rows : readable(rows)
     } catch (failure) {
       dropRows(failure, sql)
       return opened().query(sql, params)
@@ -149,6 +149,7 @@ const calls = {
       current.write(all)
     } catch (failure) {
       if (['damaged', 'outdated'].includes(describe(failure).kind)) throw failure
+      if (isUnreadable(failure)) dropRows(failure, texts.join(' '))
       current.write(all)
     }
   },

@@ -9,12 +9,12 @@ import { animalsLookup, type Animal } from '@/models/clients/animals'
 import { addFlatAnimalStats } from '@/models/clients/animalStats'
 import { lookupOwner, lookupState, readRecords } from '@/models/clients/animalStore'
 import { animalName } from '@/models/clients/names'
-import { wearersIn } from '@/models/clients/wearers'
+import { ownersIn } from '@/models/clients/wearers'
 import { madeFor, type AnimalForm } from '@/models/entries/AnimalForm'
 import { prepareSending } from '@/models/tasks/completion'
 import { taskModel } from '@/models/tasks/current'
 import { dataEntry, payloadOf, type DataEntry, type EntryChange } from '@/models/tasks/DataEntry'
-import { changeEntries, tellBetter } from '@/models/tasks/entries'
+import { tellBetter } from '@/models/tasks/entries'
 import { findTask } from '@/models/tasks/open'
 import type { Task } from '@/models/tasks/Task'
 import { registerCompletionCheck } from '../tasks/completion'
@@ -99,15 +99,13 @@ async function giveTo(task: Task, found: ReadonlyMap<string, Animal>): Promise<v
   const hers = (typed: string): Animal | undefined => found.get(plain(typed))
   const theirs = strangersOn(task).filter((entry) => numbersIn(entry).some(hers))
   const changes = await Promise.all(theirs.map(async (before): Promise<EntryChange> => ({ before, after: await hersNow(before, hers) })))
-  if (!changes.length) return
-  await (task.Complete ? tellBetter : changeEntries)(task, changes)
-  tell(task, found)
+  if ((await tellBetter(task, changes)).length) tell(task, found)
 }
 
 /** What was typed on a visit, with those of the herd whom it may mean. */
 function meantOn(task: Task, herd: readonly Animal[]): Map<string, Animal[]> {
   const typed = new Set(strangersOn(task).flatMap(numbersIn))
-  return new Map([...typed].map((number) => [number, wearersIn(herd, number)]))
+  return new Map([...typed].map((number) => [number, ownersIn(herd, number)]))
 }
 
 /** Whose number fits one animal alone is that one. */

@@ -223,6 +223,13 @@ export const modifiedAnimals = registerOutgoing<Correction>({
   name({ Data }) {
     return animalName(JSON.parse(Data) as AnimalRecord)
   },
+  // The practice tells only what has changed there: its own copy comes with the whole herd.
+  async givenUp({ ID }) {
+    const [animal] = await read<{ ClientID: string }>('SELECT ClientID FROM Animals WHERE UPPER(ID) = UPPER(?)', [ID])
+    if (!animal) return
+    await write([{ sql: 'DELETE FROM GlobalInfo WHERE ID LIKE ?', params: [animalsMark(animal.ClientID, '%')] }])
+    void GetAnimalsForClientsQueue.add(animal.ClientID, ANIMALLOAD.NONE)
+  },
   everybodys: () => rowsOfAll(Modified_Animals, session.isBrisvo),
 })
 

@@ -53,15 +53,24 @@ export async function readRecords(where: Condition): Promise<AnimalRecord[]> {
   const records: AnimalRecord[] = []
   let last = Number.MAX_SAFE_INTEGER
   for (;;) {
-    const rows = await read<{ row: number; Data: string }>(
-      `SELECT rowid AS row, Data FROM Animals WHERE ${where.sql} AND Historic = 0 AND rowid < ? ORDER BY rowid DESC LIMIT ${portion}`,
-      [...where.params, last],
-    )
-    for (const { Data } of rows) records.push(JSON.parse(Data) as AnimalRecord)
-    if (rows.length < portion) return records
-    last = rows.at(-1)!.row
+    const found = await readPortion(where, last).catch((failure: unknown) => {
+      if (failure instanceof SyntaxError) return readPortion(where, last, false)
+      throw failure
+    })
+    for (const { record } of found) records.push(record)
+    if (found.length < portion) return records
+    last = found.at(-1)!.row
     await pause()
   }
+}
+
+async function readPortion({ sql, params }: Condition, before: number, isLong = true): Promise<{ row: number; record: AnimalRecord }[]> {
+  const rows = await read<{ row: number; Data: string }>(
+    `SELECT rowid AS row, Data FROM Animals WHERE ${sql} AND Historic = 0 AND rowid < ? ORDER BY rowid DESC LIMIT ${portion}`,
+    [...params, before],
+    isLong,
+  )
+  return rows.map(({ row, Data }) => ({ row, record: JSON.parse(Data) as AnimalRecord }))
 }
 
 /** The animal on screen and those that the visit has recorded, as far as they aren't among the live ones of its farms. */

@@ -16,11 +16,17 @@ function numbersIn(herd: readonly Wearer[]): readonly [worn: string, official: s
   return known
 }
 
+/** So much of a whole number has to fit before a record is given to an animal: a bought-in cow often ends like one of the herd's own in five digits. */
+const surelyHers = 8
+
+/** To whom records belong that were made under a typed number. */
+export const ownersIn = <One extends Wearer>(herd: readonly One[], typed: string): One[] => wearersIn(herd, typed, surelyHers)
+
 /**
  * Whom a typed number may mean: those who wear it, those who wear it with other leading zeros, or those whose official number ends
- * like it. Its beginning is dropped until one fits: countries are written in many ways.
+ * like it. Its beginning is dropped until one fits, or no more than `least` is left: countries are written in many ways.
  */
-export function wearersIn<One extends Wearer>(herd: readonly One[], typed: string): One[] {
+export function wearersIn<One extends Wearer>(herd: readonly One[], typed: string, least = shortestEnding): One[] {
   const text = plain(typed)
   const numbers = numbersIn(herd)
   const those = (fits: (worn: string, official: string) => boolean): One[] => herd.filter((_, place) => fits(...numbers[place]!))
@@ -28,6 +34,7 @@ export function wearersIn<One extends Wearer>(herd: readonly One[], typed: strin
   const bare = withoutZeros(text)
   let found = those((worn) => worn === text)
   if (!found.length && bare) found = those((worn) => withoutZeros(worn) === bare)
-  for (let start = 0; !found.length && text.length - start >= shortestEnding; start++) found = those((_, official) => official.endsWith(text.slice(start)))
+  for (let start = 0; !found.length && text.length - start >= (start ? least : shortestEnding); start++)
+    found = those((_, official) => official.endsWith(text.slice(start)))
   return found
 }

@@ -5,7 +5,7 @@ import type { MedicineRecord } from '@/data/contract/farm'
 import { inBatch, read, work, write } from '@/data/store'
 import { farmLists, type FarmList } from '@/data/farmLists'
 import { openApp } from '../../../test/fixtures/app'
-import { cupboard, loadCupboard, medicines, purchases } from './cupboard'
+import { cupboard, loadCupboard, medicineQueue, medicines, purchases } from './cupboard'
 import { moveDoses } from './doses'
 import { Medicine } from './medicine'
 
@@ -91,6 +91,16 @@ test('the same batch is one record after a question, and a typed number changes 
   // Bottles and millilitres don't add up.
   await cupboard.save({ ...blank(), Name: 'Abc', BatchNo: 'B1', Unit: 'bottle' }, 2)
   expect(stock()).toEqual(['14 of 60', '2 of 2'])
+})
+
+test('the practice’s copy takes the place of a change that was given up', async () => {
+  const [before] = medicines.records.value
+  await cupboard.save(before!, 5, before)
+  const rows = await medicineQueue.next([])
+  await medicineQueue.accepted(rows)
+  await medicineQueue.givenUp!(rows[0]!)
+  await receive({ Medicines: [record({ ID: 'm', Name: 'Abc', Quantity: '7', StartQuantity: 50 })] })
+  expect(stock()).toEqual(['7 of 50'])
 })
 
 test('one batch shows what is left of it, whichever of its purchases two phones have emptied', async () => {

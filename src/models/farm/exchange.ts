@@ -74,6 +74,11 @@ export function exchangeStore<Received extends Payload>({ lists, blanks, load, p
     },
     accepted: ([row]) => write(editsAccepted(farmLists[row!.List], row!), ''),
     name: ({ Data }) => (JSON.parse(Data) as { Name: string }).Name,
+    // Of two copies the later one stays, and the practice's is older.
+    async givenUp({ List, ID }) {
+      await write([{ sql: `DELETE FROM ${farmLists[List].name} WHERE UPPER(ID) = UPPER(?) AND Dirty IS NOT 'true'`, params: [ID] }])
+      await load()
+    },
     everybodys: () => read<Owned<FarmRow>>(`SELECT *, UPPER(TaskManagerID) AS Owner FROM (${changed})`),
     async count() {
       const [row] = await read<{ count: number }>(`SELECT count(*) AS count FROM (${changed}) WHERE TaskManagerID = ?`, [session.currentUser])

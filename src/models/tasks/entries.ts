@@ -8,7 +8,7 @@ import { tasksChanged } from '@/data/tasks'
 import { telemetry } from '@/data/user/telemetry'
 import type { Note } from '../notes/note'
 import { withLinks } from '../entries/children'
-import { finishedElsewhere, finishedVisits } from './current'
+import { finishedElsewhere, finishedVisits, taskModel } from './current'
 import { entryKey, findDataEntry, type DataEntry, type EntryChange } from './DataEntry'
 import { deletion, entryMeant, headsFor, storing } from './homes'
 import { completesItself, isOpenForChanges, takesRecords } from './state'
@@ -38,8 +38,20 @@ export const inTaskTurn = <T>(work: () => Promise<T>): Promise<T> => inTurn('ent
 export const changeEntries = (task: Task, changes: readonly EntryChange[], editNote?: NoteEdit): Promise<void> =>
   inTaskTurn(() => savingOn(task, () => store(task, changes, editNote)))
 
-/** The same for what is only told better now, such as whose a typed number is. A task that was complete stays so. */
-export const tellBetter = (task: Task, changes: readonly EntryChange[]): Promise<void> => inTaskTurn(() => commit(task, withLinks(task, changes), false))
+/**
+ * The same for what is only told better now, such as whose a typed number is. A task that was complete stays so. What somebody has corrected or
+ * deleted while this was worked out stays as they left it. Gives what was changed.
+ */
+export const tellBetter = (task: Task, wanted: readonly EntryChange[]): Promise<readonly EntryChange[]> =>
+  inTaskTurn(() =>
+    savingOn(task, async () => {
+      const open = taskModel.value
+      const isOpenElsewhere = open !== task && open?.getID() === task.getID()
+      const changes = wanted.filter(({ before }) => !isOpenElsewhere && task.DataEntries.includes(before!))
+      if (changes.length) await (task.Complete ? commit(task, withLinks(task, changes), false) : store(task, changes))
+      return changes
+    })
+  )
 
 async function store(task: Task, wanted: readonly EntryChange[], editNote?: NoteEdit): Promise<void> {
   const key = finishedVisits.get(toRaw(task))

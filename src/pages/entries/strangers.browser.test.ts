@@ -14,11 +14,11 @@ import { openApp } from '../../../test/fixtures/app'
 import { CompleteTask } from '@/logic/tasks/completion'
 import '@/logic/entries/strangers'
 
-const scored = (typed: string) => {
+const scored = (typed: string, Score = '2.75', ID?: string) => {
   const form = new BCS_Form()
   form.addAnimal(null, typed)
-  form.Score = '2.75'
-  return dataEntry(bodyCondition.type, form)
+  form.Score = Score
+  return dataEntry(bodyCondition.type, form, ID)
 }
 
 /** Without an animal of its own: each line names one. */
@@ -27,6 +27,9 @@ const given = (typed: string) => {
   return dataEntry(farmTreatments.type, { UID: '', ID: typed, toPayload: () => JSON.stringify({ TreatedAnimalResults }) })
 }
 
+/** Comes from another farm, where one had the same last digits. */
+const bought = 'UK 5 500020'
+
 test('what was recorded before the herd was there belongs to whoever wears the typed number', async () => {
   await openApp()
   const said: string[] = []
@@ -34,17 +37,20 @@ test('what was recorded before the herd was there belongs to whoever wears the t
   const task = new Task()
   await addTask(task)
   taskModel.value = task
-  await changeEntries(task, ['020', '700021', '99', '12'].map((typed) => ({ after: scored(typed) })))
+  await changeEntries(task, ['020', '700021', '99', '12', bought].map((typed) => ({ after: scored(typed) })))
   await changeEntries(task, [{ after: given('20') }, { after: scored('20') }])
+  const [before] = task.DataEntries
 
   const animal = (ManagementID: string, ID: string, place: number) => ({ ID, ManagementID, AnimalID: `UK 1 ${700_020 + place}`, FertilityStats: null })
   updateLookup([animal('20', 'a', 0), animal('21', 'b', 1), animal('12', 'c', 2), animal('12', 'd', 3)] as unknown as AnimalRecord[])
+  // The vet is just correcting one.
+  await changeEntries(task, [{ before, after: scored('020', '3.00', before!.ID) }])
   const stored = async () => (await _getTaskModel(task.getID()))!.DataEntries.map(({ UID, Name }) => [UID.replace(/^[0-]+$/, ''), Name])
   const hers = ['a', 'UK 1 700020']
-  await expect.poll(stored).toEqual([hers, ['b', 'UK 1 700021'], ['', '99'], ['', '12'], hers, hers])
-  expect(payloadOf(task.DataEntries[0]!)).toMatchObject({ UID: 'a', ManagementID: '20', Score: '2.75' })
-  expect(payloadOf(task.DataEntries[4]!)).toMatchObject({ TreatedAnimalResults: [{ UID: 'a', ID: 'UK 1 700020', ManagementID: '20' }] })
-  expect(said).toEqual([expect.stringMatching(/: 20, 21\.$/), '20 has more than one record: Body Condition Scoring. All are kept.'])
+  await expect.poll(stored).toEqual([hers, ['b', 'UK 1 700021'], ['', '99'], ['', '12'], ['', bought], hers, hers])
+  expect(payloadOf(task.DataEntries[0]!)).toMatchObject({ UID: 'a', ManagementID: '20', Score: '3.00' })
+  expect(payloadOf(task.DataEntries[5]!)).toMatchObject({ TreatedAnimalResults: [{ UID: 'a', ID: 'UK 1 700020', ManagementID: '20' }] })
+  expect([said[0], said.at(-1)]).toEqual([expect.stringMatching(/: 20, 21\.$/), '20 has more than one record: Body Condition Scoring. All are kept.'])
 
   // Two wear it: the vet knows which one it was.
   const asked: (readonly string[])[] = []
