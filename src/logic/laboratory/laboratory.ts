@@ -1,11 +1,11 @@
 import { computed, shallowRef } from 'vue'
-import type { WallTime } from '@/core/dates'
+import { sameDay, type WallTime } from '@/core/dates'
 import { recordingDate } from '@/core/entryState'
 import { sameId } from '@/core/ids'
 import type { Named } from '@/core/values'
 import { inTurn } from '@/data/outbox'
 import type { Batch } from '@/data/store'
-import { newCase, noTreatment, readCase, type LabCase, type LabResult } from '@/models/laboratory/case'
+import { isBlankCase, newCase, noTreatment, readCase, type LabCase, type LabResult } from '@/models/laboratory/case'
 import { resultLines } from '@/models/laboratory/plate'
 import { dataEntry, payloadOf, type DataEntry, type EntryChange } from '@/models/tasks/DataEntry'
 import { addEntryChanges, changeEntries, entriesOf } from '@/models/tasks/entries'
@@ -76,7 +76,7 @@ export class Laboratory {
     return entriesOf(this.task, this.setup.type, row)
   }
 
-  private readonly blank = newCase(recordingDate(true))
+  private blank = newCase(recordingDate(true))
 
   get labCase(): LabCase {
     const stored = this.entries(this.setup.rows.case).at(-1)
@@ -92,6 +92,11 @@ export class Laboratory {
   /** Each change starts from the one before, however fast they come. */
   change(fields: Partial<LabCase>): Promise<void> {
     return this.store({ ...this.begun, ...fields })
+  }
+
+  /** Everything was taken back, and no sample was taken. A day that somebody has chosen stays. */
+  private isNothing(now: LabCase): boolean {
+    return isBlankCase(now) && (!now.EventDate || sameDay(now.EventDate, recordingDate(true))) && !this.results.value.length
   }
 
   /** Adds and corrects results by their IDs, and deletes others, with the case that they belong to. */
@@ -111,7 +116,11 @@ export class Laboratory {
     this.pending.value = now
     try {
       await inTurn('laboratory', async () => {
-        const changes = [...this.caseChanges(now), ...others()]
+        const [stored, more] = [this.entries(this.setup.rows.case).at(-1), others()]
+        const isGone = !more.length && this.isNothing(now)
+        // Whoever goes on finds the same fields.
+        if (isGone) this.blank = now
+        const changes = isGone ? (stored ? [{ before: stored }] : []) : [...this.caseChanges(now), ...more]
         if (changes.length) await changeEntries(this.task, changes)
       })
     } finally {

@@ -51,6 +51,8 @@ export type TrackedFields = Pick<
 const textOf = ({ Animal, TreatmentText }: TrackedTreatment): string =>
   `${plain(Animal.ManagementID ?? '')}\n${plain(Animal.AnimalID ?? '')}\n${plain(TreatmentText.value)}`
 
+const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one ?? '') === JSON.stringify(other ?? '')
+
 /**
  * The treatments that the practice has planned, for one visit. One or several are chosen, corrected and saved together; what
  * was saved waits on the screen until everything goes into one record. With the ID of an item, the visit's own updates are
@@ -202,11 +204,17 @@ export function useTreatmentTracker(id: string | null) {
       if (!isTypedForItAlone || (await mayLeave([typing]))) select(ticked.filter((one) => one !== key))
     },
 
+    /** What was taken back is nothing. */
     change(fields: Partial<TrackedFields>): void {
       const { Route } = fields
-      const typed = (treatment: TrackedTreatment) => changes.value.get(upper(treatment.TreatmentID))
-      const periods = new Map(Route && selected.value.map((one) => [upper(one.TreatmentID), periodsBy(one, Route, typed(one))]))
-      changes.value = new Map([...chosen.value].map((key) => [key, { ...changes.value.get(key), ...fields, ...periods.get(key) }]))
+      const planned = all.value.filter(({ TreatmentID }) => chosen.value.has(upper(TreatmentID)))
+      changes.value = new Map(planned.flatMap((one) => {
+        const key = upper(one.TreatmentID)
+        const before = changes.value.get(key)
+        const typed = { ...before, ...fields, ...(Route && periodsBy({ ...one, ...before }, Route, before)) }
+        const changed = Object.entries(typed).filter(([field, value]) => !isSame(value, one[field as keyof TrackedFields]))
+        return changed.length ? [[key, Object.fromEntries(changed) as Partial<TrackedFields>] as const] : []
+      }))
     },
 
     save,

@@ -16,17 +16,11 @@ function numbersIn(herd: readonly Wearer[]): readonly [worn: string, official: s
   return known
 }
 
-/** So much of a whole number has to fit before a record is given to an animal: a bought-in cow often ends like one of the herd's own in five digits. */
-const surelyHers = 8
-
-/** To whom records belong that were made under a typed number. */
-export const ownersIn = <One extends Wearer>(herd: readonly One[], typed: string): One[] => wearersIn(herd, typed, surelyHers)
-
 /**
  * Whom a typed number may mean: those who wear it, those who wear it with other leading zeros, or those whose official number ends
- * like it. Its beginning is dropped until one fits, or no more than `least` is left: countries are written in many ways.
+ * like it. Its beginning is dropped until one fits, or no more than `shortestEnding` is left: countries are written in many ways.
  */
-export function wearersIn<One extends Wearer>(herd: readonly One[], typed: string, least = shortestEnding): One[] {
+export function wearersIn<One extends Wearer>(herd: readonly One[], typed: string): One[] {
   const text = plain(typed)
   const numbers = numbersIn(herd)
   const those = (fits: (worn: string, official: string) => boolean): One[] => herd.filter((_, place) => fits(...numbers[place]!))
@@ -34,7 +28,19 @@ export function wearersIn<One extends Wearer>(herd: readonly One[], typed: strin
   const bare = withoutZeros(text)
   let found = those((worn) => worn === text)
   if (!found.length && bare) found = those((worn) => withoutZeros(worn) === bare)
-  for (let start = 0; !found.length && text.length - start >= (start ? least : shortestEnding); start++)
-    found = those((_, official) => official.endsWith(text.slice(start)))
+  for (let start = 0; !found.length && text.length - start >= shortestEnding; start++) found = those((_, official) => official.endsWith(text.slice(start)))
   return found
 }
+
+const digits = (number: unknown): string => String(number ?? '').replace(/\D/g, '')
+
+/**
+ * The same, for records that go to their animal by themselves. Animals of all herds are numbered alike: a whole official number that says
+ * another herd is somebody else's.
+ */
+export const ownersIn = <One extends Wearer>(herd: readonly One[], typed: string): One[] =>
+  wearersIn(herd, typed).filter(({ ManagementID, AnimalID }) => {
+    const [said, official] = [digits(typed), digits(AnimalID)]
+    const isWorn = withoutZeros(plain(String(ManagementID ?? ''))) === withoutZeros(plain(typed))
+    return isWorn || said.endsWith(official) || official.endsWith(said)
+  })

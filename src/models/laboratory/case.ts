@@ -115,6 +115,12 @@ export const newCase = (EventDate: WallTime): LabCase => ({
   NewPackages: [],
 })
 
+/** Nothing is asked for, and nothing said, whenever it was begun. */
+export function isBlankCase(labCase: LabCase): boolean {
+  const said = (one: LabCase): string => JSON.stringify({ ...one, DataID: '', EventDate: '', Tests: one.Tests.map((test) => ({ ...test, ID: '' })) })
+  return said(labCase) === said(newCase(''))
+}
+
 /** Older cases lack a list that nobody has filled. */
 export const readCase = (stored: Readonly<LabCase>): LabCase => ({ ...stored, Tests: stored.Tests ?? [], NewPackages: stored.NewPackages ?? [] })
 

@@ -37,7 +37,7 @@ test('what was recorded before the herd was there belongs to whoever wears the t
   const task = new Task()
   await addTask(task)
   taskModel.value = task
-  await changeEntries(task, ['020', '700021', '99', '12', bought].map((typed) => ({ after: scored(typed) })))
+  await changeEntries(task, ['020', '700021', '99', '12', bought, 'GB 1 700022'].map((typed) => ({ after: scored(typed) })))
   await changeEntries(task, [{ after: given('20') }, { after: scored('20') }])
   const [before] = task.DataEntries
 
@@ -47,10 +47,10 @@ test('what was recorded before the herd was there belongs to whoever wears the t
   await changeEntries(task, [{ before, after: scored('020', '3.00', before!.ID) }])
   const stored = async () => (await _getTaskModel(task.getID()))!.DataEntries.map(({ UID, Name }) => [UID.replace(/^[0-]+$/, ''), Name])
   const hers = ['a', 'UK 1 700020']
-  await expect.poll(stored).toEqual([hers, ['b', 'UK 1 700021'], ['', '99'], ['', '12'], ['', bought], hers, hers])
+  await expect.poll(stored).toEqual([hers, ['b', 'UK 1 700021'], ['', '99'], ['', '12'], ['', bought], ['c', 'UK 1 700022'], hers, hers])
   expect(payloadOf(task.DataEntries[0]!)).toMatchObject({ UID: 'a', ManagementID: '20', Score: '3.00' })
-  expect(payloadOf(task.DataEntries[5]!)).toMatchObject({ TreatedAnimalResults: [{ UID: 'a', ID: 'UK 1 700020', ManagementID: '20' }] })
-  expect([said[0], said.at(-1)]).toEqual([expect.stringMatching(/: 20, 21\.$/), '20 has more than one record: Body Condition Scoring. All are kept.'])
+  expect(payloadOf(task.DataEntries[6]!)).toMatchObject({ TreatedAnimalResults: [{ UID: 'a', ID: 'UK 1 700020', ManagementID: '20' }] })
+  expect([said[0], said.at(-1)]).toEqual([expect.stringMatching(/: 20, 21, 12\.$/), '20 has more than one record: Body Condition Scoring. All are kept.'])
 
   // Two wear it: the vet knows which one it was.
   const asked: (readonly string[])[] = []

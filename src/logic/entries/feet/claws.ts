@@ -55,7 +55,11 @@ export function useClaws(record: () => Lameness_Form) {
     choose(null)
   }
 
+  /** Which feet one tap has marked as trimmed: a second one takes that back. */
+  let marked: { by: LimbGroup | 'default'; feet: readonly Limb[] } | null = null
+
   watch(record, (now) => {
+    marked = null
     setMode(modeFor(now))
     listed.value = []
   }, { immediate: true })
@@ -72,12 +76,28 @@ export function useClaws(record: () => Lameness_Form) {
       res.Cancel,
     )
 
-  async function trim(code: Limb | LimbGroup): Promise<void> {
-    const { PreventativeHoof } = record()
-    if (!isLimbGroup(code) && PreventativeHoof.includes(code)) return record().deletePreventativeHoof(code)
-    for (const one of limbsIn(code)) {
-      if (!PreventativeHoof.includes(one) && (await mayEmpty(record().foot(one)))) record().addPreventiveHoof(one)
+  async function mark(by: LimbGroup | 'default', all: readonly Limb[]): Promise<void> {
+    const feet: Limb[] = []
+    for (const one of all) {
+      if (record().foot(one).Preventative || !(await mayEmpty(record().foot(one)))) continue
+      record().addPreventiveHoof(one)
+      feet.push(one)
     }
+    marked = { by, feet }
+  }
+
+  /** False when that has marked none of them. */
+  function unmark(by: LimbGroup | 'default'): boolean {
+    const feet = marked?.by === by ? marked.feet.filter((one) => record().foot(one).Preventative) : []
+    for (const one of feet) record().deletePreventativeHoof(one)
+    marked = null
+    return feet.length > 0
+  }
+
+  async function trim(code: Limb | LimbGroup): Promise<void> {
+    if (isLimbGroup(code)) return unmark(code) ? undefined : mark(code, limbsIn(code))
+    if (record().foot(code).Preventative) record().deletePreventativeHoof(code)
+    else if (await mayEmpty(record().foot(code))) record().addPreventiveHoof(code)
   }
 
   async function treat(one: Limb): Promise<void> {
@@ -134,13 +154,17 @@ export function useClaws(record: () => Lameness_Form) {
       if (!foot.Preventative) choose(foot.Name, isLamenessUnknownClaw(ID) ? null : { ID, Name })
     },
 
-    /** Turned off, it leaves a chosen cow as she is, and the next one untrimmed. */
+    /** Turned off, it leaves a cow who began with it as she is, and the next one untrimmed. */
     async trimAllByDefault(isOn: boolean): Promise<void> {
       // A look at another form or a restart doesn't end it: the next cows are only tapped.
       trimming.change({ DefaultTrimVisit: isOn ? taskModel.value!.getID() : '' }).catch(BrisvoErrorHandler)
       record().DefaultPreventative = isOn
-      if (!isOn && !record().hasAnimal()) { for (const { Name, Preventative } of record().feet) if (Preventative) record().deletePreventativeHoof(Name) }
-      if (isOn) { for (const one of limbsIn('ALL').toReversed()) if (!record().foot(one).Preventative) await trim(one) }
+      const isChosen = record().hasAnimal()
+      if (isOn) await mark('default', limbsIn('ALL').toReversed())
+      else if (isChosen) unmark('default')
+      else { for (const { Name, Preventative } of record().feet) if (Preventative) record().deletePreventativeHoof(Name) }
+      // Who is chosen afterwards was trimmed.
+      if (!isChosen) marked = null
     },
   }
 }

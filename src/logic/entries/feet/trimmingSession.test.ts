@@ -32,6 +32,11 @@ test.each<[Tap[], string]>([
   [['Lame', 'BL'], '--L-'],
   [['Routine'], 'RRRR'],
   [['Routine', 'Routine'], '----'],
+  [['ALL', 'ALL'], '----'],
+  [['FL', 'FL'], '----'],
+  [['ALL', 'Routine', 'ALL'], 'RRRR'],
+  [['ALL', 'FL', 'FL'], 'RRRR'],
+  [['Lame', 'FL', 'FL', 'BL'], '--L-'],
 ])('taps on %j trim the feet %s', (taps, trimmed) => {
   const record = new FarmDynamic()
   const { tapLimb, tapTrim } = useTrimming(() => record, () => ({}))

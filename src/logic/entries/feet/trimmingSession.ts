@@ -22,6 +22,8 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems,
   const isLame = ref(false)
   /** Feet whose reason came with the choice of them: nobody has said it yet. */
   const unsaid = new Set<Limb>()
+  /** Whose feet the last tap has trimmed: a second one takes that back. */
+  let tapped: Limb | LimbGroup | null = null
   /** Somebody has gone on without choosing it. */
   const isFootMissing = ref(false)
   /** That she is lame was entered, but can't be saved without a foot. */
@@ -48,6 +50,7 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems,
     mode.value = now.isWorthKeeping() ? 'D' : startMode.value
     listed.value = 'ALL'
     unsaid.clear()
+    tapped = null
     setLame(false)
   }, { immediate: true })
   watch(problems, (now) => (current.value = limbs.find((limb) => now[limb]) ?? current.value))
@@ -59,13 +62,25 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems,
     const isSaid = isLame.value
     current.value = code
     setLame(false)
-    if (!before || isLimbGroup(code)) {
+    tapped = !before || isLimbGroup(code) ? code : null
+    if (tapped) {
       for (const limb of limbsIn(code)) {
         record()[limb].setTrim(reason)
         if (!isSaid) unsaid.add(limb)
       }
     }
     if (isLimbGroup(code)) { for (const limb of limbs) if (!limbsIn(code).includes(limb)) record()[limb].setTrim(undefined) }
+  }
+
+  /** What was found on a foot meanwhile says that it was meant. */
+  const isMistaken = (code: Limb | LimbGroup): boolean => code === tapped && limbsIn(code).every((limb) => record()[limb].isOnlyTrimmed())
+
+  /** That she is lame was said before, and still needs a foot. */
+  function takeBack(code: Limb | LimbGroup): void {
+    setLame(trimOf(code) === 'Lame')
+    for (const limb of limbsIn(code)) record()[limb].setTrim(undefined)
+    current.value = tapped = null
+    unsaid.clear()
   }
 
   return {
@@ -80,11 +95,13 @@ export function useTrimming(record: () => FarmDynamic, problems: () => Problems,
 
     tapLimb(code: Limb | LimbGroup): void {
       if (mode.value === 'H') listed.value = code
+      else if (isMistaken(code)) takeBack(code)
       else choose(code)
     },
 
     /** A routine trim without a word about feet was one of all feet. The first tap on a reason that came with them confirms it, the next one takes it back. */
     tapTrim(reason: SessionTrim): void {
+      tapped = null
       if (!current.value) {
         setLame(reason === 'Lame' && !isLame.value)
         if (reason === 'Routine') choose('ALL')

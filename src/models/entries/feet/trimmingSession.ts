@@ -43,6 +43,10 @@ export class FarmDynamic_Hoof extends Model implements SessionFoot {
     return !this.LimbComment && !this.Diagnoses.length && !this.Treatments.length
   }
 
+  isOnlyTrimmed(): boolean {
+    return !this.LimbComment && !this.Diagnoses.length && this.Treatments.length === 1 && !!trimOn(this)
+  }
+
   /** At most one stands on a foot. */
   setTrim(trim: SessionTrim | undefined): void {
     const others = this.Treatments.filter(({ ID }) => !Object.values(trims).some((one) => sameId(one.ID, ID)))

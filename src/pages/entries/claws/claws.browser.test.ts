@@ -156,6 +156,13 @@ test('Default Trim stays on while another cow is corrected, and trims no cow onc
   expect(await recorded()).toHaveLength(2)
 })
 
+test('what one tap has marked on all feet, a second one takes back', async () => {
+  const everyCow = page.getByRole('switch')
+  await tap(/^7\s/, 'Preventative', 'LH', 'Front', 'Front', page.getByText('Default Trim'), everyCow, everyCow)
+  await tap(/^8\s/, 'Preventative', 'All', 'All', /^9\s/, 'Next')
+  await expect.poll(recorded).toEqual(['07 - - P -'])
+})
+
 test('a foot is emptied only after a question, unless it holds nothing but its trim', async () => {
   await tap(/^7\s/, 'LF', /^LF/, 'LF', 'Inner Claw Sole (4)', 'Sole ulcer', 'Score 4', 'Next Area', 'Preventative')
   expect(asked).toEqual([])

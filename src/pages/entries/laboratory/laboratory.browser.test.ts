@@ -127,6 +127,21 @@ test('samples are numbered in sequence, corrected and deleted', async () => {
   await expect.poll(inShort).toEqual(['a4 Crypto 41', 'a1 Crypto 42', 'a2 Crypto 43'])
 })
 
+test('what was said of samples and taken back leaves no case, and whoever goes on finds the same tests', async () => {
+  const task = new Task()
+  await addTask(task)
+  const laboratory = new Laboratory(task, caseSetup)
+  const { ID } = laboratory.labCase.Tests[0]!
+  const cases = async (): Promise<number> => {
+    expect(laboratory.labCase.Tests).toMatchObject([{ ID }])
+    return (await _getTaskModel(task.getID()))!.DataEntries.length
+  }
+  for (const [History, count] of [['Scour', 1], ['', 0], ['Scour since Monday', 1]] as const) {
+    await laboratory.change({ History })
+    expect(await cases()).toBe(count)
+  }
+})
+
 test('what was typed for one animal is never given to another one unseen', async () => {
   await cow(1)
   await field('Sample ID').fill('tube 5')
@@ -160,8 +175,8 @@ test('unknown animals stay apart though they are called the same, and a pool’s
   await field('Sample ID', 1).fill('P2')
   await tap('Save samples')
   await expect.poll(async () => (await stored()).filter(({ IsPooled }) => IsPooled).map(({ ID, SampleID }) => `${ID} ${SampleID}`)).toEqual([
-    'Pooled (12): 2 month(s) P1',
-    'Pooled (12): 2 month(s) P2',
+    'Pooled (12): 2 months P1',
+    'Pooled (12): 2 months P2',
   ])
   expect(new Set((await stored()).map(({ UID }) => UID)).size).toBe(2)
 })

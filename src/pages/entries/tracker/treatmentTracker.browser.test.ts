@@ -171,6 +171,9 @@ test('what is typed or ticked reaches the treatments it was meant for, and is ne
   }
 
   await show(1280, 800, '#TreatmentTracker', 'Oral')
+  // Nobody asks about what was typed and taken back.
+  await userEvent.click(row('Copper'))
+  for (const batch of ['C-1', '']) await userEvent.fill(page.getByRole('combobox', { name: res.BatchNo }), batch)
   await userEvent.click(row('Selenium'))
   await userEvent.fill(page.getByRole('combobox', { name: res.BatchNo }), 'VIT-1')
   await userEvent.fill(page.getByRole('textbox', { name: res.MeatDays }), '-3')
