@@ -117,7 +117,10 @@ export function useEntry<Form extends AnimalForm>(registered: AnimalEntryForm<Fo
   const isFilled = (): boolean => (!!edited.value || !isDefault()) && isChanged()
 
   /** An animal that was only chosen is quickly chosen again. A treatment that was added for her isn't left in silence. */
-  const edits: TypedWork = { isChanged: () => isFilled() && (!!edited.value || hasContent() || !isBlank()), cancel: discard }
+  const edits: TypedWork = {
+    isChanged: () => isFilled() && (!!edited.value || hasContent() || !isBlank() || !!treatmentIn(task, record.value)),
+    cancel: discard,
+  }
   guardEdits(edits)
   // A row of them isn't, whose tags were read.
   guardEdits({ isChanged: () => queue.value.length > 1, cancel: () => void (queue.value = []) })
