@@ -207,14 +207,18 @@ async function saveNote(task: Task, note: Note, text = '', along?: Along): Promi
 
 /** Every edit of a note is a function of it. It counts once it is on disk. */
 export const editNote = (task: Task, edit: (note: Note) => Note, text?: string, along?: Along): Promise<void> =>
-  inTaskTurn(() => savingOn(task, async () => {
-    if (!task.Note) return
-    const { ProcessMode } = task.Note.header
-    if (isFrench(task.Note)) await readLists()
-    const before = (await goOnAlone(task)) ? (task.Note ?? newNote(headerFor(ProcessMode))) : task.Note
-    const note = edit(before)
-    if (note !== before) await saveNote(task, note, text, along)
-  }))
+  inTaskTurn(async () => {
+    const edited = task.Note
+    if (!edited) return
+    await savingOn(task, async () => {
+      if (isFrench(edited)) await readLists()
+      await goOnAlone(task)
+      // Where the visit has become another one meanwhile, that may have no note yet.
+      const before = task.Note ?? newNote(headerFor(edited.header.ProcessMode))
+      const note = edit(before)
+      if (note !== before) await saveNote(task, note, text, along)
+    })
+  })
 
 /** The task's note, made of everything recorded so far when there is none yet, and with what could not be worked out before. Null where notes are of another kind. */
 export async function openNote(task: Task): Promise<Note | null> {
