@@ -22,5 +22,9 @@ export function scanWords(scan: Scan): string[] {
 export const eventWords = (events: readonly BreedingDate[]): string[] =>
   events.map(({ Type, Date }) => `${optionText(breedingEventTypes, Type)} ${short(Date) ?? ''}`.trim())
 
+/** The same of a record's lists of dates, which an older one may lack. */
+export const dateWords = (dates: { readonly [Type in BreedingDate['Type']]?: readonly BreedingDate['Date'][] }): string[] =>
+  eventWords(Object.entries(dates).flatMap(([Type, all]) => (all ?? []).map((Date) => ({ Type, Date }) as BreedingDate)))
+
 /** "Score 3.25". */
 export const scoreWords = (score: string | null | undefined): string[] => (score ? [`${res.Score} ${score}`] : [])

@@ -41,7 +41,7 @@ const recordsOf = <Form extends BeefForm>(type: number): Records<Form> => ({
   told: ({ BCS, SCAN, HW, TREATMENT, BULL, ...payload }) => [
     ...scanWords({ ...payload, ...SCAN } as unknown as Scan),
     ...scoreWords(BCS?.Score),
-    ...(isEntered(HW.Weight) ? [`${HW.Weight} kg`] : []),
+    ...(isEntered(HW?.Weight ?? '') ? [`${HW.Weight} kg`] : []),
     ...eventWords(eventsIn(payload)),
     ...[TREATMENT?.Reason, (BULL as unknown as readonly unknown[] | undefined)?.length ? res.BullManagement : ''].filter(Boolean),
   ],

@@ -1,6 +1,6 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { eventWords, scoreWords } from '@/logic/entries/breeding/words'
+import { dateWords, scoreWords } from '@/logic/entries/breeding/words'
 import { findings } from '@/logic/entries/findings'
 import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
@@ -29,10 +29,7 @@ export const bodyCondition = registerAnimalForm<BCS_Form>({
     ...ownEntries(DataEntryFormTypes.BCS),
     told: ({ Score, Comments, CalvingDates, DryDates }) => [
       ...scoreWords(Score),
-      ...eventWords([
-        ...CalvingDates.map((Date) => ({ Type: 'Calving', Date }) as const),
-        ...DryDates.map((Date) => ({ Type: 'Dry Off', Date }) as const),
-      ]),
+      ...dateWords({ 'Calving': CalvingDates, 'Dry Off': DryDates }),
       ...(Comments ? [Comments] : []),
     ],
     columns: () => [{ key: 'Score', label: res.Score, kind: 'number', value: ({ payload }) => payload.Score }],

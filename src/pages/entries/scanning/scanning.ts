@@ -1,7 +1,7 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
 import { isEntered } from '@/core/values'
-import { eventWords, scanWords, scoreWords } from '@/logic/entries/breeding/words'
+import { dateWords, eventWords, scanWords, scoreWords } from '@/logic/entries/breeding/words'
 import { findings } from '@/logic/entries/findings'
 import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
@@ -54,7 +54,8 @@ export const scanning = registerAnimalForm<Fertility_Form>({
     told: (payload) => [
       ...scanWords(payload),
       ...scoreWords(payload.BCS),
-      ...eventWords([...scanEvents(payload), ...payload.HeatDates.map((Date) => ({ Type: 'Heat', Date }) as const)]),
+      ...eventWords(scanEvents(payload)),
+      ...dateWords({ Heat: payload.HeatDates }),
       ...(isEntered(payload.TestResult) ? [`${res.Ketotest} ${payload.TestResult}`] : []),
     ],
     columns: () => [

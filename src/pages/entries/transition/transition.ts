@@ -1,6 +1,6 @@
 import { isAccessible } from '@/core/session'
 import { res } from '@/core/texts'
-import { eventWords, scoreWords } from '@/logic/entries/breeding/words'
+import { dateWords, scoreWords } from '@/logic/entries/breeding/words'
 import { findings } from '@/logic/entries/findings'
 import { ownEntries } from '@/logic/entries/forms'
 import { defineReport } from '@/logic/reports/report'
@@ -40,11 +40,8 @@ export const transition = registerAnimalForm<TCM_Form>({
       ...scoreWords(payload.BCS),
       ...[[optionText(samples, payload.SampleType ?? ''), readingOf(payload)].filter(Boolean).join(' ')].filter(Boolean),
       ...diseaseGroups.flatMap(({ diseases }) => diseases.flatMap(({ name, text }) => (payload[name] ? [res[text]] : []))),
-      ...eventWords([
-        ...payload.CalvingDates.map((Date) => ({ Type: 'Calving', Date }) as const),
-        ...payload.DryDates.map((Date) => ({ Type: 'Dry Off', Date }) as const),
-      ]),
-      ...payload.Preventions.map(({ Name }) => Name),
+      ...dateWords({ 'Calving': payload.CalvingDates, 'Dry Off': payload.DryDates }),
+      ...(payload.Preventions ?? []).map(({ Name }) => Name),
       ...(payload.Comments ? [payload.Comments] : []),
     ],
     columns: () => [
