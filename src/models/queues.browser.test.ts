@@ -28,7 +28,8 @@ beforeAll(async () => {
     toasts.push(text)
     lastKind = kind
   }
-  speaker.ask = async (text) => toasts.push(text)
+  // The first button, which only closes the message.
+  speaker.ask = async (text) => (toasts.push(text), 0)
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (address, options) => {
     const action = String(address).split('/').at(-1)!
     requests.push({ action, fields: options!.body as URLSearchParams })

@@ -63,6 +63,8 @@ beforeEach(async () => {
 })
 
 const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).first())
+/** Before the same tile is tapped again: sooner, it would be a thumb that trembles. */
+const pause = () => new Promise((resolve) => setTimeout(resolve, 300))
 const kind = (name: string) => userEvent.click(page.getByRole('group', { name: 'Data Selection' }).last().getByRole('button', { name }))
 const choose = (...names: string[]) => changeHerdVisit(taskModel.value!, (visit) => names.reduce((now, name) => withKind(now, name)!, visit))
 
@@ -113,8 +115,7 @@ test('scores that were entered before a cow join the record that she has, and of
   await tap(/^1\s/)
   await expect.poll(() => asked).toEqual(['Body Condition Scoring for 1: which one holds? | Score: 2.0 | Score: 3.0'])
   await expect.element(page.getByRole('button', { name: '200', exact: true })).toHaveAttribute('aria-pressed', 'true')
-  // Sooner, it would be a thumb that trembles.
-  await new Promise((resolve) => setTimeout(resolve, 300))
+  await pause()
   await tap(/^1\s/)
   await expect.poll(() => asked.length).toBe(2)
   await tap('Save')
@@ -140,6 +141,7 @@ test('a default that stands on the screen is asked about by Save, and Next offer
   answers = [1]
   await userEvent.click(save)
   await expect.poll(() => asked).toEqual(["Body Condition Scoring for 1, too? | Record | Don't record"])
+  await pause()
   await tap(/^1\s/)
   await kind('Body Condition')
   await userEvent.click(save)
