@@ -49,7 +49,11 @@ beforeAll(async () => {
 const tap = (name: string | RegExp) => userEvent.click(page.getByRole('button', { name, exact: true }).first())
 const type = (field: string, text: string) => userEvent.fill(page.getByRole('textbox', { name: field, exact: true }).first(), text)
 /** Beside the digits. */
-const tile = (animal: number) => userEvent.click(page.getByRole('button', { name: new RegExp(`^${animal} ?(UK 1|000)`) }))
+/** A second tap at once would be a tremble. */
+async function tile(animal: number): Promise<void> {
+  await new Promise((resolve) => setTimeout(resolve, 300))
+  await userEvent.click(page.getByRole('button', { name: new RegExp(`^${animal} ?(UK 1|000)`) }))
+}
 
 /** Which animals have something, and how many heats. */
 const stored = async () => (await _getTaskModel(taskModel.value!.getID()))!.DataEntries.map(({ Name, Payload }) => {
