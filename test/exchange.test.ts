@@ -217,7 +217,7 @@ test('on mobile data the library waits for Wi-Fi in silence, and says so to who 
 
   // The way out lies beside the answer, and one choice serves all exchanges.
   await page.getByRole('button', { name: 'Change' }).click()
-  await page.getByRole('group', { name: 'Everything', exact: true }).getByRole('button', { name: 'Any network' }).click()
+  await page.getByRole('group', { name: 'All of these at once', exact: true }).getByRole('button', { name: 'Any network' }).click()
   await page.getByRole('button', { name: 'Save' }).click()
   await page.getByRole('button', { name: 'Menu' }).click()
   await page.getByRole('button', { name: 'Cloud' }).click()
