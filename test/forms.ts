@@ -220,9 +220,9 @@ const tried = [
   {
     name: 'Scanning & PD',
     type: DataEntryFormTypes.Fertility,
-    values: ['61 Days', '75 Days', '62 Days'],
+    values: ['61 days', '75 days', '62 days'],
     enter: scan,
-    held: ({ Days }) => `${Days} Days`,
+    held: ({ Days }) => `${Days} days`,
     reportTab: 'Pregnant',
   } satisfies Form<Fertility_Form>,
   {
