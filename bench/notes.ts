@@ -14,17 +14,8 @@ import '../src/pages/entries/diagnosisTreatments/diagnosisTreatments'
 import { DataEntryFormTypes } from '../src/static/forms'
 import { median } from './app'
 import type { Figure } from './print'
+import { standardRules } from '../test/fixtures/noteRules'
 
-const standard: NoteRules = {
-  mode: 'Standard',
-  level: 1,
-  isPractice: false,
-  isFed: true,
-  isDecided: false,
-  mustMap: false,
-  isSyndromic: false,
-  isForCasesAlone: false,
-}
 const practice: NoteRules = {
   mode: 'Practice',
   level: 3,
@@ -84,11 +75,11 @@ function prescribing(): Figure[] {
   const entries = Array.from({ length: 200 }, (_, index) => cow(index))
   let number = 0
   const prescribed = (note: Note, all: readonly DataEntry[]): Note => prescribe(note, all.flatMap(treatingOf), () => `RX-${++number}`)
-  const placed = placeEntries(newNote({ ProcessMode: 'France' }), entries.map((after) => ({ after })), standard)
+  const placed = placeEntries(newNote({ ProcessMode: 'France' }), entries.map((after) => ({ after })), standardRules)
   const [whole, note] = timed(() => prescribed(placed, entries))
   const corrections = Array.from({ length: 21 }, (_, index) => {
     const after = cow(index, 6)
-    return timed(() => prescribed(placeEntries(note, [{ before: entries[index], after }], standard), entries.with(index, after)))[0]
+    return timed(() => prescribed(placeEntries(note, [{ before: entries[index], after }], standardRules), entries.with(index, after)))[0]
   })
   return [
     { name: 'France: prescriptions for 200 cows with 3 doses each', figure: whole, unit: 'ms', limit: 1000, beside: 'aim' },
@@ -103,7 +94,7 @@ function labels(): Figure {
     const payload = { EventDate: '2027-05-10T10:00:00.0000000', MultiTreatments: products.map((Product) => ({ Product, Quantity: 5, Dispensed: 'Dispensed' })) }
     return dataEntry(DataEntryFormTypes.DiagnosisTreatments, { UID: `U${cow}`, ID: `UK ${cow}`, toPayload: () => JSON.stringify(payload) }, `E${cow}`)
   })
-  const Note = placeEntries(newNote(), entries.map((after) => ({ after })), standard)
+  const Note = placeEntries(newNote(), entries.map((after) => ({ after })), standardRules)
   const task = Object.assign(new Task(), { DataEntries: entries, Note })
   const [figure, text] = timed(() => generateMultipleZPLLabels(task))
   if (text.split('^XFE').length !== 61) throw new Error('Each product has a label')
@@ -113,5 +104,5 @@ function labels(): Figure {
 export function run(): Promise<Figure[]> {
   const library = makeLibrary('en', [], true, new Date())
   for (const name of libraryNames) mapLibrary(staticData[name], libraries[name].from(library) ?? [])
-  return Promise.resolve([...measure('Standard', standard), ...measure('Practice', practice), mapping(), ...prescribing(), labels()])
+  return Promise.resolve([...measure('Standard', standardRules), ...measure('Practice', practice), mapping(), ...prescribing(), labels()])
 }

@@ -21,6 +21,7 @@ import { updateOf, type TrackedTreatment } from '@/models/treatments/scheduled'
 import { DataEntryFormTypes as forms } from '@/static/forms'
 import { blankAnimal } from '../../practice/demo/herds'
 import './forms'
+import { standardRules } from '../../test/fixtures/noteRules'
 
 // What was given, however it was recorded and corrected since, and what everybody reads of it: the delivery note, the bottle's
 // label, and the calendar in the medicine book.
@@ -29,17 +30,7 @@ const elsewhere = vi.hoisted(() => ({ rows: [] as { Data: string }[] }))
 vi.mock('@/data/store', async (original) => ({ ...(await original<object>()), read: async () => elsewhere.rows }))
 
 const now = '2027-05-10T12:00:00.0000000'
-const standard = {
-  mode: 'Standard',
-  level: 1,
-  isPractice: false,
-  isFed: true,
-  isDecided: false,
-  mustMap: false,
-  isSyndromic: false,
-  isForCasesAlone: false,
-} as const
-const practice = { ...standard, mode: 'Practice', level: 2, isPractice: true, isDecided: true } as const
+const practice = { ...standardRules, mode: 'Practice', level: 2, isPractice: true, isDecided: true } as const
 
 const penicillin = { data: 'PEN', value: 'Penicillin' }
 const planned = (TreatmentID: string, StartDate: string) => ({
@@ -92,7 +83,7 @@ const types = { 'treatment': forms.DiagnosisTreatments, 'udder': forms.Udder, 'h
 
 class Visit {
   readonly task = Object.assign(new Task(), { ScheduledStartDate: now, Note: newNote() })
-  constructor(private readonly rules: NoteRules = standard) {}
+  constructor(private readonly rules: NoteRules = standardRules) {}
 
   private change(before: DataEntry | undefined, after: DataEntry | undefined): this {
     const note = placeEntries(this.task.Note, [{ before, after }], this.rules)

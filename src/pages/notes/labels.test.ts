@@ -5,24 +5,13 @@ import { generateMultipleZPLLabels, generateZPLLabel } from '@/logic/notes/label
 import { Client } from '@/models/clients/Client'
 import { currentClient } from '@/models/clients/current'
 import { newNote, newProduct, type Note } from '@/models/notes/note'
-import type { NoteRules } from '@/models/notes/rules'
 import { dataEntry } from '@/models/tasks/DataEntry'
 import { Task } from '@/models/tasks/Task'
 import { DataEntryFormTypes } from '@/static/forms'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import '../entries/diagnosisTreatments/diagnosisTreatments'
-
-const rules: NoteRules = {
-  mode: 'Standard',
-  level: 1,
-  isPractice: false,
-  isFed: true,
-  isDecided: false,
-  mustMap: false,
-  isSyndromic: false,
-  isForCasesAlone: false,
-}
+import { standardRules } from '../../../test/fixtures/noteRules'
 
 type Line = [cow: string, Quantity: number, fields?: object]
 
@@ -37,7 +26,7 @@ function visit(lines: readonly Line[], change: (note: Note) => Note = (note) => 
       toPayload: () => JSON.stringify({ ID, EventDate: '2027-01-05T10:00:00.0000000', MultiTreatments: [{ ...iodine, Quantity, ...fields }] }),
     }, `E${index}`)
   )
-  const Note = change(placeEntries(newNote(), entries.map((after) => ({ after })), rules))
+  const Note = change(placeEntries(newNote(), entries.map((after) => ({ after })), standardRules))
   return Object.assign(new Task(), { DataEntries: entries, Note })
 }
 
