@@ -1,8 +1,9 @@
 import { createHash, randomBytes, scrypt, timingSafeEqual } from 'node:crypto'
 import { promisify } from 'node:util'
+import type { ClientRecord } from '@/data/contract/clients'
 import type { VetRecord } from '@/data/contract/libraries'
 import type { Login } from './settings'
-import type { Change, Store } from './store'
+import type { Change, Held, Store } from './store'
 
 const derive = promisify(scrypt) as (password: string, salt: Buffer, length: number) => Promise<Buffer>
 
@@ -31,6 +32,7 @@ export interface User {
 /** The vets, and every client who was given a user name and a password. */
 export class Accounts {
   private readonly vets: { user: User; hash: string }[] = []
+  private readonly clientIDs = new Map<string, string>()
   private readonly nobody = hashPassword(randomBytes(16).toString('hex'))
 
   constructor(private readonly store: Store, private readonly tokenLife: number) {}
@@ -90,19 +92,22 @@ export class Accounts {
     return !owner || (!!clientID && owner.clientID === clientID.toUpperCase())
   }
 
-  byID = (id: string): User | null => this.find((user) => user.id === id)
+  /** Asked for every visit that a client's history is made of: where a farmer was found is looked at first. */
+  byID = (id: string): User | null => {
+    const known = this.store.get('client', this.clientIDs.get(id) ?? '')
+    const farmer = known ? farmerIn(known) : null
+    if (farmer?.id === id) return farmer
+    const found = this.find((other) => other.id === id)
+    if (found?.clientID) this.clientIDs.set(id, found.clientID)
+    return found
+  }
 
   private find(fits: (user: User) => boolean): User | null {
     const vet = this.vets.find(({ user }) => fits(user))
     if (vet) return vet.user
-    for (const { value, deleted } of this.store.all('client')) {
-      const user = {
-        id: value.UserID.toUpperCase(),
-        username: value.Username,
-        fullName: `${value.Forename} ${value.Surname}`.trim(),
-        clientID: value.ID.toUpperCase(),
-      }
-      if (!deleted && value.Username && fits(user)) return user
+    for (const client of this.store.all('client')) {
+      const user = farmerIn(client)
+      if (user && fits(user)) return user
     }
     return null
   }
@@ -111,6 +116,12 @@ export class Accounts {
     return user.clientID ? this.store.get('password', user.clientID)?.value.hash : this.vets.find((vet) => vet.user === user)?.hash
   }
 }
+
+/** A client who was given a name to log in with. */
+const farmerIn = ({ value, deleted }: Held<ClientRecord>): User | null =>
+  deleted || !value.Username
+    ? null
+    : { id: value.UserID.toUpperCase(), username: value.Username, fullName: `${value.Forename} ${value.Surname}`.trim(), clientID: value.ID.toUpperCase() }
 
 /** The token itself is kept nowhere. In hexadecimal digits, since keys ignore upper and lower case. */
 const fingerprint = (token: string): string => createHash('sha256').update(token).digest('hex').toUpperCase()

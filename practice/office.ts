@@ -47,8 +47,9 @@ export const forbidOthersClients = ({ clientID }: User, tasks: readonly TaskReco
 /** The finished visits to a client, with what was recorded there. */
 export const finishedVisits = ({ store, accounts }: Office, client: ClientRecord): Held<TaskRecord>[] =>
   [...store.all('task')].filter(({ value, owner, deleted }) => {
+    if (deleted || !value.SyncDate || !value.DataEntries || !sameId(value.ClientID, client.ID)) return false
     const farmer = accounts.byID(owner)?.clientID
-    return !deleted && value.SyncDate && value.DataEntries && sameId(value.ClientID, client.ID) && (!farmer || sameId(farmer, client.ID))
+    return !farmer || sameId(farmer, client.ID)
   })
 
 const firstOwnNumber = 1_000_000_000
