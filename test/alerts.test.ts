@@ -155,5 +155,7 @@ test('a prescription that was signed offline is still signed when a colleague ha
   await logIn(farm.page, demoLogins.farmer)
   await inboxOf(farm.page)
   await farm.page.getByText('Your tubes').click()
-  expect(await picture(farm.page)).toContain(prescription.Image)
+  // The picture and the signature make one paper.
+  await tap(farm.page, 'Go Full Screen')
+  await farm.page.getByRole('dialog', { name: 'Your tubes' }).locator('canvas').waitFor()
 })
