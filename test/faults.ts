@@ -96,10 +96,12 @@ export async function movedOnPage(): Promise<string[]> {
   }
 
   if (!selector) return []
-  const before = places()
   const tiles = (): NodeListOf<HTMLElement> => selector.querySelectorAll('.tiles .tile')
+  // The form before was about an animal that has a record here: it stands below her card.
+  if (!selector.querySelector('.nobody')) selector.querySelector<HTMLElement>('.tiles .tile:not(.recorded)')?.click()
+  for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+  const before = places()
   for (let place = 0; place < Math.min(tiles().length, 8); place++) await choose(tiles()[place])
-  await choose(selector.querySelector<HTMLElement>('.tile.last'))
   return [...found]
 }
 

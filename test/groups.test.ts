@@ -12,7 +12,7 @@ async function openGroups(page: Page, client: ClientRecord): Promise<void> {
   await page.getByRole('button', { name: 'Groups' }).click()
 }
 
-const groupsOn = (page: Page) => page.getByRole('dialog', { name: 'Management Group' })
+const groupsOn = (page: Page) => page.getByRole('dialog', { name: /(Management|Animal) Group/ })
 const open = (page: Page, group: string) => groupsOn(page).getByRole('listitem').filter({ hasText: group }).click()
 const save = (page: Page) => groupsOn(page).getByRole('button', { name: 'Save' }).click()
 
@@ -75,7 +75,7 @@ test('a group by rules shows its cows at once, asks before it is lost, and is th
   await follow(page, 'Animal Groups')
   await page.getByRole('button', { name: 'New group' }).click()
   await save(page)
-  await page.getByText(/must have a name and animals/).waitFor()
+  await page.getByText(/needs a name and animals/).waitFor()
 
   await page.getByRole('combobox', { name: 'What counts' }).fill('dry-off due (d')
   await page.getByRole('option', { name: 'Dry-off due (days)' }).click()

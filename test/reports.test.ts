@@ -21,7 +21,7 @@ const score = (ID: string) => ({
   Known: false,
   Name: ID,
   UID: '',
-  Payload: JSON.stringify({ ID, Score: '2.50', Stage: 'Fresh Calved' }),
+  Payload: JSON.stringify({ ID, Score: '2.50', Stage: 'Fresh Calved', EventDate: '2024-03-05T09:20:00.0000000' }),
 })
 
 test('a client gets a letter and a report from a yard without signal', async () => {

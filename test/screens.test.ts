@@ -147,7 +147,7 @@ async function supply({ context, page: app }: Device, practice: Practice, key: s
 test.each(editions)('every screen can be read in all sizes and languages: $edition', async ({ edition, login, isVet }) => {
   const practice = await openPractice()
   const client = practice.held('client')[0]!
-  const item = practice.held('alert').find(({ UserID }) => sameId(UserID, client.UserID) !== isVet)!
+  const item = practice.held('alert').find(({ UserID, IsComplete }) => !IsComplete && sameId(UserID, client.UserID) !== isVet)!
   const all = everyScreen(isVet, { '#clientactions/': client.ID, '#alert/': item.ID })
   // What both have alike was looked at in the vets'.
   const screens = isVet ? all : all.filter((screen) => /^#(home|alert|meds|feed|treatment|udderfarm)/.test(screen.toLowerCase()))
