@@ -20,7 +20,7 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { goOnWithDay, moveHerdVisit } from './day'
 import { withKind, withoutProduct, withProduct } from './templates'
 
-const at = (time: string): string => `2027-01-${time}:00.0000000`
+const at = (time: string): string => `2026-11-${time}:00.0000000`
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
