@@ -152,7 +152,11 @@ test('Examination & Treatment: a group shares a bottle, outlives a dying battery
   const note = async (app: Page, name: string, animals: number): Promise<void> => {
     await fill('Case Name')(app, name)
     await tap(app, 'Add animals')
-    for (let animal = 0; animal < animals; animal++) await dialogOf(app).locator('.tiles .tile').first().click()
+    for (let animal = 0; animal < animals; animal++) {
+      await dialogOf(app).locator('.tiles .tile').first().click()
+      // At once, it would be a thumb that trembles.
+      await app.waitForTimeout(300)
+    }
     await dialogOf(app).getByRole('button', { name: 'Done' }).click()
     await dialogOf(app).waitFor({ state: 'hidden' })
   }
@@ -196,6 +200,7 @@ test('Examination & Treatment: a group shares a bottle, outlives a dying battery
   for (const pen of ['Pen 3', 'Pen 4']) {
     await dialogOf(app).getByPlaceholder('Animal ID/Management ID').fill(pen)
     await dialogOf(app).getByRole('button', { name: 'Unknown ID' }).click()
+    await app.waitForTimeout(300)
   }
   await app.getByRole('row', { name: /^Pen 4/, includeHidden: true }).waitFor({ state: 'attached' })
   // What was tapped last is on its way to the disk.

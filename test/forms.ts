@@ -1,4 +1,5 @@
 import type { Page } from 'playwright'
+import { format } from '@/core/texts'
 import type { LookupPair } from '@/data/libraries/lookups'
 import type { BackFat } from '@/models/entries/breeding/backFat'
 import { countEvents, type Beef } from '@/models/entries/beef/beefFindings'
@@ -88,9 +89,9 @@ async function noteEvents(app: Page, events: string): Promise<void> {
 
 const beef: Pick<Form<Beef>, 'name' | 'values' | 'enter' | 'held'> = {
   name: 'Beef Fertility',
-  values: ['1 Event(s)', '2 Event(s)', '3 Event(s)'],
+  values: ['1 event', '2 events', '3 events'],
   enter: noteEvents,
-  held: (record) => `${countEvents(record)} Event(s)`,
+  held: (record) => format('{0} {0:event|events}', countEvents(record)),
 }
 
 /** The selection is made once; the next animal begins with the same kind. */
