@@ -1,7 +1,7 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
 import { dayjs } from '@/core/dates'
-import type { FeedRecord } from '@/data/contract/farm'
+import type { FeedingRecord, FeedRecord } from '@/data/contract/farm'
 import { demoLogins } from '../practice/settings'
 import { follow, logIn, openDevice, openPractice } from './harness'
 
@@ -27,15 +27,19 @@ test('a feeding takes hay for three weeks, ends early on the farm’s other phon
   await one.page.getByRole('option', { name: /Hay/ }).click()
   await dialog.getByLabel('Quantity each time').fill('20')
   await dialog.getByRole('textbox', { name: 'Every' }).fill('3')
+  // Nobody is to be fed yet, and a third of a feeding would leave the store.
+  await dialog.getByRole('button', { name: 'Save' }).click()
+  for (const problem of ['At least one animal is required', 'This is too short for a single feeding.']) await dialog.getByText(problem).waitFor()
   await dialog.getByRole('textbox', { name: 'for' }).fill('3')
   await dialog.getByRole('button', { name: 'week(s)' }).click()
-  // Nobody is to be fed yet.
-  await dialog.getByRole('button', { name: 'Save' }).click()
-  await dialog.getByText('At least one animal is required').waitFor()
   await dialog.getByLabel('Animal ID').fill('Bought-in heifer')
   await dialog.getByRole('button', { name: 'Unknown ID' }).click()
+  // Whoever was typed last is fed, too.
+  await dialog.getByLabel('Animal ID').fill('12')
   await dialog.getByRole('button', { name: 'Save' }).click()
   await expect.poll(hay).toBe(before - 140)
+  const fed = () => practice.held('farmRecord').flatMap(({ list, record }) => (list === 'FeedingSchedule' ? (record as FeedingRecord).Animals : []))
+  await expect.poll(() => fed().slice(-2).map(({ AnimalID, ManagementID }) => ManagementID || AnimalID)).toEqual(['Bought-in heifer', '12'])
 
   await logIn(other.page, demoLogins.farmer)
   await openSchedule(other.page)

@@ -30,4 +30,6 @@ test('what can’t be filled in stands beside its field', () => {
   const [medicine] = beginTreatment(request).ChosenProducts
   expect([medicine!.Dosage, medicine!.Reason, medicine!.Route]).toEqual(['', '', ''])
   expect(requestedBeside(request, medicine!)).toEqual({ Dosage: '1.5 pack', Reason: 'Milk fever', Route: 'Slowly', Expiration: '06/35' })
+  medicine!.chooseReason({ ID: '', Name: 'Milk fever' })
+  expect(requestedBeside(request, medicine!).Reason).toBeUndefined()
 })

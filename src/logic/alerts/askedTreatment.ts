@@ -68,7 +68,8 @@ export function requestedBeside(asked: AskedTreatment, medicine: TreatmentMedici
   const month = monthOf(asked.Expiration)
   return {
     ...(!isNullOrEmpty(Quantity) && !isInUnitOf(asked, medicine) && { Dosage: inUnits(Quantity!, getUnitName(UnitID, UnitName ?? '') || res.Unknown) }),
-    ...(asked.Reason && !entryIn(treatDiagnoses.value, asked.ReasonID, asked.Reason) && { Reason: asked.Reason }),
+    // It can be typed.
+    ...(asked.Reason && !isSame(asked.Reason, medicine.Reason) && !entryIn(treatDiagnoses.value, asked.ReasonID, asked.Reason) && { Reason: asked.Reason }),
     ...(asked.Route && !entryIn(routeJSON.value, asked.RouteID, asked.Route) && { Route: asked.Route }),
     ...(BatchNo && !isSame(BatchNo, medicine.BatchNo) && { BatchNo }),
     ...(month && month !== medicine.Expiration && { Expiration: month }),

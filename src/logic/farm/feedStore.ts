@@ -5,14 +5,14 @@ import { BrisvoErrorHandler } from '@/core/errors'
 import { emptyGuid } from '@/core/ids'
 import { format, res } from '@/core/texts'
 import { TryParseFloat } from '@/core/values'
-import type { Copied, FeedingRecord, StockRecord } from '@/data/contract/farm'
+import type { Copied, FeedingRecord, MedicineRecord, StockRecord } from '@/data/contract/farm'
 import type { FeedingCourse, FeedingLine } from '@/data/feedingRow'
 import { applyDatabaseDataForPage } from '@/data/libraries/pages'
 import { ensureTamselHasAnimals } from '@/models/clients/animalExchange'
 import { _getAnimal, animalsLookup } from '@/models/clients/animals'
 import { groupOf, groupRecord, membersOf } from '@/models/clients/groups'
 import { courseEnd, Feeding, timesBetween, timesOf } from '@/models/farm/feeding'
-import { unitOf } from '@/models/farm/medicine'
+import { longestPeriods, unitOf } from '@/models/farm/medicine'
 import type { PlannedFeeding } from '@/models/farm/schedule'
 import { batchesOf, type StockBatch } from '@/models/farm/stock'
 import { getCourseStringFromDxTx } from '@/models/treatments/course'
@@ -95,6 +95,9 @@ export function offerOf<T extends StockRecord & { Expiration: string }>(
 
 /** A copy of what was chosen, which tells nothing of the stock. */
 export const copyOf = <T extends StockRecord>(record: T): Copied<T> => ({ ...record, Moves: undefined })
+
+/** The same of a medicine, which may have been bought twice. */
+export const medicineIn = ({ records }: StockBatch<MedicineRecord>): Copied<MedicineRecord> => ({ ...copyOf(records[0]!), ...longestPeriods(records) })
 
 type FedGroup = FeedingRecord['ManagementGroups'][number]
 

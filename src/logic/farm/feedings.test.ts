@@ -5,7 +5,8 @@ import type { FeedingCourse } from '@/data/feedingRow'
 import { updateLookup } from '@/models/clients/animals'
 import { groupOfAnimals, visitGroups } from '@/models/clients/groups'
 import { endedOn, Feeding } from '@/models/farm/feeding'
-import { asOfNow, feedingEvents } from './feedStore'
+import { Medicine } from '@/models/farm/medicine'
+import { asOfNow, feedingEvents, medicineIn, offered } from './feedStore'
 
 type Every = [every: number, unit: FeedingCourse['Course_Every_Duration'], length: number, lengthUnit: FeedingCourse['Course_For_Duration']]
 
@@ -60,4 +61,10 @@ test('a feeding that is over names who was fed, one that goes on the group as it
   const ManagementGroups = [{ id: 'g', name: 'Heifers', total: 7, animals: [] }]
   const fedSince = (days: number) => asOfNow(new Feeding({ Date: utcText(dayjs().startOf('day').subtract(days, 'day')), Course_For: 7, ManagementGroups }))
   expect([7, 6].map((days) => fedSince(days).FeedersCount)).toEqual([7, 2])
+})
+
+test('a medicine that was bought twice is withheld for as long as one of its purchases says', () => {
+  const bought = (ID: string, WithdrawalMeat: string) => new Medicine({ ID, Name: 'Abc', BatchNo: 'B1', WithdrawalMeat, Quantity: 5 })
+  const [batch] = offered([bought('M1', ''), bought('M2', '28')])
+  expect(medicineIn(batch!)).toMatchObject({ ID: 'M1', WithdrawalMeat: '28' })
 })

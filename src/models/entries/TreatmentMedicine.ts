@@ -1,4 +1,4 @@
-import type { Problems } from '@/core/editing'
+import { hasProblems, type Problems } from '@/core/editing'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { numberProblems } from '@/core/limits'
 import { derived, dropNames, load, Model } from '@/core/model'
@@ -11,6 +11,7 @@ import { longestPeriods } from '../farm/medicine'
 import { getID, type StockBatch } from '../farm/stock'
 import { getNumberOfTreatments } from '../treatments/course'
 import { GetMeatMilkWithdrawalString } from '../treatments/ProductApplication'
+import { courseProblems } from '../treatments/TreatmentLine'
 import { viewModel } from '../user/TaskManager'
 import { farmersCourse } from './farmGiven'
 import type { TreatedAnimal } from './farmTreatments'
@@ -158,7 +159,8 @@ export class TreatmentMedicine extends Model implements FarmCourse, MastitisFiel
       wrong(this.Course_Every, res.EveryIsRequired, res.EveryIsANumber),
       wrong(this.Course_For, res.ForIsRequired, res.ForIsANumber),
     ]
-    return { ...(Course_Every && { Course_Every }), ...(Course_For && { Course_For }) }
+    const missing = { ...(Course_Every && { Course_Every }), ...(Course_For && { Course_For }) }
+    return hasProblems(missing) ? missing : courseProblems({ Course: true, ...farmersCourse(this) })
   }
 
   /** As its record lists it among the medicines. A copy, which tells nothing of the stock. */

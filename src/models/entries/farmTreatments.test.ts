@@ -52,7 +52,10 @@ it('is stored as the practice knows it, and the next animal begins with the usua
   medicine.chooseRoute({ ID: 'IM', Name: 'Intramammary' })
   Object.assign(medicine, { Dosage: 2, MastitisRF: true, MastitisScore: '2', MastitisMilk: 'Mild Clots', Administer: 'Jo', Comment: 'Hot', Course: true })
   expect(record.problems()).toEqual({ '0.Course_Every': 'EveryIsRequired', '0.Course_For': 'ForIsRequired' })
-  Object.assign(medicine, { Course_Every: 12, Course_Every_Duration: 2, Course_For: 3 })
+  // Days, where hours were meant.
+  Object.assign(medicine, { Course_Every: 12, Course_For: 3 })
+  expect(record.problems()).toEqual({ '0.Course_For': 'TooShortForADose' })
+  medicine.Course_Every_Duration = 2
   expect([record.problems(), medicine.NumberTreatments]).toEqual([{}, 6])
   record.moveTo('2027-03-01T07:30:00.0000000')
   const stored = record.toPayload()

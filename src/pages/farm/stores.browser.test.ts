@@ -57,11 +57,17 @@ test('a farmer confirms one purchase after the other, and corrects what is in th
   await tap('Save')
   await expect.element(page.getByText('At least 0')).toBeVisible()
   await type('Remaining Quantity', '20')
+  // Nobody knows for how long that is.
+  await type('Meat (Days)', '1,250')
+  await tap('Save')
+  await expect.element(page.getByText('Tap the number that you mean')).toBeVisible()
+  await type('Meat (Days)', '12')
   // The back button asks before it loses that.
   goBack()
   await expect.poll(() => asked.length).toBe(1)
   await tap('Save')
   await expect.poll(inStock).toEqual(['Abc: 20 of 24 ml'])
+  expect(medicines.records.value[0]!.WithdrawalMeat).toBe(12)
 
   // In bottles, what there was in millilitres says nothing.
   await page.getByText('20 of 24 ml').click()

@@ -7,6 +7,7 @@ import { entryState } from '@/core/entryState'
 import { outlets } from '@/core/errors'
 import { appRouting } from '@/core/routing'
 import { layout, layoutFor } from '@/core/screen'
+import { pause } from '@/core/values'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { write } from '@/data/store'
 import { tellTag } from '@/logic/devices/tags'
@@ -61,6 +62,8 @@ const pick = (cow: number) => tap(new RegExp(`^${cow}\\s*0`))
 async function choose(medicine: string): Promise<void> {
   await tap('Choose a medicine')
   await userEvent.click(page.getByRole('dialog').getByRole('button', { name: new RegExp(medicine) }))
+  // A tap on an animal that comes sooner, at the same place, would be a second one on the medicine.
+  await pause(300)
 }
 
 /** What is on disk: the doses, and what is left of both purchases, the older one first. */

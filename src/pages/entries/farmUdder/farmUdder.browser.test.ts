@@ -93,12 +93,12 @@ test('a planned treatment that was given stands under its outcome, whatever arri
 
 test('where a treatment has failed, the next one of the same cow begins', async () => {
   await begin(412, 915)
-  await userEvent.click(page.getByRole('button', { name: 'Treatments due' }))
+  await userEvent.click(page.getByRole('button', { name: 'Treatments to check' }))
   await userEvent.click(page.getByText('Meloxicam'))
   await tap('No')
   await expect.element(page.getByRole('button', { name: 'Treatment', exact: true })).toHaveAttribute('aria-pressed', 'true')
   await expect.element(page.getByRole('textbox', { name: 'Animal ID/Management ID' })).toHaveValue('2')
   await tap('Treatment')
-  await expect.element(page.getByRole('button', { name: 'Treatments due' })).toHaveTextContent('Outcome 1')
+  await expect.element(page.getByRole('button', { name: 'Treatments to check' })).toHaveTextContent('Outcome 1')
   expect(failed).toEqual([])
 })
