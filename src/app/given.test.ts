@@ -93,22 +93,22 @@ function dose(name: string, Quantity: number, { by, batch = '', course, delay = 
 const cow = (ID: string, MultiTreatments: object[], more: object = {}): DataEntry =>
   dataEntry(forms.DiagnosisTreatments, { UID: '', ID, toPayload: () => JSON.stringify({ UID: '', ID, EventDate: day, MultiTreatments, ...more }) }, `E-${ID}`)
 
-/** Begun by a protocol whose last dose is due after 9 days and 8 hours. */
-const synchronised = (ID: string, EventDate: string): DataEntry => {
+/** By a protocol whose last dose is due after 9 days and 8 hours, unless other times are named. */
+const synchronised = (ID: string, EventDate: string, times = [[9, 8]]): DataEntry => {
   const { data, value } = product('Gonadorelin')
-  const step = {
-    ID: 'S',
+  const Steps = times.map(([Days, Hours], place) => ({
+    ID: `S${place}`,
     Name: value,
     StandardProductID: data,
-    Days: 9,
-    Hours: 8,
+    Days,
+    Hours,
     Volume: 2,
     Unit: 'ml',
     Dispensed: 'Dispensed',
     WithdrawalMeat: 0,
     WithdrawalMilk: 0,
-  }
-  return cow(ID, [], { EventDate, Protocols: [{ ID: 'P', Name: 'Ovsynch', Steps: [step] }] })
+  }))
+  return cow(ID, [], { EventDate, Protocols: [{ ID: 'P', Name: 'Ovsynch', Steps }] })
 }
 
 const product = (name: string) => stdProductsLookup.value.find(({ value }) => value.startsWith(name))!
@@ -265,12 +265,22 @@ test.each<[string, Country, () => DataEntry[], Says]>([
     },
   ],
   [
+    'doses a day and a half apart',
+    'France',
+    () => [synchronised('A', day, [[0, 0], [1, 12], [3, 0]])],
+    {
+      prescription: [
+        `1/ | ${gonadorelin} (Gonadorelin) (Dispensed) 2 ml on 05/01/2027 09:00 every 36 hours for 3 treatments until 08/01/2027 (morning) | 6 ml | 0 | 0`,
+      ],
+    },
+  ],
+  [
     'the same elsewhere',
     'elsewhere',
     () => [cow('A', [dose('Meloxicam', 10, { course: '2 Days 6', isOpen: true })], { UnknownDelay: true })],
     {
       prescription: [
-        `${meloxicam} | 1, Animals, A | Day 1 | 10 ml | 30 ml |  |  | Subcutaneous 10 ml 3 treatments: Day 1, Day 3, Day 5 | 10 ml 3 treatments: Day 1, Day 3, Day 5 | 120 hours | 15 days`,
+        `${meloxicam} | 1 animal, A | Day 1 | 10 ml | 30 ml |  |  | Subcutaneous 10 ml 3 treatments: Day 1, Day 3, Day 5 | 10 ml 3 treatments: Day 1, Day 3, Day 5 | 120 hours | 15 days`,
       ],
       label: ['For the treatment of 1 bovine animal:\\&10 ml Subcutaneous Day 1, Day 3, Day 5: A'],
       book: ['A | Subcutaneous | 10 ml | Start not known yet | After 4 days | Treatment | 15 | 120'],
@@ -294,7 +304,7 @@ test.each<[string, Country, () => DataEntry[], Says]>([
     'elsewhere',
     () => [synchronised('A', day), synchronised('B', day.replace('09:00', '09:40'))],
     {
-      prescription: [`${gonadorelin} | 2, Animals, A B | 14.01.2027 | 2 ml | 4 ml |  |  | 14.01.2027 17:00 – 17:40 2 ml |  | 0 hours | 0 days`],
+      prescription: [`${gonadorelin} | 2 animals, A B | 14.01.2027 | 2 ml | 4 ml |  |  | 14.01.2027 17:00 – 17:40 2 ml |  | 0 hours | 0 days`],
       book: [`14/01/2027 {"time":"17:00 – 17:40","name":"${gonadorelin}","dose":"2 ml","animals":["A","B"]}`],
     },
   ],
@@ -304,7 +314,7 @@ test.each<[string, Country, () => DataEntry[], Says]>([
     () => [cow('A', [dose('Meloxicam', 10, { course: '12 Hours 2', isOpen: true })], { EventDate: day.replace('09:00', '15:00'), UnknownDelay: true })],
     {
       prescription: [
-        `${meloxicam} | 1, Animals, A | Day 1 | 10 ml | 40 ml |  |  | Subcutaneous 10 ml 4 treatments: Day 1, Day 1, Day 2, Day 2 | 10 ml 4 treatments: Day 1, Day 1, Day 2, Day 2 | 120 hours | 15 days`,
+        `${meloxicam} | 1 animal, A | Day 1 | 10 ml | 40 ml |  |  | Subcutaneous 10 ml 4 treatments: Day 1, Day 1, Day 2, Day 2 | 10 ml 4 treatments: Day 1, Day 1, Day 2, Day 2 | 120 hours | 15 days`,
       ],
       label: ['For the treatment of 1 bovine animal:\\&10 ml Subcutaneous Day 1, Day 1, Day 2, Day 2: A'],
     },
@@ -315,7 +325,7 @@ test.each<[string, Country, () => DataEntry[], Says]>([
     () => [cow('A', [dose('Meloxicam', 10)]), cow('B', [dose('Meloxicam', 10, { batch: 'B7' })]), cow('C', [dose('Meloxicam', 10, { batch: 'C8' })])],
     {
       prescription: [['A', ''], ['B', 'B7'], ['C', 'C8']].map(([one, batch]) =>
-        `${meloxicam} | 1, Animals, ${one} | 05.01.2027 | 10 ml | 10 ml |  | ${batch} | 05.01.2027 Subcutaneous 10 ml |  | 120 hours | 15 days`
+        `${meloxicam} | 1 animal, ${one} | 05.01.2027 | 10 ml | 10 ml |  | ${batch} | 05.01.2027 Subcutaneous 10 ml |  | 120 hours | 15 days`
       ),
       note: [`${meloxicam} | B7 10 ml without batch |  | 20 ml | 20 ml | Dispensed`, `${meloxicam} | C8 |  | 10 ml | 10 ml | Dispensed`],
       book: ['A | Subcutaneous |  | 10 ml | Treatment | 15 | 120', 'B | Subcutaneous | B7 | 10 ml | Treatment | 15 | 120'],
@@ -326,7 +336,7 @@ test.each<[string, Country, () => DataEntry[], Says]>([
     'elsewhere',
     () => [cow('', [dose('Meloxicam', 10)], { ManagementID: '78' }), planned('Meloxicam', 15)],
     {
-      prescription: [`${meloxicam} | 1, Animals, 78 | 05.01.2027 | 10 ml | 10 ml |  |  | 05.01.2027 Subcutaneous 10 ml |  | 120 hours | 15 days`],
+      prescription: [`${meloxicam} | 1 animal, 78 | 05.01.2027 | 10 ml | 10 ml |  |  | 05.01.2027 Subcutaneous 10 ml |  | 120 hours | 15 days`],
       note: [`${meloxicam} |  |  | 10 ml | 10 ml | Dispensed`, `${meloxicam} |  |  | 15 ml | 15 ml | Administered`],
     },
   ],

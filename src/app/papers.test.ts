@@ -394,6 +394,16 @@ test('a French prescription has no word of the screen either', async () => {
   expect(JSON.stringify(says).match(/[^"]*¤[^"]*/g)).toBeNull()
 })
 
+test('a report whose first table is wide has no page with nothing but its title', async () => {
+  const about = { UID: 'COW', ID: 'UK 1', EventDate: day }
+  const scanned = dataEntry(forms.BeefFertility, { ...about, toPayload: () => JSON.stringify({ ...about, SCAN: records()[forms.Fertility] }) })
+  const { report } = reportingForms().find(({ type }) => type === forms.BeefFertility)!
+  const task = Object.assign(new Task(), { DataEntries: [scanned] })
+  await produce([documentOf(report, task)], aboutClient(new Client(), task), { notes: '' }, 'PrintReport')
+  const { orientation, sections } = drawn.pop()!
+  expect([orientation, sections.map(({ kind }) => kind)]).toEqual(['l', ['table']])
+})
+
 test('a search on the screen leaves the same cow on paper, in the paper’s words', async () => {
   const trimmed = records()[forms.Lameness]
   const cow = (ID: string) => dataEntry(forms.Lameness, { UID: '', ID, toPayload: () => JSON.stringify({ EventDate: day, ...trimmed, ID }) })

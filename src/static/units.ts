@@ -46,5 +46,5 @@ export function countedIn(count: string, unit: string, texts: Texts): string {
   const texted = known.get(texts) ?? new Map(countedUnits.map((key) => [format(texts[key], 1).slice(2), texts[key]]))
   known.set(texts, texted)
   const text = texted.get(unit)
-  return text ? format(text, count) : `${count} ${unit}`.trim()
+  return text && count ? format(text, count) : `${count} ${unit}`.trim()
 }

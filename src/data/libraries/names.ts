@@ -34,6 +34,10 @@ export const getNameFromName = (
   texts: Texts = res,
 ): string => (texts === res || !name ? name : (getNameFromId(list, idInMemory(list, name), texts) ?? name))
 
-/** The names of the chosen comments and the typed note, joined by ",". IDs that the list doesn't hold are left out. */
+/** The names of the chosen comments and the typed note, as people read them. IDs that the list doesn't hold are left out. */
+export const commentWords = (ids: readonly string[], note: string, list: LibraryName, texts: Texts = res): string =>
+  [...getNamesFromIds(list, ids, [], texts), note].filter(Boolean).join(', ')
+
+/** The same as some records store it, joined by ",". */
 export const mergeLookupComments = (ids: readonly string[], note: string, list: LibraryName, texts: Texts = res): string =>
   [...getNamesFromIds(list, ids, [], texts), note].filter(Boolean).join(',')

@@ -45,13 +45,16 @@ type Words = Pick<Inputs, 'notes' | 'subject' | 'isOut'>
 async function paperOf(kind: DocumentKind, about: About, words: Words, texts: Texts): Promise<Paper> {
   const head = headOf(about, texts)
   const isSigned = signature.ReportFooter && signature.SignatureImage && !kind.unsigned
+  const sections = await kind.sections({ about, texts, locale: localeOf(texts), ...words })
+  // One that begins by turning the page has it turned from the start: the title alone fills none.
+  const turned = sections[0]?.kind === 'page' ? sections[0] : null
   return {
     format: kind.format ?? 'a4',
-    orientation: kind.orientation,
+    orientation: turned?.orientation ?? kind.orientation,
     head: kind.head?.(head, { about, texts }) ?? head,
     title: titleOf(kind, about, texts),
     isAddressFirst: kind.isAddressFirst,
-    sections: await kind.sections({ about, texts, locale: localeOf(texts), ...words }),
+    sections: turned ? sections.slice(1) : sections,
     signature: isSigned ? { image: picture(signature.SignatureImage!), title: signature.Title } : undefined,
     page: texts.Page,
     notice: kind.notice?.(texts),

@@ -10,11 +10,12 @@ import { inGroups, getGroupKey, isDelivered, productName, quantityOf, sum, type 
 import { dosesOn, type NotedDose } from '@/models/notes/prescriptions'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
-import { courseIn, getCourseStringFromDxTx, getTreatmentDays } from '@/models/treatments/course'
+import { courseIn, getTreatmentDays, repeatedWords } from '@/models/treatments/course'
 import { amount, getRouteName, getUnitName, intlNo, keyify } from '@/models/treatments/names'
 import { applicationName, applicationsOf, daysFromFirst, type Treating } from '@/models/treatments/treating'
 import { viewModel } from '@/models/user/TaskManager'
 import { reportType } from '@/static/reports'
+import { counted } from '@/static/units'
 import { whole } from '@/ui/tableRows'
 import { animalKey, isSomebody } from '../entries/animalSelector'
 import { findings, latestOfEach } from '../entries/findings'
@@ -107,7 +108,7 @@ function givenOn(task: Task, groups: Groups, texts: Texts): Given[] {
         begin: application.time,
         day: dayOf(application.day),
         showsTime: application.showTime && !isOfLine(application),
-        course: course ? getCourseStringFromDxTx({ Course: true, ...span }, texts) : '',
+        course: course ? repeatedWords(span, texts) : '',
         days: course ? getTreatmentDays(span) : 1,
         delivered: line && countedIn(groups.get(getGroupKey(line))!).includes(line) ? application.totalQuantity : 0,
         isDelayUnknown: record.UnknownDelay,
@@ -181,7 +182,8 @@ const animalsIn = (same: readonly Given[]): Given[] => [...groupBy(same, ({ anim
 function animalCell(animals: readonly Given[], { species, texts }: Page): string {
   const weight = animals.every((one) => one.weight) ? `${intlNo(animals.reduce((all, one) => all + one.weight, 0), 1)} kg` : ''
   const ids = animals.length > mostInCell ? [] : animals.map(({ id }) => id)
-  return [`${animals.length}, ${species || texts.Animals}${ids.length || weight ? ',' : ''}`, ...ids, weight].filter(Boolean).join('\n')
+  const many = species ? `${animals.length}, ${species}` : counted(animals.length, 'Animals', texts)
+  return [`${many}${ids.length || weight ? ',' : ''}`, ...ids, weight].filter(Boolean).join('\n')
 }
 
 /** None where the numbers stand in their cell. */

@@ -12,7 +12,7 @@ import { groupsOf, isUsed, leftAtFarm, lineOf, type DN_Product, type Group } fro
 import { entryKey } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
-import { amount, dosage, getRouteName } from '@/models/treatments/names'
+import { amount, dosage, getRouteName, intlNo, keyify } from '@/models/treatments/names'
 import { daysFromFirst, type Application } from '@/models/treatments/treating'
 import { viewModel } from '@/models/user/TaskManager'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -67,14 +67,23 @@ function dosesOf(task: Task, lines: readonly DN_Product[], herdVisit: ReadonlySe
   return held
 }
 
-const doseWords = ({ quantity, Units, Route }: Dose): string => [dosage(quantity, Units), Route && getRouteName(Route)].filter(Boolean).join(' ')
+const doseWords = ({ quantity, Units, Route }: Dose, least = quantity): string =>
+  [least < quantity ? `${intlNo(least, 2)} – ${dosage(quantity, Units)}` : dosage(quantity, Units), Route && getRouteName(Route)].filter(Boolean).join(' ')
 
 const daysOf = ({ time, day: ofDay, dayOf, courseDates = [dayOf ? ofDay : time] }: Dose): string[] =>
   courseDates.map((day) => (dayOf ? format(res.DayFORMATO0FORMATC, dayOf(day)) : (long(day) ?? '')))
 
 /** "10 ml im 05/01/2027, 06/01/2027" */
 const inWords = (doses: readonly Dose[]): string =>
-  [...groupBy(doses, doseWords)].map(([dose, same]) => `${dose} ${same.flatMap(daysOf).join(', ')}`).join(', ')
+  [...groupBy(doses, (dose) => doseWords(dose))].map(([dose, same]) => `${dose} ${same.flatMap(daysOf).join(', ')}`).join(', ')
+
+/** "5 – 20 ml im 05/01/2027: 25 animals", where each got as much as she weighs. The prescription says who gets how much. */
+const inShort = (doses: readonly Dose[]): string =>
+  [...groupBy(doses, (dose) => keyify(doseWords({ ...dose, quantity: 0 }), ...daysOf(dose))).values()].map((alike) => {
+    const [least, ...more] = alike.toSorted((one, other) => one.quantity - other.quantity) as [Dose, ...Dose[]]
+    const animals = counted(new Set(alike.map(({ whose }) => whose)).size, 'Animals')
+    return `${doseWords(more.at(-1) ?? least, least.quantity)} ${daysOf(least).join(', ')}: ${animals}`
+  }).join('; ')
 
 /** More line breaks than that would need more room than the label has: then the text runs on. */
 const mostLines = 6
@@ -94,7 +103,8 @@ function treatmentWords(doses: readonly Dose[]): { heading: string; text: string
   const heading = species.every((one) => one === 'Cattle')
     ? format(res.ForTheTreatmentOfFORMATO0FORMATCBovineAnimals, animals.length)
     : format(res.ForTheTreatmentOfFORMATO0FORMATCAnimalsFORMATO1FORMATC, animals.length, species.map((one) => speciesName(one)).join(', '))
-  return { heading: `${heading}:\r\n`, text: written() }
+  const text = [written(), inShort(doses)].find(({ length }) => length <= mostText) ?? written()
+  return { heading: `${heading}:\r\n`, text }
 }
 
 /** The longest of them. One that nobody knows may be longer still. */

@@ -3,6 +3,7 @@ import type { Named } from '@/core/values'
 import { lamenessCommonDiagnosisJson } from '@/data/libraries/lookups'
 import type { Trimming } from '@/models/entries/findings'
 import { clawText } from '@/models/entries/feet/clawRecords'
+import { latestOfEach } from '../entries/findings'
 import { isRecorded, partsOn, treatmentsOn, trimTexts } from './trimming'
 
 const treatments = [
@@ -28,7 +29,7 @@ export const parts = partsOn({
     const feet = cows.flatMap((cow) => cow.feet.filter(isRecorded))
     const preventative = feet.filter(({ trim }) => trim === 'Preventative').length
     return [
-      { label: texts.Animals, value: String(cows.length) },
+      { label: texts.Animals, value: String(latestOfEach(cows).length) },
       { label: texts.FeetRecorded, value: String(feet.length) },
       { label: texts.Preventative, value: String(preventative) },
       { label: texts.Therapeutic, value: String(feet.length - preventative) },

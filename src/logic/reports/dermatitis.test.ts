@@ -32,6 +32,12 @@ it('tells how much of a herd is ill, counting only cows whose feet were scored',
   ])
 })
 
+it('counts a cow once that two devices have scored', () => {
+  const cows = ['M2 Red', 'M0'].map((Score) => new Dermatitis_Form({ ID: 'UK 1', LH: { Score } }))
+  const [summary, list] = parts(cows, res, {} as Task)
+  expect([summary!.above![0], list!.tables![0]!.rows.length]).toEqual([{ kind: 'facts', facts: [{ label: 'Cows scored', value: '1' }] }, 2])
+})
+
 it.each([
   { cows: '23 ill of 40, which is 57.5%', ill: 23, all: 40, bar: '58%', ring: ['Active - 23 (58%)', 'Inactive - 0 (0%)', 'Clear - 17 (42%)'] },
   { cows: '2 ill of 3', ill: 2, all: 3, bar: '67%', ring: ['Active - 2 (67%)', 'Inactive - 0 (0%)', 'Clear - 1 (33%)'] },

@@ -9,6 +9,7 @@ import { getMobilityScoringToUse } from '@/static/mobility'
 import { optionText } from '@/static/options'
 import type { Shares } from '@/ui/shares'
 import { filledColumns, type Colour, type Column } from '@/ui/tableRows'
+import { latestTold } from '../entries/findings'
 import { doughnut, groupedDoughnut, percentages } from './doughnuts'
 import { animalColumns, byAnimal, tableOf, type Above, type Parts, type ReportChart } from './report'
 
@@ -30,7 +31,7 @@ function rate(title: string, share: number, [part, rest]: readonly [string, stri
   return {
     kind: 'shares',
     title,
-    scale: [texts.Best, texts.Average, texts.Worst],
+    scale: [texts.Best, texts.Average, texts.WorstRate],
     parts: [{ label: part, text: `${share}%`, share, colour }, { label: rest, text: `${100 - share}%`, share: 100 - share, colour: '--line' }],
   }
 }
@@ -115,7 +116,9 @@ const footColumns = (foot: (typeof feet)[number], texts: Texts): Column<Cow>[] =
   ]
 }
 
-export const parts: Parts<Cow> = (cows, texts) => {
+export const parts: Parts<Cow> = (records, texts) => {
+  // Two devices may have scored the same one.
+  const cows = latestTold(records, (cow) => scoresOf(cow).length > 0)
   const worst = cows.filter((cow) => scoresOf(cow).length).map(worstOf)
   const ill = worst.filter(({ name }) => name !== 'M0')
   const active = ill.filter(({ isActive }) => isActive).length
@@ -141,11 +144,11 @@ export const parts: Parts<Cow> = (cows, texts) => {
     {
       title: 'DigitalDermatitisOverview',
       tables: [tableOf<Cow>({
-        rows: cows,
+        rows: records,
         orders: byAnimal,
         columns: [
           ...animalColumns(texts),
-          ...filledColumns(cows, [
+          ...filledColumns(records, [
             ...feet.flatMap((foot) => footColumns(foot, texts)),
             { key: 'Yield', label: texts.Yield },
             { key: 'MobilityScore', label: texts.MobilityScore },

@@ -2,7 +2,7 @@ import { calendarDays, dayStart, minusDays, short, type WallTime } from '@/core/
 import { upper } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import { groupBy, TryParseInt } from '@/core/values'
-import { mergeLookupComments } from '@/data/libraries/names'
+import { commentWords } from '@/data/libraries/names'
 import { _getAnimal, animalsLookup } from '@/models/clients/animals'
 import type { ScoredCow } from '@/models/entries/findings'
 import { feet } from '@/models/entries/feet/mobility'
@@ -150,7 +150,7 @@ function groupScores(cows: readonly ScoredCow[], { scores }: MobilityScale, text
 }
 
 const commentsOf = ({ Comments, CommentIDs, CommentNote }: ScoredCow, texts: Texts): string =>
-  Comments || mergeLookupComments(CommentIDs ?? [], CommentNote ?? '', 'Mobility_Comments', texts)
+  Comments || commentWords(CommentIDs ?? [], CommentNote ?? '', 'Mobility_Comments', texts)
 
 const colourOf = ({ scores }: MobilityScale, score: unknown): Colour | null => scores.find(({ dataKey }) => dataKey === String(score))?.button ?? null
 

@@ -7,6 +7,7 @@ import { amount, getProductName, getProtocolName, getRouteName, getServiceName, 
 import type { StoredLine, StoredProtocol, StoredProtocolStep, Treating } from '@/models/treatments/treating'
 import { country } from '@/static/countries'
 import { filledColumns, whole } from '@/ui/tableRows'
+import { latestOfEach } from '../entries/findings'
 import { animalColumns, byAnimal, tableOf, type ReportPart, type ReportTable } from './report'
 import type { Treated } from './treated'
 
@@ -105,7 +106,7 @@ function givenProtocols(records: readonly Recorded[], texts: Texts): GivenProtoc
 
 function animalsTable({ name, animals }: GivenProtocol, named: WallTime, texts: Texts): ReportTable {
   return tableOf<TreatedAnimal>({
-    title: `${name} · ${texts.Animals} (${animals.length})`,
+    title: `${name} · ${texts.Animals} (${latestOfEach(animals.map(({ record }) => record)).length})`,
     rows: animals,
     isList: true,
     orders: byAnimal,

@@ -1,4 +1,4 @@
-import { minusDays, short, type WallTime } from '@/core/dates'
+import { minusDays, sameDay, short, type WallTime } from '@/core/dates'
 import { format, hasText, type TextKey, type Texts } from '@/core/texts'
 import { TryParseInt } from '@/core/values'
 import { chosenOn, type Scan } from '@/models/entries/findings'
@@ -19,9 +19,11 @@ const worded = (text: string | null | undefined, texts: Texts): string => (text 
 
 const inDays = (days: Days, texts: Texts): string => (days ? whole(counted(days, 'Days', texts)) : '')
 
-function dayBefore({ EventDate }: Scan, days: Days, texts: Texts): string {
+/** `noted`: an event of the day itself is 0 days ago, as is one that never happened. */
+function dayBefore({ EventDate }: Scan, days: Days, noted: readonly (WallTime | null)[], texts: Texts): string {
   const count = TryParseInt(days, 0)
-  return count > 0 ? `${short(minusDays(EventDate, count)) ?? ''} (${inDays(count, texts)})` : ''
+  const isKnown = count > 0 || noted.some((date) => sameDay(date, EventDate))
+  return isKnown ? `${short(minusDays(EventDate, count)) ?? ''} (${whole(counted(count, 'Days', texts))})` : ''
 }
 
 function protocols(scan: Scan, texts: Texts): string {
@@ -53,8 +55,14 @@ export const columnsOf = (texts: Texts, gestation: number) =>
     // A heifer hasn't calved 0 days ago.
     { key: 'Calved', label: texts.DaysCalved, kind: 'number', value: ({ Calved, CalvedDate }) => TryParseInt(Calved, 0) || (CalvedDate ? 0 : '') },
     { key: 'BCS', label: texts.BCS, kind: 'number' },
-    { key: 'LastHeat', label: texts.LastHeat, kind: 'number', align: 'left', text: (scan) => dayBefore(scan, scan.LastHeat, texts) },
-    { key: 'LastService', label: texts.LastService, kind: 'number', align: 'left', text: (scan) => dayBefore(scan, scan.LastService, texts) },
+    { key: 'LastHeat', label: texts.LastHeat, kind: 'number', align: 'left', text: (scan) => dayBefore(scan, scan.LastHeat, [scan.HeatDate ?? null], texts) },
+    {
+      key: 'LastService',
+      label: texts.LastService,
+      kind: 'number',
+      align: 'left',
+      text: (scan) => dayBefore(scan, scan.LastService, scan.ServiceDates ?? [], texts),
+    },
     { key: 'Services', label: texts.Services, kind: 'number' },
     { key: 'LeftOvary', label: texts.LeftOvary, value: (scan) => chosenOn(scan, 'LeftOvary', texts) },
     { key: 'RightOvary', label: texts.RightOvary, value: (scan) => chosenOn(scan, 'RightOvary', texts) },

@@ -2,6 +2,7 @@ import { format } from '@/core/texts'
 import type { Trimming } from '@/models/entries/findings'
 import { bandagesOn, blocksOn } from '@/models/entries/feet/sessionRecords'
 import { fd_CommonDiagnoses, fd_OtherDiagnoses, fd_Treatments, hoofText } from '@/static/hoof'
+import { latestOfEach } from '../entries/findings'
 import { partsOn, treatmentsOn } from './trimming'
 
 const trimmed = ({ feet }: Trimming, reason: 'Routine' | 'Lame'): number => feet.filter(({ trim }) => trim === reason).length
@@ -11,7 +12,7 @@ export const parts = partsOn({
     const treatments = cows.flatMap(({ feet }) => feet.flatMap(treatmentsOn))
     const count = (reason: 'Routine' | 'Lame'): number => cows.reduce((sum, cow) => sum + trimmed(cow, reason), 0)
     const figures = [
-      [texts.Cows, cows.length],
+      [texts.Cows, latestOfEach(cows).length],
       [texts.Routine, count('Routine')],
       [texts.Lame, count('Lame')],
       [texts.Blocks, blocksOn(treatments)],

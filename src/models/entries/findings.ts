@@ -93,6 +93,9 @@ export type Scan = Readonly<
     Calved: Days
     LastHeat: Days
     LastService: Days
+    /** The day of the last heat, and the services that were noted with the scan: 0 days ago, the figures above say nothing. */
+    HeatDate: WallTime | null
+    ServiceDates: readonly WallTime[]
     Services: number | string
     BCS: string | null
     /** Of the pregnancy. */

@@ -288,14 +288,16 @@ const dayLength = 86_400
 const intervalOf = ({ intervals }: Series): number =>
   intervals.find((one) => one !== null && one % dayLength === 0) ?? intervals.find((one) => one !== null) ?? 0
 
-/** "every 12 hours", "every 1 day 6 hours" */
+const units = [[dayLength, 'Days'], [3600, 'Hours'], [60, 'Minutes']] as const
+
+/** "every 36 hours", "every 9 days 8 hours". No language says "every 1 day 12 hours". */
 function intervalWords(interval: number, texts: Texts): string {
-  const parts: [count: number, unit: 'Days' | 'Hours' | 'Minutes'][] = [
-    [Math.floor(interval / dayLength), 'Days'],
-    [Math.floor((interval % dayLength) / 3600), 'Hours'],
-    [Math.floor((interval % 3600) / 60), 'Minutes'],
-  ]
-  const [first, ...others] = parts.filter(([count]) => count)
+  let left = interval
+  const [first, ...others] = units.flatMap(([length, unit]): [count: number, unit: 'Days' | 'Hours' | 'Minutes'][] => {
+    const count = left === length || left >= 2 * length ? Math.floor(left / length) : 0
+    left -= count * length
+    return count ? [[count, unit]] : []
+  })
   if (!first) return ''
   const every = others.length ? format(texts[`EveryFORMATO0FORMATC${first[1]}`], first[0]) : everyWords(...first, texts)
   return [every, ...others.map((part) => counted(...part, texts))].join(' ')

@@ -8,8 +8,8 @@ import { DxTxDiagnosisJSON, routeJSONUpperMap, treatDiagnoses, type LookupPair }
 import type { Animal } from '../clients/animals'
 import { unknownID } from '../clients/names'
 import type { EntrySource } from '../tasks/DataEntry'
-import { getCourseStringFromDxTx } from './course'
-import { getUnitName, isNullOrEmpty } from './names'
+import { repeatedWords } from './course'
+import { getUnitName, inUnits, isNullOrEmpty } from './names'
 import { cascadeProblems, found, toggleCascade, type Period, type ProductApplication } from './ProductApplication'
 import { problemsOf, restoreProtocols, startOtherwise, updateSelectedProtocolIDs, type PD_Protocol, type ProtocolHost } from './protocols'
 import { DT_Treatment } from './TreatmentLine'
@@ -295,12 +295,12 @@ export class DiagnosisTreatment extends AnimalForm {
   }
 }
 
-/** "Iodine 5 ml Every 1 Days for 3 Days": one dose of a product isn't the same treatment as a course of it. */
+/** "Iodine 5 ml every day for 3 days": one dose of a product isn't the same treatment as a course of it. */
 export const treatmentWords = ({ Protocols = [], MultiTreatments = [] }: Partial<Pick<DiagnosisTreatment, 'Protocols' | 'MultiTreatments'>>): string =>
   [
     ...Protocols.map(({ Name }) => Name),
     ...MultiTreatments.filter(({ Name }) => Name).map((line) =>
-      [line.Name, line.Quantity, getUnitName(line.Units), getCourseStringFromDxTx(line)].filter(Boolean).join(' ')
+      [line.Name, line.Quantity && inUnits(line.Quantity, getUnitName(line.Units)), line.Course && repeatedWords(line)].filter(Boolean).join(' ')
     ),
   ].join(', ')
 

@@ -59,6 +59,12 @@ it.each<[string, number, string | undefined, Task]>([
     visit([...Array.from({ length: 150 }, (_, cow): Line => [`UK ${cow}`, 10]), ['B', 20]]),
   ],
   [
+    'from where to where doses go, if there is no room for each',
+    10,
+    'For the treatment of 25 bovine animals:\\&5.5 – 29.5 ml 05/01/2027: 25 animals',
+    visit(Array.from({ length: 25 }, (_, cow): Line => [`UK 123456 70000${cow}`, cow + 5.5])),
+  ],
+  [
     'what two devices have made two lines of',
     10,
     'For the treatment of 2 bovine animals:\\&10 ml 05/01/2027: A, B',

@@ -170,10 +170,10 @@ test('elsewhere, animals treated alike share a line with their weight, and one t
     const sections = await visitPrescription.sections({ about: aboutOpenTask(), texts: res, locale: 'en-gb', notes: '' })
     return cellsOf(sections).flatMap(([, cell, , , delivered], line) => (line % 2 ? [] : `${cell!.replaceAll('\n', ' ')}: ${delivered}`))
   }
-  expect(await animals()).toEqual(['2, Animals, UK 1 UK 2 1080 kg: 20 ml'])
+  expect(await animals()).toEqual(['2 animals, UK 1 UK 2 1080 kg: 20 ml'])
 
   await editNote(task, (note) => ({ ...note, header: { ...note.header, IsPrescriptionSent: true } }))
   await changeEntries(task, [{ before: two, after: treated('UK 2', 12, { Weight: 600 }) }])
-  expect(await animals()).toEqual(['1, Animals, UK 1 480 kg: 10 ml', '1, Animals, UK 2 600 kg: 12 ml'])
+  expect(await animals()).toEqual(['1 animal, UK 1 480 kg: 10 ml', '1 animal, UK 2 600 kg: 12 ml'])
   expect(task.Note!.header.IsPrescriptionSent).toBe(false)
 })

@@ -59,7 +59,7 @@ test('tells of each animal and of the herd, kind by kind', async () => {
     2: {
       ...walked('3'),
       HeatService: [{ HeatDate: on('05-08') }],
-      Treatments: [{ Description: 'Iodine', Quantity: '20', Outer: 'ml', IsTreated: true }, { Description: 'Drench', IsTreated: false }],
+      Treatments: [{ Description: 'Iodine', Quantity: '20', Outer: 'tube', IsTreated: true }, { Description: 'Drench', IsTreated: false }],
     },
     3: walked('3'),
   })
@@ -72,7 +72,7 @@ test('tells of each animal and of the herd, kind by kind', async () => {
   ])
   expect(linesOf(parts, 'Overview')).toEqual([
     '1 (UK 1) | Mobility Scoring | Score: 2 (LF) | Slow',
-    '2 (UK 2) | Treatments | Iodine, Quantity: 20 ml | ',
+    '2 (UK 2) | Treatments | Iodine, Quantity: 20 tubes | ',
     '2 (UK 2) | Heats & Services | Heat: 08/05/2027 (2 days) | ',
     '2 (UK 2) | Mobility Scoring | Score: 3 | ',
     '3 (UK 3) | Mobility Scoring | Score: 3 | ',

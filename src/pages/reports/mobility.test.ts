@@ -96,7 +96,7 @@ test.each<[string, Report, number, Cow[], object]>([
       '|new||3|as before|10/03/2027',
       '|sound||1||10/03/2027',
       'Pen 10',
-      '|repeat|VR, HL|2|Long claws,slow|10/03/2027',
+      '|repeat|VR, HL|2|Long claws, slow|10/03/2027',
       '',
       '|typed||2||10/03/2027',
       '|yesterday||2||09/03/2027',

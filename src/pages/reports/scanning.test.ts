@@ -142,6 +142,20 @@ const cases: [what: string, language: string, payloads: object[], report: Record
     },
   ],
   [
+    'a heat and a service of the day itself, but none that never was',
+    'en',
+    [{ ...open, ID: '1', Services: 2, HeatDate: day, ServiceDates: [day] }, { ...open, ID: '2' }],
+    {
+      Overview: expect.any(Array) as string[],
+      NotPregnant: [
+        'Animal ID|Event Date|Last Heat|Last Service|Services|Recheck Required',
+        'PD Negative',
+        '1|01/03/25|01/03/25 (0 days)|01/03/25 (0 days)|2|No',
+        '2|01/03/25|||0|No',
+      ],
+    },
+  ],
+  [
     'what was found, by status in the client’s language, and every record that has no result',
     'de',
     [

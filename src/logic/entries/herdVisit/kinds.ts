@@ -1,10 +1,10 @@
 import { calendarDays, long, type WallTime } from '@/core/dates'
 import { isAccessible } from '@/core/session'
 import { format, res, type TextKey, type Texts } from '@/core/texts'
-import { getNameFromName, mergeLookupComments } from '@/data/libraries/names'
+import { commentWords, getNameFromName } from '@/data/libraries/names'
 import { chosenOn, type Found } from '@/models/entries/findings'
 import type { StoredAnimal, VisitList } from '@/models/entries/herdVisit/herdVisit'
-import { getProductName, getServiceName, getUnitName } from '@/models/treatments/names'
+import { getProductName, getServiceName, getUnitName, inUnits } from '@/models/treatments/names'
 import { withItsComma } from '@/static/figures'
 import { allAreas, getCleanlinessScoringToUse, getHairLossAndLesionsScoringToUse } from '@/static/holdingScores'
 import { solutions } from '@/static/modules'
@@ -62,7 +62,7 @@ const hasFeeding = (): boolean => isAccessible(solutions.RumenFillAndManure)
 
 type Walked = Entry<'Mobility'>
 const feet = { LF: 'vtLF', RF: 'vtRF', LH: 'vtLH', RH: 'vtRH' } as const satisfies Record<string, keyof Walked>
-const remarks = ({ CommentIDs = [], Comments = '' }: Walked, texts: Texts): string => mergeLookupComments(CommentIDs, Comments, 'Mobility_Comments', texts)
+const remarks = ({ CommentIDs = [], Comments = '' }: Walked, texts: Texts): string => commentWords(CommentIDs, Comments, 'Mobility_Comments', texts)
 
 type Held = Entry<'Cleanliness'>
 /** The parts of the body for which a score was marked, by the scale on which it was given. */
@@ -263,7 +263,7 @@ export const productKind = kind({
           given,
           said(texts.Expiration, ExpDate),
           said(texts.BatchNo, BN),
-          !!Quantity && `${measured(texts.Quantity, Quantity)} ${unitIn(one, texts)}`.trim(),
+          !!Quantity && said(texts.Quantity, inUnits(Quantity, unitIn(one, texts), undefined, texts)),
         )
         : `${given}: ${texts.No}`,
       '',

@@ -15,7 +15,7 @@ export type Beef = Readonly<Partial<BeefForm> & Found>
 const wasChosen = (ids: Chosen | undefined): boolean => !!ids?.some(isChosen)
 
 /** A cow that was only remarked on counts too. */
-export function scanIn({ SCAN, BCS, CalvedDate, LastCalved, LastHeat, LastService, Services, ...beef }: Beef): Scan[] {
+export function scanIn({ SCAN, BCS, CalvedDate, LastCalved, LastHeat, LastService, HeatDate, Services, ...beef }: Beef): Scan[] {
   if (!SCAN) return []
   const isFilled = (SCAN.Pregnant ?? null) !== null || !!SCAN.Comments || !!SCAN.RecheckRequired
   if (!isFilled && ![SCAN.CowCommentIDs, SCAN.TreatmentProtocolIDs, SCAN.LeftOvaryIDs, SCAN.RightOvaryIDs, SCAN.UterusVaginaIDs].some(wasChosen)) return []
@@ -28,6 +28,8 @@ export function scanIn({ SCAN, BCS, CalvedDate, LastCalved, LastHeat, LastServic
     Calved: LastCalved,
     LastHeat,
     LastService,
+    HeatDate,
+    ServiceDates: (beef.SERVICE ?? []).map(({ Date }) => Date),
     Services,
   }]
 }

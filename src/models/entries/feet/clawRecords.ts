@@ -1,7 +1,7 @@
 // What the stored record of a cow's feet says, without making a record of it: lists and reports read hundreds.
 import { res, type Texts } from '@/core/texts'
 import type { Named } from '@/core/values'
-import { getNameFromId, mergeLookupComments } from '@/data/libraries/names'
+import { commentWords, getNameFromId } from '@/data/libraries/names'
 import { getlameColor, isLamenessTrim } from '@/static/claws'
 import { limbFields, limbs, type LimbField } from '@/static/limbs'
 import { clawServices, type Service } from '@/static/subServices'
@@ -58,7 +58,7 @@ function trimmedFoot(foot: StoredFoot): TrimmedFoot {
       treatments: Treatments.filter((one) => !isFlagged || !isLamenessTrim(one)),
     })),
     comments(texts) {
-      const comment = mergeLookupComments(foot.LimbComments ?? [], foot.LimbCommentNote ?? foot.LimbComment ?? '', 'Lameness_LimbComments', texts)
+      const comment = commentWords(foot.LimbComments ?? [], foot.LimbCommentNote ?? foot.LimbComment ?? '', 'Lameness_LimbComments', texts)
       return comment ? [comment] : []
     },
   }
@@ -67,7 +67,7 @@ function trimmedFoot(foot: StoredFoot): TrimmedFoot {
 export const trimmingIn = (record: Readonly<StoredTrimming>): Trimming => ({
   ...foundIn(record),
   feet: feetOf(record).map(trimmedFoot),
-  comment: (texts) => mergeLookupComments(record.CowComments ?? [], record.CowCommentNote ?? record.CowComment ?? '', 'Lameness_CowComments', texts),
+  comment: (texts) => commentWords(record.CowComments ?? [], record.CowCommentNote ?? record.CowComment ?? '', 'Lameness_CowComments', texts),
   recheckWeeks: record.RecheckWeeks ?? null,
   recheckDate: record.RecheckDate ?? '',
 })

@@ -22,7 +22,7 @@ import { breedingDates } from '../visit'
 const found = ({ Animal: { UID, ID, ManagementID }, EventDate }: StoredAnimal): Found => ({ UID, ID, ManagementID, EventDate: dayStart(EventDate) ?? '' })
 
 const datesIn = <List extends 'CalvingDate' | 'HeatService' | 'DryOff'>(
-  animal: StoredAnimal,
+  animal: Pick<StoredAnimal, List>,
   list: List,
   field: keyof NonNullable<StoredAnimal[List]>[number],
 ): WallTime[] => (animal[list] ?? []).map((one) => String((one as Record<string, unknown>)[field as string] ?? '')).filter(readDate)
@@ -42,12 +42,17 @@ const isKnown = ({ Stage }: Partial<Cycle>): boolean => !!Stage && Stage !== 'Un
 export const cycleOf = ({ CalvedDate = '', DryDate = '', Stage = null, ...animal }: StoredAnimal): Cycle =>
   isKnown({ Stage }) ? { CalvedDate, DryDate, Stage } : cycleNow(animal)
 
+/** Where she stood when her record was stored, with the dates that it noted itself: what was taken out of it since was never known. */
+export type CycleThen = Partial<Cycle> & Pick<StoredAnimal, 'CalvingDate' | 'DryOff'>
+
 /** What was noted beside it counts before the practice's dates and those of other forms. `then`: what was stored, where she has gone on since. */
-export function cycleNow(animal: StoredAnimal, then: Partial<Cycle> = {}): Cycle {
+export function cycleNow(animal: StoredAnimal, then: CycleThen = {}): Cycle {
   const { EventDate, ...cow } = found(animal)
   const told = breedingDates(cow, DataEntryFormTypes.VetTech)
   const known = _getAnimal(animal.Animal.UID)
-  const until = (date: WallTime | null | undefined, before = ''): WallTime => (date && !isLater(date, EventDate) ? date : before)
+  const notedThen = [...datesIn(then, 'CalvingDate', 'CalveDate'), ...datesIn(then, 'DryOff', 'DryOffDate')]
+  const until = (date: WallTime | null | undefined, before = ''): WallTime =>
+    date && !isLater(date, EventDate) ? date : notedThen.includes(before) ? '' : before
   const noted = (dates: readonly WallTime[]): WallTime => dateInForce('', dates, EventDate).date
   const CalvedDate = noted(datesIn(animal, 'CalvingDate', 'CalveDate'))
     || dateInForce(until(known?.BCSStats?.Calved, then.CalvedDate), toldDates(told, 'Calving'), EventDate).date
@@ -74,6 +79,8 @@ function scansOf(animal: StoredAnimal): Scan[] {
     Services: TryParseFloat(scan.Services, 0) + served.filter((date) => !scan.CalvedDate || date > scan.CalvedDate).length,
     LastService: latest(served, scan.LastService, about.EventDate),
     LastHeat: latest(heats, scan.LastHeat, about.EventDate),
+    HeatDate: [scan.HeatDate ?? '', ...heats].sort().at(-1)!,
+    ServiceDates: [...(scan.ServiceDates ?? []), ...served],
   }))
 }
 

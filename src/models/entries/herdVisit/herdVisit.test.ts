@@ -84,6 +84,17 @@ it('stays what it said of the cow, whatever the practice learns later', () => {
   expect(told(corrected())).toEqual([3, 'Peak Lactation'])
 })
 
+it('knows nothing of a drying off or a calving that was taken back', () => {
+  updateLookup([{ ...structuredClone(blankAnimal), ID: 'C0', AnimalID: 'UK 1 700452', BCSStats: { Calved: on('01-05'), DryOff: null } } as never])
+  const [drying, calving] = [{ DryOff: [{ DryOffDate: on('04-10') }] }, { CalvingDate: [{ CalveDate: on('04-10') }] }]
+  const stages = [drying, calving].map((noted) => {
+    const wrong = JSON.parse(new VetTech_Wrap({ ...stored(), EventDate: on('04-10'), ...noted } as StoredAnimal).toPayload()) as StoredAnimal
+    const corrected = Object.assign(new VetTech_Wrap(wrong), { DryOff: [], CalvingDate: [] })
+    return [wrong.Stage, (JSON.parse(corrected.toPayload()) as StoredAnimal).Stage]
+  })
+  expect(stages).toEqual([['Far off Dry', 'Peak Lactation'], ['Fresh Calved', 'Peak Lactation']])
+})
+
 test('each scan’s protocols begin by its own delay, the same one twice counts twice, and only what was given counts', () => {
   const Protocols = [{ ID: 'PR', Name: 'Ovsynch', Steps: [{ ID: 'S', Name: 'GnRH', Volume: 2 }] }]
   const scan = (Delay: number) => ({ ...(JSON.parse(new VisitScan().toPayload()) as object), Protocols, TreatmentProtocolIDs: ['PR'], Delay })

@@ -3,7 +3,7 @@ import { emptyGuid, newGuid, sameId } from '@/core/ids'
 import { pick } from '@/core/values'
 import type { EntrySource } from '@/models/tasks/DataEntry'
 import type { VetTech_Animal } from '@/models/tasks/herdVisit'
-import { cycleNow, type Cycle } from './herdFindings'
+import { cycleNow, type Cycle, type CycleThen } from './herdFindings'
 import {
   CleanlinessScore,
   FreshCow,
@@ -89,7 +89,7 @@ export class VetTech_Wrap extends PartedForm implements Lists {
   override UseTime = true
   #entry: string
   #described: Partial<VetTech_Animal>
-  #cycle: Partial<Cycle>
+  #cycle: CycleThen
 
   constructor(
     {
@@ -104,7 +104,7 @@ export class VetTech_Wrap extends PartedForm implements Lists {
     }: Partial<StoredAnimal> = {},
   ) {
     super()
-    this.#cycle = { CalvedDate, DryDate, Stage }
+    this.#cycle = { CalvedDate, DryDate, Stage, CalvingDate: stored.CalvingDate, DryOff: stored.DryOff }
     this.#entry = ID
     this.#described = Animal
     const lists = Object.fromEntries(listNames.map((list) => [list, (stored[list] ?? []).map((one) => new visitLists[list](one))]))

@@ -9,8 +9,11 @@ import { GetMeatMilkWithdrawalString } from '../../treatments/ProductApplication
 import type { Treating } from '../../treatments/treating'
 
 /** What was given, by name: the protocols or the product. */
-export const givenIn = ({ IsProtocol, Protocols = [], Product }: Pick<UdderTreatment, 'IsProtocol' | 'Protocols' | 'Product'>, texts: Texts = res): string =>
-  IsProtocol ? Protocols.map((protocol) => getProtocolName(protocol, texts)).join(',') : getProductName(Product, undefined, texts)
+export const givenIn = (
+  { IsProtocol, Protocols = [], Product }: Pick<UdderTreatment, 'IsProtocol' | 'Protocols' | 'Product'>,
+  texts: Texts = res,
+  between = ', ',
+): string => IsProtocol ? Protocols.map((protocol) => getProtocolName(protocol, texts)).join(between) : getProductName(Product, undefined, texts)
 
 /** "20 ml" */
 export const doseIn = ({ Quantity, Units, UnitId }: Pick<UdderTreatment, 'Quantity' | 'Units' | 'UnitId'>, texts: Texts = res): string =>

@@ -3,7 +3,8 @@ import type { Problems } from '@/core/editing'
 import { res } from '@/core/texts'
 import { udderDataTypes } from '../../tasks/ownTables'
 import { chosenForUdder, TreatmentChoice, udderFields, type UdderTreatment } from '../../treatments/choice'
-import { doseIn, givenIn, withdrawalIn } from './given'
+import { getUnitName } from '../../treatments/names'
+import { givenIn, withdrawalIn } from './given'
 import { lockableFirst, storedLast, UdderForm } from './udderForm'
 
 /** In the order in which the practice has them. What it doesn't know stands behind. */
@@ -64,9 +65,11 @@ export class Udder_Treatment extends UdderForm {
 
   protected reportLine(): readonly unknown[] {
     const stored = this.stored()
-    const { IsProtocol, BatchNo, Expiration, Route, Course } = stored
-    const given = IsProtocol ? Array<string>(6).fill('') : [BatchNo, short(Expiration), doseIn(stored), Route, withdrawalIn(stored), Course ? res.Yes : '']
-    return [givenIn(stored), ...this.dayAndAnimal(), ...given]
+    const { IsProtocol, BatchNo, Expiration, Quantity, UnitId, Units, Route, Course } = stored
+    // The practice has always got it without a blank.
+    const dose = `${Quantity ?? ''}${getUnitName(UnitId, Units)}`
+    const given = IsProtocol ? Array<string>(6).fill('') : [BatchNo, short(Expiration), dose, Route, withdrawalIn(stored), Course ? res.Yes : '']
+    return [givenIn(stored, res, ','), ...this.dayAndAnimal(), ...given]
   }
 
   toPayload(ID?: string): string {

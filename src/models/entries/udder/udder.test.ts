@@ -15,6 +15,7 @@ import { Udder_DryOff } from './dryingOff'
 import { Udder_Examination } from './examination'
 import { dryOffStart } from './given'
 import { Udder_CMT } from './milkTest'
+import { Udder_Treatment } from './treatment'
 
 const EventDate = '2027-03-10T09:30:00.0000000'
 
@@ -62,6 +63,12 @@ it('is stored as the practice knows it, and keeps what this version has no field
     FromLater: 1,
   })
   expect(new Udder_Examination(JSON.parse(stored) as object).toPayload()).toBe(stored)
+})
+
+test('a treatment goes to the practice in the words that it has always got', () => {
+  const given = { IsProtocol: false, Product: { value: 'Cloxacillin', data: 'C' }, Quantity: 2.5, Units: 'ml', Route: 'Intramammary' }
+  const { ReportDT } = JSON.parse(of452(new Udder_Treatment(given), {}).toPayload()) as { ReportDT: string[] }
+  expect(ReportDT.slice(0, 8)).toEqual(['Cloxacillin', '10/03/27', '452', 'UK 1 700452', '', '', '2.5ml', 'Intramammary'])
 })
 
 test('a milk test needs one quarter, and keeps the kinds of its grades', () => {
