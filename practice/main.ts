@@ -46,7 +46,7 @@ try {
   const close = (): void => void practice.close().then(() => process.exit(0))
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, close)
   if (process.stdin.isTTY) {
-    console.log("Play the office here: practice.tasks.reassign(1000000001, 'vet2'), or create, change, complete, delete. practice.held('task') lists them.")
+    console.log("Play the office here: practice.tasks.create('vet', practice.held('client')[0].ID), then change, reassign, complete, delete.")
     console.log("practice.alerts does the same with the inboxes: create('vet', { IsDocument: true, Title: 'Hello' }), change, report, delete.")
     const desk = start('practice> ').on('exit', close)
     desk.context.practice = practice

@@ -53,7 +53,7 @@ export const scoringForms: ReadonlySet<number> = new Set([
 /** What farmers give has reports of its own: those of the vets leave it out. */
 export const farmersForms: ReadonlySet<number> = new Set([DataEntryFormTypes.Treatments, DataEntryFormTypes.UdderFarm])
 
-/** The name of each form, at the place of its number. */
+/** The name of each form, at the place of its number. Delivery notes store it, whatever the language. */
 export const DataEntryFormTypeNames = [
   'General Notes',
   'Diagnosis',
@@ -98,4 +98,4 @@ export const DataEntryFormTypeNames = [
   'Delivery Note',
   'Syndromic Surveillance',
   'Treatment Tracker',
-] as const
+] as const satisfies Readonly<Record<FormType, string>>

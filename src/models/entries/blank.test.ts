@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import { isRef, toRaw } from 'vue'
 import type { AnimalRecord } from '@/data/contract/animals'
 import { _getAnimal, updateLookup } from '@/models/clients/animals'
+import { DataEntryFormTypes as types, type FormType } from '@/static/forms'
 import { blankAnimal } from '../../../practice/demo/herds'
 import { animalKeys, type AnimalForm } from './AnimalForm'
 import { BackFat } from './breeding/backFat'
@@ -22,6 +23,7 @@ import { NewBeefFertility } from './beef/newBeefFertility'
 import { Fertility_Form } from './breeding/scanning'
 import { TCM_Form } from './breeding/transition'
 import { DiagnosisTreatment } from '../treatments/DiagnosisTreatment'
+import { International_Mobility_Form, Mobility_Form } from './feet/mobility'
 import { FarmDynamic } from './feet/trimmingSession'
 import { Udder_CMT } from './udder/milkTest'
 import { Udder_DryOff } from './udder/dryingOff'
@@ -45,33 +47,45 @@ const ofUdder = ['IsRecordLocked', 'Row'] as const
 /** "Recheck" is stored as `RecheckRequired`. */
 const ofScan = ['CountedDays', 'KeptStatus', 'Recheck', 'TrueCalving'] as const
 
-it.each([
-  enter(BackFat, (record) => (record.Result = '12')),
-  enter(BCS_Form, (record) => record.addDryDate(day)),
-  enter(HeatService_Form, (record) => record.setType('Heat'), ['CurrentData']),
-  enter(CalfHealth, (record) => (record.COLOSTRUM.Result = '24')),
-  enter(CalfWatch, (record) => (record.HW.Weight = '80')),
-  enter(Lameness_Form, (record) => record.addRecheckDate(day)),
-  enter(Dermatitis_Form, (record) => record.LH.chooseStage('M1')),
-  enter(GeneralNotes_Form, (record) => (record.Notes = 'Lame')),
-  enter(Treatments_Form, (record) => record.ChosenProducts.push(new TreatmentMedicine())),
-  enter(HeightsAndWeight_Form, (record) => record.setBorn('2025-01-01T00:00:00')),
-  enter(VetTech_Wrap, (record) => record.Mobility.push({ isBlank: () => false } as never)),
-  enter(BeefFertility, (record) => (record.BCS.Score = '3.00')),
-  enter(NewBeefFertility, (record) => (record.HW.Weight = '300')),
-  enter(Fertility_Form, (record) => record.setSampleType('Milk'), ofScan),
-  enter(Fertility_Form, (record) => (record.Recheck = false), ofScan),
-  enter(TCM_Form, (record) => record.toggle('Twins'), ['Told']),
-  enter(DiagnosisTreatment, (record) => record.addService('Dehorning'), ['BeforeCascade', 'BulkUnknowns', 'PreviousTreatment']),
-  enter(FarmDynamic, (record) => record.BR.toggleTrim('Routine')),
-  enter(Udder_CMT, (record) => (record.FL = 2), ofUdder),
-  enter(Udder_DryOff, (record) => record.changeDate(day), ['Row', 'choice']),
-  enter(Udder_Examination, (record) => (record.Notes = 'Hard'), ofUdder),
-  enter(Udder_ICSCC, (record) => (record.Result = 250), ofUdder),
-  enter(Udder_ICSCC, (record) => (record.Result = 0), ofUdder),
-  enter(UdderFarm, (record) => (record.CMT.FL = 2)),
-  enter(Udder_Treatment, (record) => record.choice.Line.chooseProduct({ value: 'Penicillin', data: 'P' }), ['Row', 'choice']),
-])('%s: an animal alone is nothing that was entered, stored and opened again too', (_name, Kind, change, unstored) => {
+/** Each form has its line. Null: its records are about no single animal. */
+const tried: Readonly<Record<FormType, readonly ReturnType<typeof enter>[] | null>> = {
+  [types.BackFat]: [enter(BackFat, (record) => (record.Result = '12'))],
+  [types.BCS]: [enter(BCS_Form, (record) => record.addDryDate(day))],
+  [types.HeatService]: [enter(HeatService_Form, (record) => record.setType('Heat'), ['CurrentData'])],
+  [types.CalfHealth]: [enter(CalfHealth, (record) => (record.COLOSTRUM.Result = '24'))],
+  [types.CalfWatch]: [enter(CalfWatch, (record) => (record.HW.Weight = '80'))],
+  [types.Lameness]: [enter(Lameness_Form, (record) => record.addRecheckDate(day))],
+  [types.Dermatitis]: [enter(Dermatitis_Form, (record) => record.LH.chooseStage('M1'))],
+  [types.GeneralNotes]: [enter(GeneralNotes_Form, (record) => (record.Notes = 'Lame'))],
+  [types.Treatments]: [enter(Treatments_Form, (record) => record.ChosenProducts.push(new TreatmentMedicine()))],
+  [types.HeightsWeights]: [enter(HeightsAndWeight_Form, (record) => record.setBorn('2025-01-01T00:00:00'))],
+  [types.VetTech]: [enter(VetTech_Wrap, (record) => record.Mobility.push({ isBlank: () => false } as never))],
+  [types.BeefFertility]: [enter(BeefFertility, (record) => (record.BCS.Score = '3.00'))],
+  [types.NewBeefFertility]: [enter(NewBeefFertility, (record) => (record.HW.Weight = '300'))],
+  [types.Fertility]: [
+    enter(Fertility_Form, (record) => record.setSampleType('Milk'), ofScan),
+    enter(Fertility_Form, (record) => (record.Recheck = false), ofScan),
+  ],
+  [types.TCM]: [enter(TCM_Form, (record) => record.toggle('Twins'), ['Told'])],
+  [types.DiagnosisTreatments]: [enter(DiagnosisTreatment, (record) => record.addService('Dehorning'), ['BeforeCascade', 'BulkUnknowns', 'PreviousTreatment'])],
+  [types.FarmDynamic]: [enter(FarmDynamic, (record) => record.BR.toggleTrim('Routine'))],
+  [types.Udder]: [
+    enter(Udder_CMT, (record) => (record.FL = 2), ofUdder),
+    enter(Udder_DryOff, (record) => record.changeDate(day), ['Row', 'choice']),
+    enter(Udder_Examination, (record) => (record.Notes = 'Hard'), ofUdder),
+    enter(Udder_ICSCC, (record) => (record.Result = 250), ofUdder),
+    enter(Udder_ICSCC, (record) => (record.Result = 0), ofUdder),
+    enter(Udder_Treatment, (record) => record.choice.Line.chooseProduct({ value: 'Penicillin', data: 'P' }), ['Row', 'choice']),
+  ],
+  [types.UdderFarm]: [enter(UdderFarm, (record) => (record.CMT.FL = 2))],
+  [types.Mobility]: [enter(Mobility_Form, (record) => (record.Score = '2'), ['SelectorManagementGroupId'])],
+  [types.InternationalMobility]: [enter(International_Mobility_Form, (record) => (record.Score = '2'))],
+  ...{ [types.ExDxTxPx]: null, [types.LabCase]: null, [types.StandingIndex]: null, [types.SyndromicSurveillance]: null, [types.TreatmentTracker]: null },
+}
+
+const lines = Object.values(tried).flatMap((ofForm) => ofForm ?? [])
+
+it.each(lines)('%s: an animal alone is nothing that was entered, stored and opened again too', (_name, Kind, change, unstored) => {
   const stats = { RecheckRequired: true, ServiceDates: [], Calved: '2026-12-01T00:00:00' }
   updateLookup([
     {
