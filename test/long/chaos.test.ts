@@ -22,6 +22,7 @@ declare global {
 /** Something that is saved under a word of its own. `known`: the versions that it may have now, 0 once it is gone. Which of several it is, nobody saw. */
 interface Saved {
   word: number
+  kind: string
   owner: Device
   last: number
   known: readonly number[]
@@ -29,18 +30,18 @@ interface Saved {
 }
 
 const minutes = Number(process.env.MINUTES ?? 0)
-const chance = new Chance(Number(process.env.SEEDS ?? Date.now() % 1e6))
+const chance = new Chance(Date.now())
 const all = new Map<number, Saved>()
 
 /** The versions of each word in these records. Some say in another field once more what they hold. */
 function versionsIn(records: unknown): Map<number, number[]> {
   const found = new Map<number, number[]>()
-  const text = JSON.stringify(records, (name, value: unknown) => (['ReportDT', 'ClientNotes'].includes(name) ? undefined : value))
+  const text = JSON.stringify(records, (name, value: unknown) => (['ReportDT', 'ClientNotes', '_Note', 'ClientEmail'].includes(name) ? undefined : value))
   for (const [, word, version] of text.matchAll(/chaos-(\d+)\.(\d+)\./g)) found.set(Number(word), [...(found.get(Number(word)) ?? []), Number(version)])
   return found
 }
 
-const kinds: readonly RecordKind[] = ['note', 'note', 'udder', 'herdVisit', 'case', 'sample', 'line']
+const kinds: readonly RecordKind[] = ['note', 'udder', 'udder', 'herdVisit', 'case', 'sample', 'line']
 
 class Device {
   context!: BrowserContext
@@ -49,7 +50,7 @@ class Device {
   /** Clients, animals and planned visits have fields in which this device alone writes. */
   private readonly fields: Saved[] = []
 
-  constructor(readonly practice: Practice, readonly login: Login, readonly place: number, private readonly clients: readonly string[]) {}
+  constructor(readonly practice: Practice, readonly login: Login, readonly place: number, readonly clients: readonly string[]) {}
 
   async start(): Promise<void> {
     Object.assign(this, await openDevice('about:blank', { profile: this.profile }))
@@ -82,12 +83,12 @@ class Device {
   // ---- saving
 
   /** Fields that only this device changes: they have no visit, and stay. */
-  own(save: Saved['save']): void {
-    this.fields.push(this.remember(save))
+  own(kind: string, save: Saved['save']): void {
+    this.fields.push(this.remember(kind, save))
   }
 
-  private remember(save: Saved['save']): Saved {
-    const saved: Saved = { word: all.size + 1, owner: this, last: 0, known: [0], save }
+  private remember(kind: string, save: Saved['save']): Saved {
+    const saved: Saved = { word: all.size + 1, kind, owner: this, last: 0, known: [0], save }
     all.set(saved.word, saved)
     return saved
   }
@@ -95,9 +96,9 @@ class Device {
   private something(): { saved: Saved; isNew: boolean } {
     const mine = [...all.values()].filter(({ owner, known, last }) => owner === this && last && known.length === 1 && known[0])
     if (chance.is(0.25)) return { saved: chance.pick(this.fields), isNew: false }
-    if (mine.length && chance.is(0.3)) return { saved: chance.pick(mine), isNew: false }
+    if (mine.length && chance.is(0.4)) return { saved: chance.pick(mine.slice(-10)), isNew: false }
     const [kind, client, id] = [chance.pick(kinds), chance.pick(this.clients), upper(crypto.randomUUID())]
-    const saved = this.remember(async (page, text) => {
+    const saved = this.remember(kind, async (page, text) => {
       if (saved.known[0]) await page.evaluate(([...given]) => hands.correct(...given), [id, text] as const)
       else await page.evaluate(([...given]) => hands.add(...given), [kind, client, id, text] as const)
     })
@@ -107,7 +108,7 @@ class Device {
   private async save(): Promise<boolean> {
     const { saved, isNew } = this.something()
     const version = ++saved.last
-    const isDeletion = !isNew && !this.fields.includes(saved) && chance.is(0.2)
+    const isDeletion = !isNew && !this.fields.includes(saved) && chance.is(0.5)
     const before = saved.known
     saved.known = [...before, isDeletion ? 0 : version]
     try {
@@ -129,7 +130,7 @@ class Device {
   async work(milliseconds: number): Promise<void> {
     const end = Date.now() + milliseconds
     for (let failed = 0; Date.now() < end && failed < 5;) {
-      if (chance.is(0.05)) await this.complete(1).catch(() => {})
+      if (chance.is(0.15)) await this.complete(1).catch(() => {})
       failed = (await this.save()) ? 0 : failed + 1
     }
   }
@@ -165,14 +166,9 @@ class Device {
 
   async reset(): Promise<void> {
     await this.work(1500)
-    const tap = (name: string) => this.page.getByRole('button', { name, exact: true }).last().click()
-    await this.page.evaluate(() => void (location.hash = '#Home'))
-    for (const name of ['Menu', 'Settings', 'Reset Application', 'Reset']) await tap(name)
-    // Whoever is told that records would be lost keeps them.
-    const refusal = this.page.getByRole('alertdialog').filter({ hasText: /would be lost|can’t be reset yet|cannot be reached/ })
-    await this.page.getByLabel('Username').or(refusal).first().waitFor()
-    if (await refusal.isVisible()) return tap('Cancel')
-    await this.enter(this.page)
+    await this.page.evaluate(() => hands.reset()).catch(() => {})
+    await this.kill()
+    await this.start()
   }
 
   /** The office takes a visit away on which somebody may be recording. */
@@ -184,7 +180,8 @@ class Device {
       const step = chance.pick(['complete', 'delete', 'reassign'] as const)
       // What a reset had sent of it goes with it.
       if (step === 'delete') { for (const [word] of versionsIn(visit)) all.get(word)!.known = [...all.get(word)!.known, 0] }
-      await this.practice.tasks[step](visit.Brisvo, demoLogins.vet2.username)
+      // Another device may have lost the same one just now.
+      await this.practice.tasks[step](visit.Brisvo, demoLogins.vet2.username).catch(() => {})
     }
     await working
   }
@@ -192,21 +189,31 @@ class Device {
 
 const troubles = ['work', 'lose', 'lose', 'leaveNetwork', 'takeOver', 'reset', 'loseVisit'] as const
 
+const nameOf = ({ kind, word, owner }: Saved): string => `${kind} ${word} of device ${owner.place}`
+const versionOf = (version: number): string => (version ? `version ${version}` : 'gone')
+
 /** What is wrong at the practice, and on the devices that know of it. */
 async function differences(practice: Practice, devices: readonly Device[]): Promise<string[]> {
   const there = versionsIn([practice.held('task'), practice.held('client')])
-  const wrong = [...all.values()].flatMap(({ word, known, owner }) => {
-    const found = there.get(word) ?? []
-    if (found.length > 1) return `${word} of device ${owner.place} was doubled: ${found.join()}`
-    return known.includes(found[0] ?? 0) ? [] : `${word} of device ${owner.place} is ${found[0] ?? 'gone'} at the practice, and was ${known.join(' or ')}`
+  const wrong = [...all.values()].flatMap((saved) => {
+    const [found = [], { known }] = [there.get(saved.word), saved]
+    if (found.length < 2 && known.includes(found[0] ?? 0)) return []
+    return `${nameOf(saved)} was saved as ${known.map(versionOf).join(' or ')}, and at the practice it is ${found.map(versionOf).join(' and ') || versionOf(0)}`
   })
   for (const { page, place } of devices) {
     for (const [word, versions] of versionsIn(await page.evaluate(() => hands.texts()))) {
       const known = there.get(word)?.[0] ?? 0
-      if (versions.some((version) => version !== known)) wrong.push(`${word} is ${versions.join()} on device ${place}, and ${known} at the practice`)
+      const other = versions.find((version) => version !== known)
+      if (other) wrong.push(`${nameOf(all.get(word)!)} is ${versionOf(other)} on device ${place}, and at the practice ${versionOf(known)}`)
     }
   }
   return wrong
+}
+
+/** The app exchanges everything once its device comes online, and otherwise when it seems worth it. */
+async function hurry(devices: readonly Device[]): Promise<void> {
+  for (const { page } of devices) await page.evaluate(() => void dispatchEvent(new Event('online')))
+  await pause(2000)
 }
 
 const options = { timeout: (minutes + 10) * 60_000, retry: 0 }
@@ -214,30 +221,34 @@ test('whatever happens to devices, line and visits, each record is at the practi
   const practice = await openPractice()
   const clients = practice.held('client').filter(({ Holdings, Animals }) => Holdings.length && Number(Animals) > 0 && Number(Animals) < 80).map(({ ID }) => ID)
   const devices = [demoLogins.vet, demoLogins.vet, demoLogins.vet2, demoLogins.vet2].map((login, place) =>
-    // Both devices of a vet go to some of the same clients.
-    new Device(practice, login, place, clients.slice(4 * (place >> 1), 4 * (place >> 1) + 4))
+    // Both devices of a vet go to the same clients.
+    new Device(practice, login, place, place < 2 ? clients.slice(0, 4) : clients.slice(4, 8))
   )
   for (const device of devices) {
     const { login, place } = device
     const field = ['Phone', 'Signature', 'Zone', 'Email'][place]!
-    for (const id of clients.slice(0, 3)) device.own((page, text) => page.evaluate(([...given]) => hands.client(...given), [id, field, text] as const))
+    for (const id of clients.slice(0, 3)) device.own(field, (page, text) => page.evaluate(([...given]) => hands.client(...given), [id, field, text] as const))
     const { Brisvo } = await practice.tasks.create(login.username, clients[place]!, { Title: 'Plan' })
-    device.own((page, text) => page.evaluate(([...given]) => hands.task(...given), [Brisvo, 'Notes', text] as const))
+    device.own('plan', (page, text) => page.evaluate(([...given]) => hands.task(...given), [Brisvo, 'Notes', text] as const))
   }
   await Promise.all(devices.map((device) => device.start()))
 
   for (const end = Date.now() + minutes * 60_000; Date.now() < end;) {
+    // All know these visits when they begin.
+    for (const device of [devices[0]!, devices[2]!]) {
+      for (const id of device.clients) await practice.tasks.create(device.login.username, id, { Title: 'Chaos' })
+    }
+    await hurry(devices)
     const chosen = devices.map(() => chance.pick(troubles))
     // A device is emptied only once the practice has answered for everything on it.
     practice.faults.dropAnswers = chosen.includes('reset') ? 0 : chance.pick([0.3, 0.6])
     await Promise.all(devices.map((device, place) => (chosen[place] === 'work' ? device.work(5000) : device[chosen[place] as 'lose']())))
     practice.faults.dropAnswers = 0
-    for (const device of devices) await device.complete()
     let wrong: string[] = []
     for (const last = Date.now() + 90_000; Date.now() < last; await pause(1000)) {
-      // After many failures the app waits, unless the device comes online.
-      for (const { page } of devices) await page.evaluate(() => void dispatchEvent(new Event('online')))
-      await pause(2000)
+      // Also what goes on in a visit of its own, since the office has taken the first one away.
+      for (const device of devices) await device.complete()
+      await hurry(devices)
       wrong = await differences(practice, devices)
       if (!wrong.length) break
     }

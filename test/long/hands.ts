@@ -18,6 +18,7 @@ import { saveClinicalNote } from '@/models/notes/edits'
 import { dataEntry, findDataEntry } from '@/models/tasks/DataEntry'
 import { changeEntries } from '@/models/tasks/entries'
 import { openTask } from '@/models/tasks/open'
+import { resetDevice } from '@/models/tasks/reset'
 import { isOpenForChanges } from '@/models/tasks/state'
 import { addTask, saveTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
@@ -79,8 +80,6 @@ const homes = {
 const rows = Object.entries(homes).map(([table, visit]) => `SELECT ID, ${visit} AS TaskID, Data FROM ${table}`).join(' UNION ALL ')
 
 const hands = {
-  isLoggedIn: (): boolean => !!session.currentUser,
-
   async add(kind: RecordKind, client: string, id: string, text: string): Promise<void> {
     await records[kind](await visitTo(client), id, text)
   },
@@ -108,18 +107,13 @@ const hands = {
       [session.currentUser],
     )).map(({ ID }) => ID),
 
-  /** Says yes to whatever the app asks. */
   async complete(id: string): Promise<void> {
     const task = await openTask(id)
     const step = task && completionStep(task, () => {})
-    const { ask } = speaker
-    speaker.ask = async (_, buttons) => Math.max(0, buttons.findIndex((name) => ['Never', 'Finalise', 'Complete', 'OK'].includes(name)))
-    try {
-      if (step && !step.isAwaited && !task.Complete) await step.go()
-    } finally {
-      speaker.ask = ask
-    }
+    if (step && !step.isAwaited && !task.Complete) await step.go()
   },
+
+  reset: resetDevice,
 
   /** Everything that this device knows. */
   texts: async (): Promise<string> =>
@@ -128,3 +122,5 @@ const hands = {
 
 export type Hands = typeof hands
 Object.assign(globalThis, { hands })
+// The likeliest answer comes first. Where records would be lost, that keeps them.
+speaker.ask = async () => 0
