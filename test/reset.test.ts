@@ -47,7 +47,7 @@ const storedScores = async () =>
 test('what colleagues have recorded on one device outlives every way to reset it, until each has sent their own', async () => {
   const practice = await openPractice()
   const { vet, vet2 } = demoLogins
-  for (const login of [vet, vet2]) await plan(practice, login)
+  const [, { ID }] = [await plan(practice, vet), await plan(practice, vet2)]
   const { context, page: app } = await openDevice(`${practice.url}/vet/`)
   const question = app.getByRole('alertdialog')
   await logIn(app, vet2)
@@ -73,8 +73,16 @@ test('what colleagues have recorded on one device outlives every way to reset it
   await logOut(app)
 
   await logIn(app, vet2)
+  // The office is faster than the device can hear of it, up to the last moment.
+  let changes = 0
+  const before = practice.received('ResetSync').length
+  practice.faults.dropAnswers = (action) => {
+    if (action === 'GetTasks' && practice.received('ResetSync').length === before) void practice.tasks.change(ID, { Notes: `Ring ${++changes}` })
+    return 0
+  }
   await inSettings(app, 'Reset Application')
   await Promise.all([app.waitForEvent('load'), answer(app, 'Reset')])
+  expect(practice.held('task').find((task) => task.ID === ID)!.Notes).toBe(`Ring ${changes}`)
   await logIn(app, vet2)
   await logOut(app)
   await logIn(app, vet)

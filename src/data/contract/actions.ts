@@ -60,7 +60,10 @@ export interface Actions {
     request: User & Edited & Copied & { taskList: Envelope; known?: Record<string, string[]>; culture: string }
     answer: Accepted & { KeptTasks?: (number | string)[] }
   }
-  ResetSync: { request: User & Copied & { taskList: Envelope; practiceID: string; deviceID: string; culture: string; version: string }; answer: Accepted }
+  ResetSync: {
+    request: User & Edited & Copied & { taskList: Envelope; practiceID: string; deviceID: string; culture: string; version: string }
+    answer: Accepted
+  }
   SendEmails: { request: { emails: { Emails: EmailRecord[] } }; answer: Accepted }
   SyncErrors: { request: { errors: Envelope }; answer: Accepted }
   SendBreadcrumbs: { request: User & { telemetry: TelemetryRecord }; answer: Accepted }

@@ -1,7 +1,9 @@
 import { dayjs, localText, short } from '@/core/dates'
+import type { Edits } from '@/core/edits'
 import { RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { appVersion, session } from '@/core/session'
 import type { TaskFields } from '@/data/contract/tasks'
+import { editsOf } from '@/data/fields'
 import { fetchKind, sendAll, unsentOfAll, type Unsent } from '@/data/exchange'
 import { countWaiting, inTurn, waiting } from '@/data/outbox'
 import { ownsAnything } from '@/data/owned'
@@ -40,7 +42,6 @@ export async function sendEverything(): Promise<void> {
   // Nobody should wait until every queue has found out that the line is dead.
   await insist(() => post('GetSolutions', {}, { timeout: untilOffline }))
   await sendWaiting()
-  // The copies that go now are whole: they would undo what the office has changed since.
   await fetchTasks()
   await replaceWithdrawn()
   tryAddBreadcrumb('ResetSync')
@@ -86,10 +87,26 @@ async function openVisits(): Promise<Task[]> {
   return tasks.filter((task) => task !== null)
 }
 
+/**
+ * What has waited has gone before. The copies bring what was recorded, and nothing else of their visits: the office or the vet's other
+ * device may be changing those at this moment.
+ */
+async function editsOn(visits: readonly Task[]): Promise<Record<string, Edits>> {
+  const rows = await read<{ ID: string; Edited: string | null }>('SELECT ID, Edited FROM Tasks WHERE ID IN (SELECT value FROM json_each(?))', [
+    JSON.stringify(visits.map((visit) => visit.getID())),
+  ])
+  const recorded = JSON.parse(editsOf(['DataEntries'])) as Edits
+  return Object.fromEntries(rows.map(({ ID, Edited }) => [ID, { ...(JSON.parse(Edited ?? '{}') as Edits), ...recorded }]))
+}
+
 /** Gives the keys of those that the practice accepts. One that it refuses keeps no other here. */
 async function sendVisits(visits: readonly Task[]): Promise<string[]> {
   try {
-    const body = await encoded(visits, {}, { practiceID: viewModel.PracticeID, deviceID: encodeURIComponent(viewModel.Device), version: appVersion() })
+    const body = await encoded(visits, await editsOn(visits), {
+      practiceID: viewModel.PracticeID,
+      deviceID: encodeURIComponent(viewModel.Device),
+      version: appVersion(),
+    })
     await insist(() => postEncoded('ResetSync', body))
     return visits.map((visit) => visit.getID())
   } catch (failure) {
