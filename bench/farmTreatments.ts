@@ -9,7 +9,7 @@ async function give(page: Page, medicine: string): Promise<void> {
 }
 
 async function addGroup(page: Page, name: string): Promise<void> {
-  await page.getByRole('button', { name: 'Management Groups' }).click()
+  await page.getByRole('button', { name: 'Animal Groups' }).click()
   await page.getByRole('dialog').getByRole('button', { name }).click()
   await page.getByRole('button', { name: /^Add all/ }).click()
 }

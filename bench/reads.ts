@@ -13,7 +13,7 @@ interface Worn {
 async function growHerd(client: string): Promise<{ count: number; cows: Worn[] }> {
   const { name, columns } = page.tables.Animals
   const data =
-    "json_set(herd.Data, '$.ID', herd.ID || copy.value, '$.RFID', herd.Data ->> '$.RFID' || copy.value, '$.ManagementID', copy.value || '0000' || herd.rowid)"
+    "json_set(herd.Data, '$.ID', herd.ID || copy.value, '$.RFID', '826' || copy.value || substr(herd.Data ->> '$.RFID', 5), '$.ManagementID', copy.value || '0000' || herd.rowid)"
   const copied = columns.map((column) => (column === 'ID' ? 'herd.ID || copy.value' : column === 'Data' ? data : `herd.${column}`))
   await page.write([{
     sql: `INSERT INTO ${name} (${columns.join(', ')}) SELECT ${copied.join(', ')} FROM ${name} AS herd, json_each('[1,2,3]') AS copy WHERE herd.ClientID = ?`,
