@@ -13,7 +13,7 @@ interface Worn {
 async function growHerd(client: string): Promise<{ count: number; cows: Worn[] }> {
   const { name, columns } = page.tables.Animals
   const data =
-    "json_set(herd.Data, '$.ID', herd.ID || copy.value, '$.RFID', '826' || copy.value || substr(herd.Data ->> '$.RFID', 5), '$.ManagementID', copy.value || '0000' || herd.rowid)"
+    "json_set(herd.Data, '$.ID', herd.ID || copy.value, '$.RFID', herd.Data ->> '$.RFID' || copy.value, '$.ManagementID', copy.value || '0000' || herd.rowid)"
   const copied = columns.map((column) => (column === 'ID' ? 'herd.ID || copy.value' : column === 'Data' ? data : `herd.${column}`))
   await page.write([{
     sql: `INSERT INTO ${name} (${columns.join(', ')}) SELECT ${copied.join(', ')} FROM ${name} AS herd, json_each('[1,2,3]') AS copy WHERE herd.ClientID = ?`,
@@ -50,6 +50,8 @@ export const run = (): Promise<Figure[]> => withApp({ large: true }, async (page
   await logIn(page, practice)
   await page.goto('about:blank')
   const { count, cows } = await inStore(page.context(), practice, growHerd, client.ID)
+  // It doesn't know the others, and would take them away.
+  practice.faults.refuse = 503
   await page.goto(`${practice.url}/vet/`)
   await page.locator('.task', { hasText: 'Whole herd' }).click()
   await page.locator('.task-menu').getByRole('button', { name: 'Enter Data' }).click()

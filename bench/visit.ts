@@ -97,7 +97,8 @@ async function scoreRow(count: number): Promise<number[]> {
   const painted = () => new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
   for (let cow = 0; cow < count; cow++) {
     document.querySelector<HTMLElement>('.next .tile')!.click()
-    await painted()
+    // She keeps her place for a moment.
+    await new Promise((resolve) => setTimeout(resolve, 350))
   }
   const number = () => document.querySelector('strong.big-number')!.textContent
   const times: number[] = []
