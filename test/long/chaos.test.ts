@@ -242,8 +242,10 @@ test('whatever happens to devices, line and visits, each record is at the practi
     const chosen = devices.map(() => chance.pick(troubles))
     // A device is emptied only once the practice has answered for everything on it.
     practice.faults.dropAnswers = chosen.includes('reset') ? 0 : chance.pick([0.3, 0.6])
+    // Without the practice, both devices of a vet complete the same visits.
+    practice.faults.refuse = chance.is(0.5) ? 503 : 0
     await Promise.all(devices.map((device, place) => (chosen[place] === 'work' ? device.work(5000) : device[chosen[place] as 'lose']())))
-    practice.faults.dropAnswers = 0
+    Object.assign(practice.faults, { dropAnswers: 0, refuse: 0 })
     let wrong: string[] = []
     for (const last = Date.now() + 90_000; Date.now() < last; await pause(1000)) {
       // Also what goes on in a visit of its own, since the office has taken the first one away.
