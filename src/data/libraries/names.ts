@@ -35,9 +35,8 @@ export const getNameFromName = (
 ): string => (texts === res || !name ? name : (getNameFromId(list, idInMemory(list, name), texts) ?? name))
 
 /** The names of the chosen comments and the typed note, as people read them. IDs that the list doesn't hold are left out. */
-export const commentWords = (ids: readonly string[], note: string, list: LibraryName, texts: Texts = res): string =>
-  [...getNamesFromIds(list, ids, [], texts), note].filter(Boolean).join(', ')
+export const commentWords = (ids: readonly string[], note: string, list: LibraryName, texts: Texts = res, between = ', '): string =>
+  [...getNamesFromIds(list, ids, [], texts), note].filter(Boolean).join(between)
 
 /** The same as some records store it, joined by ",". */
-export const mergeLookupComments = (ids: readonly string[], note: string, list: LibraryName, texts: Texts = res): string =>
-  [...getNamesFromIds(list, ids, [], texts), note].filter(Boolean).join(',')
+export const mergeLookupComments = (ids: readonly string[], note: string, list: LibraryName): string => commentWords(ids, note, list, res, ',')
