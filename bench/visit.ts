@@ -88,7 +88,7 @@ async function scoreHerd(): Promise<number> {
   const add = await until(() => document.querySelector<HTMLElement>('[role=dialog] footer .bg-primary:not([disabled])'))
   const start = performance.now()
   add.click()
-  await until(() => document.body.textContent.includes('Animals Have Been Scored'))
+  await until(() => document.body.textContent.includes('animals scored: 1'))
   return performance.now() - start
 }
 
@@ -121,6 +121,8 @@ const mobility = (): Promise<Figure[]> => withApp({ large: true, screen: screens
   const openWith = async (animals: number): Promise<void> => {
     await page.goto('about:blank')
     await inStore(page.context(), practice, keepAnimals, [client.ID, animals] as [string, number])
+    // Its animals would bring the whole herd back.
+    practice.faults.refuse = 503
     await page.goto(`${practice.url}/vet/`)
     await page.locator('.task', { hasText: 'Whole herd' }).click()
     await page.locator('.task-menu').getByRole('button', { name: 'Enter Data' }).click()
