@@ -8,6 +8,7 @@ import { isRecord } from '@/data/worker/changes'
 import { Database, loadEngine } from '@/data/worker/database'
 import { readRecorded, recordedKinds, storeRecorded, type Recorded } from '@/data/worker/recorded'
 import { applySchema } from '@/data/worker/schema'
+import { dropUnreadable } from '@/data/worker/unreadable'
 import { mergeTasks } from '@/data/worker/visits'
 import { encodeTasks } from '@/data/worker/wholeTask'
 import { Task } from '@/models/tasks/Task'
@@ -80,6 +81,14 @@ class Device {
     const Copies = Object.fromEntries(Object.entries(rest.Copies ?? {}).map(([key, names]) => [key, names.map(upper)]))
     const payload = { ...rest, Copies, Tasks: new TextEncoder().encode(JSON.stringify(own)).buffer }
     run(mergeTasks(this.database, payload as never, { user: this.user.id, deleted: [], blank, marks: { reassigned: '', completed: '' }, now: localText() }))
+  }
+
+  /** A wrong byte in these rows, over which somebody stumbles. */
+  damage(table: string, text: string): void {
+    this.database.run(`UPDATE ${table} SET Data = replace(Data, ?, char(1))`, [text])
+    this.database.run("UPDATE Tasks SET Withdrawn = '['")
+    expect(() => this.recorded).toThrow(SyntaxError)
+    this.database.transaction(() => dropUnreadable(this.database))
   }
 
   get visits(): number {
@@ -211,3 +220,30 @@ test.each(Object.entries(rows).flatMap(([name, row]) => [0, 1].flatMap((first) =
     }
   },
 )
+
+test.each(['open', 'finished'])('a wrong byte on a visit that is %s deletes nothing at the practice', async (state) => {
+  const user = office.accounts.byName(demoLogins.vet.username)!
+  const { Brisvo } = await openPlanner(office).create(user.username, [...office.store.all('client')][0]!.value.ID)
+  const device = new Device(user, upper(Brisvo))
+  device.receive()
+  const Products = [{ ID: 'P', Quantity: 5 }]
+  const DeliveryNotes = { IsFinalised: true, Vet: { Name: 'Jo' }, Products, Services: [], ClinicalNotes: [] } as never
+  device.record({ ...device.recorded, Udder: udder(line('A')), DeliveryNotes, DataEntries: [entry('calf', 'lame'), entry('cow', 'well')] as never })
+  if (state === 'finished') device.complete()
+  await device.send()
+  device.receive()
+
+  device.damage('DataEntries', 'lame')
+  device.damage('NewDeliveryNote', 'Jo')
+  if (state === 'open') device.complete()
+  await device.send()
+  device.receive()
+  device.record({ ...device.recorded, Udder: null, DataEntries: [...(device.recorded.DataEntries as object[]), entry('bull', 'calm')] as never })
+  device.complete()
+  await device.send()
+  device.receive()
+  for (const recorded of [office.store.get('task', Brisvo)!.value, device.recorded]) {
+    expect(textsOf(recorded)).toBe('bull calm,calf lame,cow well')
+    expect(recorded.DeliveryNotes).toMatchObject({ IsFinalised: true, Vet: { Name: 'Jo' }, Products })
+  }
+})

@@ -43,6 +43,30 @@ export function unite(held: Copy, theirs: Copy, before: Copy = {}): Copy {
 const emptied = (before: unknown): unknown =>
   isRecord(before) ? Object.fromEntries(Object.entries(before).map(([name, value]) => [name, Array.isArray(value) ? [] : emptied(value)])) : before
 
+/**
+ * What a device sends, with the records that it could no longer read: it hasn't deleted them. Of one that holds others, a field that is
+ * missing was lost, too.
+ */
+export function withLost(sent: Copy, base: Copy, lost: readonly string[]): Copy {
+  if (!lost.length) return sent
+  const isLost = (value: unknown): boolean => lost.some((id) => upper(JSON.stringify(value ?? '')).includes(upper(id)))
+  const idOf = (record: unknown): unknown => isRecord(record) && (record.DataID ?? record.ID)
+  const mended = (now: unknown, before: unknown): unknown => {
+    if (!isLost(before)) return now
+    if (Array.isArray(now) && Array.isArray(before)) {
+      const known = new Map(before.map((record) => [idOf(record), record]))
+      const there = new Set(now.map(idOf))
+      return [...now.map((record) => mended(record, known.get(idOf(record)))), ...before.filter((record) => !there.has(idOf(record)) && isLost(idOf(record)))]
+    }
+    if (!isRecord(before)) return now
+    return Object.fromEntries(
+      Object.entries({ ...before, ...((now ?? emptied(before)) as object) }).map(([name, value]) => [name, mended(value, before[name])]),
+    )
+  }
+  const found = slots.map((slot) => [slot, mended(sent[slot], base[slot])])
+  return { ...sent, ...Object.fromEntries(found), ...(sent.DeliveryNotes && { DeliveryNotes: { ...base.DeliveryNotes, ...sent.DeliveryNotes } }) }
+}
+
 /** Records that are new or other than before, by their IDs. */
 export const changedEntries = (before: Copy, after: Copy): string[] => {
   const known = new Set(entriesOf(before).map((entry) => JSON.stringify(entry)))

@@ -28,7 +28,7 @@ import {
   records,
   type Office,
 } from './office'
-import { changedEntries, copyOf, isSameCopy, unite, type Copy } from './recorded'
+import { changedEntries, copyOf, isSameCopy, unite, withLost, type Copy } from './recorded'
 import { animalShape, clientShape, farmEventShape, groupShape, holdingShape, noteShape, signatureShape, taskShape } from './shapes'
 import type { Change, Held, Kind, Store } from './store'
 
@@ -227,8 +227,8 @@ const dosesSettled = (office: Office, user: User, { id, value }: Change): Change
 
 /** An older device names no copies: then the time of completion tells them apart. */
 function copyName(sent: unknown, { DateTimeComplete }: TaskRecord): CopyName {
-  const { name, follows } = object(sent ?? {}, 'copies')
-  return { name: String(name ?? DateTimeComplete ?? newGuid()), follows: list(follows ?? [], 'follows') }
+  const { name, follows, lost } = object(sent ?? {}, 'copies')
+  return { name: String(name ?? DateTimeComplete ?? newGuid()), follows: list(follows ?? [], 'follows'), lost: list(lost ?? [], 'lost') }
 }
 
 /** The name of a copy as the practice has it, whatever letters a device writes it in. */
@@ -251,7 +251,7 @@ interface Sent {
 /** What a device knows of a task. One that comes with all that was recorded is a copy with a name. */
 function takeTask(store: Store, user: User, incoming: TaskRecord, index: number, edits: Edits, named?: CopyName): Change[] {
   const held = findTask(store, incoming.Brisvo) ?? findTask(store, incoming.ID)
-  const copy = named && { name: asHeld(held, named.name), follows: named.follows.map((name) => asHeld(held, name)) }
+  const copy = named && { ...named, name: asHeld(held, named.name), follows: named.follows.map((name) => asHeld(held, name)) }
   const before = held?.value
   const isOwn = !held || held.owner === user.id
   forbid(isOwn || hadTask(user, held))
@@ -336,10 +336,11 @@ const hadTask = (user: User, held: Held<TaskRecord>): boolean => held.left?.[use
 const isPlanner = (user: User, { value }: Held<TaskRecord>): boolean => sameId(String(value.CreatedByUserID), user.id)
 
 /** What the device has changed since the latest copy that both sides know. A copy that comes again, or after a later one, changes nothing. */
-function takeCopy(held: Held<TaskRecord> | undefined, incoming: TaskRecord, { name, follows }: CopyName) {
+function takeCopy(held: Held<TaskRecord> | undefined, sent: TaskRecord, { name, follows, lost = [] }: CopyName) {
   const before: Copy = held?.value ?? {}
   const known = held?.copies ?? {}
   const base = known[follows.findLast((one) => known[one]) ?? '']
+  const incoming = withLost(sent, base ?? {}, lost)
   const named = { ...known, ...Object.fromEntries([...follows, name].filter((one) => !(one in known)).map((one) => [one, null])) }
   const isKnown = name in known || (!!base && base.Complete === incoming.Complete && isSameCopy(base, incoming))
   if (isKnown) return { recorded: unite(before, {}), entries: [], copies: named, isNews: false }

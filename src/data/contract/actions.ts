@@ -102,6 +102,8 @@ interface Copied {
 export interface CopyName {
   name: string
   follows: string[]
+  /** The IDs of records that the device could no longer read. They were not deleted. */
+  lost?: string[]
 }
 
 /** Fields that are percent-encoded once more before the form encoding: all that hold JSON, and free text. */

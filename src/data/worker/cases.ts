@@ -14,7 +14,7 @@ export interface SentCase {
 }
 
 export const readCases = (database: TaskDatabase, key: string): SentCase[] =>
-  database.query<SentCase & { Data: string }>('SELECT ID, Name, Data FROM SyndromicCases WHERE UPPER(TaskID) = ? AND json_valid(Data) ORDER BY rowid', [key])
+  database.query<SentCase & { Data: string }>('SELECT ID, Name, Data FROM SyndromicCases WHERE UPPER(TaskID) = ? AND Data IS NOT NULL ORDER BY rowid', [key])
     .map(({ ID, Name, Data }) => ({ ID, Name, Data: JSON.parse(Data) as unknown }))
 
 export function storeCases(database: TaskDatabase, key: string, cases: readonly SentCase[], now: string): void {

@@ -27,12 +27,12 @@ const tables = {
 const unsent = new Set(['_Product', '_Expiration', '_PracticeProduct', '_Service', '_PackSize', '_DataEntries'])
 
 const linesIn = (database: TaskDatabase, { name, owner }: Table, key: string): NoteLine[] =>
-  database.query<{ Data: string }>(`SELECT Data FROM ${name} WHERE UPPER(${owner}) = ? AND json_valid(Data) ORDER BY rowid`, [key])
+  database.query<{ Data: string }>(`SELECT Data FROM ${name} WHERE UPPER(${owner}) = ? AND Data IS NOT NULL ORDER BY rowid`, [key])
     .map(({ Data }) => JSON.parse(Data, (field, value: unknown) => (unsent.has(field) ? undefined : value)) as NoteLine)
 
 /** A task's note as the practice gets it; null when it has none. */
 export function readNote(database: TaskDatabase, key: string): DeliveryNoteRecord | null {
-  const [row] = database.query<{ Data: string }>("SELECT iif(json_valid(Data), Data, '{}') AS Data FROM NewDeliveryNote WHERE UPPER(ID) = ?", [key])
+  const [row] = database.query<{ Data: string }>("SELECT coalesce(Data, '{}') AS Data FROM NewDeliveryNote WHERE UPPER(ID) = ?", [key])
   if (!row) return null
   const { ActivityItems = [], SubServices = [], ...lines } = Object.fromEntries(
     Object.entries(tables).map(([name, table]) => [name, linesIn(database, table, key)]),

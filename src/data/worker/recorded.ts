@@ -59,7 +59,7 @@ interface Rows {
 function readRows(database: TaskDatabase, { table, line, type, dated, lists = {} }: Rows, key: string): Line[] {
   const ofType = type === undefined ? '' : ` AND Type = ${type}`
   const rows = database.query<{ ID: string; Data: string; DateModified: string }>(
-    `SELECT ID, Data, DateModified FROM ${table.name} WHERE ${belongsTo(Tasks, table)} AND json_valid(Data)${ofType} ORDER BY rowid`,
+    `SELECT ID, Data, DateModified FROM ${table.name} WHERE ${belongsTo(Tasks, table)} AND Data IS NOT NULL${ofType} ORDER BY rowid`,
     [key],
   )
   return rows.map(({ ID, Data, DateModified }) => {

@@ -32,8 +32,10 @@ import {
   VetTechs,
   type Table,
 } from '../tables'
+import { copiesIn } from '../taskRow'
 import type { Database, StoredRow } from './database'
 import type { TaskDatabase } from './jobs'
+import { storeRecorded } from './recorded'
 
 const libraryDates = ['LastGetLibraryDate', 'LastGetBillingLibraryDate', 'LastGetMultiLanguageLibraryDate', 'LastGetMultiLanguageBillingLibraryDate'] as const
 
@@ -69,7 +71,9 @@ export interface Lost {
  * Gives null when there are none. Looks only at the tables that a statement names, or at all.
  */
 export function dropUnreadable(database: TaskDatabase, sql?: string): Lost | null {
-  const isAsked = ({ name, columns }: Table): boolean => columns.includes('Data') && (!sql || new RegExp(`\\b(FROM|JOIN|INTO|UPDATE) ${name}\\b`).test(sql))
+  const isNamed = ({ name }: Table): boolean => !sql || new RegExp(`\\b(FROM|JOIN|INTO|UPDATE) ${name}\\b`).test(sql)
+  // What becomes of a record, its visit's row tells.
+  const isAsked = (table: Table): boolean => table.columns.includes('Data') && (table === Tasks || isNamed(table))
   const records = new Set<string>()
   const damaged = tables.filter((table) => isAsked(table) && [dropFrom(database, table, records), mendBeside(database, table)].includes(true))
   const dates = [...new Set(damaged.flatMap((table) => sources.get(table) ?? []))]
@@ -77,34 +81,65 @@ export function dropUnreadable(database: TaskDatabase, sql?: string): Lost | nul
   return damaged.length ? { dates, records: [...records] } : null
 }
 
+/** Set on a copy of what only the practice may still have. */
+const sentMark = 'IsLost'
+
 function dropFrom(database: TaskDatabase, table: Table, records: Set<string>): boolean {
   const rows = database.query<StoredRow & { row: number }>(`SELECT rowid AS row, * FROM ${table.name} WHERE NOT json_valid(Data)`)
   for (const { row, ...values } of rows) {
-    // For whoever looks into the file to see what happened, and what it was.
-    const copy = Unreadable.insertion([table.name, row, JSON.stringify(values), localText()])
-    database.run(copy.sql, copy.params)
-    database.run(`DELETE FROM ${table.name} WHERE rowid = ?`, [row])
     if (table === Animals) forgetHerd(database, String(values.ClientID))
     // They come with the herds.
     if (table === Management_Groups) forgetHerd(database, '%')
-    const kept = table === TaskManagers ? identityIn(database, values) : table === Tasks ? taskIn(values) : heads.has(table) ? readableIn(values) : null
-    const stays = kept && table.insertion(table.columns.map((column) => (column === 'Data' ? JSON.stringify(kept) : values[column])))
-    if (stays) database.run(stays.sql, stays.params)
-    const visit = stays ? '' : visitOf(database, table, values)
-    if (visit) records.add([readableIn(values).Name, visit].filter(Boolean).join(', '))
+    const visit = visitOf(database, table, values)
+    const former = visit && sentBefore(database, table, values, visit)
+    // For whoever looks into the file to see what happened, and what it was.
+    const copy = Unreadable.insertion([table.name, row, JSON.stringify({ ...values, [sentMark]: !!visit && !former }), localText()])
+    database.run(copy.sql, copy.params)
+    const read = heads.has(table) ? { ...(former && (JSON.parse(former.Data) as object)), ...readableIn(values) } : null
+    const kept = table === TaskManagers ? identityIn(database, values) : table === Tasks ? taskIn(values) : read
+    // In place: a row that is written anew would become the newest of its list.
+    if (kept) database.run(`UPDATE ${table.name} SET Data = ? WHERE rowid = ?`, [JSON.stringify(kept), row])
+    else if (former) database.run(`UPDATE ${table.name} SET Data = ?, DateModified = ? WHERE rowid = ?`, [former.Data, former.DateModified, row])
+    else database.run(`DELETE FROM ${table.name} WHERE rowid = ?`, [row])
+    if (visit && !visit.SyncDate && !kept) records.add([readableIn(values).Name, nameOf(visit)].filter(Boolean).join(', '))
   }
   return rows.length > 0
 }
 
-/** The visit on which a row was recorded; empty when the practice has it already, and for all other rows. */
-function visitOf(database: TaskDatabase, { owner, options }: Table, row: StoredRow): string {
+/** The visit on which a row was recorded. */
+function visitOf(database: TaskDatabase, { owner, options }: Table, row: StoredRow): StoredRow | null {
   const parent = tables.find(({ name }) => name === options.parent)
   const [above] = parent ? database.query(`SELECT * FROM ${parent.name} WHERE UPPER(ID) = UPPER(?)`, [row[owner]]) : []
-  if (!parent || !above) return ''
-  if (parent !== Tasks) return visitOf(database, parent, above)
-  const { Title, ClientName } = readableIn(above)
-  return above.SyncDate ? '' : [Title, ClientName].filter(Boolean).join(', ')
+  if (!parent || !above) return null
+  return parent === Tasks ? above : visitOf(database, parent, above)
 }
+
+function nameOf(visit: StoredRow): string {
+  const { Title, ClientName } = readableIn(visit)
+  return [Title, ClientName].filter(Boolean).join(', ')
+}
+
+/** A row as it was when the device last had the visit in common with the practice. Without it, the next copy would delete the record there. */
+function sentBefore(database: TaskDatabase, { name }: Table, { ID }: StoredRow, visit: StoredRow): { Data: string; DateModified: string } | undefined {
+  const [{ Copies } = { Copies: null }] = database.query('SELECT Copies FROM Tasks WHERE ID = ? AND json_valid(Copies)', [visit.ID])
+  const recorded = Object.values(copiesIn(Copies)).findLast((copy) => copy.recorded)?.recorded
+  if (!recorded) return
+  // Only its kind knows how a record lies in its rows: all are written for a moment.
+  database.run('SAVEPOINT before')
+  try {
+    storeRecorded(database, String(visit.ID), recorded, String(visit.DateModified))
+    return database.query<{ Data: string; DateModified: string }>(`SELECT Data, DateModified FROM ${name} WHERE UPPER(ID) = UPPER(?) AND json_valid(Data)`, [
+      ID,
+    ])[0]
+  } finally {
+    database.run('ROLLBACK TO before')
+    database.run('RELEASE before')
+  }
+}
+
+/** Records that the device has lost since the practice had them: a copy that lacks them deletes none. */
+export const lostRecords = (database: TaskDatabase): string[] =>
+  database.query<{ ID: string }>(`SELECT Row ->> 'ID' AS ID FROM Unreadable WHERE Row ->> '${sentMark}'`).map(({ ID }) => ID)
 
 /** What was recorded lies under their rows: without them, nobody would find it, and nothing would send it. */
 const heads: ReadonlySet<Table> = new Set([Tasks, NewDeliveryNote, VetTechs, DeliveryNote])
@@ -139,7 +174,7 @@ const taskIn = (row: StoredRow): Record<string, unknown> => ({
 })
 
 /** The columns with a row's JSON. The record can do without all but the first. */
-export const jsonColumns = ['Data', 'Line', 'Copies', 'Edited'] as const
+export const jsonColumns = ['Data', 'Line', 'Copies', 'Edited', 'Withdrawn'] as const
 
 function mendBeside(database: TaskDatabase, { name, columns }: Table): boolean {
   const damaged = jsonColumns.slice(1).filter((column) => columns.includes(column)).filter((column) => {

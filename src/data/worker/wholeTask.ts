@@ -7,6 +7,7 @@ import { copiesIn, type TaskCopy } from '../taskRow'
 import { readCorrections } from './corrections'
 import { readRecorded, type Recorded } from './recorded'
 import type { TaskDatabase } from './jobs'
+import { lostRecords } from './unreadable'
 
 /** A task that goes up with all that was recorded, by its key. */
 export interface Going {
@@ -43,7 +44,7 @@ export function* encodeTasks(
 
 function ownCopy(database: TaskDatabase, going: Going): { recorded: Recorded; copy: CopyName } {
   const recorded = readRecorded(database, going.key)
-  return { recorded, copy: nameCopy(database, going, recorded) }
+  return { recorded, copy: { ...nameCopy(database, going, recorded), lost: lostRecords(database) } }
 }
 
 /**
