@@ -187,6 +187,16 @@ test('each dose of a protocol counts by itself, whichever form has it, and a cou
     .toEqual(later.map(({ ID }, index) => [ID, '', { value: 'Tylosin', data: 'T' }, `0${6 + index}/04/2027`, 15]))
 }, 60_000)
 
+test('on a day without an hour, a dose twelve hours later is due by when its vet arrived, as on the device', () => {
+  const Steps = [{ ID: 'S', Name: 'Tylosin', StandardProductID: 'T', Days: 0, Hours: 12, Volume: 15 }]
+  const entry = entryWith(types.DiagnosisTreatments, { EventDate: '2027-04-05T23:59:00.0000000', Protocols: [{ ID: 'P', Name: 'Foot rot', Steps }] })
+  const dueAfter = (hour: string) =>
+    withPlans(blankAnimal, [{ entry, visit: { ActualStartDate: `2027-04-05T${hour}:00.0000000` }, isFarmers: false }]).TrackedTreatments?.map((
+      { StartDate },
+    ) => StartDate) ?? []
+  expect(['08:00', '14:00'].map(dueAfter)).toEqual([[], ['06/04/2027']])
+})
+
 test('an animal of a disease case got its share of what was delivered for that', () => {
   const line = (CaseID: string, GroupDeliveredQuantity: number) => ({
     ID: `L${CaseID}`,

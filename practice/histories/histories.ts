@@ -133,9 +133,13 @@ export function listedHerd({ demo }: Office, client: ClientRecord, culture: Cult
   return [...herd, ...calvesBeside(herd, client, recorded)]
 }
 
+/** Doses of a day without an hour count from the arrival, as on the device. */
+const arriveOn = (visit: Recorded['visit']): void => void (visitArrival.now = () => visit.ActualStartDate || null)
+
 /** An animal with what vets have still planned for it. */
 export function withPlans(animal: AnimalRecord, records: readonly Recorded[] = []): AnimalRecord {
-  const planned = records.filter(({ isFarmers }) => !isFarmers).flatMap(({ entry }) => {
+  const planned = records.filter(({ isFarmers }) => !isFarmers).flatMap(({ entry, visit }) => {
+    arriveOn(visit)
     try {
       return treating[entry.kind]?.(entry).flatMap((record) => plannedIn(record, animal.ID)) ?? []
     } catch {
@@ -150,7 +154,7 @@ export function withPlans(animal: AnimalRecord, records: readonly Recorded[] = [
 export const withHistory = (animal: AnimalRecord, { records }: Told, culture: Culture): AnimalRecord =>
   records.toSorted((one, other) => (one.entry.DateTimeStamp < other.entry.DateTimeStamp ? -1 : 1)).reduce(
     (known, { entry, isFarmers, visit }) => {
-      visitArrival.now = () => visit.ActualStartDate || null
+      arriveOn(visit)
       return withEntry(known, entry, wordsFor(culture, isFarmers))
     },
     animal,
