@@ -31,6 +31,12 @@ test.each([
   expect(textsOf(unite(entries(held), entries(sent), entries(base)))).toEqual(result)
 })
 
+test('what another device recorded earlier stands before what came first, and a correction keeps its place', () => {
+  const at = (times: Record<string, string>): Copy => ({ DataEntries: Object.entries(times).map(([ID, DateTimeStamp]) => ({ ID, DateTimeStamp })) })
+  const united = unite(at({ corrected: '12:00', b: '10:00', d: '11:00' }), at({ a: '09:00', c: '10:30' }))
+  expect((united.DataEntries as { ID: string }[]).map(({ ID }) => ID)).toEqual(['a', 'corrected', 'b', 'c', 'd'])
+})
+
 test('what two devices add to the list of the same laboratory goes there together', () => {
   const list = (...samples: string[]): Copy => ({
     DataEntries: [{

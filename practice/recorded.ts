@@ -1,6 +1,7 @@
-import { pick } from '@/core/values'
+import { compare, pick } from '@/core/values'
 import type { DeliveryNoteRecord, TaskRecord } from '@/data/contract/tasks'
 import { upper } from '@/core/ids'
+import { recorded as listed, type RecordedRows } from '@/data/recorded'
 import { changed, isRecord, isSame } from '@/data/worker/changes'
 import { entriesIn, recordedKinds } from '@/data/worker/recorded'
 import { unitedNote } from '@/data/worker/unitedNotes'
@@ -34,9 +35,33 @@ export function unite(held: Copy, theirs: Copy, before: Copy = {}): Copy {
     // What others have emptied stays empty, though this device still has it.
     const there = held[slot] ?? (isSame(left, base[slot]) ? undefined : emptied(base[slot]))
     const found = changed(there, left, base[slot], lists, slot) ?? (isSame(sent[slot], null) ? sent[slot] : undefined)
-    return [slot, found && settle ? settle(found as never) : found]
+    const ordered = inOrder(found, [held[slot], sent[slot]], (listed as Readonly<Record<string, RecordedRows>>)[slot]!.dated)
+    return [slot, ordered && settle ? settle(ordered as never) : ordered]
   }))
   return { ...united, DeliveryNotes: uniteNotes(held, sent, base, united) ?? sent.DeliveryNotes }
+}
+
+/**
+ * What was recorded last counts, and devices tell that by the order: a correction brings a later time, and no other place. So what comes from
+ * another device goes where it belongs.
+ */
+function inOrder(found: unknown, lists: readonly unknown[], dated = 'DateTimeStamp'): unknown {
+  if (isRecord(found)) {
+    const within = (name: string): unknown[] => lists.map((one) => isRecord(one) && one[name])
+    return Object.fromEntries(Object.entries(found).map(([name, value]) => [name, Array.isArray(value) ? inOrder(value, within(name), dated) : value]))
+  }
+  if (!Array.isArray(found)) return found
+  const idOf = (record: unknown): string => (isRecord(record) ? upper(String(record.DataID ?? record.ID)) : '')
+  const times = new Map<string, string>()
+  for (const list of lists.toReversed()) {
+    let next = '~'
+    for (const record of Array.isArray(list) ? list.toReversed() as unknown[] : []) {
+      const time = isRecord(record) && record[dated] ? String(record[dated]) : next
+      if (time < next) next = time
+      times.set(idOf(record), next)
+    }
+  }
+  return found.toSorted((one, other) => compare(times.get(idOf(one)) ?? '', times.get(idOf(other)) ?? ''))
 }
 
 /** Once the last record of a kind was deleted, nothing is left of it. What others have added meanwhile stays. */
