@@ -1,7 +1,7 @@
 import { compare, pick } from '@/core/values'
 import type { DeliveryNoteRecord, TaskRecord } from '@/data/contract/tasks'
 import { upper } from '@/core/ids'
-import { recorded as listed, type RecordedRows } from '@/data/recorded'
+import { recorded as listed, recordingTimes, type RecordedRows } from '@/data/recorded'
 import { changed, isRecord, isSame } from '@/data/worker/changes'
 import { entriesIn, recordedKinds } from '@/data/worker/recorded'
 import { unitedNote } from '@/data/worker/unitedNotes'
@@ -52,15 +52,13 @@ function inOrder(found: unknown, lists: readonly unknown[], dated = 'DateTimeSta
   }
   if (!Array.isArray(found)) return found
   const idOf = (record: unknown): string => (isRecord(record) ? upper(String(record.DataID ?? record.ID)) : '')
-  const times = new Map<string, string>()
-  for (const list of lists.toReversed()) {
-    let next = '~'
-    for (const record of Array.isArray(list) ? list.toReversed() as unknown[] : []) {
-      const time = isRecord(record) && record[dated] ? String(record[dated]) : next
-      if (time < next) next = time
-      times.set(idOf(record), next)
-    }
-  }
+  const times = new Map(
+    lists.toReversed().flatMap((list) => {
+      const own = Array.isArray(list) ? (list as unknown[]).filter(isRecord) : []
+      const recorded = recordingTimes(own.map((record) => String(record[dated] ?? '')))
+      return own.map((record, index) => [idOf(record), recorded[index]!] as const)
+    }),
+  )
   return found.toSorted((one, other) => compare(times.get(idOf(one)) ?? '', times.get(idOf(other)) ?? ''))
 }
 

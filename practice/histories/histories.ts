@@ -4,6 +4,7 @@ import type { ClientRecord } from '@/data/contract/clients'
 import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
 import type { WallTime } from '@/core/dates'
 import { emptyGuid, sameId, upper } from '@/core/ids'
+import { recordingTimes } from '@/data/recorded'
 import { ownersIn } from '@/models/clients/wearers'
 import { visitDate } from '@/models/tasks/state'
 import { visitArrival } from '@/models/treatments/course'
@@ -86,8 +87,16 @@ export function dayOfVisit(visit: TaskRecord): WallTime {
   return visitDate({ ...visit, DataEntries, Note: visit.DeliveryNotes ?? null })
 }
 
+/** Each with the time at which it was recorded, not corrected. */
+const inTheirTime = (entries: readonly DataEntryRecord[]): DataEntryRecord[] => {
+  const times = recordingTimes(entries.map(({ DateTimeStamp }) => DateTimeStamp))
+  return entries.map((entry, index) => ({ ...entry, DateTimeStamp: times[index]! }))
+}
+
 const entriesOf = (task: TaskRecord): Entry[] => [
-  ...[...(task.DataEntries as DataEntryRecord[]).flatMap(ofEachAnimal), ...givenToCases(task, dayOfVisit(task)), ...examinedInBook(task)].map((entry) => ({
+  ...[...inTheirTime(task.DataEntries as DataEntryRecord[]).flatMap(ofEachAnimal), ...givenToCases(task, dayOfVisit(task)), ...examinedInBook(task)].map((
+    entry,
+  ) => ({
     ...entry,
     kind: entry.DataEntryType,
   })),

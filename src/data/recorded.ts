@@ -93,3 +93,9 @@ export const noRecords = (): RecordCounts => ({
 
 /** The `Type` of what only belongs to others. */
 export const uncountedTypes = ({ types = {}, within = [] }: RecordedRows): number[] => within.map((name) => types[name]!)
+
+/** When each was recorded, of records in their order: a correction brings a later time, and no other place. */
+export function recordingTimes(written: readonly string[]): string[] {
+  let next = written.at(-1) ?? ''
+  return written.toReversed().map((time) => (next = time && time < next ? time : next)).toReversed()
+}

@@ -2,7 +2,7 @@ import { computed } from 'vue'
 import { dayStart, isLater, localText, type WallTime } from '@/core/dates'
 import { sameId } from '@/core/ids'
 import { compare, groupBy } from '@/core/values'
-import type { Table } from '@/data/tables'
+import { recordingTimes } from '@/data/recorded'
 import type { Findings, Found } from '@/models/entries/findings'
 import { visit } from '@/models/entries/visit'
 import { taskModel } from '@/models/tasks/current'
@@ -24,21 +24,14 @@ export const findingsIn = <Kind extends keyof Findings>(entry: DataEntry, kind: 
 /** What all entries of a task tell, in their order, whichever form recorded them. */
 export const findings = <Kind extends keyof Findings>(task: Task, kind: Kind): Finding<Kind>[] => task.DataEntries.flatMap((entry) => findingsIn(entry, kind))
 
-/**
- * By when each was recorded, of entries in their order. One that was corrected has the hour of its correction, but came before those behind
- * it in its table.
- */
-function recordedBy(entries: readonly DataEntry[]): Map<DataEntry, WallTime> {
-  const next = new Map<Table, WallTime>()
-  return new Map(
-    entries.toReversed().map((entry) => {
-      const table = tableOf(entry.DataEntryType)
-      const [time = ''] = [entry.DateTimeStamp, next.get(table) ?? entry.DateTimeStamp].sort()
-      next.set(table, time)
-      return [entry, time]
+/** By when each was recorded, of entries in their order. Each table has one of its own. */
+const recordedBy = (entries: readonly DataEntry[]): ReadonlyMap<DataEntry, WallTime> =>
+  new Map(
+    [...groupBy(entries, ({ DataEntryType }) => tableOf(DataEntryType).name).values()].flatMap((own) => {
+      const times = recordingTimes(own.map(({ DateTimeStamp }) => DateTimeStamp))
+      return own.map((entry, index) => [entry, times[index]!] as const)
     }),
   )
-}
 
 type Told = Found & { readonly entry?: DataEntry }
 
