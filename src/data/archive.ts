@@ -11,6 +11,7 @@ import { platform } from '@/platform'
 import { toBeRead } from './opening'
 import { ServerFailure, upload } from './server'
 import { call, work } from './store'
+import { putBy } from './user/settings'
 
 /** Empties the device. `isCopied`: the practice has a copy of all that is on it. Set by whoever knows what would be lost. */
 export const reset = { start: async (_isCopied: boolean): Promise<void> => {} }
@@ -41,7 +42,7 @@ export const transfer = reactive({
 
 const liveName = (): string => (session.isBrisvo ? 'VetQUARVEL.db' : 'ReduDADIZEZ.db')
 
-const archiveName = (date = dayjs()): string => `VetQUARVEL_${date.format(timeForm)}`
+const archiveName = (): string => `VetQUARVEL_${putBy().format(timeForm)}`
 
 /** Size of the database in megabytes, as last measured by an archive. */
 export let dbSize = 1

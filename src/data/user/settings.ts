@@ -1,5 +1,5 @@
 import { reactive } from 'vue'
-import { dayjs, localText, readDate, type DateText, type Dayjs } from '@/core/dates'
+import { dayjs, localText, minusDays, readDate, type DateText, type Dayjs, type WallTime } from '@/core/dates'
 import { toast } from '@/core/dialogs'
 import { RecordError, tryAddBreadcrumb } from '@/core/errors'
 import { newGuid } from '@/core/ids'
@@ -250,6 +250,15 @@ export function useSettings(model: SettingsModel): SettingsModel {
   registered.forEach((part) => model.fill(part))
   return model
 }
+
+/** By the device's clock, and by the practice's when it was last heard of. Either may be wrong. */
+const clocks = (): Dayjs[] => [dayjs(), readDate(settings?.LastGetTasksDate) ?? []].flat().sort((one, other) => one.diff(other))
+
+/** When something was put by that nobody else has. By a clock that is behind, it would be old at once. */
+export const putBy = (): Dayjs => clocks().at(-1)!
+
+/** The day before which it has expired; null before the practice has said the time. A clock that is ahead would cost what never comes again. */
+export const expiredBy = (): WallTime | null => (settings.LastGetTasksDate ? minusDays(localText(clocks()[0]), settings.BackupExpiration) : null)
 
 /** The settings of a row, registered or not. */
 export type StoredSettings = Partial<Record<SyncDate | 'Res', string | null>> & { readonly [name: string]: unknown }

@@ -1,4 +1,4 @@
-import { dayjs, localText, minusDays, type WallTime } from '@/core/dates'
+import { localText, type WallTime } from '@/core/dates'
 import { RecordError } from '@/core/errors'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { session } from '@/core/session'
@@ -7,7 +7,7 @@ import type { TaskFields } from '@/data/contract/tasks'
 import { registerLoader } from '@/data/exchange'
 import type { OwnedRows } from '@/data/owned'
 import { inTurn } from '@/data/outbox'
-import { settings } from '@/data/user/settings'
+import { expiredBy, putBy } from '@/data/user/settings'
 import { platform } from '@/platform'
 
 // Visits that the user has deleted stay for some weeks in a file beside the database, a line for each.
@@ -27,11 +27,7 @@ const file = (): string => `Delete_${session.currentUser}`
 /** A line that breaks off takes no other along. */
 const lineOf = (backup: Backup): string => `\n${JSON.stringify(backup)}`
 
-/** Not before the practice last said the time: a clock that is behind would have it deleted at the next log-in. */
-function backupOf(rows: OwnedRows): Backup {
-  const [now, known] = [localText(), dayjs(settings?.LastGetTasksDate ?? 0)]
-  return { ID: upper(newGuid()), Deleted: known.isAfter(now) ? localText(known) : now, rows }
-}
+const backupOf = (rows: OwnedRows): Backup => ({ ID: upper(newGuid()), Deleted: localText(putBy()), rows })
 
 export const keepDeleted = (rows: OwnedRows): Promise<void> => inTurn(turn, () => platform.files.append(file(), lineOf(backupOf(rows))))
 
@@ -72,9 +68,9 @@ export const deleteBackup = ({ ID }: Backup): Promise<void> => keepOnly((backup)
 
 const dayOf = (date: WallTime): string => date.slice(0, 10)
 
-/** Deletes deleted visits, and copies of the database, that are older than the user wants. By the practice's clock: what a wrong one here deletes would not come again. */
+/** Deletes deleted visits, and copies of the database, that are older than the user wants. */
 export async function clearHistoricBackups(): Promise<void> {
-  const expired = minusDays(settings.LastGetTasksDate, settings.BackupExpiration)
+  const expired = expiredBy()
   if (!expired) return
   const last = dayOf(expired)
   await keepOnly(({ Deleted }) => dayOf(Deleted) > last)
