@@ -77,9 +77,9 @@ class Device {
     const { Tasks: tasks, ...rest } = JSON.parse(JSON.stringify(tasksFor(office, this.user, -Infinity))) as ReturnType<typeof tasksFor>
     const blank = new Task({}).stored() as TaskFields
     const own = tasks.filter(({ Brisvo }) => upper(Brisvo) === this.visit)
-    // Another practice may write IDs in other letters than the device that made them.
+    // Another practice may write IDs in other letters than the device that made them, and a visit's time without the digits that are zero.
     const Copies = Object.fromEntries(Object.entries(rest.Copies ?? {}).map(([key, names]) => [key, names.map(upper)]))
-    const payload = { ...rest, Copies, Tasks: new TextEncoder().encode(JSON.stringify(own)).buffer }
+    const payload = { ...rest, Copies, Tasks: new TextEncoder().encode(JSON.stringify(own).replace(/("ScheduledStartDate":"[^"]+)\.0+"/g, '$1"')).buffer }
     run(mergeTasks(this.database, payload as never, { user: this.user.id, deleted: [], blank, marks: { reassigned: '', completed: '' }, now: localText() }))
   }
 
@@ -93,6 +93,10 @@ class Device {
 
   get visits(): number {
     return this.database.query('SELECT ID FROM Tasks').length
+  }
+
+  visitsFrom(day: string): number {
+    return this.database.query('SELECT ID FROM Tasks WHERE Scheduled >= ?', [day]).length
   }
 }
 
@@ -220,6 +224,15 @@ test.each(Object.entries(rows).flatMap(([name, row]) => [0, 1].flatMap((first) =
     }
   },
 )
+
+test('a visit that is planned for midnight belongs to the day that begins then', async () => {
+  const user = office.accounts.byName(demoLogins.vet.username)!
+  const ScheduledStartDate = '2027-01-05T00:00:00.0000000'
+  const { Brisvo } = await openPlanner(office).create(user.username, [...office.store.all('client')][0]!.value.ID, { ScheduledStartDate })
+  const device = new Device(user, upper(Brisvo))
+  device.receive()
+  expect(device.visitsFrom(ScheduledStartDate)).toBe(1)
+})
 
 test.each(['open', 'finished'])('a wrong byte on a visit that is %s deletes nothing at the practice', async (state) => {
   const user = office.accounts.byName(demoLogins.vet.username)!

@@ -61,8 +61,19 @@ export function readDate(text: Maybe): Dayjs | null {
   return known === null ? null : dayjs(known)
 }
 
+/**
+ * Whether the practice's clock was ahead, and has been set right since it said `before`: what changed there meanwhile comes only with a whole
+ * download. Several servers may differ by some seconds.
+ */
+export const isSetBack = (now: UtcTime, before: Maybe): boolean => (readDate(before)?.diff(readDate(now), 'minute') ?? 0) > 1
+
 /** How long ago, in words. By a clock that is behind the practice's, what has just happened lies in the future. */
 export const ago = (date: Dayjs): string => (date.isAfter(dayjs()) ? dayjs() : date).fromNow()
+
+const normal = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{7}$/
+
+/** The practice may leave out digits that are zero. What is compared as text needs them all. */
+export const inFull = <T>(value: T): T | WallTime => (typeof value !== 'string' || normal.test(value) ? value : (changed(value, (date) => date) ?? value))
 
 /*
  * Days on the calendar, by the clock on the wall. A date that is missing, or is none, gives null, and the caller

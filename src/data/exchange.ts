@@ -1,4 +1,4 @@
-import { readDate, utcText, type UtcTime } from '@/core/dates'
+import { isSetBack, readDate, utcText, type UtcTime } from '@/core/dates'
 import { RecordError } from '@/core/errors'
 import { whileSaving } from '@/core/progress'
 import { res, type TextKey } from '@/core/texts'
@@ -81,7 +81,8 @@ export async function storeLoginPayload(payload: ReceivedPayload, time: UtcTime,
 
 async function keep<Payload>(kind: Incoming<Payload>, payload: Payload, from: UtcTime | null, time: UtcTime, counts: () => boolean): Promise<void> {
   await kind.store(payload, from)
-  if (kind.date && counts()) await settings.stamp(kind.date, time)
+  if (!kind.date || !counts()) return
+  await (isSetBack(time, from) ? settings.clear(kind.date) : settings.stamp(kind.date, time))
 }
 
 const running = new Map<string, Promise<unknown>>()

@@ -1,4 +1,4 @@
-import type { DublinTime, UtcTime, WallTime } from '@/core/dates'
+import { isSetBack, type DublinTime, type UtcTime, type WallTime } from '@/core/dates'
 import type { AnimalRecord, AnimalsPayload, HoldingEntry } from '../contract/animals'
 import type { GroupRecord } from '../contract/groups'
 import { isAnswer } from '../contract/answers'
@@ -73,8 +73,12 @@ export function* mergeAnimals(database: TaskDatabase, answer: ArrayBuffer, merge
   if (merge.full) changed += removeUnseen(database, merge)
   const counts = countAnimals(database, payload, merge)
   if (payload.time) {
-    for (const client of merge.clients)
-      database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [animalsMark(client, payload.Culture), payload.time])
+    for (const client of merge.clients) {
+      const mark = animalsMark(client, payload.Culture)
+      const [known] = database.query<{ Value: UtcTime }>('SELECT Value FROM GlobalInfo WHERE ID = ?', [mark])
+      if (!merge.full && isSetBack(payload.time, known?.Value)) database.run('DELETE FROM GlobalInfo WHERE ID = ?', [mark])
+      else database.run('INSERT OR REPLACE INTO GlobalInfo (ID, Value) VALUES (?, ?)', [mark, payload.time])
+    }
   }
   return { changed, counts }
 }
@@ -98,7 +102,7 @@ function* readPayload(answer: ArrayBuffer, isPart = false): Generator<void, Payl
   if (!isPart && !isAnswer(payload)) throw new Error('Not an answer of the practice')
   const { AnimalsList, HistoricList, ...others } = payload as unknown as AnimalsPayload
   const filled = (list: HoldingEntry[]): Entry[] =>
-    (list ?? []).map((entry) => ({ ...entry, Animals: (entry.Animals as unknown as number[]).map((place) => pieces[place]!) }))
+    (list ?? []).map((entry) => ({ ...entry, Animals: ((entry.Animals ?? []) as unknown as number[]).map((place) => pieces[place]!) }))
   return { ...others, AnimalsList: filled(AnimalsList), HistoricList: filled(HistoricList) }
 }
 

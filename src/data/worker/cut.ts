@@ -79,8 +79,9 @@ export function join(pieces: readonly Uint8Array[]): Uint8Array<ArrayBuffer> {
   return whole
 }
 
-/** The values of a list one after the other, not yet parsed. */
+/** The values of a list one after the other, not yet parsed. Without a byte, the practice has sent none. */
 export function* itemsOf(list: Uint8Array): Generator<Uint8Array> {
+  if (!list.length) return
   for (let place = skip(list, skip(list, 0) + 1); list[place] !== closeBracket;) {
     const after = afterValue(list, place)
     yield list.subarray(place, after)

@@ -1,4 +1,4 @@
-import { isLater, type WallTime } from '@/core/dates'
+import { inFull, isLater, type WallTime } from '@/core/dates'
 import { mergeRecord, type Edits } from '@/core/edits'
 import { newGuid, sameId, upper } from '@/core/ids'
 import { pick } from '@/core/values'
@@ -144,7 +144,7 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
   }
   const gone = new Set(merge.deleted.map((id) => upper(String(id))))
   for (const item of itemsOf(new Uint8Array(payload.Tasks))) {
-    const task = JSON.parse(decoder.decode(item)) as TaskRecord
+    const task = timesInFull(JSON.parse(decoder.decode(item)) as TaskRecord)
     if (gone.has(upper(String(task.ID))) || gone.has(upper(task.Brisvo))) continue
     leaveRestored(task, copiesOf(taskKey(task)))
     if (mergeTask(database, task, copiesOf(taskKey(task)), merge, move)) result.finished.push(taskKey(task))
@@ -186,6 +186,9 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
   }
   return result
 }
+
+/** Of the visit itself: its records stay as they were sent. */
+const timesInFull = (task: TaskRecord): TaskRecord => ({ ...task, ...Object.fromEntries(times.map((name) => [name, inFull(task[name])])) })
 
 type Reason = keyof TasksMerge['marks']
 type Move = (row: TaskRow, why?: Reason, copies?: string[]) => void
@@ -423,6 +426,11 @@ function put(database: TaskDatabase, row: Readonly<Record<string, Value>>): void
 
 const fill = (blank: TaskFields, incoming: TaskRecord): TaskFields =>
   Object.fromEntries(Object.entries(blank).map(([name, value]) => [name, incoming[name] ?? value])) as unknown as TaskFields
+
+const times = [
+  ...['ScheduledStartDate', 'OverdueDateTime', 'ActualStartDate', 'ActualFinishDate', 'DateTimeComplete'],
+  ...['SyncDate', 'DateCreated', 'DateModified', 'Expiration'],
+] as const satisfies string[]
 
 /** What the practice decides. The other fields are the device's. */
 const decided = [

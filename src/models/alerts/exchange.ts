@@ -36,7 +36,7 @@ export const alertsDownload = registerIncoming<InParts<AlertsPayload, 'Alerts'>>
   fromLogin: ({ MyAlerts }) => MyAlerts,
   async store({ Alerts: list, RedundantAlerts }) {
     const blank = JSON.parse(JSON.stringify(new AlertModel())) as AlertRecord
-    await work('mergeAlerts', list, { owner: session.currentUser, redundant: RedundantAlerts.map(({ ID }) => ID) }, blank)
+    await work('mergeAlerts', list, { owner: session.currentUser, redundant: (RedundantAlerts ?? []).map(({ ID }) => ID) }, blank)
     alertsWereStored()
   },
 })

@@ -194,7 +194,7 @@ export const clientsDownload = registerIncoming<InParts<ClientsPayload, 'Clients
   fromLogin: ({ MyClients }) => MyClients,
   async store({ Clients: list, DeletedClients: left }, since) {
     // A farmer's list is never complete: others may use the same device.
-    await work('mergeClients', list, { practice: session.currentPractice, left, isComplete: session.isBrisvo && !since }, blank())
+    await work('mergeClients', list, { practice: session.currentPractice, left: left ?? [], isComplete: session.isBrisvo && !since }, blank())
     await clientsWereStored()
   },
 })

@@ -70,12 +70,13 @@ export const resourcesDownload = registerIncoming<Parameters<typeof storeResourc
 export const syncAndGetUserDetails = (): Promise<boolean> => download(detailsDownload)
 
 /** Without a date, the payload is all that there is. */
-export async function updateAbsences({ Absences: changed, DeletedAbsences }: AbsencesPayload, since: string | null): Promise<void> {
-  const gone = new Set([...changed, ...DeletedAbsences].map(({ Id }) => Id))
+export async function updateAbsences(payload: AbsencesPayload, since: string | null): Promise<void> {
+  const [changed, left] = [payload.Absences ?? [], payload.DeletedAbsences ?? []]
+  const gone = new Set([...changed, ...left].map(({ Id }) => Id))
   const kept = since ? viewModel.Absences.filter(({ Id }) => !gone.has(Id)) : []
   await inBatch('', (batch) => {
     if (!since) Absences.removeOf(session.currentUser, batch)
-    for (const { Id } of DeletedAbsences) Absences.remove([Id], batch)
+    for (const { Id } of left) Absences.remove([Id], batch)
     for (const absence of changed) Absences.put([session.currentUser, absence.Id, JSON.stringify(absence), absence.DateModified], batch)
   })
   viewModel.Absences = [...kept, ...changed]
