@@ -116,11 +116,10 @@ const oldQueues = new Map<unknown, (row: [user: string, id: string, data: string
 /** Loads the module lists, and moves what still waits in an old list into its queue. */
 export async function _getUsersData(): Promise<void> {
   const rows = await Users_Data.load(session.currentUser)
-  const listOf = (id: number): number[] | undefined => numbersIn(JSON.parse(rows.find((row) => Number(row.ID) === id)?.Data ?? 'null') as unknown[] | null)
-  const [own, accessible] = [listOf(userData.Solutions), listOf(userData.AccessibleSolutions)]
-  // Both are stored together. If one is damaged, the other keeps the menus alive until the practice has sent it again.
-  session.mySolutions = own ?? accessible ?? []
-  session.myAccessibleSolutions = accessible ?? own ?? []
+  const listOf = (id: number): number[] => numbersIn(JSON.parse(rows.find((row) => Number(row.ID) === id)?.Data ?? '[]') as unknown[]) ?? []
+  // None stands in for the other: the first names what is switched off.
+  session.mySolutions = listOf(userData.Solutions)
+  session.myAccessibleSolutions = listOf(userData.AccessibleSolutions)
   await inBatch('', (batch) => {
     for (const { ID, Data, DateModified } of rows) {
       const queue = oldQueues.get(Number(ID))

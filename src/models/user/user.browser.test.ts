@@ -51,8 +51,7 @@ test('what an older version left in lists moves into the queues, once', async ()
   await _getUsersData()
   expect((await Emails.load('ANN')).map(({ Data, DateModified }) => [JSON.parse(Data).emails, DateModified])).toEqual([['a', '1'], ['b', '1'], ['c', '1']])
   expect(await Treatments.load('ANN')).toEqual([])
-  // One list of the two keeps the menus alive.
-  expect([session.mySolutions, session.myAccessibleSolutions]).toEqual([[14], [14]])
+  expect([session.mySolutions, session.myAccessibleSolutions], 'what is switched off, and what may be used').toEqual([[14], []])
 
   // Without a list the present one holds, and some practices write numbers as texts.
   await saveModules({ AccessibleSolutions: ['25'] as never })
