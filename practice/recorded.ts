@@ -72,7 +72,12 @@ const emptied = (before: unknown): unknown =>
  */
 export function withLost(sent: Copy, base: Copy, lost: readonly string[]): Copy {
   if (!lost.length) return sent
-  const isLost = (value: unknown): boolean => lost.some((id) => upper(JSON.stringify(value ?? '')).includes(upper(id)))
+  const all = upper(JSON.stringify(base))
+  const own = lost.map(upper).filter((id) => all.includes(id))
+  const isLost = (value: unknown): boolean => {
+    const text = upper(JSON.stringify(value ?? ''))
+    return own.some((id) => text.includes(id))
+  }
   const idOf = (record: unknown): unknown => isRecord(record) && (record.DataID ?? record.ID)
   const mended = (now: unknown, before: unknown): unknown => {
     if (!isLost(before)) return now

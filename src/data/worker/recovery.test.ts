@@ -3,7 +3,7 @@ import { DataEntries, Tasks } from '../tables'
 import { Database, loadEngine } from './database'
 import type { OpenSettings } from './messages'
 import { Pages } from './pages'
-import { readRows } from './recovery'
+import { lostRows, readRows } from './recovery'
 import { applySchema } from './schema'
 
 const settings: OpenSettings = { edition: 'vet', base: 'https://practice.example/', live: '', culture: 'en', takeOver: false }
@@ -47,12 +47,15 @@ beforeAll(async () => {
   sound = engine.capi.sqlite3_js_db_export(database.connection.pointer!) as Uint8Array<ArrayBuffer>
 })
 
-function recoverFrom(damaged: number[], fill: number): { entries: number[]; tasks: unknown[][] } {
+function recoverFrom(damaged: number[], fill: number): { entries: number[]; tasks: unknown[][]; missed: number[] } {
   const file = sound.slice()
   for (const page of damaged) file.fill(fill, (page - 1) * pageSize, page * pageSize)
-  const found = [...readRows(new Pages(file))]
+  const pages = new Pages(file)
+  const found = [...readRows(pages)]
   const rowsOf = (name: string) => found.filter(({ table }) => table.name === name).flatMap(({ rows }) => rows)
-  return { entries: rowsOf('DataEntries').map(({ rowid }) => rowid).sort((one, other) => one - other), tasks: rowsOf('Tasks').map(({ values }) => values) }
+  const entries = rowsOf('DataEntries').map(({ rowid }) => rowid).sort((one, other) => one - other)
+  const missed = lostRows(pages, new Map([[DataEntries, new Set(entries)]])).map(({ row }) => Number(row)).sort((one, other) => one - other)
+  return { entries, tasks: rowsOf('Tasks').map(({ values }) => values), missed }
 }
 
 test.each([
@@ -65,8 +68,9 @@ test.each([
   const damaged = choose()
   const lost = new Set(leaves.filter(({ page }) => damaged.includes(page)).flatMap(({ rowids }) => rowids))
   for (const fill of [0, 0x5a, 0xff]) {
-    const { entries, tasks } = recoverFrom(damaged, fill)
+    const { entries, tasks, missed } = recoverFrom(damaged, fill)
     expect(entries).toEqual(all.filter((rowid) => !lost.has(rowid)))
+    expect(missed, 'what the practice must not take for deleted').toEqual([...lost])
     expect(tasks).toEqual([['U', 'T', '{"a":"é"}', '', -5, 1.5, 2 ** 40, null, '', 'false', null, null, null, null]])
   }
 })

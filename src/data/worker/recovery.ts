@@ -1,10 +1,10 @@
-import { tables, type Table } from '../tables'
+import { tables, Tasks, type Table } from '../tables'
 import { Database } from './database'
 import type { Files } from './files'
 import type { OpenSettings } from './messages'
 import type { Cell, Pages, Record } from './pages'
 import { applySchema, catalogKey } from './schema'
-import { forgetDownloads } from './unreadable'
+import { forgetDownloads, noteLost } from './unreadable'
 
 /** Where each table and its primary key's index begin. */
 interface Place {
@@ -33,6 +33,22 @@ export function* readRows(pages: Pages, wanted: readonly Table[] = tables): Gene
   }
   if (broken.length) yield* readStrays(pages, broken, reached)
 }
+
+/** Whether its rows are recorded on visits. */
+const isRecorded = ({ options }: Table): boolean => tables.some((table) => table.name === options.parent && (table === Tasks || isRecorded(table)))
+
+interface Lost {
+  table: Table
+  row: Cell
+  ID: Cell
+}
+
+/** What was recorded on visits and can't be found any more: the index of the primary key still names it. */
+export const lostRows = (pages: Pages, found: ReadonlyMap<Table, ReadonlySet<number>>): Lost[] =>
+  findPlaces(pages).filter(({ table, index }) => index && isRecorded(table)).flatMap(({ table, index }) =>
+    pages.leaves(index).leaves.flatMap((page) => pages.records(page)).map(({ values }) => ({ table, ID: values.at(-2)!, row: values.at(-1)! }))
+      .filter(({ row }) => !found.get(table)?.has(Number(row)))
+  )
 
 function* readStrays(pages: Pages, broken: Broken[], reached: Set<number>): Generator<{ table: Table; rows: Record[] }> {
   const strays: Record[] = []
@@ -88,15 +104,20 @@ export async function recover(files: Files, settings: OpenSettings, progress: (p
     applySchema(database, settings)
     let count = 0
     let done = 0
+    const found = new Map<Table, Set<number>>()
     for (const { table, rows } of readRows(pages)) {
       // In their old order, which lists go by.
       rows.sort((one, other) => one.rowid - other.rowid)
       for (let from = 0; from < rows.length; from += rowsAtOnce) insert(database, table, rows.slice(from, from + rowsAtOnce))
+      found.set(table, new Set([...(found.get(table) ?? []), ...rows.map(({ rowid }) => rowid)]))
       count += rows.length
       progress(Math.min(99, (++done / tables.length) * 100))
     }
     // What lay on the damaged pages comes from the practice again.
-    database.transaction(() => forgetDownloads(database))
+    database.transaction(() => {
+      forgetDownloads(database)
+      for (const { table, row, ID } of lostRows(pages, found)) noteLost(database, table, { row: Number(row), ID: String(ID) })
+    })
     database.check('integrity_check')
     return count
   } finally {

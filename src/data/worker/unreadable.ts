@@ -32,6 +32,7 @@ import {
   VetTechs,
   type Table,
 } from '../tables'
+import type { Value } from '../statements'
 import { copiesIn } from '../taskRow'
 import type { Database, StoredRow } from './database'
 import type { TaskDatabase } from './jobs'
@@ -82,7 +83,7 @@ export function dropUnreadable(database: TaskDatabase, sql?: string): Lost | nul
 }
 
 /** Set on a copy of what only the practice may still have. */
-const sentMark = 'IsLost'
+const lostMark = 'IsLost'
 
 function dropFrom(database: TaskDatabase, table: Table, records: Set<string>): boolean {
   const rows = database.query<StoredRow & { row: number }>(`SELECT rowid AS row, * FROM ${table.name} WHERE NOT json_valid(Data)`)
@@ -93,7 +94,7 @@ function dropFrom(database: TaskDatabase, table: Table, records: Set<string>): b
     const visit = visitOf(database, table, values)
     const former = visit && sentBefore(database, table, values, visit)
     // For whoever looks into the file to see what happened, and what it was.
-    const copy = Unreadable.insertion([table.name, row, JSON.stringify({ ...values, [sentMark]: !!visit && !former }), localText()])
+    const copy = Unreadable.insertion([table.name, row, JSON.stringify({ ...values, [lostMark]: !!visit && !former }), localText()])
     database.run(copy.sql, copy.params)
     const read = heads.has(table) ? { ...(former && (JSON.parse(former.Data) as object)), ...readableIn(values) } : null
     const kept = table === TaskManagers ? identityIn(database, values) : table === Tasks ? taskIn(values) : read
@@ -137,9 +138,15 @@ function sentBefore(database: TaskDatabase, { name }: Table, { ID }: StoredRow, 
   }
 }
 
+/** Of a rebuilt database: records that lay on damaged pages, and by whose IDs only an index still knows. */
+export function noteLost(database: TaskDatabase, { name }: Table, { row, ID }: { row: Value; ID: Value }): void {
+  const { sql, params } = Unreadable.insertion([name, row, JSON.stringify({ ID, [lostMark]: true }), localText()])
+  database.run(sql, params)
+}
+
 /** Records that the device has lost since the practice had them: a copy that lacks them deletes none. */
 export const lostRecords = (database: TaskDatabase): string[] =>
-  database.query<{ ID: string }>(`SELECT Row ->> 'ID' AS ID FROM Unreadable WHERE Row ->> '${sentMark}'`).map(({ ID }) => ID)
+  database.query<{ ID: string }>(`SELECT Row ->> 'ID' AS ID FROM Unreadable WHERE Row ->> '${lostMark}'`).map(({ ID }) => ID)
 
 /** What was recorded lies under their rows: without them, nobody would find it, and nothing would send it. */
 const heads: ReadonlySet<Table> = new Set([Tasks, NewDeliveryNote, VetTechs, DeliveryNote])
