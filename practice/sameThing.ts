@@ -1,7 +1,7 @@
 import { emptyGuid, sameId, upper } from '@/core/ids'
 import { groupBy } from '@/core/values'
 import { keyOfService } from '@/data/noteKeys'
-import { scoringForms } from '@/static/forms'
+import { DataEntryFormTypes as types, type FormType } from '@/static/forms'
 import type { Copy } from './recorded'
 
 // Two devices that don't know of each other score or advise the same cow, and charge for it on a line of their own. The practice keeps
@@ -22,11 +22,21 @@ const animalKey = (uid: unknown, typed: unknown): string => (uid && !sameId(Stri
 
 const animalOf = ({ Animal }: Line): string => animalKey((Animal as Line | undefined)?.UID, (Animal as Line | undefined)?.ID)
 
+/** Whether a form gives each animal a single score. Of the others' records, the practice keeps all. */
+const isScore: Readonly<Record<FormType, boolean>> = {
+  ...{ [types.BCS]: true, [types.BackFat]: true, [types.Mobility]: true, [types.InternationalMobility]: true },
+  ...{ [types.GeneralNotes]: false, [types.HeightsWeights]: false, [types.Treatments]: false, [types.DiagnosisTreatments]: false },
+  ...{ [types.Lameness]: false, [types.FarmDynamic]: false, [types.Dermatitis]: false, [types.Udder]: false, [types.UdderFarm]: false },
+  ...{ [types.Fertility]: false, [types.TCM]: false, [types.HeatService]: false, [types.BeefFertility]: false, [types.NewBeefFertility]: false },
+  ...{ [types.CalfHealth]: false, [types.CalfWatch]: false, [types.VetTech]: false, [types.StandingIndex]: false, [types.LabCase]: false },
+  ...{ [types.ExDxTxPx]: false, [types.SyndromicSurveillance]: false, [types.TreatmentTracker]: false },
+}
+
 /** Lists of a herd visit's cow that hold one score. */
 const scoresOfCow = { VetTechBCS: 'DataID', Mobility: 'DataID' } as const
 
 function recordsIn({ DataEntries, VetTech, Billing }: Copy): Thing[] {
-  const scored = linesIn(DataEntries).filter(({ DataEntryType }) => scoringForms.has(Number(DataEntryType)))
+  const scored = linesIn(DataEntries).filter(({ DataEntryType }) => isScore[Number(DataEntryType) as FormType])
   const cows = linesIn((VetTech as unknown as Line | null)?.AllVetTechs).map((cow) => ({ cow, animal: animalOf(cow) }))
   const advice = linesIn((Billing as unknown as Line | null)?.BillingAdvice)
   return [

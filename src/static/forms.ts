@@ -42,14 +42,6 @@ type Besides = 'LabSamples' | 'MedicineCupboard' | 'Animal' | 'UdderFarm_Task' |
 /** The numbers of the forms. In a table that is typed by them, the compiler asks a new form for its line. */
 export type FormType = (typeof DataEntryFormTypes)[Exclude<keyof typeof DataEntryFormTypes, Besides>]
 
-/** Forms with one score for each animal: of two that were given without knowing of each other, the practice keeps one. */
-export const scoringForms: ReadonlySet<number> = new Set([
-  DataEntryFormTypes.BCS,
-  DataEntryFormTypes.Mobility,
-  DataEntryFormTypes.InternationalMobility,
-  DataEntryFormTypes.BackFat,
-])
-
 /** What farmers give has reports of its own: those of the vets leave it out. */
 export const farmersForms: ReadonlySet<number> = new Set([DataEntryFormTypes.Treatments, DataEntryFormTypes.UdderFarm])
 
