@@ -1,2 +1,3 @@
+export const locales: string[]
 export function writeDictionaries(): number
 export function problemsOf(key: string, texts: Record<string, string>): string[]

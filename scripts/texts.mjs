@@ -4,9 +4,9 @@ import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 
 const path = (relative) => fileURLToPath(new URL(relative, import.meta.url))
-const languages = ['en', 'de', 'es', 'fr', 'nl', 'pt']
 // Countries that share a language's texts; "de-ch" and others may differ in single keys.
-const locales = ['en', 'de-at', 'de-ch', 'de-de', 'es-es', 'fr-be', 'fr-ch', 'fr-fr', 'nl-be', 'nl-nl', 'pt-pt']
+export const locales = ['en', 'de-at', 'de-ch', 'de-de', 'es-es', 'fr-be', 'fr-ch', 'fr-fr', 'nl-be', 'nl-nl', 'pt-pt']
+const languages = [...new Set(locales.map((locale) => locale.slice(0, 2)))]
 
 const placeholders = (text) => [...new Set(text.match(/\{\d\}/g) ?? [])].sort().join(' ')
 

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
-import { problemsOf } from '../../scripts/texts.mjs'
+import { locales, problemsOf } from '../../scripts/texts.mjs'
 import { outlets } from './errors'
 import { session } from './session'
 import { _setRes, format, getAllResCodes, getDefaultLanguageCode, res, resCode, translateXlation, translateXlationWithFallback, tryGetRes } from './texts'
@@ -63,5 +63,6 @@ test('a missing translation or placeholder is found', () => {
   const all = { en: '{0} days', de: '{0} Tage', es: '{0} días', fr: '{0} jours', nl: '{0} dagen', pt: '{0} dias' }
   expect(problemsOf('FORMATO0FORMATCDays', all)).toEqual([])
   expect(problemsOf('FORMATO0FORMATCDays', { ...all, fr: 'jours', pt: '' })).toHaveLength(2)
-  expect(getAllResCodes()).toBe('nl-be,nl-nl,en,fr-fr,fr-ch,fr-be,de-de,de-at,de-ch,pt-pt,es-es')
 })
+
+test('the texts are made for each country that the app offers', () => expect(getAllResCodes().split(',').sort()).toEqual(locales.toSorted()))

@@ -33,7 +33,7 @@ export interface Language {
   Countries: readonly Country[]
 }
 
-/** A new one also needs its texts in `locale/`, and a line in `app/language.ts` and `ui/language.ts`. */
+/** A new one also needs its texts in `locale/`, and its place in `scripts/texts.mjs`, `app/language.ts` and `ui/language.ts`. */
 export const availableLanguages: readonly Language[] = [
   { Name: 'Dutch', OwnName: 'Nederlands', Code: 'nl', Countries: [{ ID: 'nl-be', Name: 'Belgium' }, { ID: 'nl-nl', Name: 'Netherlands' }] },
   {
