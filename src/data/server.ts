@@ -113,8 +113,8 @@ export async function exchange<A extends Action>(action: A, address: string, req
 }
 
 /** The answer as it came, for the worker to read: parsing a whole herd would hold up the screen. */
-export const postForBytes = async <A extends Action>(action: A, fields: ActionRequest<A>, options?: Options): Promise<ArrayBuffer> =>
-  join(await postForPieces(action, fields, options)).buffer
+export const postForBytes = async <A extends Action>(action: A, fields: ActionRequest<A>): Promise<ArrayBuffer> =>
+  join(await postForPieces(action, fields)).buffer
 
 async function postForPieces<A extends Action>(
   action: A,

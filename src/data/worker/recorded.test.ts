@@ -67,7 +67,7 @@ test('records with a table of their own go up by their kinds, and come back as t
 
 test('new results go on in a case of their own, with the tests that they name', () => {
   storeRecorded(database, 'VISIT', visit, now)
-  expect(newSince(visit, visit, true)).toBe(null)
+  expect(newSince(visit, visit)).toBe(null)
   const more = {
     ...visit,
     LabTest: { ...(visit.LabTest as object), Results: [{ DataID: 'm', LabCaseDataDateModified: now }, { DataID: 'new', LabCaseDataDateModified: now }] },

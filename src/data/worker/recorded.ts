@@ -226,12 +226,12 @@ export function storeRecorded(database: TaskDatabase, key: string, recorded: Rec
 const holdsRecords = (value: unknown): boolean => (Array.isArray(value) ? value.some(isRecord) : isRecord(value) && Object.values(value).some(holdsRecords))
 
 /**
- * The records that are new since `before`, or with `changed` also what is other than it was; null without any. Nothing
- * else of a note goes along: it gets a number of its own, and its quantities are worked out anew.
+ * The records that are new since `before`; null without any. Nothing else of a note goes along: it gets a number of its own,
+ * and its quantities are worked out anew.
  */
-export function newSince(before: Recorded, now: Recorded, changed = false): Recorded | null {
-  const found = Object.fromEntries(recordedKinds.map((kind) => [kind.slot, newLines(before[kind.slot], now[kind.slot], kind, changed)]))
-  return holdsRecords(changed ? found : workIn(found)) ? withCases(found, now) : null
+export function newSince(before: Recorded, now: Recorded): Recorded | null {
+  const found = Object.fromEntries(recordedKinds.map((kind) => [kind.slot, newLines(before[kind.slot], now[kind.slot], kind)]))
+  return holdsRecords(workIn(found)) ? withCases(found, now) : null
 }
 
 /**
@@ -254,25 +254,22 @@ function withCases(found: Recorded, now: Recorded): Recorded {
 /** They stay with their note: two of them must not give out the same. */
 const freeNumbers = 'RedundantPrescriptionNos'
 
-function newLines(before: unknown, now: unknown, kind: RecordedKind, changed: boolean): unknown {
+function newLines(before: unknown, now: unknown, kind: RecordedKind): unknown {
   if (Array.isArray(now)) {
     const keyOf = (item: unknown): unknown => (isRecord(item) ? item[kind.line] : item)
-    const known = new Map((Array.isArray(before) ? before : []).map((item) => [keyOf(item), JSON.stringify(item)]))
-    return now.filter((item) => !known.has(keyOf(item)) || (changed && known.get(keyOf(item)) !== JSON.stringify(item)))
+    const known = new Set((Array.isArray(before) ? before : []).map(keyOf))
+    return now.filter((item) => !known.has(keyOf(item)))
   }
   if (!isRecord(now)) return null
-  if (kind.held && kind.line in now) return newHeld(isRecord(before) ? before : null, now, kind, changed)
+  if (kind.held && kind.line in now) return newHeld(isRecord(before) ? before : null, now, kind)
   const lists = Object.entries(now).filter(([name, field]) => name !== freeNumbers && (Array.isArray(field) || holdsRecords(field)))
-  return Object.fromEntries(lists.map(([name, list]) => [name, newLines(isRecord(before) ? before[name] : null, list, kind, changed)]))
+  return Object.fromEntries(lists.map(([name, list]) => [name, newLines(isRecord(before) ? before[name] : null, list, kind)]))
 }
 
 /** What came to a record that holds others goes on in one of its own: the one before stays with the others. */
-function newHeld(before: Line | null, now: Line, kind: RecordedKind, changed: boolean): Line | null {
+function newHeld(before: Line | null, now: Line, kind: RecordedKind): Line | null {
   if (!before) return now
-  const held = Object.fromEntries(kind.held!.filter((list) => list in now).map((list) => [list, newLines(before[list], now[list], kind, changed)]))
-  const ownOf = (record: Line): string => JSON.stringify({ ...record, ...Object.fromEntries(kind.held!.map((list) => [list, null])) })
+  const held = Object.fromEntries(kind.held!.filter((list) => list in now).map((list) => [list, newLines(before[list], now[list], kind)]))
   const staying = (kind.stays ?? []).filter((field) => isSame(before[field], now[field])).map((field) => [field, null])
-  return holdsRecords(held) || (changed && ownOf(before) !== ownOf(now))
-    ? { ...now, ...Object.fromEntries(staying), ...held, [kind.line]: newGuid() }
-    : null
+  return holdsRecords(held) ? { ...now, ...Object.fromEntries(staying), ...held, [kind.line]: newGuid() } : null
 }

@@ -39,7 +39,7 @@ const rowsInSight = (): number => Math.ceil(Screen.height / 100)
 const moreRows = 60
 
 /** The clients that fit what is typed, as fast as it is typed. */
-export function useClientList(search: ClientSearch = clientSearch) {
+export function useClientList() {
   const found = shallowRef<FoundClients | null>(null)
   const lines = shallowRef<ListedClient[]>([])
   let first = rowsInSight()
@@ -48,8 +48,8 @@ export function useClientList(search: ClientSearch = clientSearch) {
 
   async function find(): Promise<void> {
     const question = ++asked
-    const isSearch = !!search.text.trim()
-    const answer = await searchClients({ ...search, parts: [...search.parts] }, shown.value > first ? enoughClients : first)
+    const isSearch = !!clientSearch.text.trim()
+    const answer = await searchClients({ ...clientSearch, parts: [...clientSearch.parts] }, shown.value > first ? enoughClients : first)
     // An earlier question may be answered last.
     if (question !== asked) return
     found.value = answer
@@ -57,7 +57,7 @@ export function useClientList(search: ClientSearch = clientSearch) {
   }
 
   const ask = (): void => void find().catch(BrisvoErrorHandler)
-  watch(search, () => {
+  watch(clientSearch, () => {
     shown.value = first = rowsInSight()
     ask()
   }, { immediate: true })

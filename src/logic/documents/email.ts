@@ -121,8 +121,10 @@ export async function publishReport(kind: DocumentKind): Promise<boolean> {
 }
 
 /** Sends a document to the client and the office without a dialog: what somebody is writing in it belongs to another one. */
-export const publishQuietly = async (kind: DocumentKind, about = aboutOpenTask()): Promise<boolean> =>
-  !!(await send([kind], { about, emails: validateEmails([viewModel.OfficeEmails, about.client?.Email ?? '']) ?? '', subject: '', notes: '' }))
+export async function publishQuietly(kind: DocumentKind): Promise<boolean> {
+  const about = aboutOpenTask()
+  return !!(await send([kind], { about, emails: validateEmails([viewModel.OfficeEmails, about.client?.Email ?? '']) ?? '', subject: '', notes: '' }))
+}
 
 /** Shows the document as it would be sent. */
 export async function exportReport(kind: DocumentKind): Promise<boolean> {

@@ -153,7 +153,7 @@ type Line = DN_Product | DN_Service
 const isProduct = (line: Line): line is DN_Product => 'AnimalTreatMap' in line
 
 /** Who got what of these lines. Of two records of the same animal the second one says so. */
-export function animalRows(task: Task, lines: readonly Line[], texts: Texts = res): AnimalRow[] {
+export function animalRows(task: Task, lines: readonly Line[]): AnimalRow[] {
   const held = new Set(lines.flatMap(({ DataEntries }) => DataEntries.map(upper)))
   const entries = task.DataEntries.filter((entry) => held.has(entryKey(entry)))
   const cases = casesOf(task).filter(({ ID }) => lines.some(({ CaseID }) => sameId(CaseID, ID)))
@@ -161,13 +161,13 @@ export function animalRows(task: Task, lines: readonly Line[], texts: Texts = re
     ...entries.map((entry) => [entryKey(entry), labelOf(entry.Name, _getAnimal(entry.UID))] as const),
     ...cases.flatMap(({ ID, Animals }) => Animals.map((animal, index) => [keyify(ID, index), labelOf(animal.AnimalID, _getAnimal(animal.ID))] as const)),
   ])
-  const forms = new Map(entries.map((entry) => [entryKey(entry), formName(entry.DataEntryType, texts)]))
+  const forms = new Map(entries.map((entry) => [entryKey(entry), formName(entry.DataEntryType)]))
   const withoutBatch = dosesWithoutBatch(task)
   const batchOf = (line: Line, entry: string): string => (isProduct(line) && !isWithoutBatch(line, entry, withoutBatch) ? line.BatchNo : '')
   const recorded = lines.flatMap((line) =>
     line.DataEntries.flatMap((entry) =>
       sharesOf(line, entry).map(({ animal, quantity }): AnimalRow => ({
-        ...wordsOf(line, texts),
+        ...wordsOf(line),
         batch: batchOf(line, entry),
         quantity,
         entry,
@@ -176,16 +176,16 @@ export function animalRows(task: Task, lines: readonly Line[], texts: Texts = re
       }))
     )
   )
-  return [...recorded, ...cases.flatMap((one) => caseRows(one, lines, labels, texts))]
+  return [...recorded, ...cases.flatMap((one) => caseRows(one, lines, labels))]
 }
 
 /** What was delivered for a disease case is spread over its animals. */
-function caseRows({ ID, Animals }: SyndromicCase, lines: readonly Line[], labels: ReadonlyMap<string, string>, texts: Texts): AnimalRow[] {
-  const form = formName(DataEntryFormTypes.SyndromicSurveillance, texts)
+function caseRows({ ID, Animals }: SyndromicCase, lines: readonly Line[], labels: ReadonlyMap<string, string>): AnimalRow[] {
+  const form = formName(DataEntryFormTypes.SyndromicSurveillance)
   const services = lines.filter((line) => !isProduct(line) && sameId(line.CaseID, ID))
   return [...productsOfCase(lines.filter(isProduct), ID), ...services].flatMap((line) =>
     sharesAmong(Animals, Number(isProduct(line) ? line.GroupDeliveredQuantity : line.Quantity) || 0).map((quantity, index): AnimalRow => ({
-      ...wordsOf(line, texts),
+      ...wordsOf(line),
       quantity,
       entry: ID,
       animal: labels.get(keyify(ID, index))!,
@@ -194,16 +194,16 @@ function caseRows({ ID, Animals }: SyndromicCase, lines: readonly Line[], labels
   )
 }
 
-const wordsOf = (line: Line, texts: Texts): Pick<AnimalRow, 'name' | 'batch' | 'unit' | 'dispensed' | 'prescription'> =>
+const wordsOf = (line: Line): Pick<AnimalRow, 'name' | 'batch' | 'unit' | 'dispensed' | 'prescription'> =>
   isProduct(line)
     ? {
-      name: productName(line, texts),
+      name: productName(line),
       batch: line.BatchNo,
-      unit: getUnitName(line.Units, '', texts),
+      unit: getUnitName(line.Units),
       dispensed: line.Dispensed ?? '',
       prescription: line.ChildPrescription ?? '',
     }
-    : { name: serviceName(line, texts), batch: '', unit: getUnitName(line.Units, '', texts), dispensed: '', prescription: '' }
+    : { name: serviceName(line), batch: '', unit: getUnitName(line.Units), dispensed: '', prescription: '' }
 
 interface Share {
   quantity: number

@@ -58,19 +58,16 @@ it('tells whoever treats her what she has had in the last week, each medicine on
 })
 
 it('shows the latest events first, and none that are only planned', () => {
-  const events = latestEvents(
-    animal({
-      Treatments: [treatment(40, 'Old'), treatment(-1, 'Planned'), treatment(0, 'Today')],
-      Notes: [{ Date: ago(3), Notes: 'Kicks', Source: '', DataEntryTypeID: null }],
-      LamenessScores: [{
-        ScoreDate: ago(5),
-        Initials: '',
-        CowComment: 'Calm',
-        Source: '',
-        LamenessScoreLimbs: [{ Limb: 'BL', Recheck: null, LamenessAreas: [{ Name: 'Sole', Diagnoses: [{ Name: 'Ulcer', Score: '2' }], Treatments: [] }] }],
-      }],
-    }),
-    3,
-  )
-  expect(events.map(({ text, detail }) => [text, detail])).toEqual([['Today', ''], ['Kicks', ''], ['Hoof Trimming', 'Ulcer (Back Left), Calm']])
+  const events = latestEvents(animal({
+    Treatments: [treatment(40, 'Old'), treatment(-1, 'Planned'), treatment(0, 'Today')],
+    Notes: [{ Date: ago(3), Notes: 'Kicks', Source: '', DataEntryTypeID: null }],
+    LamenessScores: [{
+      ScoreDate: ago(5),
+      Initials: '',
+      CowComment: 'Calm',
+      Source: '',
+      LamenessScoreLimbs: [{ Limb: 'BL', Recheck: null, LamenessAreas: [{ Name: 'Sole', Diagnoses: [{ Name: 'Ulcer', Score: '2' }], Treatments: [] }] }],
+    }],
+  }))
+  expect(events.map(({ text, detail }) => [text, detail])).toEqual([['Today', ''], ['Kicks', ''], ['Hoof Trimming', 'Ulcer (Back Left), Calm'], ['Old', '']])
 })

@@ -130,7 +130,7 @@ export interface AnimalEvent {
 const joined = (...parts: (string | null | undefined)[]): string => parts.filter(Boolean).join(', ')
 
 /** What was done to the animal and found lately, newest first. Milk recordings come every month and tell nothing of their own. */
-export function latestEvents(animal: AnimalRecord, count = 6): AnimalEvent[] {
+export function latestEvents(animal: AnimalRecord): AnimalEvent[] {
   const now = localText()
   const events: AnimalEvent[] = [
     ...(animal.FertilityStats?.FertilityEvents ?? []).map(({ Date, Event, Details }) => ({ date: Date, text: Event, detail: Details })),
@@ -154,10 +154,7 @@ export function latestEvents(animal: AnimalRecord, count = 6): AnimalEvent[] {
     ...(animal.Labs ?? []).map(({ DateSubmitted, TestName, ResultText }) => ({ date: DateSubmitted, text: TestName, detail: ResultText })),
     ...(animal.Notes ?? []).map(({ Date, Notes }) => ({ date: Date, text: Notes, detail: '' })),
   ]
-  return events.filter(({ date }) => date && date.slice(0, 10) <= now.slice(0, 10)).sort((
-    one,
-    other,
-  ) => (one.date < other.date ? 1 : one.date > other.date ? -1 : 0)).slice(0, count)
+  return events.filter(({ date }) => date && date.slice(0, 10) <= now.slice(0, 10)).sort((one, other) => compare(other.date, one.date)).slice(0, 6)
 }
 
 const lesionsOf = (limbs: AnimalRecord['LamenessScores'][number]['LamenessScoreLimbs']): string[] =>

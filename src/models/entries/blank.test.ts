@@ -68,7 +68,7 @@ const tried: Readonly<Record<FormType, readonly ReturnType<typeof enter>[] | nul
   ],
   [types.TCM]: [enter(TCM_Form, (record) => record.toggle('Twins'), ['Told'])],
   [types.DiagnosisTreatments]: [enter(DiagnosisTreatment, (record) => record.addService('Dehorning'), ['BeforeCascade', 'BulkUnknowns', 'PreviousTreatment'])],
-  [types.FarmDynamic]: [enter(FarmDynamic, (record) => record.BR.toggleTrim('Routine'))],
+  [types.FarmDynamic]: [enter(FarmDynamic, (record) => record.BR.setTrim('Routine'))],
   [types.Udder]: [
     enter(Udder_CMT, (record) => (record.FL = 2), ofUdder),
     enter(Udder_DryOff, (record) => record.changeDate(day), ['Row', 'choice']),

@@ -54,11 +54,6 @@ export class FarmDynamic_Hoof extends Model implements SessionFoot {
     this.IsRoutine = trim ? trim === 'Routine' : null
   }
 
-  /** A second time takes it back. */
-  toggleTrim(trim: SessionTrim): void {
-    this.setTrim(trimOn(this) === trim ? undefined : trim)
-  }
-
   toggleTreatment({ ID, Name }: Named): void {
     const others = this.Treatments.filter((one) => !sameId(one.ID, ID))
     this.Treatments = others.length < this.Treatments.length ? others : [...others, { ID, Name }]
