@@ -29,7 +29,7 @@ const toasts: string[] = []
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
   speaker.toast = (_kind, text) => void toasts.push(text)
-  await openStore('farm', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('farm', { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentPractice: 'P', currentUser: 'FARMER', isBrisvo: false })
   useSettings(new SettingsModel())
   await _getPermissions()

@@ -11,7 +11,7 @@ import { Clients } from './tables'
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   session.currentPractice = 'P'
 })
 beforeEach(() => write([{ sql: 'DELETE FROM Clients', params: [] }], ''))

@@ -37,11 +37,7 @@ let chosen: (() => void) | null = null
  * Opens the edition's database, repairs it if it has to, and brings it up to date. While `storeState.phase` isn't
  * "open", the page StoreState tells the user what goes on and what to do.
  */
-export async function openStore(
-  edition: Edition,
-  progress: (percent: number) => void = () => {},
-  servers: Servers = { base: myBase(), live: getBaseUrl('live') },
-): Promise<Opened> {
+export async function openStore(edition: Edition, servers: Servers = { base: myBase(), live: getBaseUrl('live') }): Promise<Opened> {
   const settings: OpenSettings = {
     edition,
     ...servers,
@@ -51,12 +47,10 @@ export async function openStore(
   sessionStorage.removeItem(goOn)
   repair.start = (report) => void recover(settings, report)
   storeState.phase = 'opening'
-  progress(0)
   for (;;) {
     try {
       const base = await call('open', settings)
       storeState.phase = 'open'
-      progress(100)
       tryAddBreadcrumb('DB Check', 'OK')
       if (base !== servers.base) return 'other-environment'
       checkWhenAway()

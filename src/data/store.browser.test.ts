@@ -15,7 +15,7 @@ const told = vi.fn()
 beforeAll(async () => {
   usePlatform(phone)
   speaker.toast = told
-  expect(await openStore('vet', undefined, servers)).toBe('ready')
+  expect(await openStore('vet', servers)).toBe('ready')
 })
 
 beforeEach(() => told.mockClear())
@@ -79,8 +79,8 @@ test('what support gets to see holds no passwords and no addresses', () => {
 })
 
 test('a database of another server lets nobody in', async () => {
-  expect(await openStore('vet', undefined, { ...servers, base: 'https://test.example/' })).toBe('other-environment')
-  expect(await openStore('vet', undefined, servers)).toBe('ready')
+  expect(await openStore('vet', { ...servers, base: 'https://test.example/' })).toBe('other-environment')
+  expect(await openStore('vet', servers)).toBe('ready')
 })
 
 test('an archive brings the data back, and a damaged one changes nothing', async () => {
@@ -101,7 +101,7 @@ test('an archive brings the data back, and a damaged one changes nothing', async
   await phone.files.write(path, sound)
   await restoreDB(archive!.name)
   expect(phone.reloads).toBe(1)
-  await openStore('vet', undefined, servers)
+  await openStore('vet', servers)
   expect(await Breadcrumbs.load('kept')).toHaveLength(1)
 })
 

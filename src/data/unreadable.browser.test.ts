@@ -32,7 +32,7 @@ const kinds = (['LastGetClientsDate', 'LastGetAnimalsDate'] as const).map((date)
 beforeAll(async () => {
   usePlatform(phone)
   Object.assign(session, { currentUser: 'VET', currentPractice: 'P' })
-  await openStore('vet', undefined, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   useSettings(new SettingsModel())
   await _getPermissions()
 })

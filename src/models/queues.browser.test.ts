@@ -35,7 +35,7 @@ beforeAll(async () => {
     requests.push({ action, fields: options!.body as URLSearchParams })
     return answer(action)
   })
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   session.currentUser = 'ANN'
   await _getPermissions()
   useSettings(new SettingsModel())

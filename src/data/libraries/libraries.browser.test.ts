@@ -97,7 +97,7 @@ const rows = async (): Promise<Record<string, unknown>[]> => [
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  expect(await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })).toBe('ready')
+  expect(await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })).toBe('ready')
   Object.assign(session, { currentUser: 'USER', currentPractice: 'PRACTICE' })
 })
 

@@ -20,7 +20,7 @@ const cows = Array.from({ length: 13 }, (_, index) => cow(index + 1))
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  await openStore('vet', undefined, { base: 'https://practice.example/', live: 'https://live.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://live.example/' })
   Object.assign(session, { currentUser: 'VET', isBrisvo: true })
   // Seven live on one farm, six on the other.
   await write(cows.map((ID, index) => {

@@ -39,7 +39,7 @@ beforeAll(async () => {
   speaker.toast = (_kind, text) => void toasts.push(text)
   outlets.showError = (text) => void toasts.push(text)
   await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
   await _getPermissions()
   branch.value = { Name: 'Fell Vets' } as BranchRecord

@@ -30,7 +30,7 @@ import { loadGroups } from './groups'
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
   session.currentUser = 'VET'
-  await openStore('vet', undefined, { base: 'https://practice.example/', live: 'https://live.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://live.example/' })
 })
 
 beforeEach(async () => {

@@ -29,7 +29,7 @@ const numbers = (group: string): string => membersOf(group).map(({ ManagementID 
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  await openStore('vet', undefined, { base: 'https://practice.example/', live: 'https://live.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://live.example/' })
   Object.assign(session, { currentUser: 'VET', isBrisvo: true })
 })
 

@@ -25,7 +25,7 @@ import { _getClient, _getClientViaHoldings, addBulls, changedClients, clientsDow
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
   useSettings(new SettingsModel())
   await _getPermissions()

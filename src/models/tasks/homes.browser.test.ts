@@ -37,7 +37,7 @@ vi.stubGlobal(
   },
 )
 
-const open = () => openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+const open = () => openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())

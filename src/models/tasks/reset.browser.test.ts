@@ -45,7 +45,7 @@ const entry = (TaskID: string) => put(DataEntries, { TaskID: TaskID.toUpperCase(
 
 beforeEach(async () => {
   usePlatform(scriptedPlatform({ connectionType: () => 'none' }))
-  await openStore('vet', () => {}, servers)
+  await openStore('vet', servers)
   await write([Tasks, DataEntries, Emails, Clients, Modified_Animals, Users, UserSettings].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
   await write([
     ...['Ann', 'Ben'].map((Name) => put(Users, { ID: Name.toUpperCase(), Name })),
@@ -86,7 +86,7 @@ test.each(
   storeState.phase = phase
   await emptyDevice(copy)
   expect(asked.mock.calls.map(([text]) => text.split('\n').filter((line) => line.startsWith('•') || line === 'Ann'))).toEqual(asks)
-  if (!isLeft) await openStore('vet', () => {}, servers)
+  if (!isLeft) await openStore('vet', servers)
   storeState.phase = 'open'
   expect((await read('SELECT 1 FROM Tasks')).length > 0).toBe(isLeft)
 })
@@ -106,7 +106,7 @@ test('an older copy lets nobody in by a password of then, and gives out no presc
 
   asked.mockResolvedValueOnce(0)
   await restoreCopy((await listArchives())[0]!)
-  await openStore('vet', () => {}, servers)
+  await openStore('vet', servers)
   expect(await read('SELECT ID, Password, Active FROM Users ORDER BY ID')).toEqual([
     { ID: 'ANN', Password: 'new', Active: 'false' },
     { ID: 'BEN', Password: null, Active: 'false' },
@@ -139,13 +139,13 @@ test('what nothing sends outlives a reset and an older copy, and once all is sen
   const [archive] = await listArchives()
   asked.mockResolvedValueOnce(0)
   await restoreCopy(archive!)
-  await openStore('vet', () => {}, servers)
+  await openStore('vet', servers)
   expect([await staying(), await isThere('Clients')]).toEqual([[['A', 'B'], [['listed', 'older', 'own']]], true])
   expect((await Users.find(['ANN']))!.Active).toBe('false')
   expect(JSON.parse((await UserSettings.find(['ANN']))!.Data)).toMatchObject({ LastGetClientsDate: null, Theme: 'dark' })
 
   await write([Tasks, DataEntries, Emails, Clients].map(({ name }) => ({ sql: `DELETE FROM ${name}`, params: [] })), '')
   await emptyDevice()
-  await openStore('vet', () => {}, servers)
+  await openStore('vet', servers)
   expect([await staying(), await isThere('Users'), await listArchives()]).toEqual([[['A', 'B'], [['older', 'own']]], false, []])
 })

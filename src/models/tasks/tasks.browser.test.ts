@@ -73,7 +73,7 @@ const decoded = (body: URLSearchParams, field: string) => JSON.parse(decodeURICo
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
   useSettings(new SettingsModel())
   await _getPermissions()

@@ -22,7 +22,7 @@ const dates = {
 
 beforeAll(async () => {
   usePlatform(phone)
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
 })
 
 beforeEach(() => {

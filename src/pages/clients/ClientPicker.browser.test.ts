@@ -15,7 +15,7 @@ import ClientPicker from './ClientPicker.vue'
 test('three letters find a client, whose name shows as it is; the value is the record', async () => {
   usePlatform(scriptedPlatform())
   await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   session.currentPractice = 'P'
   const stored = { ID: 'picked', Forename: '<b>x</b>', Surname: 'Mühle', Holdings: [{ ID: 'h', Name: 'Home', Animals: 3 }], Address: { Line1: 'Mill Lane' } }
   await clientsDownload.store({ Clients: new TextEncoder().encode(JSON.stringify([stored])).buffer, DeletedClients: [] }, null)

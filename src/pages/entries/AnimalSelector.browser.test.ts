@@ -22,7 +22,7 @@ const storeGroup = (id: string, name: string, fields: object = {}): Promise<void
 test('brings up cow after cow by number, by list and by group, and the one before with one tap', async () => {
   usePlatform(scriptedPlatform())
   await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   await storeGroup('g1', 'Dry cows')
   await storeGroup('g2', 'Treatment Animal Selector', { DateModified: '2026-12-01' })
   await storeGroup('g3', 'Treatment Animal Selector')

@@ -24,7 +24,7 @@ const at = (time: string): string => `2026-11-${time}:00.0000000`
 
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
 })
 

@@ -42,7 +42,7 @@ const group: LabPackage = {
 beforeAll(async () => {
   usePlatform(scriptedPlatform())
   await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentUser: 'VET', isBrisvo: true })
   speaker.ask = async (text) => (said.push(text), answer)
   speaker.toast = (_kind, text) => void said.push(text)

@@ -73,7 +73,7 @@ beforeAll(async () => {
   }
   speaker.toast = () => {}
   await _setRes('en')
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true, myAccessibleSolutions: [solutions.LabTests, solutions.NewDeliveryNotes] })
   await _getPermissions()
   mapLibrary(staticData.StandardProducts_Library, [{ productId: 'M', itemName: 'Meloxicam', StandardUnitId: 'ML' }])

@@ -28,7 +28,7 @@ beforeAll(async () => {
   usePlatform(scriptedPlatform())
   await _setRes('en')
   vi.spyOn(globalThis, 'fetch').mockRejectedValue(new TypeError('offline'))
-  await openStore('vet', () => {}, { base: 'https://practice.example/', live: 'https://practice.example/' })
+  await openStore('vet', { base: 'https://practice.example/', live: 'https://practice.example/' })
   Object.assign(session, { currentPractice: 'P', currentUser: 'VET', isBrisvo: true })
   useSettings(new SettingsModel())
 })
