@@ -25,8 +25,8 @@ function runRewrite(slices = Infinity): void {
 
 test('a new file has everything, and a second start changes nothing', () => {
   applySchema(database, settings)
-  expect(database.query("SELECT name FROM sqlite_schema WHERE type = 'table'")).toHaveLength(62)
-  expect(columnsOf('Alerts')).toHaveLength(17)
+  expect(database.query("SELECT name FROM sqlite_schema WHERE type = 'table'")).toEqual(tables.map(({ name }) => ({ name })))
+  expect(tables.map(({ name }) => columnsOf(name))).toEqual(tables.map(({ columns }) => columns))
   expect(database.query("SELECT 1 FROM sqlite_schema WHERE name = 'idx_PracticeID'")).toHaveLength(1)
   expect(storedBase(database, settings.live)).toBe(settings.base)
 
