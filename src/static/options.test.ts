@@ -2,14 +2,22 @@ import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import texts from '../../locale/static.json'
 import { res } from '@/core/texts'
 import { calfHealthOptions, calvingCodes, cowHealthOptions } from './calving'
+import { DataEntryFormTypes } from './forms'
 import { dermatitisGroups, dermatitisLocations, footAreaResMap, footAreaText } from './hoof'
+import { solutions } from './modules'
 import { optionText } from './options'
+import { reportType } from './reports'
 
 const dictionary = res as Record<string, string>
 const german = Object.fromEntries(Object.entries(texts).map(([key, { de }]) => [key, de]))
 
 beforeAll(() => void Object.assign(dictionary, german))
 afterAll(() => Object.keys(german).forEach((key) => delete dictionary[key]))
+
+it.each([['form', DataEntryFormTypes], ['module', solutions], ['report', reportType]])('a number stands for one %s alone', (_, list) => {
+  const numbers = Object.values<number>(list)
+  expect(numbers.filter((number, place) => numbers.indexOf(number) < place)).toEqual([])
+})
 
 describe('answers', () => {
   it('an English text reads like the value that is stored for it', () => {

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { staticData } from './list'
+import { libraryNames, staticData } from './list'
 import {
   clearStaleLibraryGlobals,
   labTestProtocols,
@@ -24,9 +24,11 @@ test('a catalogue offers its newest products first and finds them whatever the c
   expect(stdProductsLookup.value.map((pair) => pair.value)).toEqual(['Again', 'Second', 'First'])
   expect(stdProductsJSONUpperMap.value.get('A1')).toMatchObject({ itemName: 'Again' })
   expect(stdProductsLookupUpperMap.value.get('A1')).toEqual({ value: 'First', data: 'a1' })
-  mapLibrary(52, products)
+  mapLibrary(999, products)
   expect(stdProductsJSON.value).toEqual(products)
 })
+
+test('each library has a number of its own', () => expect(new Set(Object.values(staticData)).size).toBe(libraryNames.length))
 
 test('comments are joined with the note', () => {
   mapLibrary(staticData.Mobility_Comments, [{ ID: 'a', Name: 'A' }, { ID: 'b', Name: 'B' }])
@@ -42,7 +44,7 @@ test('a renewed library is empty until it is read again, while its names stay kn
   expect(practiceProductsJSON.value).toEqual([])
   expect(practiceProductsLookup.value).toHaveLength(3)
   expect(practiceProductVersion).toBe(before + 1)
-  expect(removeRedundantStaticData([staticData.PracticeProducts_Library, staticData.StandardProducts_Library, 52])).toEqual([
+  expect(removeRedundantStaticData([staticData.PracticeProducts_Library, staticData.StandardProducts_Library, 999])).toEqual([
     staticData.PracticeProducts_Library,
   ])
   expect(clearStaleLibraryGlobals()).toEqual([])
