@@ -33,8 +33,7 @@ function everyScreen(isVet: boolean, ids: Readonly<Record<string, string>>): str
   session.isBrisvo = isVet
   addRoutes()
   const kinds = allForms().flatMap((form) => form.kinds?.().map(({ kind }) => `${form.route}/${kind.code}`) ?? [])
-  // With a slash behind it, a form corrects a record: it looks the same.
-  const routes = allRoutes().filter((route, _, all) => !outside.includes(route) && !all.includes(route.slice(0, -1)))
+  const routes = allRoutes().filter((route) => !outside.includes(route))
   return [...routes.map((route) => route + (ids[route] ?? '')), ...kinds]
 }
 

@@ -5,7 +5,10 @@ import { scriptedPlatform } from '@/platform/scripted'
 import { addRoutes } from './routes'
 
 const added = vi.hoisted((): string[] => [])
-vi.mock('@/core/routing', async (original) => ({ ...(await original<object>()), addRoute: (hash: string) => void added.push(hash.toLowerCase()) }))
+vi.mock('@/core/routing', async (original) => ({
+  ...(await original<object>()),
+  addRoute: (hash: string) => void added.push(hash.toLowerCase().replace(/\/$/, '')),
+}))
 
 test('no screen takes the address of another one', () => {
   usePlatform(scriptedPlatform({ debug: true }))

@@ -95,7 +95,7 @@ export function addRoutes(): void {
   historyDialog.show = (animal, client, view) =>
     void import('@/pages/clients/animals/openHistory').then(({ openHistory }) => openHistory(animal, client, view)).catch(BrisvoErrorHandler)
   groupsDialog.show = (group) => void import('@/pages/clients/groups/openGroups').then(({ showGroups }) => showGroups(group)).catch(BrisvoErrorHandler)
-  for (const hash of ['#Alerts', '#Alerts/', ...alertKinds.flatMap(({ route }) => route ?? []), '#AlertsAll'])
+  for (const hash of ['#Alerts', ...alertKinds.flatMap(({ route }) => route ?? []), '#AlertsAll'])
     addRoute(hash, { page: () => import('@/pages/alerts/Inbox.vue'), title: () => res.Alerts, enter: (word) => openInbox(hash, word) })
   addRoute('#Alert/', { page: () => import('@/pages/alerts/AlertPage.vue'), title: () => res.Alerts, enter: openAlert })
   if (!session.isBrisvo)

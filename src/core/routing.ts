@@ -27,12 +27,12 @@ type Shown = void | (() => void)
 
 const routes = new Map<string, Route>()
 
-/** Adds a screen: `#Clients` or, for one that takes a parameter, `#TaskManager/`. */
+/** Adds a screen. Behind a slash, its address may have a parameter; `#Alert/`, which ends with one, needs it. */
 export function addRoute(hash: string, route: Route): void {
   routes.set(hash.toLowerCase(), route)
 }
 
-/** The addresses of all screens. One that takes a parameter ends with a slash. */
+/** The addresses of all screens. */
 export const allRoutes = (): string[] => [...routes.keys()]
 
 /** The page on screen, and where the user was before. Its key changes with every visit, so that each starts afresh. */
@@ -49,7 +49,7 @@ let visits = 0
 function find(hash: string): { route: Route; parameter: string | null } | null {
   const [name = '', ...rest] = hash.split('/')
   const parameter = rest.length ? decodeURIComponent(rest.join('/')) : null
-  const route = routes.get(name.toLowerCase() + (parameter === null ? '' : '/')) ?? routes.get(name.toLowerCase()) ?? routes.get(`${name.toLowerCase()}/`)
+  const route = routes.get(name.toLowerCase()) ?? routes.get(`${name.toLowerCase()}/`)
   return route ? { route, parameter } : null
 }
 

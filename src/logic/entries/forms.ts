@@ -172,7 +172,7 @@ export function registerForm<Form extends Registered>(form: Form): Form {
 export function addFormRoute<Payload extends object>(form: EntryForm<Payload>): void {
   const registered = form as unknown as AnyForm
   const shown = (parameter: string | null): AnyForm => formAt(registered, parameter)
-  const route: Route = {
+  addRoute(form.route, {
     page(parameter) {
       const found = shown(parameter)
       return found.page(idAt(found, parameter))
@@ -182,9 +182,7 @@ export function addFormRoute<Payload extends object>(form: EntryForm<Payload>): 
       return pageTitle?.() ?? res[title]
     },
     enter: (parameter, { redirect }) => enter(shown(parameter), parameter, redirect),
-  }
-  addRoute(form.route, route)
-  addRoute(`${form.route}/`, route)
+  })
 }
 
 /** Of several kinds, the one that begins there, or whose record opens. */
