@@ -47,7 +47,7 @@ beforeAll(async () => {
   addRoute('#DeliveryNote', { page: () => import('./DeliveryNote.vue'), enter: (_, context) => enterNote(null, null, context) })
   addRoute('#DeliveryNoteScratchPad', { page: () => import('./DeliveryNote.vue'), enter: (_, context) => enterNote('activity', null, context) })
   addRoute('#DeliveryNoteProduct/', { page: () => import('./DeliveryNote.vue'), enter: (key, context) => enterNote('product', key, context) })
-  addRoute('#SyndromicSurveillance/', {
+  addRoute('#SyndromicSurveillance', {
     page: async () => ({
       default: ({ parameter }: { parameter: string }) =>
         h(CaseDeliverables, { caseId: parameter.split('/')[0]!, item: parameter.split('/').slice(1).join('/') }),
