@@ -9,7 +9,7 @@ import { cupboardLists, farmDownload, feedLists, syncStore } from './farm'
 import { Refused, type Fields } from './http'
 import { list, records, since, text, type Office } from './office'
 import { noteShape } from './shapes'
-import { keep, mayUse, prescriptionRevFor, sendSignature, syncAnimal, syncClients, syncCulture, syncEnvelope, syncGroups, syncOpenTasks } from './uploads'
+import { clientsAmong, keep, prescriptionRevFor, sendSignature, syncAnimal, syncClients, syncCulture, syncEnvelope, syncGroups, syncOpenTasks } from './uploads'
 
 type Body<A extends Action> = ActionAnswer<A> extends Answer ? Omit<ActionAnswer<A>, keyof Answer> : ActionAnswer<A>
 type OpenAction = 'LogMeIn' | 'CreateFeedbackError'
@@ -33,14 +33,14 @@ export const actions: { [A in Exclude<Action, OpenAction | 'upload'>]: (office: 
   GetClients: (office, user, fields) => ({ time: now(office), ...clientsFor(office, user, since(fields)) }),
   GetClientData: (office, user, fields) => ({
     time: now(office),
-    ClientData: mayUse(office, user, list(fields.clients, 'clients')).flatMap((client) => office.demo.clientData(client)),
+    ClientData: clientsAmong(office, user, list(fields.clients, 'clients')).flatMap((client) => office.demo.clientData(client)),
   }),
   GetAnimals: (office, user, fields) => ({
     time: now(office),
     ...animalsFor(
       office,
       user,
-      mayUse(office, user, list(fields.clients, 'clients')),
+      clientsAmong(office, user, list(fields.clients, 'clients')),
       fields.full === true ? -Infinity : since(fields),
       text(fields, 'culture'),
       fields.allGroups === true,

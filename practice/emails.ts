@@ -10,12 +10,12 @@ import type { Fields } from './http'
 import { forbid, hasItem, object, records, type Office } from './office'
 import { emailShape } from './shapes'
 import type { Change, Held } from './store'
-import { mayUse } from './uploads'
+import { clientsAmong } from './uploads'
 
 /** A document goes to the client that it names: that has to be one of the sender's. Who sends it, the log-in says. */
 export async function sendEmails(office: Office, user: User, fields: Fields): Promise<void> {
   const emails = records<EmailRecord>(object(fields.emails, 'emails').Emails, 'ID', emailShape)
-  forbid(emails.every(({ clientID }) => !clientID || mayUse(office, user, [clientID]).length > 0))
+  forbid(emails.every(({ clientID }) => !clientID || clientsAmong(office, user, [clientID]).length > 0))
   await office.store.save(() =>
     emails.filter(({ ID }) => !office.store.get('email', ID)).flatMap((email) => {
       const items = itemsNamed(office, user, email.refID)

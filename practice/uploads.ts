@@ -397,7 +397,8 @@ export async function prescriptionRevFor({ store }: Office, user: User, last: nu
   return rev
 }
 
-export const mayUse = (office: Office, user: User, clientIDs: string[]): ClientRecord[] => {
+/** Those of them that the user may see. */
+export const clientsAmong = (office: Office, user: User, clientIDs: string[]): ClientRecord[] => {
   const wanted = new Set(clientIDs.map((id) => id.toUpperCase()))
   return clientsOf(office, user).filter((client) => wanted.has(client.ID.toUpperCase()))
 }

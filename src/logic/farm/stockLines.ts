@@ -62,8 +62,9 @@ export function feedLine(feed: FeedRecord): StockLine {
 export function stockGroups(lines: readonly StockLine[], typed = ''): StockLine[][] {
   const wanted = fold(typed.trim())
   const found = lines.filter(({ name, facts, medicine }) => fold(`${name} ${facts} ${medicine}`).includes(wanted))
-  const isLater = (one: StockLine, other: StockLine): number => Number(one.isEmpty) - Number(other.isEmpty) || compare(one.expires || '9', other.expires || '9')
+  const byExpiry = (one: StockLine, other: StockLine): number =>
+    Number(one.isEmpty) - Number(other.isEmpty) || compare(one.expires || '9', other.expires || '9')
   return [...groupBy(found, ({ name }) => fold(name)).values()]
-    .map((group) => group.toSorted(isLater))
+    .map((group) => group.toSorted(byExpiry))
     .toSorted(([one], [other]) => Number(one!.isEmpty) - Number(other!.isEmpty) || one!.name.localeCompare(other!.name))
 }
