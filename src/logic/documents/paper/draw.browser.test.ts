@@ -101,6 +101,19 @@ test('a letter holds every letter that was typed, each block in its place', asyn
   expect(wordsOf(page!)).toEqual(expect.arrayContaining([typed, 'after a tab and Ŵyn!', 'Sex female or male unclear □']))
 })
 
+test('a long name stands there whole', async () => {
+  const [vet, client] = ['Dr. med. vet. Andreas Kirchner', 'Agrargenossenschaft Oberes Vogtland eG, Milchviehanlage Großkirchheim-Oberwittelsbach']
+  const facts = ['Date', 'Arrive', 'Depart', 'Duration'].map((label) => ({ label, value: '9' }))
+  const [page] = await read({
+    head: { branch: 'Hill Vets', branchAddress: [], clientAddress: [client, 'Hill Farm'] },
+    sections: [{ kind: 'facts', facts: [{ label: 'Vet', value: vet }, ...facts] }, { kind: 'text', text: 'below' }],
+  })
+  const words = wordsOf(page!).join(' ')
+  for (const text of [vet, `${client} Hill Farm`]) expect(words).toContain(text)
+  const [name, below] = ['Kirchner', 'below'].map((text) => page!.texts.find((written) => written.text === text)!)
+  expect(name!.bottom - below!.bottom).toBeGreaterThan(12)
+})
+
 test('a long table goes on with its headings, loses no row and ends no page with the heading of a group', async () => {
   // Of such groups, the first page has room for seven and a heading.
   const groups = Array.from({ length: 40 }, (_, group): PaperLine[] => [

@@ -79,6 +79,17 @@ function bestSplit(doc: jsPDF, text: string, width: number, { size, least, lines
   }
 }
 
+/** For a name that has to stand there whole: where it is too long for one line, it takes as many small ones as it needs. */
+export function wholeText(
+  doc: jsPDF,
+  text: string,
+  width: number,
+  { size, least }: Record<'size' | 'least', number>,
+): Required<Pick<Fit, 'size' | 'least' | 'lines'>> {
+  if (doc.setFontSize(least).getTextWidth(text) <= width) return { size, least, lines: 1 }
+  return { size: 9, least: 9, lines: (doc.setFontSize(9).splitTextToSize(text, width) as string[]).length }
+}
+
 /** Writes a text into a box, as large as it fits; what doesn't fit at the smallest size ends in three dots. */
 export function writePdfLines(doc: jsPDF, text: string, x: Across, y: number, width: Width, fit: Fit = {}): void {
   const { size = 14, least = 8, lines = 1, align = 'left', baseline = 'middle', keep } = fit

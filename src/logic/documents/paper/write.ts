@@ -1,7 +1,7 @@
 import type { Doughnut, Head, Paper, PaperTable, Section } from '../content'
 import { inkOn } from '@/ui/shares'
 import { drawBoxes, heightOfBoxes } from './boxes'
-import { rxLegend2Nums, sum, writePdfLines, type Width } from './fitting'
+import { calculateWidth, rxLegend2Nums, sum, wholeText, writePdfLines, type Width } from './fitting'
 import { besideNumber, drawFrame, makeRoom } from './frame'
 import { printablePaper } from './letters'
 import { drawMonth } from './month'
@@ -44,9 +44,12 @@ function drawBranch(sheet: Sheet, head: Head, troubles: Troubles): void {
 }
 
 function drawAddress(sheet: Sheet, lines: readonly string[], x: number, y: number, align: 'left' | 'right', width: Width = 'tohalf'): number {
-  for (const [index, line] of lines.entries())
-    writePdfLines(sheet.doc, line, x, y + index * lineHeight, width, { size: 12, least: 7, align, baseline: 'top' })
-  return y + lines.length * lineHeight
+  const room = calculateWidth(width, x, sheet.width)
+  return lines.reduce((top, line) => {
+    const whole = wholeText(sheet.doc, line, room, { size: 12, least: 7 })
+    writePdfLines(sheet.doc, line, x, top, room, { ...whole, align, baseline: 'top' })
+    return top + lineHeight + (whole.lines - 1) * whole.size
+  }, y)
 }
 
 function drawTitle(sheet: Sheet, title: string): void {
@@ -103,15 +106,18 @@ function drawFacts(sheet: Sheet, { facts }: Of<'facts'>): void {
   sheet.style('normal')
   const top = facts.some(({ label }) => sheet.doc.setFontSize(9).getTextWidth(label) > width - 10) ? 21 : 12
   for (let first = 0; first < facts.length; first += across) {
-    sheet.need(48 + top, first + across >= facts.length)
-    for (const [index, { label, value }] of facts.slice(first, first + across).entries()) {
+    sheet.style('bold')
+    const row = facts.slice(first, first + across).map((fact) => ({ ...fact, whole: wholeText(sheet.doc, fact.value, width - 10, { size: 13, least: 8 }) }))
+    const height = 26 + top + Math.max(...row.map(({ whole }) => (whole.lines - 1) * whole.size))
+    sheet.need(height + 22, first + across >= facts.length)
+    for (const [index, { label, value, whole }] of row.entries()) {
       const x = edge + index * width
       sheet.style('normal', muted)
       writePdfLines(sheet.doc, label, x, sheet.y, width - 10, { size: 9, least: 7, lines: 2, baseline: 'top' })
       sheet.style('bold')
-      writePdfLines(sheet.doc, value, x, sheet.y + top, width - 10, { size: 13, least: 8, baseline: 'top' })
+      writePdfLines(sheet.doc, value, x, sheet.y + top, width - 10, { ...whole, baseline: 'top' })
     }
-    sheet.y += 26 + top
+    sheet.y += height
   }
   sheet.y += 10
   sheet.style('normal')
