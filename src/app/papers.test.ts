@@ -40,6 +40,7 @@ import { CalfWatch } from '@/models/entries/calves/calfWatch'
 import { Dermatitis_Form } from '@/models/entries/feet/dermatitis'
 import { submissionsOf } from '@/models/laboratory/submissions'
 import { newNote, newProduct } from '@/models/notes/note'
+import { packSizesOf } from '@/models/notes/packs'
 import { prescribe } from '@/models/notes/prescriptions'
 import { printed } from '@/models/notes/printed'
 import { rulesOf } from '@/models/notes/rules'
@@ -385,7 +386,8 @@ test('whatever was recorded, and by whatever form, a paper in another language h
 
 test('a French prescription has no word of the screen either', async () => {
   const task = visit()
-  const note = prescribe(task.Note!, prescribedRecords(task), () => 'RX-1')
+  const Products = task.Note!.Products.map((line) => ({ ...line, PackSize: packSizesOf(line.Product)[0] ?? null }))
+  const note = prescribe({ ...task.Note!, Products }, prescribedRecords(task), () => 'RX-1')
   const texts = await textsOf('de-de')
   await readNames(texts)
   const says = note.Prescriptions.map((one) => printed(note, prescribedRecords(task), one, day, texts))

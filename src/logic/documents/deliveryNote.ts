@@ -44,7 +44,8 @@ export const clientRows = (note: Note, texts: Texts, caseID?: string, withoutBat
 
 const treated = (row: NoteRow, texts: Texts): string => (prescribed(row) ? amount(prescribed(row), row.unit, texts) : '')
 
-const charged = ({ quantity, unit, pack }: NoteRow, texts: Texts): string => quantity === null ? '' : inPacks(pack, quantity) || amount(quantity, unit, texts)
+const charged = ({ quantity, unit, pack }: NoteRow, texts: Texts): string =>
+  quantity === null ? '' : inPacks(pack, quantity, texts) || amount(quantity, unit, texts)
 
 export const productColumns = (texts: Texts, showsTreated: boolean): Column<NoteRow>[] => [
   ...batchColumns(texts),

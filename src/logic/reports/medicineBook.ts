@@ -28,7 +28,7 @@ const deliveredIn = (note: Note, texts: Texts = res): Group[] => groupsOf(note, 
 
 function quantityIn({ lines, delivered, total, unit }: Group, texts: Texts): string {
   const quantity = delivered || total
-  return inPacks(lines[0]!.PackSize, quantity) || amount(quantity, unit, texts)
+  return inPacks(lines[0]!.PackSize, quantity, texts) || amount(quantity, unit, texts)
 }
 
 /** In France, each animal stands on a prescription. */

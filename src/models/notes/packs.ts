@@ -1,8 +1,9 @@
 import { computed } from 'vue'
 import { sameId, upper } from '@/core/ids'
-import { format, res } from '@/core/texts'
+import { format, res, type Texts } from '@/core/texts'
 import { groupBy, TryParseFloat } from '@/core/values'
 import { practiceBatchesJSON, practiceProductsJSONUpperMap, stdProductsPresentationsJSON, type LookupPair } from '@/data/libraries/lookups'
+import { getNameFromId } from '@/data/libraries/names'
 import { country } from '@/static/countries'
 import { getProductId, getUnitName, intlNo, maxPlaces, type ProductChoice } from '../treatments/names'
 import { inGroups, isDelivered, quantityOf, sum, type DN_Product, type Note } from './note'
@@ -22,10 +23,13 @@ const presentationOf = (pack: LookupPair | null | undefined) => (pack ? presenta
 /** What a pack holds, where the practice's list says so. */
 export const contentOf = (pack: LookupPair | null | undefined): number | null => positive(presentationOf(pack)?.TreatmentQuantity)
 
+export const packName = (pack: LookupPair | null | undefined, texts: Texts = res): string =>
+  getNameFromId('StandardProducts_Presentations', pack?.data, texts) ?? pack?.value ?? ''
+
 /** "0,6 × 100 ml": a quantity as French practices sell it. Empty as long as nobody has said from which pack it is. */
-export function inPacks(pack: LookupPair | null, quantity: number): string {
+export function inPacks(pack: LookupPair | null, quantity: number, texts: Texts = res): string {
   const size = country().sellsByPack ? contentOf(pack) : null
-  return size ? `${intlNo(quantity / size, 2)} × ${presentationOf(pack)!.Name}` : ''
+  return size ? `${intlNo(quantity / size, 2)} × ${packName(pack, texts)}` : ''
 }
 
 /** French practices hear of each line in how many packs it left; of what was sold besides, the first line of the group tells. */

@@ -11,7 +11,7 @@ import { courseIn, everyWords, laterBy, repeatedWords } from '../treatments/cour
 import { amount, getDayPeriod, getProductId, getRouteName, getUnitName, intlNo, keyify, type ProductChoice } from '../treatments/names'
 import { applicationName, type Treating } from '../treatments/treating'
 import { getGroupKey, inGroups, isDelivered, productName, quantityOf, sum, type DN_Product, type Note } from './note'
-import { contentOf } from './packs'
+import { contentOf, packName } from './packs'
 import { treatedOn, whose, type DN_Prescription, type NotedDose, type Treated } from './prescriptions'
 
 // What a French prescription says: the page and what the practice keeps of it are made of the same.
@@ -232,7 +232,7 @@ function whatIs(dose: NotedDose, texts: Texts): string {
   const name = [
     nameOf(dose, texts),
     substances && `(${substances})`,
-    PackSize?.value,
+    packName(PackSize, texts),
     Dispensed && `(${orderTypeName(Dispensed, ChildPrescription ?? '', texts)})`,
   ]
   const given = [amount(application.quantity, getUnitName(Units, '', texts), texts), route && `${texts.ByWay} ${withinSentence(route, texts)}`]
@@ -379,7 +379,7 @@ function batchWords(doses: readonly Given[], note: Note, one: DN_Prescription, d
       const { line } = own[0]!
       const content = contentOf(line.PackSize)
       const many = content ? intlNo(quantity / content, 2) : amount(quantity, getUnitName(line.Units, '', texts), texts)
-      const what = [many, productName(line, texts), line.PackSize?.value, `[${texts.BN}: ${batch || texts.NotSpecified}]`].filter(Boolean).join(' ')
+      const what = [many, productName(line, texts), packName(line.PackSize, texts), `[${texts.BN}: ${batch || texts.NotSpecified}]`].filter(Boolean).join(' ')
       return `${format(texts.BatchDeliveredTheFORMATO0FORMATCByFORMATO1FORMATC, long(date) ?? '', vet)}\n${what}`
     })
   }).join('\n')
