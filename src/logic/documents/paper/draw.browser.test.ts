@@ -312,7 +312,7 @@ test('a small visit has its charts and short tables on one page', async () => {
 
 test('a month has its animals in their days, and a day that is too full in a table after it', async () => {
   const animals = (count: number, day: number): string[] => Array.from({ length: count }, (_, index) => `UK${day}-${index}`)
-  const herd = [3, 40, 60, 0, 1, 0, 0]
+  const herd = [3, 40, 210, 0, 1, 0, 0]
   const weeks = Array.from({ length: 5 }, (_, week) => herd.map((count, index) => {
     const number = 7 * week + index + 1
     return {
@@ -340,7 +340,8 @@ test('a month has its animals in their days, and a day that is too full in a tab
   expect(grid).toHaveLength(5)
   expect(words(grid).toSorted()).toEqual(due(({ length }) => length < 50))
   expect(words(addendum).toSorted()).toEqual(due(({ length }) => length > 50))
-  expect(wordsOf(grid[0]!).join(' ')).toContain('See there (60 animals)')
+  for (const page of addendum.map(wordsOf)) expect(page.indexOf('Iodine'), 'what they get').toBe(page.findIndex((text) => text.startsWith('UK')) - 2)
+  expect(wordsOf(grid[0]!).join(' ')).toContain('See there (210 animals)')
 })
 
 test('a table of many columns stays on the page', async () => {

@@ -141,13 +141,11 @@ export function drawMonth(sheet: Sheet, month: PaperMonth): PaperTable | null {
 /** In a row of the addendum: one row for a whole herd would leave no page room for anything else. */
 const mostAnimals = 24
 
+/** Each names the treatment: the next one may begin a page. */
 function rowsOf({ time, name, dose, animals, given }: PaperDay['due'][number]): PaperLine[] {
   const firsts = animals.flatMap((_, place) => (place % mostAnimals ? [] : place))
-  return firsts.map((first) => ({
-    cells: [...(first ? ['', '', ''] : [time, name, [dose, given].filter(Boolean).join(' · ')]), animals.slice(first, first + mostAnimals).join(', ')].map((
-      text,
-    ) => ({ text })),
-  }))
+  const what = [time, name, [dose, given].filter(Boolean).join(' · ')]
+  return firsts.map((first) => ({ cells: [...what, animals.slice(first, first + mostAnimals).join(', ')].map((text) => ({ text })) }))
 }
 
 function addendumOf(days: readonly PaperDay[], { title, animals: words, columns }: PaperMonth['addendum']): PaperTable | null {
