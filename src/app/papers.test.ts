@@ -431,7 +431,9 @@ test('an older delivery note and its prescription have no word of the screen eit
   const task = Object.assign(new Task(), { ClientName: 'Hill', ScheduledStartDate: day })
   const before = billingOf(task)
   const line = { ...lineFor({ value: own.itemName, data: { id: own.productId, isProduct: true } }), Quantity: 4, Outer: from('Units', tube).Name }
-  const supplied = withLine(before, line)
+  const visited = english.Billing!.PracticeServices[0]!
+  const service = { ...lineFor({ value: visited.itemName, data: { id: visited.productId, isProduct: false } }), Outer: 'units' }
+  const supplied = withLine(withLine(before, line), service)
   const sheet = new AdviceSheet({ ...firstSheet(supplied, day), UID: 'COW', ID: 'UK 1', ManagementID: '12' })
   Object.assign(sheet.Products[0]!, { Dosage: 2, Outer: line.Outer, Route: route.Name })
   Object.assign(sheet.Products[0]!, { Course_Every: 8, Course_Every_Duration: 'Hours', Course_For: 2, Course_For_Duration: 'Days' })
@@ -442,5 +444,6 @@ test('an older delivery note and its prescription have no word of the screen eit
     expect(paper!.match(/[^"]*¤[^"]*/g) ?? []).toEqual([])
     expect(paper).toContain('4 Injektoren')
   }
+  expect(JSON.stringify(await write(billingNote, task, 'de-de'))).toContain('1 Stück')
   expect(JSON.stringify(await write(scriptOf(task), task, 'de-de'))).toMatch(/2 Injektoren [^"]+, alle 8 Stunden für 2 Tage/)
 })

@@ -43,7 +43,9 @@ onLanguage(() => void known.delete(res))
 
 /** "20 tubes" of the unit "tube". One that nobody knows, such as "ml", is the same for any number. */
 export function countedIn(count: string, unit: string, texts: Texts): string {
-  const texted = known.get(texts) ?? new Map(countedUnits.map((key) => [format(texts[key], 1).slice(2), texts[key]]))
+  // Older bills count services in "units".
+  const texted = known.get(texts)
+    ?? new Map([[texts.Units, texts.FORMATO0FORMATCUnits], ...countedUnits.map((key) => [format(texts[key], 1).slice(2), texts[key]] as const)])
   known.set(texts, texted)
   const text = texted.get(unit)
   return text && count ? format(text, count) : `${count} ${unit}`.trim()

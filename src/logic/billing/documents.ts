@@ -15,6 +15,7 @@ import { withdrawalIn } from '@/models/treatments/supplies'
 import { viewModel } from '@/models/user/TaskManager'
 import { reportType } from '@/static/reports'
 import { counted } from '@/static/units'
+import { whole } from '@/ui/tableRows'
 import type { About } from '../documents/about'
 import type { PaperLine, PaperTable, Section } from '../documents/content'
 import type { DocumentKind } from '../documents/kinds'
@@ -56,7 +57,7 @@ const expiry = ({ ExpDate }: DeliveryNote_Product): string => (ExpDate === '/' ?
 
 /** Who got something of a line, below it. */
 const animalsBelow = ({ AnimalsCSV }: DeliveryNote_Product, columns: number, texts: Texts): PaperLine[] =>
-  AnimalsCSV ? [{ isRemark: true, cells: [{ text: `${texts.Animals}: ${AnimalsCSV}`, span: columns }] }] : []
+  AnimalsCSV ? [{ isRemark: true, cells: [{ text: `${texts.Animals}: ${AnimalsCSV.split(', ').map(whole).join(', ')}`, span: columns }] }] : []
 
 const holdings = ({ client }: About): string => client?.AllHoldingsNoAnimals ?? ''
 
