@@ -1,11 +1,12 @@
 import { sameId } from '@/core/ids'
 import type { Texts } from '@/core/texts'
 import { getNameFromId } from '@/data/libraries/names'
+import { _getAnimal } from '@/models/clients/animals'
 import { countAnimals, signsOf, type CaseAnimal, type CaseSign, type SyndromicCase } from '@/models/cases/case'
 import { isOtherStage, otherSign, sexName, speciesName } from '@/models/cases/lists'
 import type { Task } from '@/models/tasks/Task'
 import { hasCaseDeliverables } from '@/models/treatments/mode'
-import { cellText, type Column } from '@/ui/tableRows'
+import { cellText, whole, type Column } from '@/ui/tableRows'
 import { deliverables } from './deliverables'
 import { tableOf, type Parts, type ReportPart, type ReportTable } from './report'
 
@@ -37,7 +38,8 @@ const animalTable = ({ Animals }: Case, texts: Texts): ReportTable => tableOf<Ca
   rows: Animals,
   orders: [{ key: 'AnimalID' }],
   columns: [
-    { key: 'AnimalID', label: texts.AnimalID },
+    // A calf may still be without its official ID.
+    { key: 'AnimalID', label: texts.AnimalID, value: ({ AnimalID, ID }) => whole(AnimalID || _getAnimal(ID)?.ManagementID || '') },
     { key: 'Stage', label: texts.Stage, value: ({ Stage }) => getNameFromId('SyndromicSurveillance_Stages', Stage, texts) },
     { key: 'Sex', label: texts.Sex, value: ({ Sex }) => sexName(Sex, texts) },
     { key: 'Quantity', label: texts.Quantity, kind: 'number' },
