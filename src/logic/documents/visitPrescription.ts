@@ -11,7 +11,7 @@ import { dosesOn, type NotedDose } from '@/models/notes/prescriptions'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
 import { courseIn, getTreatmentDays, repeatedWords } from '@/models/treatments/course'
-import { amount, getRouteName, getUnitName, intlNo, keyify } from '@/models/treatments/names'
+import { amount, dosage, getRouteName, getUnitName, intlNo, keyify } from '@/models/treatments/names'
 import { applicationName, applicationsOf, daysFromFirst, type Treating } from '@/models/treatments/treating'
 import { viewModel } from '@/models/user/TaskManager'
 import { reportType } from '@/static/reports'
@@ -212,7 +212,7 @@ function linesOf(same: readonly Series[], page: Page): PaperLine[] {
   const course = courseText(one, begins, texts)
   const animals = animalsIn(same)
   const { application, line } = one.dose
-  const quantity = amount(application.quantity, getUnitName((line ?? application).Units, '', texts), texts)
+  const quantity = dosage(application.quantity, (line ?? application).Units, texts)
   const treatment = [one.isDelayUnknown ? '' : begins[0]!, getRouteName(application.Route, texts), quantity, course]
   const cells = [
     one.name,

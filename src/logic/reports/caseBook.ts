@@ -3,7 +3,7 @@ import { getNameFromId, getNameFromName } from '@/data/libraries/names'
 import type { BookAnimal, BookCase, CaseDiagnosis } from '@/models/caseBook/case'
 import { doseOf, givenTo, type CaseTreatment } from '@/models/caseBook/treatments'
 import { getCourseStringFromDxTx } from '@/models/treatments/course'
-import { amount, getPracticeProductName, getServiceName } from '@/models/treatments/names'
+import { getPracticeProductName, getServiceName, inUnits } from '@/models/treatments/names'
 import { withdrawalIn } from '@/models/treatments/supplies'
 import { measureWords } from '../caseBook/words'
 import { animalColumns, byAnimal, tableOf, type Parts, type ReportPart } from './report'
@@ -30,7 +30,7 @@ function treatmentWords(one: CaseTreatment, texts: Texts): string {
     batchOf(one),
     withdrawalIn(TxWithdrawal, ProductId, texts),
   ].filter(Boolean)
-  const dose = amount(doseOf(one), getNameFromName('Units', UnitType, texts), texts)
+  const dose = inUnits(doseOf(one), getNameFromName('Units', UnitType, texts), undefined, texts)
   return [`${nameOf(one, texts)} ${dose}`, details.join(' · ')].filter(Boolean).join('\n')
 }
 

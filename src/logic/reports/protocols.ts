@@ -3,7 +3,7 @@ import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { getNameFromId } from '@/data/libraries/names'
 import { emptyPeriod, hoursAndDays } from '@/models/treatments/withdrawalBook'
-import { amount, getProductName, getProtocolName, getRouteName, getServiceName, getUnitName, isNullOrEmpty, keyify } from '@/models/treatments/names'
+import { getProductName, getProtocolName, getRouteName, getServiceName, getUnitName, inUnits, isNullOrEmpty, keyify } from '@/models/treatments/names'
 import type { StoredLine, StoredProtocol, StoredProtocolStep, Treating } from '@/models/treatments/treating'
 import { country } from '@/static/countries'
 import { filledColumns, whole } from '@/ui/tableRows'
@@ -67,7 +67,7 @@ const stepOf = (step: StoredProtocolStep, index: number, texts: Texts): Step => 
   Days: Number(step.Days) || 0,
   Hours: Number(step.Hours) || 0,
   Route: getRouteName({ ID: step.RouteID, Name: step.Route }, texts),
-  Dosage: whole(amount(Number(step.Volume) || 0, getUnitName(step.UnitID, step.Unit, texts), texts)),
+  Dosage: whole(inUnits(Number(step.Volume) || 0, getUnitName(step.UnitID, step.Unit, texts), undefined, texts)),
   BN: step.BN ?? '',
   Exp: step.Exp ?? '',
   Milk: period(step.WithdrawalMilk),

@@ -26,10 +26,13 @@ export const contentOf = (pack: LookupPair | null | undefined): number | null =>
 export const packName = (pack: LookupPair | null | undefined, texts: Texts = res): string =>
   getNameFromId('StandardProducts_Presentations', pack?.data, texts) ?? pack?.value ?? ''
 
+/** A few drops of a large bottle are not none of it. */
+export const packCount = (packs: number): string => intlNo(packs, packs < 0.01 ? 4 : 2)
+
 /** "0,6 × 100 ml": a quantity as French practices sell it. Empty as long as nobody has said from which pack it is. */
 export function inPacks(pack: LookupPair | null, quantity: number, texts: Texts = res): string {
   const size = country().sellsByPack ? contentOf(pack) : null
-  return size ? `${intlNo(quantity / size, 2)} × ${packName(pack, texts)}` : ''
+  return size ? `${packCount(quantity / size)} × ${packName(pack, texts)}` : ''
 }
 
 /** French practices hear of each line in how many packs it left; of what was sold besides, the first line of the group tells. */

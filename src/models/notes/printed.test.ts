@@ -96,6 +96,13 @@ test('the practice hears in packs how much of a line was delivered', () => {
   expect([packs({}), packs({ GroupDeliveredQuantity: 100 }), packs({ PackSize: null })]).toEqual([[[0.25, 0.25]], [[1, 0]], [[null, 0]]])
 })
 
+test('a small dose is neither rounded nor none of its bottle', () => {
+  const inBottle = (note: Note): Note => ({ ...note, Products: note.Products.map((line) => ({ ...line, PackSize: pack })) })
+  const [{ rows: [row] }] = said([cow('a', [dose({ Quantity: 0.125 })])], inBottle) as [Printed]
+  expect(row!.text).toContain('0,125 ml')
+  expect(row!.delivered).toMatch(/^0,001/)
+})
+
 test('a batch stands on the prescription of those who got it, though others are charged on its line', () => {
   const papers = said([cow('a', [dose({ BatchNo: 'B7' })]), cow('b', [dose({ Quantity: 20 })]), cow('c', [dose()])])
   expect(papers.map(({ batches }) => batches.split('\n').filter((_, line) => line % 2))).toEqual([

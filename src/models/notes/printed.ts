@@ -8,10 +8,10 @@ import { orderTypeName } from '@/static/orderTypes'
 import { counted } from '@/static/units'
 import { getAnimalIDString } from '../clients/names'
 import { courseIn, everyWords, laterBy, repeatedWords } from '../treatments/course'
-import { amount, getDayPeriod, getProductId, getRouteName, getUnitName, intlNo, keyify, type ProductChoice } from '../treatments/names'
+import { amount, dosage, getDayPeriod, getProductId, getRouteName, getUnitName, intlNo, keyify, type ProductChoice } from '../treatments/names'
 import { applicationName, type Treating } from '../treatments/treating'
 import { getGroupKey, inGroups, isDelivered, productName, quantityOf, sum, type DN_Product, type Note } from './note'
-import { contentOf, packName } from './packs'
+import { contentOf, packCount, packName } from './packs'
 import { treatedOn, whose, type DN_Prescription, type NotedDose, type Treated } from './prescriptions'
 
 // What a French prescription says: the page and what the practice keeps of it are made of the same.
@@ -235,7 +235,7 @@ function whatIs(dose: NotedDose, texts: Texts): string {
     packName(PackSize, texts),
     Dispensed && `(${orderTypeName(Dispensed, ChildPrescription ?? '', texts)})`,
   ]
-  const given = [amount(application.quantity, getUnitName(Units, '', texts), texts), route && `${texts.ByWay} ${withinSentence(route, texts)}`]
+  const given = [dosage(application.quantity, Units, texts), route && `${texts.ByWay} ${withinSentence(route, texts)}`]
   return [name, given].map((words) => words.filter(Boolean).join(' ')).join('\n')
 }
 
@@ -351,7 +351,7 @@ function lineOf(series: Series, LineNo: number, texts: Texts): PrescriptionLine 
 
 function deliveredWords({ doses }: Series, { DeliveredQuantityPacks }: PrescriptionLine, texts: Texts): string {
   const { application, line } = doses[0]!.dose
-  if (DeliveredQuantityPacks !== undefined) return intlNo(DeliveredQuantityPacks, 2)
+  if (DeliveredQuantityPacks !== undefined) return packCount(DeliveredQuantityPacks)
   return amount(sum(doses.map(({ quantity }) => quantity)), getUnitName((line ?? application).Units, '', texts), texts)
 }
 
@@ -378,7 +378,7 @@ function batchWords(doses: readonly Given[], note: Note, one: DN_Prescription, d
       if (!(quantity > 0)) return []
       const { line } = own[0]!
       const content = contentOf(line.PackSize)
-      const many = content ? intlNo(quantity / content, 2) : amount(quantity, getUnitName(line.Units, '', texts), texts)
+      const many = content ? packCount(quantity / content) : amount(quantity, getUnitName(line.Units, '', texts), texts)
       const what = [many, productName(line, texts), packName(line.PackSize, texts), `[${texts.BN}: ${batch || texts.NotSpecified}]`].filter(Boolean).join(' ')
       return `${format(texts.BatchDeliveredTheFORMATO0FORMATCByFORMATO1FORMATC, long(date) ?? '', vet)}\n${what}`
     })

@@ -89,9 +89,9 @@ export const intlNo = (value: number | string, places?: number): string => withI
 export const inUnits = (quantity: number | string, unit: string, places?: number, texts: Texts = res): string =>
   countedIn(intlNo(quantity, places), unit, texts)
 
-/** A dose in a unit of the list. */
+/** A dose in a unit of the list, as it was recorded: somebody will give exactly that. */
 export const dosage = (quantity: number, unit: Partial<Named> | null | undefined, texts: Texts = res): string =>
-  amount(quantity, getUnitName(unit, '', texts), texts)
+  inUnits(quantity, getUnitName(unit, '', texts), undefined, texts)
 
-/** As notes and reports say it. */
+/** What was charged or used up, as notes and reports say it. */
 export const amount = (quantity: number, unit: string, texts: Texts = res): string => inUnits(quantity, unit, 2, texts)
