@@ -332,6 +332,12 @@ test.each<[string, Country, () => DataEntry[], Says]>([
     },
   ],
   [
+    'what is still to be delivered is no part of what the client got without a batch',
+    'elsewhere',
+    () => [cow('A', [{ ...dose('Meloxicam', 30), Dispensed: 'ToBeDelivered' }]), cow('B', [dose('Meloxicam', 10, { batch: 'B7' })])],
+    { book: [`${meloxicam} | B7 | 10 ml`] },
+  ],
+  [
     'what the practice had planned for another cow isn’t this one’s, and a calf goes by the number that she wears',
     'elsewhere',
     () => [cow('', [dose('Meloxicam', 10)], { ManagementID: '78' }), planned('Meloxicam', 15)],

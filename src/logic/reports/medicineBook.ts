@@ -1,6 +1,6 @@
 import { upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
-import { groupsOf, lineOf, productName, type Group, type Note } from '@/models/notes/note'
+import { groupsOf, isDelivered, lineOf, productName, type Group, type Note } from '@/models/notes/note'
 import { inPacks } from '@/models/notes/packs'
 import { visitDate } from '@/models/tasks/state'
 import type { Task } from '@/models/tasks/Task'
@@ -26,6 +26,10 @@ const chargedOn = (note: Note) => (one: Application): Application => {
 /** In France, also what was only prescribed. */
 const deliveredIn = (note: Note, texts: Texts = res): Group[] => groupsOf(note, texts).filter(({ delivered }) => country().listsPrescribed || delivered > 0)
 
+/** What hasn't left the practice is none of a product's batches here. */
+const leftIn = ({ delivered, quantities }: Group): Group['quantities'] =>
+  delivered ? Object.fromEntries(Object.entries(quantities).filter(([way]) => isDelivered({ Dispensed: way }))) : quantities
+
 function quantityIn({ lines, delivered, total, unit }: Group, texts: Texts): string {
   const quantity = delivered || total
   return inPacks(lines[0]!.PackSize, quantity, texts) || amount(quantity, unit, texts)
@@ -39,7 +43,7 @@ function numbersOn({ Prescriptions }: Note): (record: Treated) => Treated {
 
 function products(task: Task, note: Note, texts: Texts): ReportPart {
   const withoutBatch = dosesWithoutBatch(task)
-  const rows = deliveredIn(note, texts).map((group) => ({ ...group, unbatched: quantitiesWithout(group.lines, withoutBatch) }))
+  const rows = deliveredIn(note, texts).map((group) => ({ ...group, quantities: leftIn(group), unbatched: quantitiesWithout(group.lines, withoutBatch) }))
   const facts = [...visitFacts(task, texts), { label: texts.PrescriptionNumber, value: note.header.PrescriptionNo }].filter(({ value }) => value)
   return {
     title: 'Products',
