@@ -1,5 +1,6 @@
 import type { Page } from 'playwright'
 import { expect, test } from 'vitest'
+import { dayjs } from '@/core/dates'
 import type { DataEntryRecord } from '@/data/contract/tasks'
 import type { FarmTreatments } from '@/models/entries/farmTreatments'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -69,4 +70,35 @@ test('what two phones of a farm give without a signal leaves the cupboard once, 
       (JSON.parse(Payload) as FarmTreatments).TreatedAnimalResults.map(({ ManagementID }) => ManagementID)
     )
   await expect.poll(cows).toEqual(['1', '2'].slice(0, given))
+})
+
+test('who was treated on one event is known as treated on the next, before the practice has heard of it', async () => {
+  const practice = await openPractice()
+  const { username } = demoLogins.farmer
+  const client = practice.held('client').find(({ Username }) => Username === username)!
+  for (const Title of ['Morning', 'Evening'])
+    await practice.tasks.create(username, client.ID, { Title, ScheduledStartDate: `${dayjs().format('YYYY-MM-DD')}T00:00:00.0000000` })
+  const { page } = await openDevice(`${practice.url}/farm/`)
+  const open = async (title: string): Promise<void> => {
+    await page.evaluate(() => void (location.hash = '#Home'))
+    await page.locator('.task').filter({ hasText: title }).first().click()
+    await tapInMenu(page, 'Enter Data')
+    await tapInMenu(page, 'Treatments')
+  }
+
+  await logIn(page, demoLogins.farmer)
+  await open('Morning')
+  await choose(page, 'Penethamate')
+  await give(page, '44')
+  await tap(page, 'Done')
+  await open('Evening')
+  await page.locator('.big-number').fill('44')
+  await page.locator('.animal').getByText('Penethamate').waitFor()
+
+  await tap(page, 'Done')
+  await page.locator('.task-menu').waitFor()
+  await page.evaluate(() => void (location.hash = '#Animals'))
+  await page.getByPlaceholder('Animal ID').fill('44')
+  await page.locator('.animal').first().click()
+  await page.locator('.treatment').getByText('Penethamate').waitFor()
 })

@@ -16,8 +16,10 @@ import type { Client } from '@/models/clients/Client'
 import { Client_Animal } from '@/models/clients/Client_Animal'
 import { currentClient, TamselClient } from '@/models/clients/current'
 import { taskModel } from '@/models/tasks/current'
+import { entriesWaiting } from '@/models/tasks/elsewhere'
 import { DataEntryFormTypes } from '@/static/forms'
 import { choices } from '@/static/options'
+import { withMedicines } from '../entries/findings'
 import { navigateToEnterData } from '../tasks/enterData'
 
 export const animalStatuses = () => choices(['Live', 'Live'], ['Dead', 'Dead'], ['Sold', 'Sold'], ['Unknown', 'Unknown'])
@@ -103,12 +105,12 @@ const found = computed<readonly AnimalRow[]>(() => {
 const listed = 20
 const shown = computed(() => found.value.slice(0, listed))
 
-/** Shows an animal in place of the one before. */
+/** Shows an animal in place of the one before, with what she was given since the practice last heard of her. */
 async function select(id: string): Promise<void> {
   chosen = id
-  const record = id ? await _getAnimalFromDB(id) : null
+  const [record, waiting] = id ? await Promise.all([_getAnimalFromDB(id), entriesWaiting(clientAnimals.clientID)]) : [null, []]
   // By now the user may have chosen another one.
-  if (id === chosen) current.value = record && addFlatAnimalStats(record)
+  if (id === chosen) current.value = record && addFlatAnimalStats(withMedicines(record, waiting))
 }
 
 const selectFirst = (): Promise<void> => select(String(shown.value[0]?.ID ?? ''))

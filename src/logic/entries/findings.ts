@@ -2,11 +2,13 @@ import { computed } from 'vue'
 import { dayStart, isLater, localText, type WallTime } from '@/core/dates'
 import { sameId } from '@/core/ids'
 import { compare, groupBy } from '@/core/values'
+import type { AnimalRecord, AnimalTreatment } from '@/data/contract/animals'
 import { recordingTimes } from '@/data/recorded'
 import type { Findings, Found } from '@/models/entries/findings'
 import { visit } from '@/models/entries/visit'
 import { taskModel } from '@/models/tasks/current'
 import { payloadOf, type DataEntry } from '@/models/tasks/DataEntry'
+import { waitingElsewhere } from '@/models/tasks/elsewhere'
 import { tableOf } from '@/models/tasks/homes'
 import type { Task } from '@/models/tasks/Task'
 import { applicationsOf, type Application, type Treating } from '@/models/treatments/treating'
@@ -56,8 +58,11 @@ export function latestTold<One extends Told>(found: readonly One[], tells: (one:
   return [...told, ...latestOfEach(found.filter((one) => !known.has(whose(one))))]
 }
 
+const aboutWhom = ({ UID, Name }: DataEntry): string => animalKey({ UID, ID: Name })
+
 /** Of the open visit. */
-const byAnimal = computed(() => groupBy(taskModel.value?.DataEntries ?? [], ({ UID, Name }) => animalKey({ UID, ID: Name })))
+const byAnimal = computed(() => groupBy(taskModel.value?.DataEntries ?? [], aboutWhom))
+const waitingByAnimal = computed(() => groupBy(waitingElsewhere.value, aboutWhom))
 
 const recorded = computed(() => recordedBy(taskModel.value?.DataEntries ?? []))
 
@@ -70,11 +75,37 @@ visit.tells = (animal, kind, besides) =>
     .toSorted((one, other) => compare(recorded.value.get(one) ?? '', recorded.value.get(other) ?? ''))
     .flatMap((entry) => findingsIn(entry, kind))
 
-/** The medicines that an animal has got on the visit by now, on other entries than one. */
+/** The medicines that entries say were given by now. */
+const medicinesIn = (entries: readonly DataEntry[]): Application[] =>
+  entries.flatMap(applicationsIn).filter(({ kind, Dispensed, time }) => kind === 'product' && Dispensed !== 'ToBeDelivered' && !isLater(time, localText()))
+
+/** Those that an animal has got by now, on other entries than one, and that the practice hasn't heard of: whoever treats her next has to know. */
 export const medicinesGiven = (animal: Chosen, besides?: string): readonly Application[] =>
-  entriesAbout(animal).filter(({ ID }) => !sameId(ID, besides)).flatMap(applicationsIn).filter(({ kind, Dispensed, time }) =>
-    kind === 'product' && Dispensed !== 'ToBeDelivered' && !isLater(time, localText())
-  )
+  medicinesIn([
+    ...((isSomebody(animal) && waitingByAnimal.value.get(animalKey(animal))) || []),
+    ...entriesAbout(animal).filter(({ ID }) => !sameId(ID, besides)),
+  ])
+
+/** An animal's record as it will be once the practice has heard of these entries. */
+export function withMedicines(animal: AnimalRecord, entries: readonly DataEntry[]): AnimalRecord {
+  const own = animalKey({ UID: animal.ID, ID: animal.AnimalID })
+  const given = medicinesIn(entries.filter((entry) => aboutWhom(entry) === own)).map((dose): AnimalTreatment => ({
+    ID: `${dose.entry} ${dose.protocol} ${dose.step}`,
+    StartDate: dose.time,
+    EndDate: dose.courseDates?.at(-1) ?? null,
+    Treatment: dose.name,
+    Volume: String(dose.quantity || ''),
+    Route: dose.Route?.Name ?? '',
+    Recurrances: dose.courseDates?.length ?? 1,
+    Interval: '',
+    TreatmentReason: '',
+    ProtocolName: '',
+    Confirmed: true,
+    Success: null,
+    Source: '',
+  }))
+  return given.length ? { ...animal, Treatments: [...(animal.Treatments ?? []), ...given] } : animal
+}
 
 /** What an entry says of treating animals; nothing when they were only looked at. */
 export const treatingOf = (entry: DataEntry): readonly Treating[] => formOf(entry)?.tells?.treating?.(entry) ?? []

@@ -153,6 +153,9 @@ export function givenOn({ StartDate, EndDate, Confirmed }: Pick<AnimalTreatment,
   return EndDate && EndDate > StartDate && isPast(EndDate) ? EndDate : StartDate
 }
 
+/** The treatments in one of the animal's texts, each once. Their own commas stand before a blank or a digit. */
+export const namesIn = (text: string | null): string[] => [...new Set(text?.split(/,(?=[^\s\d])/))]
+
 /** Those of the last day on which something was given, and of the next one on which something is due. */
 function addTreatments(animal: Animal, now: WallTime): void {
   const days = { last: '', next: '', protocol: '' }

@@ -6,6 +6,7 @@ import { loadLookup } from '../clients/animalStore'
 import { currentClient } from '../clients/current'
 import { getClientData } from '../clients/herdData'
 import { taskModel } from './current'
+import { entriesWaiting, waitingElsewhere } from './elsewhere'
 import { _getTaskModel } from './store'
 import type { Task } from './Task'
 
@@ -32,13 +33,20 @@ export function setCurrentCalendarTask(task: Task): void {
 /** Forms choose from the animals of the task's client from now on. */
 export function turnToHerd(task: Task): void {
   currentClient.value = task.Client
+  waitingElsewhere.value = []
   Object.assign(entryState, { currentAnimalUID: emptyGuid(), currentAnimalID: null, currentGroup: null })
   if (task.ClientID) void loadHerd(task).catch(RecordError)
 }
 
-async function loadHerd({ ClientID, HoldingIDs }: Task): Promise<void> {
-  await loadLookup(ClientID, HoldingIDs)
+async function loadHerd(task: Task): Promise<void> {
+  const { ClientID, HoldingIDs } = task
+  await Promise.all([loadLookup(ClientID, HoldingIDs), loadWaiting(task)])
   await Promise.all([GetAnimalsForClientsQueue.add(ClientID), getClientData(ClientID)])
+}
+
+async function loadWaiting(task: Task): Promise<void> {
+  const entries = await entriesWaiting(task.ClientID, task.getID())
+  if (taskModel.value?.getID() === task.getID()) waitingElsewhere.value = entries
 }
 
 /** No task is open any more. */
