@@ -9,7 +9,7 @@ import type { ModuleLists, UserDetails } from '@/data/contract/login'
 import type { AbsencesPayload, FarmEventRecord, TaskRecord, TasksPayload } from '@/data/contract/tasks'
 import { utcText } from '@/core/dates'
 import { upper } from '@/core/ids'
-import type { TextKey } from '@/core/texts'
+import { getAllResCodes, libraryCulture, type TextKey } from '@/core/texts'
 import { groupBy } from '@/core/values'
 import { asClientEvent } from '@/data/farmEvents'
 import { taskKey } from '@/data/taskRow'
@@ -200,9 +200,9 @@ const dayOf = ({ Unscheduled, OverdueDateTime, ScheduledStartDate }: TaskRecord)
 
 /** Stock is counted every night: whoever has today's libraries gets empty lists. */
 export function librariesFor({ demo }: Office, cultures: string, since: number, billing: boolean): Libraries {
-  const wanted = new Set(cultures.toLowerCase().split(',').filter(Boolean).map((culture) => (culture.startsWith('en') ? 'en' : culture)))
+  const wanted = new Set(cultures.toLowerCase().split(',').map(libraryCulture))
   return Object.fromEntries(
-    [...wanted].filter((culture) => demo.cultures.includes(culture)).map((culture) => {
+    getAllResCodes().split(',').filter((culture) => wanted.has(culture)).map((culture) => {
       const library = demo.library(culture)
       const { Billing, ...lists } = library
       const part: Library = billing ? { Billing } : lists

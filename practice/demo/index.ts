@@ -19,11 +19,10 @@ import { makeGroups } from './groups'
 import { makeHerd, summarise } from './herds'
 import { makeLibrary } from './library'
 import { mainLocation } from './products'
-import { cultures, idOf } from './texts'
+import { idOf } from './texts'
 import { absencesOf, tasksOn } from './visits'
 
 export interface Demo {
-  cultures: Culture[]
   practiceID: string
   branch: BranchRecord
   /** Local date of the start. */
@@ -148,7 +147,6 @@ export function makeDemo(large: boolean, settings: Partial<NoteSettings> = {}): 
     makeHerd(client, culture.startsWith('en') ? 'en' : culture, calendar, large && client.ID === clients[0]!.ID)
 
   return {
-    cultures,
     practiceID: idOf('practice'),
     branch,
     today: dateText(now),

@@ -3,9 +3,10 @@ import { readFileSync } from 'node:fs'
 import type { Named } from '@/core/values'
 import type { Culture } from '@/data/contract/answers'
 
-export const cultures: Culture[] = ['en', 'fr-fr', 'de-de']
+/** In which the data files are written. */
+const languages = ['en', 'fr', 'de']
 
-/** One row of a data file: the text in each culture, and what follows it. */
+/** One row of a data file: the text in each language, and what follows it. */
 export interface Row {
   texts: string[]
   rest: string[]
@@ -15,7 +16,7 @@ export const columns = (line: string): string[] => line.split('|').map((column) 
 
 export function readRow(line: string): Row {
   const all = columns(line)
-  return { texts: all.slice(0, cultures.length), rest: all.slice(cultures.length) }
+  return { texts: all.slice(0, languages.length), rest: all.slice(languages.length) }
 }
 
 /** The sections of a data file by their heading. The lines above the first heading explain the file. */
@@ -39,8 +40,8 @@ const lists = new Map([...readSections('lists.txt')].map(([name, lines]) => [nam
 
 export const rowsOf = (name: string): Row[] => lists.get(name) ?? []
 
-/** The culture's text; English where there is no translation. */
-export const textOf = (row: Row, culture: Culture): string => row.texts[cultures.indexOf(culture)] || row.texts[0]!
+/** The text in a culture's language; English where there is no translation. */
+export const textOf = (row: Row, culture: Culture): string => row.texts[languages.indexOf(culture.slice(0, 2))] || row.texts[0]!
 
 export const listOf = (name: string, culture: Culture): Named[] =>
   rowsOf(name).map((row) => ({ ID: row.rest[0] ?? idOf(`${name}/${row.texts[0]}`), Name: textOf(row, culture) }))
