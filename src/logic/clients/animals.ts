@@ -71,6 +71,8 @@ export async function openAnimals(_: string | null, { redirect }: RouteContext):
   fetching.value = true
   void GetAnimalsForClientsQueue.add(client.ID).finally(() => (fetching.value = false))
   await readRows()
+  // Something may have been recorded on her meanwhile.
+  if (chosen) await select(chosen)
   if (!isPhone() && !current.value) await selectFirst()
   return () => void (entryState.currentFormType = DataEntryFormTypes.Animal)
 }
