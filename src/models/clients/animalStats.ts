@@ -1,4 +1,4 @@
-import { calendarDays, chosenDay, localText, startOfToday, type WallTime } from '@/core/dates'
+import { calendarDays, chosenDay, localText, onTheWall, startOfToday, type WallTime } from '@/core/dates'
 import { TryParseInt } from '@/core/values'
 import type { AnimalRecord, AnimalTreatment, FertilityStats } from '@/data/contract/animals'
 import { animalName } from './names'
@@ -141,16 +141,27 @@ function addLastScores(animal: Animal): void {
 }
 
 /**
- * When an animal was given a treatment, and a course that is over the last time; null while that is still to come. Today the hour
- * tells, and where nobody has planned one, only the confirmation.
+ * When an animal was given a treatment, and a course the last time by now; null while that is still to come. Today the hour tells, and
+ * where nobody has planned one, only the confirmation.
  */
-export function givenOn({ StartDate, EndDate, Confirmed }: Pick<AnimalTreatment, 'StartDate' | 'EndDate' | 'Confirmed'>, now: WallTime): WallTime | null {
+export function givenOn(treatment: Pick<AnimalTreatment, 'StartDate' | 'EndDate' | 'Confirmed' | 'Recurrances'>, now: WallTime): WallTime | null {
+  const { StartDate, EndDate, Confirmed } = treatment
   const isPast = (date: WallTime): boolean => {
     const hour = date.slice(11, 16)
     return date.slice(0, 10) < now.slice(0, 10) || (date.slice(0, 10) === now.slice(0, 10) && (!!Confirmed || (hour > '00:00' && hour <= now.slice(11, 16))))
   }
   if (!StartDate || !isPast(StartDate)) return null
-  return EndDate && EndDate > StartDate && isPast(EndDate) ? EndDate : StartDate
+  if (!EndDate || EndDate <= StartDate) return StartDate
+  return isPast(EndDate) ? EndDate : (dosesAround(treatment, now).find(isPast) ?? StartDate)
+}
+
+/** Of a course, the dose that is due now and the one before. All lie at equal distances. */
+function dosesAround({ StartDate, EndDate, Recurrances }: Pick<AnimalTreatment, 'StartDate' | 'EndDate' | 'Recurrances'>, now: WallTime): WallTime[] {
+  const [first, last, moment] = [StartDate, EndDate, now].map(onTheWall) as [number, number, number]
+  const step = (last - first) / ((Recurrances ?? 1) - 1)
+  if (!(step > 0 && step < Infinity)) return []
+  const done = Math.floor((moment - first) / step)
+  return [done, done - 1].map((place) => `${new Date(first + place * step).toISOString().slice(0, 23)}0000`)
 }
 
 /** The treatments in one of the animal's texts, each once. Their own commas stand before a blank or a digit. */

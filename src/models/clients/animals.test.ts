@@ -66,7 +66,9 @@ describe('an animal of the lookup', () => {
     ['planned for today', { StartDate: day(0) }, null, day(0)],
     ['planned for today and confirmed', { StartDate: day(0), Confirmed: true }, day(0), null],
     ['a course until yesterday', { StartDate: ago(4), EndDate: ago(1) }, day(1), null],
-    ['a course until tomorrow', { StartDate: ago(4), EndDate: ago(-1) }, day(4), null],
+    ['a course until tomorrow, nobody knows how often', { StartDate: ago(4), EndDate: ago(-1) }, day(4), null],
+    ['a course until tomorrow, each morning', { StartDate: ago(4), EndDate: ago(-1), Recurrances: 6 }, day(0), null],
+    ['a course until tomorrow, each evening', { StartDate: ago(4, 18), EndDate: ago(-1, 18), Recurrances: 6 }, day(1), null],
   ])('%s, looked at by 11:00: what was given is the last treatment, what is due the next', (_, treatment, LastTreatmentDate, NextTreatmentDate) => {
     const Treatments = [{ Treatment: 'Antibiotic', EndDate: null, Confirmed: null, ...treatment } as AnimalRecord['Treatments'][number]]
     expect(addFlatAnimalStats(animal({ Treatments }), ago(0, 11))).toMatchObject({ LastTreatmentDate, NextTreatmentDate })
