@@ -79,12 +79,15 @@ visit.tells = (animal, kind, besides) =>
 const medicinesIn = (entries: readonly DataEntry[]): Application[] =>
   entries.flatMap(applicationsIn).filter(({ kind, Dispensed, time }) => kind === 'product' && Dispensed !== 'ToBeDelivered' && !isLater(time, localText()))
 
-/** Those that an animal has got by now, on other entries than one, and that the practice hasn't heard of: whoever treats her next has to know. */
+/**
+ * Those that an animal has got on other entries than one, each when she got it last, and that the practice hasn't heard of: whoever treats
+ * her next has to know.
+ */
 export const medicinesGiven = (animal: Chosen, besides?: string): readonly Application[] =>
   medicinesIn([
     ...((isSomebody(animal) && waitingByAnimal.value.get(animalKey(animal))) || []),
     ...entriesAbout(animal).filter(({ ID }) => !sameId(ID, besides)),
-  ])
+  ]).map((dose) => ({ ...dose, time: dose.courseDates?.findLast((time) => time <= localText()) ?? dose.time }))
 
 /** An animal's record as it will be once the practice has heard of these entries. */
 export function withMedicines(animal: AnimalRecord, entries: readonly DataEntry[]): AnimalRecord {
