@@ -74,6 +74,7 @@ test.each<[string, Partial<ClientSearch>, string[]]>([
   ['words in any order, in any place', { text: 'home ann' }, ["Ann O'Brien"]],
   ['a name as lists write it', { text: 'Simulant, Fiona' }, ['Fiona Simulant']],
   ['a postcode without its blank', { text: 'bt471ab' }, ['Fiona Simulant']],
+  ['a postcode without its blank, as an address', all({ 0: 'sim', 3: 'bt471ab' }), ['Fiona Simulant']],
   ['apostrophes or none', { text: 'obrien' }, ["Ann O'Brien"]],
   ['signs of the pattern language as they are', { text: '5%' }, ['Seán Müller']],
   ['markup as text', { text: '<b>' }, ['<b>x</b>']],

@@ -1,7 +1,7 @@
 import { shallowRef } from 'vue'
 import { session } from '@/core/session'
 import { ClientCats } from '@/static/clients'
-import { searchText } from './searchText'
+import { mayBePostcode, searchText } from './searchText'
 import type { Value } from './statements'
 import { read } from './store'
 
@@ -74,10 +74,9 @@ export function foundByWords(words: string[], category: number, limit: number): 
   return `SELECT rowid AS row, Search AS name, ${rank} AS rank, (SELECT count(*) ${fitting}) AS count ${fitting} ORDER BY rank, name LIMIT ${limit}`
 }
 
-/** Postcodes are stored with their blank, and typed without. */
 const holds = (word: string, index: number): string => {
   const found = `instr(Search, ?${index + 2})`
-  return /[a-z]\d|\d[a-z]/.test(word) ? ` AND (${found} OR instr(replace(Search, ' ', ''), ?${index + 2}))` : ` AND ${found}`
+  return mayBePostcode(word) ? ` AND (${found} OR instr(replace(Search, ' ', ''), ?${index + 2}))` : ` AND ${found}`
 }
 
 /** 0 at the start of the surname, 1 of the forename, 2 of any other word, 3 within one. */
@@ -86,7 +85,7 @@ const rankOf = (word: string): string =>
 
 async function listClients({ category, letter, parts }: ClientSearch): Promise<FoundClients> {
   const patterns = parts.flatMap(patternOf)
-  const fits = `PracticeID = ?${categories[category]}${" AND Search LIKE ? ESCAPE '\\'".repeat(patterns.length)}`
+  const fits = `PracticeID = ?${categories[category]}${patterns.map(fitsPattern).join('')}`
   const params: Value[] = [session.currentPractice, ...patterns]
   const initials = await read<{ letter: string; count: number }>(
     `SELECT substr(Search, 2, 1) AS letter, count(*) AS count FROM Clients WHERE ${fits} GROUP BY 1 ORDER BY 1`,
@@ -99,11 +98,15 @@ async function listClients({ category, letter, parts }: ClientSearch): Promise<F
   return { lines: await readLines(found, 'name', letters.length ? [...params, chosen] : params), count, letters, letter: chosen }
 }
 
+/** None of the marks is a blank. */
+const fitsPattern = (pattern: string): string => ` AND ${mayBePostcode(pattern) ? "replace(Search, ' ', '')" : 'Search'} LIKE ? ESCAPE '\\'`
+
 const marks = ['\n', '\n', '\t', '\t']
 
 /** Each part of the column has its mark before it and nowhere else, so the pattern finds the text in that part only. */
 function patternOf(text: string, part: number): string[] {
-  const typed = searchText(text).replace(/[%_\\]/g, '\\$&')
+  const words = searchText(text).replace(/[%_\\]/g, '\\$&')
+  const typed = mayBePostcode(words) ? words.replaceAll(' ', '') : words
   return typed ? [`${marks.slice(0, part + 1).join('%')}%${typed}%${marks.slice(part + 1).map((mark) => `${mark}%`).join('')}`] : []
 }
 

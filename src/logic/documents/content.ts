@@ -18,6 +18,8 @@ export interface Paper {
   notice?: string
   /** What stands in place of signs that the font lacks. */
   signs?: Readonly<Record<string, string>>
+  /** French has a blank before a colon. */
+  isFrench?: boolean
 }
 
 export interface Head {

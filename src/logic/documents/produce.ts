@@ -59,6 +59,7 @@ async function paperOf(kind: DocumentKind, about: About, words: Words, texts: Te
     page: texts.Page,
     notice: kind.notice?.(texts),
     signs: { '♀': texts.Female, '♂': texts.Male },
+    isFrench: localeOf(texts).startsWith('fr'),
   }
 }
 

@@ -40,7 +40,7 @@ test('categories, words and order narrow the list', () => {
     line('done', { Complete: true, SyncDate: now, ClientName: 'BYRNE Ann' }),
     line('late', errand(at('14:36'))),
     line('now', errand(at('14:37'))),
-    line('soon', { ...errand(at('14:38')), ClientAddress: 'Byrne’s Lane' }),
+    line('soon', { ...errand(at('14:38')), ClientAddress: 'Byrne’s Lane, ZZ2 6DL' }),
     line('scored', { ScheduledStartDate: at('09:00', '06'), counts: { ...counts, _ExamTreat: 1 } }),
   ]
   const narrowed = (TaskCat: number, TaskKeywords = '', TaskOrder: 'Asc' | 'Desc' = 'Asc') =>
@@ -54,6 +54,7 @@ test('categories, words and order narrow the list', () => {
   expect(narrowed(TaskCats.NotSynced)).toBe('missed late now soon scored')
   expect(narrowed(TaskCats.All, 'byrne')).toBe('done soon')
   expect(narrowed(TaskCats.All, 'byrne ')).toBe('done')
+  expect([narrowed(TaskCats.All, 'zz26dl'), narrowed(TaskCats.All, 'ZZ2 6D')]).toEqual(['soon', 'soon'])
 })
 
 test('a tapped day proposes now if it is today, else nine o’clock', () => {

@@ -3,6 +3,7 @@ import { calendarDays, localText, minusDays, type WallTime } from '@/core/dates'
 import { BrisvoErrorHandler, RecordError } from '@/core/errors'
 import { pause } from '@/core/values'
 import { tasksBetween, tasksChanged, type TaskLine } from '@/data/tasks'
+import { mayBePostcode } from '@/data/searchText'
 import { _DataEntryCount, referenceDate } from '@/models/tasks/state'
 import { viewModel, type TaskManager } from '@/models/user/TaskManager'
 import { _getTaskCats, TaskCats } from '@/static/tasks'
@@ -36,11 +37,12 @@ export function filterTasks(
   now = localText(),
 ): TaskLine[] {
   const belongs = categories[TaskCat] ?? (() => true)
-  const words = TaskKeywords.toLowerCase()
+  const asStored = (text: string): string => (mayBePostcode(TaskKeywords) ? text.replaceAll(' ', '') : text).toLowerCase()
+  const words = asStored(TaskKeywords)
   const direction = TaskOrder === 'Desc' ? -1 : 1
   return tasks
     .filter((task) =>
-      belongs(task, now.slice(0, 16)) && (!words || [task.ClientName, task.Title, task.ClientAddress].some((text) => text?.toLowerCase().includes(words)))
+      belongs(task, now.slice(0, 16)) && (!words || [task.ClientName, task.Title, task.ClientAddress].some((text) => text && asStored(text).includes(words)))
     )
     .sort((one, other) => direction * (Number(referenceDate(one) > referenceDate(other)) - Number(referenceDate(one) < referenceDate(other))))
 }

@@ -114,6 +114,11 @@ test('a long name stands there whole', async () => {
   expect(name!.bottom - below!.bottom).toBeGreaterThan(12)
 })
 
+test('a French colon has its blank, a time and an address have none', async () => {
+  const [page] = await read({ isFrench: true, sections: [{ kind: 'text', text: 'Lait: 3 jours, viande : 08:30, https://vet.example' }] })
+  expect(wordsOf(page!).map((words) => words.replaceAll('\u00a0', ' '))).toContain('Lait : 3 jours, viande : 08:30, https://vet.example')
+})
+
 test('a long table goes on with its headings, loses no row and ends no page with the heading of a group', async () => {
   // Of such groups, the first page has room for seven and a heading.
   const groups = Array.from({ length: 40 }, (_, group): PaperLine[] => [
