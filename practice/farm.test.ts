@@ -59,6 +59,13 @@ test.each<[string, Upload[], Record<string, number>]>([
     [withMovesOf(other, dosed), other],
     gone(dosed, 'OTHER'),
   ], { OTHER: 10 }],
+  ['both make one of two, and one of them takes back a dose', [
+    [dosed, one],
+    [given(withMovesOf(other, dosed), 0), other],
+    gone(dosed, 'OTHER'),
+    [withMovesOf(other, dosed), other],
+    gone(dosed, 'OTHER'),
+  ], { OTHER: 10 }],
   ['one makes another bottle of the same, and gives less', [[dosed, one], [withMovesOf(other, dosed), other], gone(dosed, 'OTHER'), [
     withMovesOf(bought, given(dosed, 1)),
   ], gone(dosed, 'BOUGHT')], { OTHER: 9, BOUGHT: 12 }],
@@ -68,7 +75,8 @@ test.each<[string, Upload[], Record<string, number>]>([
 ])('two phones without a signal: %s', async (_, uploads, left) => {
   const [own, user] = [{ ...office, store: new Store() }, { id: 'FARMER', username: '', fullName: '' }]
   const send = async ([record, before, list = 'Medicines']: Upload): Promise<void> => {
-    const edits = Object.fromEntries((before ? changedParts(before, record) : ['']).map((part) => [part, newGuid()]))
+    const save = newGuid()
+    const edits = Object.fromEntries((before ? changedParts(before, record) : ['']).map((part) => [part, save]))
     // The answer to the first one is lost.
     for (let time = 0; time < 2; time++) await syncStore(own, user, { store: { [list]: [record] }, edits: { [record.ID]: edits } })
   }

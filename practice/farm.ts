@@ -86,7 +86,7 @@ function merged(before: Held<Kinds['farmRecord']> | undefined, sent: FarmRecord,
  */
 function withEdited(record: FarmRecord, { value, saves = [] }: Held<FarmRecord>, parts: Edits): FarmRecord {
   const moves = movesOf(record)
-  const isJoined = ({ ID, start }: Move): boolean => !!start && !sameId(ID, getID(record)) && !hasMove(value, ID)
+  const isJoined = ({ ID, start }: Move): boolean => !!start && !sameId(ID, getID(record))
   const savesOf = (move: Move): string[] => Object.entries(parts).flatMap(([part, save]) => (`${part}.`.startsWith(`${partOf(move)}.`) ? [save] : []))
   const known = new Set([...saves, ...moves.filter(isJoined).flatMap(savesOf)])
   const latest = (move: Move): Move => {
