@@ -6,7 +6,7 @@ import type { MedicineRecord } from '@/data/contract/farm'
 import type { DataEntryRecord, TaskRecord } from '@/data/contract/tasks'
 import { getID } from '@/data/farmLists'
 import type { FarmTreatments } from '@/models/entries/farmTreatments'
-import { batchesOf, takenBy, withDose } from '@/models/farm/stock'
+import { batchesOf, batchesWith, withDose } from '@/models/farm/stock'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { User } from './accounts'
 import type { Office } from './office'
@@ -63,7 +63,7 @@ export function settledDoses({ store }: Office, user: User, before: Doses, after
 }
 
 function withStanding(stock: readonly MedicineRecord[], id: string, dose: Dose | undefined): MedicineRecord[] {
-  const holding = batchesOf(stock).filter(({ records }) => records.some((record) => takenBy(record, id)))
+  const holding = batchesWith(batchesOf(stock), id)
   const meant = holding.find(({ records }) => records.some((record) => getID(record) === dose?.medicine)) ?? holding[0]
   const moved = new Map(
     holding.flatMap((batch) => withDose(batch, batch === meant ? (dose?.quantity ?? 0) : 0, id).records).map((record) => [getID(record), record]),

@@ -87,11 +87,11 @@ test.each<[string, Upload[], Record<string, number>]>([
   expect(Object.fromEntries(cupboardOf(own, user).Medicines.map(({ ID, Quantity }) => [ID, Quantity]))).toEqual(left)
 })
 
-test.each([[0, 1], [1, 0]])(
-  'two phones correct a dose of the same event at the same time: the cupboard lacks what the record says (%i before %i)',
-  async (first, second) => {
+test.each([[0, 1, 15], [1, 0, 15], [0, 1, 0]])(
+  'two phones correct a dose of the same event at the same time: the cupboard lacks what the record says (%i before %i, one gives %i ml)',
+  async (first, second, less) => {
     const farmer = office.accounts.byName(demoLogins.farmer.username)!
-    const [key, own] = [newGuid(), { ...bottle(newGuid(), 100), Name: `Bottle ${first}` }]
+    const [key, own] = [newGuid(), { ...bottle(newGuid(), 100), Name: `Bottle ${first} ${less}` }]
     const event = (Dosage: number) => {
       const Payload = JSON.stringify({ TreatedAnimalResults: [{ TID: key, MedicineID: own.ID, Dosage }] })
       const DataEntries = [{ ID: key, DataEntryType: DataEntryFormTypes.Treatments, Name: 'UK 1', UID: '', Known: false, DateTimeStamp: '', Payload }]
@@ -114,7 +114,7 @@ test.each([[0, 1], [1, 0]])(
     await give(given10)
     await tell(10, 'common', [])
 
-    const phones = [15, 20].map((dose) => ({ dose, record: given(given10, dose, key.toUpperCase()) }))
+    const phones = [less, 20].map((dose) => ({ dose, record: given(given10, dose, key.toUpperCase()) }))
     for (const { record } of phones) await give(record, given10)
     for (const place of [first, second]) await tell(phones[place]!.dose, `phone ${place}`, ['common'])
     expect(cupboardOf(office, farmer).Medicines.find(({ ID }) => ID === own.ID)!.Quantity).toBe(100 - phones[second]!.dose)

@@ -8,7 +8,7 @@ import type { Batch } from '@/data/store'
 import { medicines, sendMedicines } from './cupboard'
 import { unitOf } from './medicine'
 import type { FarmChange } from './shelf'
-import { batchesOf, getID, takenBy, withDose, type StockBatch } from './stock'
+import { batchesOf, batchesWith, getID, withDose, type StockBatch } from './stock'
 
 /** What an animal got from the cupboard. Its moves in the stock begin with its ID. */
 export interface Dose {
@@ -26,8 +26,6 @@ type MedicineBatch = StockBatch<MedicineRecord>
 export const batchOf = (MedicineID: string, batches: readonly MedicineBatch[] = batchesOf(medicines.records.value)): MedicineBatch | undefined =>
   batches.find(({ records }) => records.some((record) => getID(record) === upper(MedicineID)))
 
-const holds = ({ records }: MedicineBatch, ID: string): boolean => records.some((record) => takenBy(record, ID))
-
 /** A corrected dose is the same one as long as it is taken from the same record. */
 const keyOf = ({ TID, MedicineID }: Dose): string => `${upper(TID)} ${upper(MedicineID)}`
 
@@ -43,7 +41,7 @@ function afterDoses(batches: readonly MedicineBatch[], before: readonly Dose[], 
     ...after.map((dose) => [upper(dose.TID), dose] as const),
   ])
   for (const [ID, dose] of given) {
-    const held = now.filter((batch) => holds(batch, ID))
+    const held = batchesWith(now, ID)
     const own = dose ? batchOf(dose.MedicineID, now) : undefined
     const from = dose && known.has(keyOf(dose)) ? (held.find((batch) => batch === own) ?? held[0]) : own
     now = now.map((batch) => (batch === from ? withDose(batch, TryParseFloat(dose!.Dosage, 0), ID) : held.includes(batch) ? withDose(batch, 0, ID) : batch))

@@ -73,6 +73,12 @@ const movesBy = ({ Moves }: StockRecord, cause: string): Move[] => Moves.filter(
 /** How much a dose or a feeding has taken from a record. */
 export const takenBy = (record: StockRecord, cause: string): number => rounded(movesBy(record, cause).reduce((sum, { by }) => sum - by, 0))
 
+/** The batches from which a dose was taken. It stands again once a correction arrives after a deletion: then those from which it had been. */
+export function batchesWith<T extends StockRecord>(batches: readonly StockBatch<T>[], cause: string): readonly StockBatch<T>[] {
+  const taken = batches.filter(({ records }) => records.some((record) => takenBy(record, cause)))
+  return taken.length ? taken : batches.filter(({ records }) => records.some((record) => movesBy(record, cause).length))
+}
+
 /** What takes nothing any more stays as a move: another phone may still have it as it was. */
 function withTaken<T extends StockRecord>(record: T, taken: number, cause: string): T {
   const [first = { ID: `${cause}/${getID(record)}`, start: 0 }, ...others] = movesBy(record, cause)
