@@ -4,8 +4,9 @@ import { parseArgs } from 'node:util'
 import { browser, packages, run, stop } from './ready.mjs'
 
 const { values: { minutes = '10', seeds }, positionals: [name = ''] } = parseArgs({ allowPositionals: true, options: { minutes: { type: 'string' }, seeds: { type: 'string' } } })
-const file = `test/long/${name}.test.ts`
-if (!existsSync(file)) stop('Say what to run: chaos or oracle.')
+// The oracle is all the others. Each of them can be run alone by its name, such as `farm`.
+const tests = name === 'oracle' ? 'test/long/' : `test/long/${name}.test.ts`
+if (!existsSync(tests)) stop('Say what to run: chaos or oracle.')
 packages()
 if (name === 'chaos') {
   browser()
@@ -14,4 +15,4 @@ if (name === 'chaos') {
 if (seeds) process.env.SEEDS = seeds
 const { writeDictionaries } = await import('./texts.mjs')
 writeDictionaries()
-process.exit(run('npx', ['vitest', 'run', file]))
+process.exit(run('npx', ['vitest', 'run', tests]))

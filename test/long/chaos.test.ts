@@ -26,6 +26,8 @@ interface Saved {
   owner: Device
   last: number
   known: readonly number[]
+  /** What the practice had of it when the office deleted its visit. */
+  former?: readonly number[]
   save: (page: Page, text: string) => Promise<void>
 }
 
@@ -97,18 +99,25 @@ class Device {
     const mine = [...all.values()].filter(({ owner, known, last }) => owner === this && last && known.length === 1 && known[0])
     if (chance.is(0.25)) return { saved: chance.pick(this.fields), isNew: false }
     if (mine.length && chance.is(0.4)) return { saved: chance.pick(mine.slice(-10)), isNew: false }
-    const [kind, client, id] = [chance.pick(kinds), chance.pick(this.clients), upper(crypto.randomUUID())]
+    return { saved: this.anew(chance.pick(kinds), chance.pick(this.clients)), isNew: true }
+  }
+
+  private anew(kind: RecordKind, client: string): Saved {
+    const id = upper(crypto.randomUUID())
     const saved = this.remember(kind, async (page, text) => {
       if (saved.known[0]) await page.evaluate(([...given]) => hands.correct(...given), [id, text] as const)
       else await page.evaluate(([...given]) => hands.add(...given), [kind, client, id, text] as const)
     })
-    return { saved, isNew: true }
+    return saved
   }
 
-  private async save(): Promise<boolean> {
+  private save(): Promise<boolean> {
     const { saved, isNew } = this.something()
+    return this.change(saved, !isNew && !this.fields.includes(saved) && chance.is(0.5))
+  }
+
+  private async change(saved: Saved, isDeletion = false): Promise<boolean> {
     const version = ++saved.last
-    const isDeletion = !isNew && !this.fields.includes(saved) && chance.is(0.5)
     const before = saved.known
     saved.known = [...before, isDeletion ? 0 : version]
     try {
@@ -124,6 +133,15 @@ class Device {
       if (!/closed|crashed|navigation|another window/i.test(String(failure))) saved.known = before
       return false
     }
+  }
+
+  /** On each visit it takes back the only udder record, which the practice has already, while another device adds one that has to stay. */
+  async takeBack(other: Device): Promise<void> {
+    const records = this.clients.map((client) => this.anew('udder', client))
+    for (const saved of records) await this.change(saved)
+    await this.page.evaluate(() => hands.sendOpen())
+    for (const saved of records) await this.change(saved, true)
+    for (const client of this.clients) await other.change(other.anew('udder', client))
   }
 
   /** Until the time is over, or nothing is saved any more. */
@@ -179,7 +197,12 @@ class Device {
     for (const visit of open.slice(0, 2)) {
       const step = chance.pick(['complete', 'delete', 'reassign'] as const)
       // What a reset had sent of it goes with it.
-      if (step === 'delete') { for (const [word] of versionsIn(visit)) all.get(word)!.known = [...all.get(word)!.known, 0] }
+      if (step === 'delete') {
+        for (const [word, former] of versionsIn(visit)) {
+          const saved = all.get(word)!
+          Object.assign(saved, { known: [...saved.known, 0], former })
+        }
+      }
       // Another device may have lost the same one just now.
       await this.practice.tasks[step](visit.Brisvo, demoLogins.vet2.username).catch(() => {})
     }
@@ -196,8 +219,10 @@ const versionOf = (version: number): string => (version ? `version ${version}` :
 async function differences(practice: Practice, devices: readonly Device[]): Promise<string[]> {
   const there = versionsIn([practice.held('task'), practice.held('client')])
   const wrong = [...all.values()].flatMap((saved) => {
-    const [found = [], { known }] = [there.get(saved.word), saved]
-    if (found.length < 2 && known.includes(found[0] ?? 0)) return []
+    const [found = [], { known, former = [] }] = [there.get(saved.word), saved]
+    // A deleted visit that comes back, since somebody has gone on there, may bring along what was deleted on it.
+    const possible = known.some(Boolean) ? known : [0, ...former]
+    if (found.length < 2 && possible.includes(found[0] ?? 0)) return []
     return `${nameOf(saved)} was saved as ${known.map(versionOf).join(' or ')}, and at the practice it is ${found.map(versionOf).join(' and ') || versionOf(0)}`
   })
   for (const { page, place } of devices) {
@@ -239,6 +264,10 @@ test('whatever happens to devices, line and visits, each record is at the practi
       for (const id of device.clients) await practice.tasks.create(device.login.username, id, { Title: 'Chaos' })
     }
     await hurry(devices)
+    for (const pair of [devices.slice(0, 2), devices.slice(2)]) {
+      const [one, other] = chance.is(0.5) ? pair : pair.toReversed()
+      await one!.takeBack(other!)
+    }
     const chosen = devices.map(() => chance.pick(troubles))
     // A device is emptied only once the practice has answered for everything on it.
     practice.faults.dropAnswers = chosen.includes('reset') ? 0 : chance.pick([0.3, 0.6])
@@ -256,7 +285,7 @@ test('whatever happens to devices, line and visits, each record is at the practi
     }
     expect(wrong, `after ${chosen.join(', ')}`).toEqual([])
     const there = versionsIn([practice.held('task'), practice.held('client')])
-    for (const saved of all.values()) saved.known = [there.get(saved.word)?.[0] ?? 0]
+    for (const saved of all.values()) Object.assign(saved, { known: [there.get(saved.word)?.[0] ?? 0], former: [] })
     console.log(`${all.size} records are where they belong, after ${chosen.join(', ')}`)
   }
 })

@@ -105,7 +105,7 @@ export function useDevice(tables?: Tables): void {
   }
 }
 
-const plain = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value
+export const plain = <Value>(value: Value): Value => JSON.parse(JSON.stringify(value)) as Value
 
 /** What this device sends of a visit once it is complete. */
 export function copyOf(visit: string): Copy {
@@ -161,6 +161,9 @@ export const written = async (kind: DocumentKind, task: Task): Promise<readonly 
 export const words = (text = ''): string => text.replaceAll('\u00a0', ' ').trim()
 /** "12.5 ml" */
 export const number = (text = ''): number => Number(/-?[\d.]+/.exec(text.replaceAll(',', '.'))?.[0] ?? 0)
+
+/** "12 (UK 740001 101)" */
+export const animalIn = (text = ''): string => /\((.+)\)$/.exec(text)?.[1] ?? text
 
 /** Each line of the tables with the names of its columns, below which heading it stands, and in which table. */
 export type Row = Record<string, string> & { heading: string; title: string }

@@ -2,6 +2,7 @@
 import { dayEnd, dayjs, localText, type WallTime } from '@/core/dates'
 import { emptyGuid, newGuid, sameId, upper } from '@/core/ids'
 import type { AnimalRecord } from '@/data/contract/animals'
+import { practiceProductsLookup } from '@/data/libraries/lookups'
 import { removeCase } from '@/logic/cases/caseDeletion'
 import { removeEntry } from '@/logic/entries/forms'
 import { caseSetup, Laboratory } from '@/logic/laboratory/laboratory'
@@ -39,9 +40,10 @@ import { saveUpdates } from '@/models/treatments/tracker'
 import { DT_Treatment } from '@/models/treatments/TreatmentLine'
 import { DataEntryFormTypes as types } from '@/static/forms'
 import { blankAnimal } from '../../practice/demo/herds'
-import { client, library } from './device'
+import { client, library, useDevice } from './device'
 import { planned, sharersOf, unknownOnes } from './expected'
 import { isAdded, products, protocols, services, type Form, type Given, type Line, type Order, type Recorded, type Step } from './plan'
+import { Refused } from './shrink'
 
 export const cows: readonly AnimalRecord[] = Array.from({ length: 8 }, (_, place) => ({
   ...blankAnimal,
@@ -65,10 +67,7 @@ const plannedFor = ({ ID: AnimalID }: AnimalRecord, animal: number) =>
     }
   })
 
-/** The form won't take it: then nobody can record it. */
-export class Refused extends Error {}
-
-function refuse(problems: object): void {
+export function refuse(problems: object): void {
   if (Object.keys(problems).length) throw new Refused(JSON.stringify(problems))
 }
 
@@ -187,11 +186,20 @@ const scores: Partial<Record<Form, Filled>> = {
 }
 
 /** Of a day that is over, only the day is known. */
-const timeOf = (daysAgo = 0): WallTime => (daysAgo ? dayEnd(localText(dayjs().subtract(daysAgo, 'day')))! : localText())
+export const timeOf = (daysAgo = 0): WallTime => (daysAgo ? dayEnd(localText(dayjs().subtract(daysAgo, 'day')))! : localText())
 const dayAgo = (daysAgo = 0): WallTime => localText(dayjs().subtract(daysAgo, 'day').startOf('day'))
 
-function chooseAnimal(record: AnimalForm, animal: number): void {
+export function chooseAnimal(record: AnimalForm, animal: number): void {
   record.addAnimal(cows[animal] ? _getAnimal(cows[animal].ID) : null, nameOf(animal))
+}
+
+/** As forms for several animals ask for one. */
+export const whoIs = (animal: number) => ({ UID: cows[animal]?.ID ?? emptyGuid(), ID: nameOf(animal) })
+
+/** A product as the practice sells it. */
+export function supplied(product: number) {
+  const { value, data: id } = practiceProductsLookup.value.find(({ data }) => data === products[product]!.own)!
+  return { value, data: { id, isProduct: true } }
 }
 
 function entryOf(record: AnimalForm, type: number, ID?: string): DataEntry {
@@ -207,7 +215,9 @@ export class Visit {
   private readonly entries = new Map<number, string[]>()
   private readonly parents = new Map<number, string>()
 
+  /** On a device of its own. */
   async begin(): Promise<this> {
+    useDevice()
     emptyLookup()
     updateLookup(cows.map((cow, place) => ({ ...cow, TrackedTreatments: plannedFor(cow, place) })) as never)
     Object.assign(this.task, {
@@ -282,7 +292,7 @@ export class Visit {
         if (to.animal !== undefined) chooseAnimal(record, to.animal)
         if (to.daysAgo !== undefined) this.moveTo(record, to.daysAgo, isWithScore)
         if (to.given) fill(record, to.given, old.given)
-        return { before, after: entryOf(record, type, entry) }
+        return { before, after: entryOf(record, type, before.ID) }
       }),
     )
   }

@@ -6,6 +6,7 @@ import { session } from '@/core/session'
 import { read } from '@/data/store'
 import { caseSetup, Laboratory } from '@/logic/laboratory/laboratory'
 import { editNote, openNote } from '@/logic/notes/follow'
+import { isNoteOpen } from '@/logic/notes/screen'
 import { completionStep } from '@/logic/tasks/completion'
 import { caseEntry, casesOf, newCase } from '@/models/cases/case'
 import { _getClient, saveClient } from '@/models/clients/store'
@@ -22,6 +23,7 @@ import { resetDevice } from '@/models/tasks/reset'
 import { isOpenForChanges } from '@/models/tasks/state'
 import { addTask, saveTask } from '@/models/tasks/store'
 import { Task } from '@/models/tasks/Task'
+import { sendEverything } from '@/models/tasks/unsent'
 import { DataEntryFormTypes as types } from '@/static/forms'
 
 function found<Value>(value: Value | null | undefined): Value {
@@ -93,7 +95,7 @@ const hands = {
       const after = text ? { ...before, Payload: before.Payload.replaceAll(/chaos-\d+\.\d+\./g, text) } : undefined
       return changeEntries(task, [{ before, after }])
     }
-    if (!isOpenForChanges(task)) throw new Error('The practice has it')
+    if (!isNoteOpen(task)) throw new Error('It can only be read')
     const line = found((await openNote(task))?.ClinicalNotes.find(({ ID }) => upper(ID) === id))
     await editNote(task, (note) => saveClinicalNote(note, { ...line, Note: text }))
   },
@@ -114,6 +116,8 @@ const hands = {
   },
 
   reset: resetDevice,
+  /** As before a reset of which the user then thinks better: also what was recorded on open visits goes to the practice. */
+  sendOpen: sendEverything,
 
   /** Everything that this device knows. */
   texts: async (): Promise<string> =>

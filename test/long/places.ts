@@ -22,12 +22,10 @@ import { cows, nameOf, type Visit } from './entering'
 import { byHand, dayOf, dosesAfter, isCharged, isHandedOver, sharersOf, withTypedBatch, type Dose } from './expected'
 import { cards, officeWith, purchases } from './office'
 import { stateAfter, type Step } from './plan'
-import { Comparison, sumsOf, type Fault, type Sums } from './shrink'
+import { Comparison, keyIn, quantityIn, sumsOf, type Fault, type Sums } from './shrink'
 
 export const nameIn = (line: DN_Product): string => groupsOf({ Products: [line] })[0]!.name
 const isProcedure = (name: string): boolean => library.Billing!.StandardServices.some(({ itemName }) => itemName === words(name))
-export const quantityIn = ({ quantity }: { quantity: number }): number => quantity
-const keyIn = ({ key }: { key: string }): string => key
 const whoseIs = ({ whose, animal }: Dose): string => whose ?? nameOf(animal)
 
 /** Some papers have a column for both. */
@@ -282,11 +280,7 @@ async function comparePractice(told: Told): Promise<void> {
   compare.sums(
     'cards of the next visit',
     sumsOf(known, (dose) => `${dose.product} | ${nameOf(dose.animal)} | ${dayOf(dose.begin)}`, quantityIn),
-    sumsOf(
-      cards(office).filter(({ cow }) => !unsure.has(cow)),
-      ({ Treatment, cow, StartDate }) => `${Treatment} | ${cow} | ${StartDate.slice(0, 10)}`,
-      ({ Volume, Recurrances }) => Number(Volume) * (Recurrances ?? 1),
-    ),
+    sumsOf(cards(office).filter(({ cow }) => !unsure.has(cow)), keyIn, quantityIn),
     0.016,
   )
 }

@@ -73,6 +73,8 @@ const single: readonly Form[] = ['scan', 'beef', 'newBeef', 'herdVisit', 'sample
 
 /** Eight cows of the herd, then numbers that were typed. */
 export const animals = 12
+/** Where the same ones are to come again and again: two of each. */
+export const fewAnimals = [6, 7, 8, 9] as const
 export interface Recorded {
   form: Form
   animal: number
@@ -100,12 +102,13 @@ export type Step =
     | { does: 'typeBatch'; product: number }
   )
 
-export function stateAfter(steps: readonly Step[]): Map<number, Recorded> {
-  const now = new Map<number, Recorded>()
-  for (const step of steps) {
-    if (step.does === 'record') now.set(step.id, step.one)
-    else if (step.does === 'delete') now.delete(step.id)
-    else if (step.does === 'change') now.set(step.id, { ...now.get(step.id)!, ...step.to })
+/** What stands after these steps, by their IDs. */
+export function stateAfter<One = Recorded>(steps: readonly { id: number; does: string; one?: One; to?: Partial<One> }[]): Map<number, One> {
+  const now = new Map<number, One>()
+  for (const { id, does, one, to } of steps) {
+    if (does === 'record') now.set(id, one!)
+    else if (does === 'delete') now.delete(id)
+    else if (does === 'change') now.set(id, { ...now.get(id)!, ...to })
   }
   return now
 }

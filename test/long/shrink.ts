@@ -11,6 +11,30 @@ export interface Outcome<Step> {
   done: readonly Step[]
 }
 
+/** Nobody can do that: the app won't take it, or what it is about is gone. */
+export class Refused extends Error {}
+
+/** What can't be done is left out. `compare` tells what is wrong after each step. */
+export async function goThrough<Step extends { does: string }>(
+  steps: readonly Step[],
+  perform: (step: Step, before: readonly Step[]) => Promise<void>,
+  compare: (done: readonly Step[]) => Promise<readonly Fault[]> = async () => [],
+): Promise<Outcome<Step>> {
+  let done: readonly Step[] = []
+  for (const step of steps) {
+    const now = [...done, step]
+    try {
+      await perform(step, done)
+      const faults = await compare(now)
+      if (faults.length) return { faults, done: now }
+      done = now
+    } catch (failure) {
+      if (!(failure instanceof Refused)) return { faults: [{ place: `${step.does} fails`, what: [String((failure as Error).stack)] }], done: now }
+    }
+  }
+  return { faults: [], done }
+}
+
 /** The same choices for the same seed. */
 export class Chance {
   constructor(private state: number) {}
@@ -94,6 +118,9 @@ export function sumsOf<One>(list: readonly One[], key: (one: One) => string, qua
   for (const one of list) sums.set(key(one), (sums.get(key(one)) ?? 0) + quantity(one))
   return sums
 }
+
+export const keyIn = ({ key }: { key: string }): string => key
+export const quantityIn = ({ quantity }: { quantity: number }): number => quantity
 
 /** Collects what differs. Papers round: `apart` is how far two sums may be. */
 export class Comparison {
