@@ -113,6 +113,7 @@ async function logMeIn(office: Office, fields: Fields): Promise<Omit<LogMeInAnsw
       Username: user.username,
       FullName: user.fullName,
       UserType: user.vet ? userType.Vet : userType.Farmer,
+      OfficeEmails: demo.branch.PracticeContactEmail,
       BranchID: demo.branch.ID,
       PracticeID: demo.practiceID,
       OfficialVetID: user.vet ? demo.officialVetID(user.vet) : '',

@@ -42,6 +42,8 @@ export interface LoginPayload extends UserDetails {
   Username: string
   FullName: string
   UserType: UserType
+  /** Where the practice reads the copies of what clients get. */
+  OfficeEmails?: string
   BranchID: string
   PracticeID: string
   OfficialVetID: string

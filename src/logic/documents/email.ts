@@ -4,7 +4,6 @@ import { sameId } from '@/core/ids'
 import { session } from '@/core/session'
 import { format, res, textsOf, type TextKey } from '@/core/texts'
 import { convertBlobToBase64, validateEmails } from '@/core/values'
-import { branch } from '@/data/branch'
 import { Batch } from '@/data/store'
 import { reportLanguages } from '@/data/user/reportLanguages'
 import { settings } from '@/data/user/settings'
@@ -60,12 +59,9 @@ let filledFor = ''
 /** Whether the original was ticked for the user, who may have said otherwise since. */
 let offered = false
 
-/** As they were typed last. A farmer writes to the practice, which has said where it reads. */
-const officeEmails = (): string => viewModel.OfficeEmails || (!session.isBrisvo && branch.value?.PracticeContactEmail) || ''
-
 /** Addresses and texts for a document. What the user typed for the same one stays, unless the client's address or the texts have changed since. */
 export function initEmailClient(kind: Pick<DocumentKind, 'type' | 'id' | 'recipient' | 'original'>, { client, ref }: About, subject = '', notes = ''): void {
-  const addresses = kind.recipient ? ['', ''] : [client?.Email ?? '', officeEmails()]
+  const addresses = kind.recipient ? ['', ''] : [client?.Email ?? '', viewModel.OfficeEmails]
   const about = JSON.stringify([kind.type, kind.id, kind.recipient, client?.ID, ref, addresses, subject, notes])
   email.tries = 0
   if (about === filledFor) return

@@ -93,6 +93,8 @@ export class TaskManager extends Model {
     const { BranchID, PracticeID, UserID, Username, FullName, UserType } = payload
     Object.assign(this, { BranchID, PracticeID, UserID, Username, FullName, UserType })
     if (session.isBrisvo) this.OfficialVetID = payload.OfficialVetID
+    // What the user has typed since stays.
+    this.OfficeEmails ||= payload.OfficeEmails ?? ''
     this.Device = JSON.stringify(platform.device)
     this.takeDetails(payload)
     this.share()
