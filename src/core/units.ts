@@ -15,8 +15,9 @@ export function daysAgo(date: string | null | undefined, day = startOfToday()): 
 
 const isOtherYear = (date: Date): boolean => date.getFullYear() !== new Date().getFullYear()
 
-/** "1 Jan", with its year where that isn't this one. */
-export const dayInShort = (date: Dayjs | null): string => date?.format(isOtherYear(date.toDate()) ? 'D MMM YYYY' : 'D MMM') ?? ''
+/** "1 Jan", "1. Jan.", with its year where that isn't this one. */
+export const dayInShort = (date: Dayjs | null): string =>
+  date?.format(`${resCode.startsWith('de') ? 'D.' : 'D'} MMM${isOtherYear(date.toDate()) ? ' YYYY' : ''}`) ?? ''
 
 /** "Friday 1 January", "vendredi 1er janvier", with its year where that isn't this one. */
 export function dayInWords(date: Date): string {
