@@ -5,6 +5,7 @@ import type { Tasks, Row } from '../tables'
 import { copiesIn, correctionMark } from '../taskRow'
 import type { TaskDatabase } from './jobs'
 import { readRecorded, type Recorded } from './recorded'
+import { lostRecords } from './unreadable'
 
 /** What was corrected or deleted on a visit that a colleague has now. It waits apart from all visits, since the colleague may use this device, too. */
 export interface Corrections {
@@ -17,7 +18,7 @@ export function leaveCorrections(database: TaskDatabase, { ID, TaskManagerID, Da
   const left: Corrections = {
     task: JSON.parse(Data) as TaskFields,
     recorded: readRecorded(database, String(ID)),
-    copy: { name: newGuid(), follows: Object.keys(copiesIn(Copies)) },
+    copy: { name: newGuid(), follows: Object.keys(copiesIn(Copies)), lost: lostRecords(database) },
   }
   database.run('INSERT INTO GlobalInfo (ID, Value) VALUES (?, ?)', [`${correctionMark}${TaskManagerID} ${now} ${left.copy.name}`, JSON.stringify(left)])
 }
