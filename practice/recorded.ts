@@ -41,6 +41,8 @@ export function unite(held: Copy, theirs: Copy, before: Copy = {}): Copy {
   return { ...united, DeliveryNotes: uniteNotes(held, sent, base, united) ?? sent.DeliveryNotes }
 }
 
+const idOf = (record: unknown): string => (isRecord(record) ? upper(String(record.DataID ?? record.ID)) : '')
+
 /**
  * What was recorded last counts, and devices tell that by the order: a correction brings a later time, and no other place. So what comes from
  * another device goes where it belongs.
@@ -51,7 +53,6 @@ function inOrder(found: unknown, lists: readonly unknown[], dated = 'DateTimeSta
     return Object.fromEntries(Object.entries(found).map(([name, value]) => [name, Array.isArray(value) ? inOrder(value, within(name), dated) : value]))
   }
   if (!Array.isArray(found)) return found
-  const idOf = (record: unknown): string => (isRecord(record) ? upper(String(record.DataID ?? record.ID)) : '')
   const times = new Map(
     lists.toReversed().flatMap((list) => {
       const own = Array.isArray(list) ? (list as unknown[]).filter(isRecord) : []
@@ -78,7 +79,6 @@ export function withLost(sent: Copy, base: Copy, lost: readonly string[]): Copy 
     const text = upper(JSON.stringify(value ?? ''))
     return own.some((id) => text.includes(id))
   }
-  const idOf = (record: unknown): unknown => isRecord(record) && (record.DataID ?? record.ID)
   const mended = (now: unknown, before: unknown): unknown => {
     if (!isLost(before)) return now
     if (Array.isArray(now) && Array.isArray(before)) {
