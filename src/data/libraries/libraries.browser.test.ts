@@ -41,7 +41,7 @@ function libraryIn(text: string): Library {
     StockLocationsBranchLocations: one,
     Units: one,
     Route: one,
-    StandardProductPresentations: one,
+    StandardProductPresentations: [{ PresentationID: 'p', Name: text }],
     ServiceUnits: one,
   }
   return {
