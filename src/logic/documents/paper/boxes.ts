@@ -17,10 +17,16 @@ interface Written {
 
 function wrap(sheet: Sheet, { label = '', text }: BoxLine, width: number): Written[] {
   sheet.style('bold')
-  const indent = label ? sheet.doc.setFontSize(size).getTextWidth(`${label} `) : 0
+  // A name stands there as a label alone, and may be longer than the box is wide.
+  const labels = label ? (sheet.doc.setFontSize(size).splitTextToSize(label, width) as string[]) : ['']
+  const last = labels.pop()!
+  const indent = last ? sheet.doc.getTextWidth(`${last} `) : 0
   sheet.style('normal')
-  const lines = sheet.doc.setFontSize(size).splitTextToSize(text, width - indent) as string[]
-  return lines.map((line, index) => ({ label: index ? '' : label, text: line, indent }))
+  const lines = text ? (sheet.doc.setFontSize(size).splitTextToSize(text, width - indent) as string[]) : ['']
+  return [
+    ...labels.map((line) => ({ label: line, text: '', indent: 0 })),
+    ...lines.map((line, index) => ({ label: index ? '' : last, text: line, indent })),
+  ]
 }
 
 function drawTitle(sheet: Sheet, title: string, x: number, width: number): void {

@@ -106,10 +106,15 @@ test('a long name stands there whole', async () => {
   const facts = ['Date', 'Arrive', 'Depart', 'Duration'].map((label) => ({ label, value: '9' }))
   const [page] = await read({
     head: { branch: 'Hill Vets', branchAddress: [], clientAddress: [client, 'Hill Farm'] },
-    sections: [{ kind: 'facts', facts: [{ label: 'Vet', value: vet }, ...facts] }, { kind: 'text', text: 'below' }],
+    sections: [
+      { kind: 'facts', facts: [{ label: 'Vet', value: vet }, ...facts] },
+      { kind: 'text', text: 'below' },
+      { kind: 'boxes', boxes: [{ lines: [] }, { lines: [{ label: client.toUpperCase(), text: '' }] }] },
+    ],
   })
+  for (const { right } of page!.texts) expect(right).toBeLessThan(page!.width)
   const words = wordsOf(page!).join(' ')
-  for (const text of [vet, `${client} Hill Farm`]) expect(words).toContain(text)
+  for (const text of [vet, `${client} Hill Farm`, client.toUpperCase()]) expect(words).toContain(text)
   const [name, below] = ['Kirchner', 'below'].map((text) => page!.texts.find((written) => written.text === text)!)
   expect(name!.bottom - below!.bottom).toBeGreaterThan(12)
 })
