@@ -142,7 +142,11 @@ test('a prescription that was signed offline is still signed when a colleague ha
   const letter = page.getByRole('dialog', { name: 'Send Email' })
   await letter.getByLabel('Subject').fill('Your tubes')
   for (const box of await letter.getByRole('checkbox').all()) await box.setChecked(false)
+  await context.setOffline(true)
   await letter.getByRole('button', { name: 'Send' }).click()
+  await page.getByText('Complete, not sent yet', { exact: true }).waitFor()
+  expect(await page.getByText(/Report sent|Sent\. Send again/).count()).toBe(0)
+  await context.setOffline(false)
   await expect.poll(() => practice.held('email')).toMatchObject([{ subject: 'Your tubes', emails: '' }])
   await meet(shared, other)
   for (const device of [shared, other]) {

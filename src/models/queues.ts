@@ -98,16 +98,20 @@ export function tellTakenBack(isTakenBack: boolean): void {
   else void tell(res.TheEmailMayHaveArrivedAlreadyTellThoseWhoGotIt, res.OK)
 }
 
+const isAbout = (ids: readonly string[]) => ({ refID }: EmailRecord): boolean => !!refID && ids.some((id) => sameId(id, refID))
+
+/** Whether an e-mail about something hasn't left the outbox. */
+export const isEmailWaiting = async (...ids: readonly string[]): Promise<boolean> => (await waitingFor(isAbout(ids))).length > 0
+
 /**
  * Asks whether what waits about something that is no more, or not done yet, shall go nowhere, and what becomes true by that: `also`
  * gets the e-mails that nobody can have got. It may be right all the same.
  */
 export async function offerToTakeBack(ids: readonly string[], also: (batch: Batch, unseen: readonly EmailRecord[]) => () => void): Promise<void> {
-  const isAbout = ({ refID }: EmailRecord): boolean => !!refID && ids.some((id) => sameId(id, refID))
-  const { length } = await waitingFor(isAbout)
+  const { length } = await waitingFor(isAbout(ids))
   if (!length || !(await ask(res.ItsEmailStillWaitsInTheOutboxTakeItBackToo, res.Yes, res.No))) return
   const batch = new Batch()
-  const emails = await takeBackEmails(isAbout, batch)
+  const emails = await takeBackEmails(isAbout(ids), batch)
   const finish = also(batch, emails)
   await write(batch.take())
   finish()

@@ -34,13 +34,14 @@ const line = (key: string, fields: Partial<TaskLine> = {}): TaskLine =>
 const keys = (tasks: readonly TaskLine[]) => tasks.map(({ key }) => key).join(' ')
 
 test('categories, words and order narrow the list', () => {
+  const castle = { Phone: '', Line1: 'Castle Hill', Postcode: 'ZZ2 6DL', Latitude: '', Longitude: '' }
   const errand = (due: string) => ({ Unscheduled: true, OverdueDateTime: due, ScheduledStartDate: at('09:00', '01') })
   const tasks = [
     line('missed', { ScheduledStartDate: at('09:00', '04') }),
     line('done', { Complete: true, SyncDate: now, ClientName: 'BYRNE Ann' }),
     line('late', errand(at('14:36'))),
     line('now', errand(at('14:37'))),
-    line('soon', { ...errand(at('14:38')), ClientAddress: 'Byrne’s Lane, ZZ2 6DL' }),
+    line('soon', { ...errand(at('14:38')), ClientAddress: 'Byrne’s Lane', client: castle }),
     line('scored', { ScheduledStartDate: at('09:00', '06'), counts: { ...counts, _ExamTreat: 1 } }),
   ]
   const narrowed = (TaskCat: number, TaskKeywords = '', TaskOrder: 'Asc' | 'Desc' = 'Asc') =>

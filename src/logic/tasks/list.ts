@@ -7,6 +7,7 @@ import { mayBePostcode } from '@/data/searchText'
 import { _DataEntryCount, referenceDate } from '@/models/tasks/state'
 import { viewModel, type TaskManager } from '@/models/user/TaskManager'
 import { _getTaskCats, TaskCats } from '@/static/tasks'
+import { placeOf } from './overview'
 
 /** Which tasks belong to a category. Dates are compared to the minute; those of categories that aren't here all belong. */
 const categories: Readonly<Record<number, (task: TaskLine, now: string) => boolean>> = {
@@ -37,13 +38,13 @@ export function filterTasks(
   now = localText(),
 ): TaskLine[] {
   const belongs = categories[TaskCat] ?? (() => true)
-  const asStored = (text: string): string => (mayBePostcode(TaskKeywords) ? text.replaceAll(' ', '') : text).toLowerCase()
-  const words = asStored(TaskKeywords)
+  const plain = (text: string): string => (mayBePostcode(TaskKeywords) ? text.replace(/\s/g, '') : text).toLowerCase()
+  const words = plain(TaskKeywords)
+  const holds = (task: TaskLine): boolean =>
+    !words || [task.ClientName, task.Title, task.ClientAddress, placeOf(task)].some((text) => text && plain(text).includes(words))
   const direction = TaskOrder === 'Desc' ? -1 : 1
   return tasks
-    .filter((task) =>
-      belongs(task, now.slice(0, 16)) && (!words || [task.ClientName, task.Title, task.ClientAddress].some((text) => text && asStored(text).includes(words)))
-    )
+    .filter((task) => belongs(task, now.slice(0, 16)) && holds(task))
     .sort((one, other) => direction * (Number(referenceDate(one) > referenceDate(other)) - Number(referenceDate(one) < referenceDate(other))))
 }
 
