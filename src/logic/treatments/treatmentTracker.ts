@@ -118,6 +118,8 @@ export function useTreatmentTracker(id: string | null) {
 
   /** A correction always has something to save: without a choice it is about all of its treatments. */
   function select(treatmentIDs: readonly string[], look = false): void {
+    // Past midnight, the day on the screen is the one that will be saved.
+    if (!corrected) recordingDate(false)
     chosen.value = treatmentIDs.length ? new Set(treatmentIDs) : own
     changes.value = new Map([...changes.value].filter(([key]) => chosen.value.has(key)))
     isLook.value = look
