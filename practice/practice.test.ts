@@ -259,7 +259,7 @@ test('what is edited on two devices and in the office holds, whatever comes twic
   expect((await tablet.ask('GetClients', { since: before.time })).Clients.map(({ ID }) => ID), 'the next download settles it').toEqual([client.ID])
 
   await tablet.post('AutoSyncAnimal', { animal: { ...cow, Status: 'Sold' }, edits: { [cow.ID]: { Status: 'd' } } })
-  await phone.post('AutoSyncAnimal', { animal: { ...cow, Colour: 'Red' }, edits: { [cow.ID]: { Colour: 'e' } } })
+  await phone.post('AutoSyncAnimal', { animal: { ...cow, HoldingID: cow.HoldingID.toLowerCase(), Colour: 'Red' }, edits: { [cow.ID]: { Colour: 'e' } } })
   const { HistoricList } = await phone.ask('GetAnimals', { clients: [client.ID], since: before.time, full: false, culture: 'en' })
   expect(HistoricList.flatMap(({ Animals }) => Animals)).toMatchObject([{ ID: cow.ID, Status: 'Sold', Colour: 'Red' }])
 

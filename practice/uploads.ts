@@ -157,9 +157,11 @@ export const syncAnimal: Upload = async (office, user, fields) => {
   forbid(!user.clientID || (!!client && listedHerd(office, client, 'en', recordedOn(office, client)).some(({ ID }) => sameId(ID, animal.ID))))
   const corrected = pick(animal, correctable.filter((field) => field in animal))
   const edits = editsIn(fields, animal.ID)
+  // The herd's lists go by it, in whatever letters a device writes it.
+  const HoldingID = client?.Holdings.find(({ ID }) => sameId(ID, animal.HoldingID))?.ID ?? animal.HoldingID
   await office.store.save(() => {
     const value = edited(office.store.get('animal', animal.ID), corrected, edits)
-    return [{ kind: 'animal', id: animal.ID, value: { ...value, ID: animal.ID, HoldingID: animal.HoldingID }, saves: Object.values(edits) }]
+    return [{ kind: 'animal', id: animal.ID, value: { ...value, ID: animal.ID, HoldingID }, saves: Object.values(edits) }]
   })
 }
 
