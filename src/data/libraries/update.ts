@@ -2,7 +2,7 @@ import { localText, utcText, type UtcTime } from '@/core/dates'
 import { session } from '@/core/session'
 import { libraryCulture } from '@/core/texts'
 import type { Download } from '../contract/answers'
-import { download, registerIncoming, registerLoader, type Incoming } from '../exchange'
+import { download, practiceTime, registerIncoming, registerLoader, type Incoming } from '../exchange'
 import { postInParts } from '../server'
 import { work } from '../store'
 import type { ReceivedPayload } from '../user/login'
@@ -57,7 +57,9 @@ function libraryDownload({ operation, action, date, cultures, fromLogin }: Sourc
 
 const fetchLibraries = async (action: Source['action'], cultures: string, since: UtcTime | null): Promise<Received & Download> =>
   // Without a language there is nothing to ask for.
-  cultures ? postInParts(action, { cultures, since }, ['Libraries']) : { practice: 1, time: utcText(), Libraries: new TextEncoder().encode('{}').buffer }
+  cultures
+    ? postInParts(action, { cultures, since }, ['Libraries'])
+    : { practice: 1, time: practiceTime(settings.LastGetLibraryDate) ?? utcText(), Libraries: new TextEncoder().encode('{}').buffer }
 
 export const GetLibrary = libraryDownload({
   operation: 'GetLibrary',
