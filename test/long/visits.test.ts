@@ -1,6 +1,7 @@
 // Random visits, recorded by the app's own forms, corrected, moved, deleted and opened again: after each step all places have to tell
 // what follows from them. `npm run long -- oracle --seeds 1-200` tries more of them than `npm test`.
 import { beforeAll, expect, test, vi } from 'vitest'
+import { upper } from '@/core/ids'
 import { load } from '@/core/model'
 import { openNote } from '@/logic/notes/follow'
 import { groupsOf, newProduct, quantityOf } from '@/models/notes/note'
@@ -23,14 +24,14 @@ function perform(visit: Visit, step: Step, done: readonly Step[]): Promise<void>
   return visit.perform(step, before)
 }
 
-/** Of a visit whose record is saved as it was, the note stays, too. */
+/** Of a visit whose record is saved as it was, the note stays, too, in whatever letters it names the record. */
 const lastingOf = async ({ task }: Visit): Promise<unknown> =>
   JSON.parse(
     JSON.stringify(
       await openNote(task),
       (name, value: unknown) =>
         ['DataID', 'DateModified'].includes(name) ? undefined : Array.isArray(value) ? value.toSorted((one, other) => (one?.ID < other?.ID ? -1 : 1)) : value,
-    ),
+    ).replace(/[\da-f-]{36}/gi, upper),
   )
 
 async function onOne(steps: readonly Step[]): Promise<Outcome<Step>> {
