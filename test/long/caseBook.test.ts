@@ -86,20 +86,19 @@ interface Case {
   given: readonly (Dose & { animal: number })[]
 }
 
-function changed({ animals: all, daysAgo, given }: Case, step: Step): Case {
+function changed(one: Case, step: Step): Case {
+  const { animals: all, given } = one
   const without = (isGone: (dose: Case['given'][number]) => boolean) => given.filter((dose) => !isGone(dose))
-  if (step.does === 'join') return { animals: [...new Set([...all, step.animal])], daysAgo, given }
-  if (step.does === 'leave') return { animals: all.filter((animal) => animal !== step.animal), daysAgo, given: without(({ animal }) => animal === step.animal) }
-  if (step.does === 'move') return { animals: all, daysAgo: step.daysAgo, given }
-  if (step.does === 'takeBack') {
-    return { animals: all, daysAgo, given: without(({ animal, product }) => product === step.product && animal === (step.animal ?? animal)) }
-  }
-  if (step.does !== 'give') return { animals: all, daysAgo, given }
+  if (step.does === 'join') return { ...one, animals: [...new Set([...all, step.animal])] }
+  if (step.does === 'leave') return { ...one, animals: all.filter((animal) => animal !== step.animal), given: without(({ animal }) => animal === step.animal) }
+  if (step.does === 'move') return { ...one, daysAgo: step.daysAgo }
+  if (step.does === 'takeBack') return { ...one, given: without(({ animal, product }) => product === step.product && animal === (step.animal ?? animal)) }
+  if (step.does !== 'give') return one
   const { to, dose } = step
   const whom = typeof to === 'number' ? [to] : all
   const quantity = to === 'Split' ? dose.quantity / all.length : dose.quantity
   const others = without(({ animal, product }) => product === dose.product && whom.includes(animal))
-  return { animals: all, daysAgo, given: [...others, ...whom.map((animal) => ({ ...dose, quantity, animal }))] }
+  return { ...one, given: [...others, ...whom.map((animal) => ({ ...dose, quantity, animal }))] }
 }
 
 function casesAfter(steps: readonly Step[]): Map<number, Case> {
