@@ -1,7 +1,7 @@
 import { build } from 'vite'
 import { expect, onTestFinished, test } from 'vitest'
 import type { Page } from 'playwright'
-import { folder, logIn, openDevice, openPractice, screens } from './harness'
+import { atHome, folder, logIn, openDevice, openPractice, screens } from './harness'
 
 const login = (page: Page) => page.getByRole('button', { name: /^(Login|Anmelden)$/ })
 
@@ -60,6 +60,23 @@ test('both editions can be installed, and start in German without a network or a
     await second.page.getByRole('button', { name: 'Anmelden', exact: true }).waitFor()
     expect(await second.page.title()).toBe(address.startsWith('vet') ? 'Brisvo' : 'Tamsel')
   }
+})
+
+test('whoever leaves the signal before the app is complete is told, and goes on once it is back', async () => {
+  const practice = await openPractice()
+  const { context, page } = await openDevice('about:blank')
+  await context.route('**/sw.js', (route) => route.abort())
+  await page.goto(`${practice.url}/vet/`)
+  await logIn(page)
+  await atHome(page)
+  const visit = page.locator('.task').first()
+  await context.setOffline(true)
+  await visit.tap()
+  await page.getByText('needs a signal').waitFor()
+  await context.setOffline(false)
+  await page.getByText('needs a signal').waitFor({ state: 'hidden' })
+  await visit.tap()
+  await page.locator('.task-menu').waitFor()
 })
 
 test('eight quick taps on the splash’s bar ask about the resources, seven do nothing', async () => {
