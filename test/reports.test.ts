@@ -68,7 +68,7 @@ test('a client gets a letter and a report from a yard without signal', async () 
   const [email] = practice.held('email')
   expect(email).toMatchObject({
     refID: Brisvo,
-    emails: `x@example.org;${client.Email}`,
+    emails: `x@example.org;office@practice.example;${client.Email}`,
     subject: 'Body Condition Scoring Report',
     reportType: 'BodyConditionScoring',
     sendToClient: true,
