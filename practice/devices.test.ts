@@ -239,7 +239,7 @@ test.each(['open', 'finished'])('a wrong byte on a visit that is %s deletes noth
   const { Brisvo } = await openPlanner(office).create(user.username, [...office.store.all('client')][0]!.value.ID)
   const device = new Device(user, upper(Brisvo))
   device.receive()
-  const Products = [{ ID: 'P', Quantity: 5 }]
+  const Products = [{ ID: 'P', Quantity: 5 }, { ID: 'Q', Quantity: 7 }]
   const DeliveryNotes = { IsFinalised: true, Vet: { Name: 'Jo' }, Products, Services: [], ClinicalNotes: [] } as never
   device.record({ ...device.recorded, Udder: udder(line('A')), DeliveryNotes, DataEntries: [entry('calf', 'lame'), entry('cow', 'well')] as never })
   if (state === 'finished') device.complete()
@@ -248,6 +248,7 @@ test.each(['open', 'finished'])('a wrong byte on a visit that is %s deletes noth
 
   device.damage('DataEntries', 'lame')
   device.damage('NewDeliveryNote', 'Jo')
+  device.damage('NewDeliveryNote_Product', '"Q"')
   if (state === 'open') device.complete()
   await device.send()
   device.receive()
@@ -259,4 +260,9 @@ test.each(['open', 'finished'])('a wrong byte on a visit that is %s deletes noth
     expect(textsOf(recorded)).toBe('bull calm,calf lame,cow well')
     expect(recorded.DeliveryNotes).toMatchObject({ IsFinalised: true, Vet: { Name: 'Jo' }, Products })
   }
+
+  device.record({ ...device.recorded, DataEntries: [] as never })
+  device.complete()
+  await device.send()
+  expect(textsOf(office.store.get('task', Brisvo)!.value), 'what has come back can be deleted').toBe('')
 })

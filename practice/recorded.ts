@@ -91,8 +91,8 @@ export function withLost(sent: Copy, base: Copy, lost: readonly string[]): Copy 
       Object.entries({ ...before, ...((now ?? emptied(before)) as object) }).map(([name, value]) => [name, mended(value, before[name])]),
     )
   }
-  const found = slots.map((slot) => [slot, mended(sent[slot], base[slot])])
-  return { ...sent, ...Object.fromEntries(found), ...(sent.DeliveryNotes && { DeliveryNotes: { ...base.DeliveryNotes, ...sent.DeliveryNotes } }) }
+  const found: Copy = Object.fromEntries(slots.map((slot) => [slot, mended(sent[slot], base[slot])]))
+  return { ...sent, ...found, ...(found.DeliveryNotes && { DeliveryNotes: { ...base.DeliveryNotes, ...found.DeliveryNotes } }) }
 }
 
 /** Records that are new or other than before, by their IDs. */

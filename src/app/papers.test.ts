@@ -281,7 +281,10 @@ function records(): Record<FormType, object | readonly Part[]> {
       Species: species!.Species,
       HoldingType: species!.HoldingTypes[0]!.ID,
       Syndromes: [{ ...from('SyndromicSurveillance_Syndromes'), SelectionState: 'primary' }],
-      Animals: [{ ID: 'COW', AnimalID: 'UK 1', Stage: from('SyndromicSurveillance_Stages').ID, Sex: 'Female', Quantity: 1 }],
+      Animals: [['COW', 'UK 1', 1], ['', 'UK 2', 2]].map(([ID, AnimalID, Quantity]) => ({
+        ...{ ID, AnimalID, Quantity, Sex: 'Female' },
+        Stage: from('SyndromicSurveillance_Stages').ID,
+      })),
     },
     [forms.ExDxTxPx]: {
       Name: 'Scour',
@@ -423,7 +426,7 @@ test('a search on the screen leaves the same cow on paper, in the paper’s word
 
 test('a medicine book counts in the words of its language, also what has no batch, and what a disease case got', async () => {
   const book = JSON.stringify(await write(documentOf(medicineBook, visit()), visit(), 'de-de'))
-  for (const words of ['4 Injektoren', '32 Injektoren ohne Charge', '7\u00a0Injektoren', 'Verabreicht']) expect(book).toContain(words)
+  for (const words of ['4 Injektoren', '32 Injektoren ohne Charge', '2.33\u00a0Injektoren', 'Verabreicht']) expect(book).toContain(words)
 })
 
 test('an older delivery note and its prescription have no word of the screen either', async () => {

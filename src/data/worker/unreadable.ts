@@ -148,6 +148,16 @@ export function noteLost(database: TaskDatabase, { name }: Table, { row, ID }: {
 export const lostRecords = (database: TaskDatabase): string[] =>
   database.query<{ ID: string }>(`SELECT Row ->> 'ID' AS ID FROM Unreadable WHERE Row ->> '${lostMark}'`).map(({ ID }) => ID)
 
+/** Those that the practice has brought back: whoever deletes one from now on means it. */
+export function forgetFound(database: TaskDatabase): void {
+  for (const { Name, Place, ID } of database.query(`SELECT Name, Place, Row ->> 'ID' AS ID FROM Unreadable WHERE Row ->> '${lostMark}'`)) {
+    const table = tables.find(({ name }) => name === Name)
+    // Of a head, some fields may still be missing.
+    if (!table || heads.has(table) || !database.query(`SELECT 1 FROM ${table.name} WHERE UPPER(ID) = UPPER(?)`, [ID]).length) continue
+    database.run(`UPDATE Unreadable SET Row = json_set(Row, '$.${lostMark}', json('false')) WHERE Name = ? AND Place = ?`, [Name, Place])
+  }
+}
+
 /** What was recorded lies under their rows: without them, nobody would find it, and nothing would send it. */
 const heads: ReadonlySet<Table> = new Set([Tasks, NewDeliveryNote, VetTechs, DeliveryNote])
 

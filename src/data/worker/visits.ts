@@ -26,6 +26,7 @@ import { itemsOf } from './cut'
 import { replaceNote } from './notes'
 import { entriesIn, isSameRecorded, movable, newSince, readRecorded, storeRecorded, workIn, type Recorded } from './recorded'
 import type { Entries } from './tellers'
+import { forgetFound } from './unreadable'
 import { unitedNote } from './unitedNotes'
 import type { TaskDatabase } from './jobs'
 
@@ -184,6 +185,7 @@ export function* mergeTasks(database: TaskDatabase, payload: InParts<TasksPayloa
       result.changed++
     }
   }
+  forgetFound(database)
   return result
 }
 

@@ -89,9 +89,12 @@ export const intlNo = (value: number | string, places?: number): string => withI
 export const inUnits = (quantity: number | string, unit: string, places?: number, texts: Texts = res): string =>
   countedIn(intlNo(quantity, places), unit, texts)
 
+/** Nobody has typed more places than four: it is a part of what several animals got, and may have no end. */
+const isShare = (quantity: number): boolean => Number(quantity.toFixed(4)) !== quantity
+
 /** A dose in a unit of the list, as it was recorded: somebody will give exactly that. */
 export const dosage = (quantity: number, unit: Partial<Named> | null | undefined, texts: Texts = res): string =>
-  inUnits(quantity, getUnitName(unit, '', texts), undefined, texts)
+  inUnits(quantity, getUnitName(unit, '', texts), isShare(quantity) ? (quantity < 0.01 ? 4 : 2) : undefined, texts)
 
 /** What was charged or used up, as notes and reports say it. */
 export const amount = (quantity: number, unit: string, texts: Texts = res): string => inUnits(quantity, unit, 2, texts)
