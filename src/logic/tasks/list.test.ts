@@ -39,7 +39,7 @@ test('categories, words and order narrow the list', () => {
   const tasks = [
     line('missed', { ScheduledStartDate: at('09:00', '04') }),
     line('done', { Complete: true, SyncDate: now, ClientName: 'BYRNE Ann' }),
-    line('late', errand(at('14:36'))),
+    line('late', { ...errand(at('14:36')), client: { ...castle, Postcode: '1234 AB' } }),
     line('now', errand(at('14:37'))),
     line('soon', { ...errand(at('14:38')), ClientAddress: 'Byrne’s Lane', client: castle }),
     line('scored', { ScheduledStartDate: at('09:00', '06'), counts: { ...counts, _ExamTreat: 1 } }),
@@ -55,7 +55,7 @@ test('categories, words and order narrow the list', () => {
   expect(narrowed(TaskCats.NotSynced)).toBe('missed late now soon scored')
   expect(narrowed(TaskCats.All, 'byrne')).toBe('done soon')
   expect(narrowed(TaskCats.All, 'byrne ')).toBe('done')
-  expect([narrowed(TaskCats.All, 'zz26dl'), narrowed(TaskCats.All, 'ZZ2 6D')]).toEqual(['soon', 'soon'])
+  expect(['zz26dl', 'ZZ2 6D', '1234 ab'].map((typed) => narrowed(TaskCats.All, typed))).toEqual(['soon', 'soon', 'late'])
 })
 
 test('a tapped day proposes now if it is today, else nine o’clock', () => {

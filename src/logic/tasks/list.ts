@@ -38,7 +38,9 @@ export function filterTasks(
   now = localText(),
 ): TaskLine[] {
   const belongs = categories[TaskCat] ?? (() => true)
-  const plain = (text: string): string => (mayBePostcode(TaskKeywords) ? text.replace(/\s/g, '') : text).toLowerCase()
+  // Rows keep a postcode together by a blank that nobody types.
+  const blank = mayBePostcode(TaskKeywords) ? '' : ' '
+  const plain = (text: string): string => text.replace(/\s/g, blank).toLowerCase()
   const words = plain(TaskKeywords)
   const holds = (task: TaskLine): boolean =>
     !words || [task.ClientName, task.Title, task.ClientAddress, placeOf(task)].some((text) => text && plain(text).includes(words))
