@@ -1,6 +1,7 @@
 import { beforeAll, expect, test, vi } from 'vitest'
 import { milkings } from '../../../test/fixtures/milkings'
 import milkingsWorker from '../../../test/fixtures/milkingsWorker?worker&url'
+import { localText } from '@/core/dates'
 import { session } from '@/core/session'
 import type { CopyName } from '@/data/contract/actions'
 import type { TaskRecord } from '@/data/contract/tasks'
@@ -15,11 +16,12 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { unite, type Copy } from '../../../practice/recorded'
 import { dataEntry, payloadOf } from './DataEntry'
+import { entriesWaiting } from './elsewhere'
 import { changeEntries } from './entries'
 import { tasksDownload } from './exchange'
 import { registerHome } from './homes'
 import { emptyDevice } from './reset'
-import { _getTaskModel, addTask } from './store'
+import { _getTaskModel, addTask, saveTask } from './store'
 import { Task } from './Task'
 
 const milking = 901
@@ -77,6 +79,22 @@ test('a visit with such records alone knows when the last one was made, and so i
   await changeEntries(task, [{ after: dataEntry(milking, { UID: 'A1', ID: 'UK 1', toPayload: () => '{"Cow":"A1"}' }) }])
   const line = (await tasksBetween('2000', '3000')).find(({ key }) => key === task.getID())
   expect(line!.lastRecorded).toBeTruthy()
+})
+
+test('the next visit knows of what another one has recorded until the herd has come with it', async () => {
+  const task = Object.assign(new Task(), { ClientID: 'FARM', ScheduledStartDate: localText() })
+  await addTask(task)
+  await changeEntries(task, [{ after: dataEntry(milking, { UID: 'A1', ID: 'UK 1', toPayload: () => '{"Cow":"A1"}' }) }])
+  const known = async (fields: object, herd = '2027-01-05T10:00:00.0000000'): Promise<string[]> => {
+    await saveTask(task, fields)
+    await write([{ sql: "INSERT OR REPLACE INTO Clients (ID, Data) VALUES ('FARM', ?)", params: [JSON.stringify({ LastGetAnimals: herd })] }], '')
+    return (await entriesWaiting('farm')).map(({ UID }) => UID)
+  }
+  expect(await entriesWaiting('farm', task.getID())).toEqual([])
+  expect(await known({})).toEqual(['A1'])
+  const sent = { Complete: true, DateTimeComplete: '2027-01-05T11:00:00.0000000', SyncDate: '2027-01-05T11:01:00.0000000' }
+  expect(await known(sent)).toEqual(['A1'])
+  expect(await known(sent, '2027-01-05T12:00:00.0000000')).toEqual([])
 })
 
 /** A practice that gives back what it gets. */
