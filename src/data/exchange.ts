@@ -17,6 +17,8 @@ export interface Incoming<Payload = never> {
   text?: TextKey
   /** The date of the last complete one. Without it, everything comes each time. */
   date?: SyncDate
+  /** The date only says when it was last fetched, by the device's clock: nobody asks the practice by it. */
+  isOwnTime?: true
   /** Shared with the upload of the same records: see `Queue`. */
   turn?: string
   /** How often it is fetched by itself: every hour when not given. */
@@ -82,7 +84,7 @@ export async function storeLoginPayload(payload: ReceivedPayload, time: UtcTime,
 async function keep<Payload>(kind: Incoming<Payload>, payload: Payload, from: UtcTime | null, time: UtcTime, counts: () => boolean): Promise<void> {
   await kind.store(payload, from)
   if (!kind.date || !counts()) return
-  await (isSetBack(time, from) ? settings.clear(kind.date) : settings.stamp(kind.date, time))
+  await (!kind.isOwnTime && isSetBack(time, from) ? settings.clear(kind.date) : settings.stamp(kind.date, time))
 }
 
 const running = new Map<string, Promise<unknown>>()

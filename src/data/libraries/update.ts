@@ -59,7 +59,7 @@ const fetchLibraries = async (action: Source['action'], cultures: string, since:
   // Without a language there is nothing to ask for.
   cultures
     ? postInParts(action, { cultures, since }, ['Libraries'])
-    : { practice: 1, time: practiceTime(settings.LastGetLibraryDate) ?? utcText(), Libraries: new TextEncoder().encode('{}').buffer }
+    : { practice: 1, time: since ?? practiceTime(settings.LastGetLibraryDate) ?? utcText(), Libraries: new TextEncoder().encode('{}').buffer }
 
 export const GetLibrary = libraryDownload({
   operation: 'GetLibrary',

@@ -177,6 +177,7 @@ export const todaysAnimals = registerIncoming<{ herds: Herds[] }>({
   permission: 'GetAnimals',
   text: 'GettingAnimals',
   date: 'LastGetAnimalsDate',
+  isOwnTime: true,
   async fetch(since) {
     const time = utcText()
     // Each is stored before the next is asked for: somebody may wait for a herd, or for a correction to leave.

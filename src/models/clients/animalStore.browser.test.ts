@@ -1,15 +1,19 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { dayjs, utcText } from '@/core/dates'
 import { session } from '@/core/session'
 import type { AnimalRecord, AnimalsPayload, HoldingEntry } from '@/data/contract/animals'
 import type { GroupRecord } from '@/data/contract/groups'
 import { editsOf } from '@/data/fields'
 import { openStore } from '@/data/opening'
+import { fetchKind } from '@/data/exchange'
 import { allRows, waitingRows } from '@/data/outbox'
 import { read, work, write } from '@/data/store'
 import { Animals, Clients, GlobalInfo, Management_Groups, Modified_Animals, Sync_Management_Groups, type Row } from '@/data/tables'
+import { SettingsModel, useSettings } from '@/data/user/settings'
 import { animalsMark } from '@/data/worker/animals'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
+import { todaysAnimals } from './animalExchange'
 import { _getAnimal, animalsLookup } from './animals'
 import {
   _getAnimalFromDB,
@@ -223,4 +227,10 @@ test('an answer of somebody else changes nothing, and a marked row has the herd 
   expect(await getAnimalsLastModifiedDate('c1')).toBe('2027-01-02T00:00:00.0000000')
   await write([{ sql: "UPDATE Animals SET DateModified = '2010-01-01T00:00:00.0000000'", params: [] }])
   expect(await getAnimalsLastModifiedDate('c1')).toBeNull()
+})
+
+test('a clock that is behind the practice’s has no whole herds fetched after each log-in', async () => {
+  const settings = useSettings(new SettingsModel({ LastGetAnimalsDate: utcText(dayjs().add(3, 'hour')) }))
+  await fetchKind(todaysAnimals)
+  expect(settings.LastGetAnimalsDate).toBeTruthy()
 })
