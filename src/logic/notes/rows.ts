@@ -10,7 +10,7 @@ import { inOrder, isFormService } from '@/models/notes/edits'
 import { groupsOf, partIn, productName, sum, type DN_Product, type DN_Service, type Note, type TreatMap } from '@/models/notes/note'
 import { entryKey, type DataEntry } from '@/models/tasks/DataEntry'
 import type { Task } from '@/models/tasks/Task'
-import { amount, getServiceName, getUnitName, keyify } from '@/models/treatments/names'
+import { asGiven, getServiceName, getUnitName, keyify } from '@/models/treatments/names'
 import { DataEntryFormTypeNames, DataEntryFormTypes } from '@/static/forms'
 import { formOf } from '../entries/forms'
 import { dosesWithoutBatch, isWithoutBatch, quantitiesWithout, type DoseKeys } from './batches'
@@ -127,7 +127,7 @@ export const unprescribed = (
 
 /** An error takes the place of what stands below the field, and says itself how much it has to be. */
 export const withLeast = (problem: string | undefined, quantity: number | null, least: number, unit: string): string | undefined =>
-  problem && Number(quantity) < least ? `${problem} ${format(res.AtLeastFORMATO0FORMATC, amount(least, unit))}` : problem
+  problem && Number(quantity) < least ? `${problem} ${format(res.AtLeastFORMATO0FORMATC, asGiven(least, unit))}` : problem
 
 // ---------------------------------------------------------------- animals
 

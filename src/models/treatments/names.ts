@@ -92,9 +92,13 @@ export const inUnits = (quantity: number | string, unit: string, places?: number
 /** Nobody has typed more places than four: it is a part of what several animals got, and may have no end. */
 const isShare = (quantity: number): boolean => Number(quantity.toFixed(4)) !== quantity
 
-/** A dose in a unit of the list, as it was recorded: somebody will give exactly that. */
+/** What was given, as it was recorded: somebody will give exactly that. */
+export const asGiven = (quantity: number, unit: string, texts: Texts = res): string =>
+  inUnits(quantity, unit, isShare(quantity) ? (quantity < 0.01 ? 4 : 2) : undefined, texts)
+
+/** The same in a unit of the list. */
 export const dosage = (quantity: number, unit: Partial<Named> | null | undefined, texts: Texts = res): string =>
-  inUnits(quantity, getUnitName(unit, '', texts), isShare(quantity) ? (quantity < 0.01 ? 4 : 2) : undefined, texts)
+  asGiven(quantity, getUnitName(unit, '', texts), texts)
 
 /** What was charged or used up, as notes and reports say it. */
 export const amount = (quantity: number, unit: string, texts: Texts = res): string => inUnits(quantity, unit, 2, texts)

@@ -5,7 +5,7 @@ import { prescribed, unprescribed, type AnimalRow, type NoteRow, type RowKind } 
 import type { SyndromicCase } from '@/models/cases/case'
 import { animalsIn } from '@/models/notes/cases'
 import { inPacks } from '@/models/notes/packs'
-import { amount } from '@/models/treatments/names'
+import { amount, asGiven } from '@/models/treatments/names'
 import { orderTypeJSON, orderTypeName } from '@/static/orderTypes'
 import { filledColumns, type Column } from '@/ui/tableRows'
 
@@ -39,7 +39,7 @@ export function noteColumns(rows: readonly NoteRow[], isPractice: boolean, cases
     label,
     kind: 'number',
     value: of,
-    text: (row) => (of(row) ? amount(of(row)!, row.unit) + more(row) : ''),
+    text: (row) => (of(row) ? asGiven(of(row)!, row.unit) + more(row) : ''),
   })
   const ways = isPractice ? [] : [
     ...orderTypeJSON().map(({ ID, Name }) =>
@@ -66,7 +66,7 @@ const given = (): Column<AnimalRow> => ({
   key: 'quantity',
   label: res.Quantity,
   kind: 'number',
-  text: ({ quantity, unit }) => amount(quantity, unit),
+  text: ({ quantity, unit }) => asGiven(quantity, unit),
   main: true,
 })
 
