@@ -11,7 +11,7 @@ import { _getPermissions } from '@/data/user/permissions'
 import { SettingsModel, useSettings } from '@/data/user/settings'
 import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
-import { breadcrumbQueue, emailQueue, errorQueue, takeBackEmails, treatmentQueue } from './queues'
+import { breadcrumbQueue, emailQueue, errorQueue, isEmailWaiting, takeBackEmails, treatmentQueue } from './queues'
 
 const phone = scriptedPlatform()
 const toasts: string[] = []
@@ -50,7 +50,7 @@ beforeEach(async () => {
 })
 
 const queueEmails = async (...ids: string[]) => {
-  for (const id of ids) await Emails.put(['ANN', id, '{"emails":"farm@example.com"}', localText()])
+  for (const id of ids) await Emails.put(['ANN', id, `{"emails":"farm@example.com","refID":"about ${id}"}`, localText()])
 }
 
 test('120 breadcrumbs leave in requests of 50, 50 and 20, each once', async () => {
@@ -85,8 +85,10 @@ test.each([
   answer = reply
   await queueEmails('A')
   await drain(emailQueue)
+  expect([await isEmailWaiting('ABOUT A'), await isEmailWaiting('', 'B')]).toEqual([true, false])
   await inBatch('', async (batch) => expect(await takeBackEmails(({ emails }) => emails === 'farm@example.com', batch)).toHaveLength(unseen))
   expect(await Emails.load('ANN')).toEqual([])
+  expect(await isEmailWaiting('ABOUT A')).toBe(false)
 })
 
 test('a decision that changes while the old one is out goes too', async () => {

@@ -10,7 +10,7 @@ import type { EmailRecord, ErrorRecord as SentError, TelemetryRecord, TreatmentD
 import { registerOutgoing } from '@/data/exchange'
 import { drain, mayHaveArrived, removeSent, rowsOfAll, waitingRows, type Run, type SentRow } from '@/data/outbox'
 import { post } from '@/data/server'
-import { Batch, write } from '@/data/store'
+import { Batch, read, write } from '@/data/store'
 import { Breadcrumbs, Emails, Errors, Treatments, type Row } from '@/data/tables'
 import { settings } from '@/data/user/settings'
 import { platform } from '@/platform'
@@ -98,10 +98,13 @@ export function tellTakenBack(isTakenBack: boolean): void {
   else void tell(res.TheEmailMayHaveArrivedAlreadyTellThoseWhoGotIt, res.OK)
 }
 
-const isAbout = (ids: readonly string[]) => ({ refID }: EmailRecord): boolean => !!refID && ids.some((id) => sameId(id, refID))
+const isAbout = (ids: readonly string[]) => ({ refID }: Pick<EmailRecord, 'refID'>): boolean => !!refID && ids.some((id) => sameId(id, refID))
 
-/** Whether an e-mail about something hasn't left the outbox. */
-export const isEmailWaiting = async (...ids: readonly string[]): Promise<boolean> => (await waitingFor(isAbout(ids))).length > 0
+/** Whether an e-mail about something hasn't left the outbox. Its documents have megabytes, and stay there. */
+export async function isEmailWaiting(...ids: readonly string[]): Promise<boolean> {
+  const rows = await read<{ refID: string | null }>(`SELECT Data ->> 'refID' AS refID FROM Emails WHERE ${Emails.owner} = ?`, [session.currentUser])
+  return rows.some(isAbout(ids))
+}
 
 /**
  * Asks whether what waits about something that is no more, or not done yet, shall go nowhere, and what becomes true by that: `also`
