@@ -37,6 +37,11 @@ test('what another device recorded earlier stands before what came first, and a 
   expect((united.DataEntries as { ID: string }[]).map(({ ID }) => ID)).toEqual(['a', 'corrected', 'b', 'c', 'd'])
 })
 
+test('of two answers about a planned treatment, the one that the practice hears of last stays the last', () => {
+  const answer = (ID: string, hour: string): Copy => ({ DataEntries: [{ ID, DataEntryType: DataEntryFormTypes.TreatmentTracker, DateTimeStamp: hour }] })
+  expect(unite(answer('phone', '10:00'), answer('tablet', '09:00')).DataEntries).toMatchObject([{ ID: 'phone' }, { ID: 'tablet' }])
+})
+
 test('what two devices add to the list of the same laboratory goes there together', () => {
   const list = (...samples: string[]): Copy => ({
     DataEntries: [{

@@ -5,6 +5,7 @@ import { recorded as listed, recordingTimes, type RecordedRows } from '@/data/re
 import { changed, isRecord, isSame } from '@/data/worker/changes'
 import { entriesIn, recordedKinds } from '@/data/worker/recorded'
 import { unitedNote } from '@/data/worker/unitedNotes'
+import { DataEntryFormTypes as types } from '@/static/forms'
 import { withIDsOf } from './sameThing'
 
 /** A visit as one device had it, with all that was recorded. */
@@ -60,8 +61,13 @@ function inOrder(found: unknown, lists: readonly unknown[], dated = 'DateTimeSta
       return own.map((record, index) => [idOf(record), recorded[index]!] as const)
     }),
   )
-  return found.toSorted((one, other) => compare(times.get(idOf(one)) ?? '', times.get(idOf(other)) ?? ''))
+  const ordered = found.toSorted((one, other) => compare(times.get(idOf(one)) ?? '', times.get(idOf(other)) ?? ''))
+  const heard = found.filter(isAnswer).values()
+  return ordered.map((record) => (isAnswer(record) ? heard.next().value : record) as unknown)
 }
+
+/** What was said of planned treatments. Of two answers, the one that the practice has heard of last counts: they keep their order. */
+const isAnswer = (record: unknown): boolean => isRecord(record) && [types.TreatmentTracker, types.UdderFarm_Task].some((type) => type === record.DataEntryType)
 
 /** Once the last record of a kind was deleted, nothing is left of it. What others have added meanwhile stays. */
 const emptied = (before: unknown): unknown =>
