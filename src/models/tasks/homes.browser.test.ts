@@ -16,12 +16,13 @@ import { usePlatform } from '@/platform'
 import { scriptedPlatform } from '@/platform/scripted'
 import { unite, type Copy } from '../../../practice/recorded'
 import { dataEntry, payloadOf } from './DataEntry'
-import { entriesWaiting } from './elsewhere'
+import { entriesWaiting, waitingElsewhere } from './elsewhere'
 import { changeEntries } from './entries'
 import { tasksDownload } from './exchange'
 import { registerHome } from './homes'
+import { openTask } from './open'
 import { emptyDevice } from './reset'
-import { _getTaskModel, addTask, saveTask } from './store'
+import { _getTaskModel, addTask, deleteTask, saveTask } from './store'
 import { Task } from './Task'
 
 const milking = 901
@@ -92,6 +93,18 @@ test('the next visit knows of what another one has recorded until the herd has c
   }
   expect(await entriesWaiting('farm', task.getID())).toEqual([])
   expect(await known({})).toEqual(['A1'])
+  const next = Object.assign(new Task(), { ClientID: 'FARM', ScheduledStartDate: localText() })
+  await addTask(next)
+  const tells = async (animals: string[]): Promise<void> => {
+    await openTask(next.getID())
+    await expect.poll(() => waitingElsewhere.value.map(({ UID }) => UID)).toEqual(animals)
+  }
+  const wrong = Object.assign(new Task(), { ClientID: 'FARM', ScheduledStartDate: localText() })
+  await addTask(wrong)
+  await changeEntries(wrong, [{ after: dataEntry(milking, { UID: 'A2', ID: 'UK 2', toPayload: () => '{"Cow":"A2"}' }) }])
+  await tells(['A1', 'A2'])
+  await deleteTask(wrong)
+  await tells(['A1'])
   const sent = { Complete: true, DateTimeComplete: '2027-01-05T11:00:00.0000000', SyncDate: '2027-01-05T11:01:00.0000000' }
   expect(await known(sent)).toEqual(['A1'])
   expect(await known(sent, '2027-01-05T12:00:00.0000000')).toEqual([])

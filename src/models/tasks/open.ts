@@ -19,6 +19,8 @@ export async function findTask(id: string | number): Promise<Task | null> {
 export async function openTask(id: string | number): Promise<Task | null> {
   const task = await findTask(id)
   if (task && task !== taskModel.value) setCurrentCalendarTask(task)
+  // Another visit may have been deleted since.
+  else if (task) void loadWaiting(task).catch(RecordError)
   return task
 }
 
