@@ -13,7 +13,8 @@ import { noFigures, refreshOpenClient } from './store'
 /** The practice's figures on the herds of these clients: cell counts, mastitis, tubes. */
 const fetchFigures = (clients: string[]) => post('GetClientData', { clients })
 
-async function storeFigures(figures: readonly ClientDataRecord[]): Promise<void> {
+/** A practice may leave out an empty list. */
+async function storeFigures(figures: readonly ClientDataRecord[] = []): Promise<void> {
   await inBatches(
     '',
     figures,
