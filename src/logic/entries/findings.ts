@@ -4,6 +4,7 @@ import { sameId } from '@/core/ids'
 import { compare, groupBy } from '@/core/values'
 import type { AnimalRecord, AnimalTreatment } from '@/data/contract/animals'
 import { recordingTimes } from '@/data/recorded'
+import { addFlatAnimalStats, type Animal } from '@/models/clients/animalStats'
 import type { Findings, Found } from '@/models/entries/findings'
 import { visit } from '@/models/entries/visit'
 import { taskModel } from '@/models/tasks/current'
@@ -79,15 +80,15 @@ visit.tells = (animal, kind, besides) =>
 const medicinesIn = (entries: readonly DataEntry[]): Application[] =>
   entries.flatMap(applicationsIn).filter(({ kind, Dispensed, time }) => kind === 'product' && Dispensed !== 'ToBeDelivered' && !isLater(time, localText()))
 
-/**
- * Those that an animal has got on other entries than one, each when she got it last, and that the practice hasn't heard of: whoever treats
- * her next has to know.
- */
+/** What the practice hasn't heard of an animal: on other visits, and on entries of this one besides one. */
+const newsOf = (animal: Chosen, besides?: string): DataEntry[] => [
+  ...((isSomebody(animal) && waitingByAnimal.value.get(animalKey(animal))) || []),
+  ...entriesAbout(animal).filter(({ ID }) => !sameId(ID, besides)),
+]
+
+/** The medicines that she has got there, each when she got it last: whoever treats her next has to know. */
 export const medicinesGiven = (animal: Chosen, besides?: string): readonly Application[] =>
-  medicinesIn([
-    ...((isSomebody(animal) && waitingByAnimal.value.get(animalKey(animal))) || []),
-    ...entriesAbout(animal).filter(({ ID }) => !sameId(ID, besides)),
-  ]).map((dose) => ({ ...dose, time: dose.courseDates?.findLast((time) => time <= localText()) ?? dose.time }))
+  medicinesIn(newsOf(animal, besides)).map((dose) => ({ ...dose, time: dose.courseDates?.findLast((time) => time <= localText()) ?? dose.time }))
 
 /** An animal's record as it will be once the practice has heard of these entries. */
 export function withMedicines(animal: AnimalRecord, entries: readonly DataEntry[]): AnimalRecord {
@@ -108,6 +109,12 @@ export function withMedicines(animal: AnimalRecord, entries: readonly DataEntry[
     Source: '',
   }))
   return given.length ? { ...animal, Treatments: [...(animal.Treatments ?? []), ...given] } : animal
+}
+
+/** The same as if her record told of it. */
+export function withNewMedicines(animal: Animal, besides?: string): Animal {
+  const known = withMedicines(animal, newsOf({ UID: animal.ID, ID: animal.AnimalID }, besides))
+  return known === animal ? animal : addFlatAnimalStats(known)
 }
 
 /** What an entry says of treating animals; nothing when they were only looked at. */

@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { localText, type WallTime } from '@/core/dates'
 import { _setRes } from '@/core/texts'
 import type { AnimalRecord, FertilityStats } from '@/data/contract/animals'
-import { findings, medicinesGiven } from '@/logic/entries/findings'
+import { findings, medicinesGiven, withNewMedicines } from '@/logic/entries/findings'
 import { _getAnimal, emptyLookup, updateLookup } from '@/models/clients/animals'
 import { madeFor, type AnimalForm } from '@/models/entries/AnimalForm'
 import { BackFat } from '@/models/entries/breeding/backFat'
@@ -188,6 +188,8 @@ it('what the herd visit has given her is known to whoever treats her next, but n
   })
   visited(given)
   expect([medicinesGiven(cow), medicinesGiven(cow, given.ID)]).toEqual([[expect.objectContaining({ name: 'Meloxicam' })], []])
+  const lastOf = (besides?: string) => withNewMedicines(_getAnimal('C0')!, besides).LastTreatmentName
+  expect([lastOf(), lastOf(given.ID)]).toEqual(['Meloxicam', null])
 })
 
 it('a result that another form denies is said, and saved all the same', () => {
