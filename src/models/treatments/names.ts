@@ -90,7 +90,7 @@ export const inUnits = (quantity: number | string, unit: string, places?: number
   countedIn(intlNo(quantity, places), unit, texts)
 
 /** Nobody has typed more places than four: it is a part of what several animals got, and may have no end. */
-const isShare = (quantity: number): boolean => Number(quantity.toFixed(4)) !== quantity
+const isShare = (quantity: number): boolean => /\.\d{5}/.test(String(quantity))
 
 /** What was given, as it was recorded: somebody will give exactly that. */
 export const asGiven = (quantity: number, unit: string, texts: Texts = res): string =>
