@@ -1,8 +1,9 @@
+import { computed } from 'vue'
 import { dayStart, utcText, type UtcTime, type WallTime } from '@/core/dates'
 import { keyIn, newGuid, upper } from '@/core/ids'
 import { res, type Texts } from '@/core/texts'
 import { groupBy, rounded, type Named } from '@/core/values'
-import type { LookupPair } from '@/data/libraries/lookups'
+import { serviceUnitsJSON, stdProductsJSON, unitsJSON, type LookupPair } from '@/data/libraries/lookups'
 import { getPracticeProductName, getProductName, getUnitName, keyify, keyifyProducts, type ProductChoice } from '../treatments/names'
 import type { ActivityItem } from './activity'
 import type { DN_Prescription } from './prescriptions'
@@ -284,11 +285,15 @@ export const nextPosition = ({ Products, Services, ClinicalNotes }: Pick<Note, '
 
 type Grouped = Pick<DN_Product, 'IsStandardMap' | 'Product' | 'PracticeProduct' | 'BatchNo' | 'Expiration' | 'PackSize' | 'Units' | 'CaseID'>
 
-const keys = new WeakMap<object, string>()
+/** Keys have names in them. Once the lists have others, as in another language, lines of one row would get different keys. */
+const keys = computed(() => {
+  void [stdProductsJSON, unitsJSON, serviceUnitsJSON].map(({ value }) => value)
+  return new WeakMap<object, string>()
+})
 
 /** Lines with the same key are one row on the note: they differ only in how the product left the practice. */
 export function getGroupKey(line: Grouped): string {
-  const known = keys.get(line)
+  const known = keys.value.get(line)
   if (known !== undefined) return known
   const { IsStandardMap, Product, PracticeProduct, BatchNo, Expiration, PackSize, Units, CaseID } = line
   const key = keyify(
@@ -300,7 +305,7 @@ export function getGroupKey(line: Grouped): string {
     getUnitName(Units),
     CaseID,
   )
-  keys.set(line, key)
+  keys.value.set(line, key)
   return key
 }
 

@@ -1,5 +1,7 @@
-import { beforeAll, expect, test, vi } from 'vitest'
+import { beforeAll, expect, onTestFinished, test, vi } from 'vitest'
 import { emptyGuid } from '@/core/ids'
+import { staticData } from '@/data/libraries/list'
+import { mapLibrary } from '@/data/libraries/lookups'
 import { DataEntryFormTypes } from '@/static/forms'
 import type { Application } from '../treatments/treating'
 import { allot } from './allotted'
@@ -66,6 +68,14 @@ test('what the client is charged follows the doses until somebody sets more', ()
   const set = edit(two, { GroupDeliveredQuantity: 25 })
   expect(rows(place(set, 'b', record('treatment Iodine 10'), record('treatment Iodine 11'), standard))).toEqual(['Iodine : 21, 25'])
   expect(rows(place(set, 'c', undefined, record('treatment Iodine 10'), standard))).toEqual(['Iodine : 30, 30'])
+})
+
+test('a dose that is corrected in another language is charged as corrected', () => {
+  const two = place(place(newNote(), 'a', undefined, record('treatment Iodine 10'), standard), 'b', undefined, record('treatment Iodine 10'), standard)
+  expect(rows(two)).toEqual(['Iodine : 20, 20'])
+  onTestFinished(() => mapLibrary(staticData.StandardProducts_Library, []))
+  mapLibrary(staticData.StandardProducts_Library, [{ productId: 'IODINE', itemName: 'Jod' }])
+  expect(rows(place(two, 'b', record('treatment Iodine 10'), record('treatment Iodine 12'), standard))).toEqual(['Jod : 22, 22'])
 })
 
 test('a batch corrected on the note stays when a dose changes, and moves when the batch of the record does', () => {

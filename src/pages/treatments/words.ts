@@ -4,7 +4,7 @@ import { format, res } from '@/core/texts'
 import { TryParseFloat, type Named } from '@/core/values'
 import { emptyPeriod, isSamePair, lengthInBook, type Periods } from '@/models/treatments/withdrawalBook'
 import { getCourseStringFromDxTx, hourOn, type Course } from '@/models/treatments/course'
-import { getPracticeProductName, getProductName, getUnitName, inUnits, isNullOrEmpty, type ProductChoice } from '@/models/treatments/names'
+import { getPracticeProductName, getProductName, getRouteName, getUnitName, inUnits, isNullOrEmpty, type ProductChoice } from '@/models/treatments/names'
 import type { Period, ProductApplication } from '@/models/treatments/ProductApplication'
 import type { Begun, DT_Treatment } from '@/models/treatments/TreatmentLine'
 import { country } from '@/static/countries'
@@ -24,7 +24,7 @@ type Dose = Partial<Course & Pick<DT_Treatment, 'Course'>> & { Quantity?: number
 export const doseWords = ({ Quantity, Units, Route, ...course }: Dose): string =>
   joined(
     !isNullOrEmpty(Quantity) && inUnits(Quantity!, getUnitName(Units)),
-    Route?.Name,
+    getRouteName(Route),
     !!course.Course && getCourseStringFromDxTx(course as Course & { Course: boolean }),
   )
 
