@@ -217,6 +217,16 @@ test('each application is charged once, whichever devices know of it', () => {
   expect(charged(unite(phone, handMade({ cow: 10, bull: 4 }, { IsFinalised: false }), handMade({ cow: 10 })))).toEqual(charged(phone))
 })
 
+test('a phone and a tablet in two languages charge the same product together', () => {
+  const copy = (cow: string, quantity: number, name: string, unit: string): Copy => {
+    const AnimalTreatMap = { [cow]: { treatment: { treatment: { quantity } } } }
+    const line = { ID: cow, Dispensed: 'Dispensed', Units: { ID: 'u1', Name: unit }, GroupKey: `false|CLOXA|${name}|||||||${unit}||`, AnimalTreatMap }
+    return { ...handMade({}), DeliveryNotes: { IsFinalised: true, Products: [{ ...line, GroupDeliveredQuantity: quantity }], Services: [], ClinicalNotes: [] } }
+  }
+  const united = unite(copy('1', 8, 'Cloxacillin, tube', 'tube'), copy('2', 12, 'Cloxacillin, Injektor', 'Injektor'), handMade({}))
+  expect(charged(united)[0]).toEqual([20, 20])
+})
+
 // ---------------------------------------------------------------- notes as devices make them
 
 interface Dose {

@@ -1,10 +1,26 @@
 import { emptyGuid, sameId, upper } from '@/core/ids'
+import type { NoteLine } from './contract/tasks'
 
 // A delivery note's lines name each application by its record, its protocol there and the step.
 
 /** Services that were typed by hand all have the empty ID, and go by their name. */
 export const keyOfService = ({ data, value }: Readonly<{ data: string | number; value: string }>): string =>
   sameId(String(data), emptyGuid()) ? `typed ${value}` : upper(String(data))
+
+const inKey = { standard: 1, own: 3, unit: 9, length: 12 }
+
+/**
+ * The row of the note that a line belongs to. Its key has products and units as the lists of its device call them: those of another one
+ * may be in another language, or older.
+ */
+export function rowOf({ GroupKey, Units }: NoteLine): string {
+  const parts = String(GroupKey ?? '').split('|')
+  // An older line may have another key, and so has a product with "|" in its name.
+  if (parts.length !== inKey.length) return parts.join('|')
+  for (const id of [inKey.standard, inKey.own]) if (parts[id] && !sameId(parts[id], emptyGuid())) parts[id + 1] = ''
+  parts[inKey.unit] = upper((Units as { ID?: string } | null | undefined)?.ID) || parts[inKey.unit]!
+  return parts.join('|')
+}
 
 /** Whether a line has left the practice. */
 export const isDelivered = ({ Dispensed }: { readonly Dispensed?: unknown }): boolean => Dispensed === 'Dispensed' || Dispensed === 'Administered'

@@ -1,7 +1,7 @@
 import type { DeliveryNoteRecord, NoteLine } from '../contract/tasks'
 import { keyIn, newGuid, upper } from '@/core/ids'
 import { groupBy, rounded } from '@/core/values'
-import { isDelivered } from '../noteKeys'
+import { isDelivered, rowOf } from '../noteKeys'
 import { changed, isRecord, type Json } from './changes'
 import { isParted, toldApart, toldTogether, whole, type Entries, type Told } from './tellers'
 import { unitedPrescriptions } from './unitedPrescriptions'
@@ -29,8 +29,7 @@ interface Share {
 }
 
 /** Applications that differ in this never share a line. */
-const kindOf = ({ GroupKey, Dispensed, ChildPrescription }: NoteLine): string =>
-  JSON.stringify([GroupKey, Dispensed, ChildPrescription].map((value) => value ?? ''))
+const kindOf = (line: NoteLine): string => JSON.stringify([rowOf(line), line.Dispensed ?? '', line.ChildPrescription ?? ''])
 
 const partsOn = (line: NoteLine | undefined, name: Charging): [string, unknown][] => Object.entries((line?.[charging[name]] ?? {}) as Json)
 
@@ -141,7 +140,7 @@ function productsOf(lists: States<readonly NoteLine[]>, entries: Records): NoteL
   const delivered = (group: readonly NoteLine[]): number =>
     sum(group.filter(({ Dispensed }) => isDelivered({ Dispensed })).map((line) => quantityOn(line, 'Products')))
   return lines.map((line) => {
-    const groupIn = (list: readonly NoteLine[]): NoteLine[] => list.filter(({ GroupKey }) => GroupKey === line.GroupKey)
+    const groupIn = (list: readonly NoteLine[]): NoteLine[] => list.filter((one) => rowOf(one) === rowOf(line))
     const own = withFields(line, { Quantity: quantityOn(line, 'Products') })
     // Each line names what is charged for its whole group.
     return line.GroupKey
