@@ -34,6 +34,11 @@ it.each<[state: string, breeding: Partial<FertilityStats>, figures: string[]]>([
   (_, breeding, figures) => expect(figuresOf(animal({ FertilityStats: breeding as FertilityStats }), limits).map(({ figure }) => figure)).toEqual(figures),
 )
 
+it('says once that a cow is pregnant whose days nobody knows', () => {
+  const scanned = { LastScan: ago(17), Result: '+', DaysPregnant: 0 } as FertilityStats
+  expect(figuresOf(animal({ FertilityStats: scanned }), limits)).toMatchObject([{ figure: 'Pregnant', caption: 'Scanned 17 days ago' }])
+})
+
 it.each<[cow: string, stats: Partial<FertilityStats> | null, score: number, figures: string[]]>([
   ['nobody has told anything of', null, 0, ['–', '–', '–', '–', '–', '–', '–', '–', '–']],
   [

@@ -81,11 +81,10 @@ function pregnancy({ FertilityStats: stats }: Animal, { AGP }: Limits, day?: Wal
   if (Result === '+') {
     const days = daysPregnant(stats, day)
     const due = short(minusDays(Conception, -AGP))
-    return {
-      figure: days === null ? res.Pregnant : counted(days, 'Days'),
-      caption: due ? format(res.PregnantDueFORMATO0FORMATC, due) : res.Pregnant,
-      look: 'good',
-    }
+    const words = due ? format(res.PregnantDueFORMATO0FORMATC, due) : res.Pregnant
+    return days === null
+      ? { figure: words, caption: LastScan ? format(res.ScannedFORMATO0FORMATC, daysAgo(LastScan, day)) : '', look: 'good' }
+      : { figure: counted(days, 'Days'), caption: words, look: 'good' }
   }
   if (RecheckRequired && LastScan) return { figure: res.RecheckRequired, caption: format(res.ScannedFORMATO0FORMATC, daysAgo(LastScan, day)), look: 'due' }
   const served = daysSince(LastService, day)
