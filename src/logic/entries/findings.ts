@@ -4,7 +4,7 @@ import { sameId } from '@/core/ids'
 import { compare, groupBy } from '@/core/values'
 import type { AnimalRecord, AnimalTreatment } from '@/data/contract/animals'
 import { recordingTimes } from '@/data/recorded'
-import { addFlatAnimalStats, type Animal } from '@/models/clients/animalStats'
+import { addFlatAnimalStats, givenOn, type Animal } from '@/models/clients/animalStats'
 import type { Findings, Found } from '@/models/entries/findings'
 import { visit } from '@/models/entries/visit'
 import { taskModel } from '@/models/tasks/current'
@@ -93,7 +93,11 @@ export const medicinesGiven = (animal: Chosen, besides?: string): readonly Appli
 /** An animal's record as it will be once the practice has heard of these entries. */
 export function withMedicines(animal: AnimalRecord, entries: readonly DataEntry[]): AnimalRecord {
   const own = animalKey({ UID: animal.ID, ID: animal.AnimalID })
-  const given = medicinesIn(entries.filter((entry) => aboutWhom(entry) === own)).map((dose): AnimalTreatment => ({
+  // A visit that was sent and corrected since waits once more, with doses of which the practice has told.
+  const dayOf = (name: string, time: WallTime): string => `${time.slice(0, 10)} ${name}`
+  const told = new Set((animal.Treatments ?? []).filter((one) => givenOn(one, localText())).map(({ StartDate, Treatment }) => dayOf(Treatment, StartDate)))
+  const doses = medicinesIn(entries.filter((entry) => aboutWhom(entry) === own)).filter(({ name, time }) => !told.has(dayOf(name, time)))
+  const given = doses.map((dose): AnimalTreatment => ({
     ID: `${dose.entry} ${dose.protocol} ${dose.step}`,
     StartDate: dose.time,
     EndDate: dose.courseDates?.at(-1) ?? null,

@@ -190,6 +190,8 @@ it('what the herd visit has given her is known to whoever treats her next, but n
   expect([medicinesGiven(cow), medicinesGiven(cow, given.ID)]).toEqual([[expect.objectContaining({ name: 'Meloxicam' })], []])
   const lastOf = (besides?: string) => withNewMedicines(_getAnimal('C0')!, besides).LastTreatmentName
   expect([lastOf(), lastOf(given.ID)]).toEqual(['Meloxicam', null])
+  const once = withNewMedicines(_getAnimal('C0')!)
+  expect(withNewMedicines(once).Treatments, 'the practice has told of it').toHaveLength(1)
 })
 
 it('a result that another form denies is said, and saved all the same', () => {
