@@ -38,11 +38,12 @@ interface Moment {
 
 const dayEnd = (date: Date): Date => new Date(date.getFullYear(), date.getMonth(), date.getDate(), 23, 59, 59)
 
-/** Hours count from noon where only the day is known. */
+/** Where only the day is known, hours count from noon, and on the day of the visit from the vet's arrival, which is now. */
 function later({ time, isWholeDay }: Moment, days: number, hours = 0): Moment {
   const next = new Date(time)
   next.setDate(next.getDate() + days)
-  if (isWholeDay) next.setHours(12, 0, 0, 0)
+  const now = new Date()
+  if (isWholeDay) next.setHours(...(dayOf(time) === dayOf(now) ? [now.getHours(), now.getMinutes()] as const : [12, 0] as const), 0, 0)
   next.setTime(next.getTime() + hours * 3_600_000)
   return { time: isWholeDay ? dayEnd(next) : next, isWholeDay }
 }
