@@ -13,7 +13,7 @@ import { batchColumns, dosesWithoutBatch, type DoseKeys } from '../notes/batches
 import { proceduresOf, type Done } from '../notes/consents'
 import { prescribed, rowsOf, type NoteRow } from '../notes/rows'
 import { partArrangement, partColumns, partLines } from '../notes/subServices'
-import { amount, inUnits } from '@/models/treatments/names'
+import { amount, asGiven } from '@/models/treatments/names'
 import { counted } from '@/static/units'
 import { paperTable, type Section } from './content'
 import type { DocumentKind } from './kinds'
@@ -42,7 +42,7 @@ const inWords = (row: NoteRow, texts: Texts): NoteRow => ({
 export const clientRows = (note: Note, texts: Texts, caseID?: string, withoutBatch?: DoseKeys): NoteRow[] =>
   rowsOf(note, caseID, texts, withoutBatch).filter(({ kind, forClient }) => kind !== 'clinicalNote' || forClient).map((row) => inWords(row, texts))
 
-const treated = (row: NoteRow, texts: Texts): string => (prescribed(row) ? inUnits(prescribed(row), row.unit, undefined, texts) : '')
+const treated = (row: NoteRow, texts: Texts): string => (prescribed(row) ? asGiven(prescribed(row), row.unit, texts) : '')
 
 const charged = ({ quantity, unit, pack }: NoteRow, texts: Texts): string =>
   quantity === null ? '' : inPacks(pack, quantity, texts) || amount(quantity, unit, texts)

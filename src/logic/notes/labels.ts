@@ -12,7 +12,7 @@ import { groupsOf, isUsed, leftAtFarm, lineOf, type DN_Product, type Group } fro
 import { entryKey } from '@/models/tasks/DataEntry'
 import { entriesOf } from '@/models/tasks/entries'
 import type { Task } from '@/models/tasks/Task'
-import { dosage, getRouteName, inUnits, intlNo, keyify } from '@/models/treatments/names'
+import { asGiven, dosage, getRouteName, intlNo, keyify, placesOf } from '@/models/treatments/names'
 import { daysFromFirst, type Application } from '@/models/treatments/treating'
 import { viewModel } from '@/models/user/TaskManager'
 import { DataEntryFormTypes } from '@/static/forms'
@@ -68,7 +68,8 @@ function dosesOf(task: Task, lines: readonly DN_Product[], herdVisit: ReadonlySe
 }
 
 const doseWords = ({ quantity, Units, Route }: Dose, least = quantity): string =>
-  [least < quantity ? `${intlNo(least)} – ${dosage(quantity, Units)}` : dosage(quantity, Units), Route && getRouteName(Route)].filter(Boolean).join(' ')
+  [least < quantity ? `${intlNo(least, placesOf(least))} – ${dosage(quantity, Units)}` : dosage(quantity, Units), Route && getRouteName(Route)].filter(Boolean)
+    .join(' ')
 
 const daysOf = ({ time, day: ofDay, dayOf, courseDates = [dayOf ? ofDay : time] }: Dose): string[] =>
   courseDates.map((day) => (dayOf ? format(res.DayFORMATO0FORMATC, dayOf(day)) : (long(day) ?? '')))
@@ -140,7 +141,7 @@ function labelOf(task: Task, group: Group, doses: ReadonlyMap<string, Dose[]>, l
     .WithVariable(3, `${res.PrescriptionNo}: ${prescription ?? ''}`, 32)
     .WithVariable(4, vetWords(), 180)
     .WithVariable(12, group.name, 140)
-    .WithVariable(5, `${res.Qty}: ${inUnits(left, group.unit)}`, 36)
+    .WithVariable(5, `${res.Qty}: ${asGiven(left, group.unit)}`, 36)
     .WithVariable(8, `${res.Batch}: ${group.batch}`, 36)
     .WithVariable(9, `${res.Expiry}: ${long(group.expiry) ?? ''}`, 29)
     .WithVariable(13, long(startOfToday())!)

@@ -90,11 +90,10 @@ export const inUnits = (quantity: number | string, unit: string, places?: number
   countedIn(intlNo(quantity, places), unit, texts)
 
 /** Nobody has typed more places than four: it is a part of what several animals got, and may have no end. */
-const isShare = (quantity: number): boolean => /\.\d{5}/.test(String(quantity))
+export const placesOf = (quantity: number): number | undefined => (/\.\d{5}/.test(String(quantity)) ? (quantity < 0.01 ? 4 : 2) : undefined)
 
 /** What was given, as it was recorded: somebody will give exactly that. */
-export const asGiven = (quantity: number, unit: string, texts: Texts = res): string =>
-  inUnits(quantity, unit, isShare(quantity) ? (quantity < 0.01 ? 4 : 2) : undefined, texts)
+export const asGiven = (quantity: number, unit: string, texts: Texts = res): string => inUnits(quantity, unit, placesOf(quantity), texts)
 
 /** The same in a unit of the list. */
 export const dosage = (quantity: number, unit: Partial<Named> | null | undefined, texts: Texts = res): string =>
